@@ -47,6 +47,16 @@ export function replacementsIn(base: string[], other: string[]): Replacement[] |
   return found;
 }
 
+/** The lines of a change, without an addition that the other one's change right before it has as well. */
+function linesBeside(last: Replacement | undefined, { from, to, lines }: Replacement): readonly string[] {
+  if (last?.to !== from) return lines;
+  const isSame = (some: readonly string[], others: readonly string[]) =>
+    some.length === others.length && some.every((line, index) => line === others[index]);
+  if (from === to && isSame(lines, last.lines.slice(-lines.length))) return [];
+  const { length } = last.lines;
+  return last.from === last.to && isSame(last.lines, lines.slice(0, length)) ? lines.slice(length) : lines;
+}
+
 export function merge(
   base: readonly string[],
   one: readonly Replacement[] | null,
@@ -60,7 +70,7 @@ export function merge(
     if (JSON.stringify(next) === JSON.stringify(last)) continue;
     // Of two additions in one place nobody knows which comes first.
     if (next.from < at || (next.from === last?.from && next.to === last.to)) return null;
-    merged.push(...base.slice(at, next.from), ...next.lines);
+    merged.push(...base.slice(at, next.from), ...linesBeside(last, next));
     at = next.to;
     last = next;
   }
