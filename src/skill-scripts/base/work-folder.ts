@@ -13,17 +13,14 @@ export const workFolderFor = (folder: string): string =>
 
 /**
  * Only the folder that the application made has a `.gitignore`. The assistant makes others wherever its commands stand, and
- * from then on the notes in the first would be missed. One among the temporary files was left by some other work.
+ * from then on the notes in the first would be missed. One in or above the folder for temporary files was left by other work.
  */
-export function workspaceAround(folder: string): string | null {
-  const own = folderWith(path.join(WORK_FOLDER, ".gitignore"), folder);
-  if (own !== null) return own;
-  const other = folderWith(WORK_FOLDER, folder);
-  return other === tmpdir() ? null : other;
-}
+export const workspaceAround = (folder: string): string | null =>
+  folderWith(path.join(WORK_FOLDER, ".gitignore"), folder) ?? folderWith(WORK_FOLDER, folder, tmpdir());
 
-function folderWith(name: string, folder: string): string | null {
+function folderWith(name: string, folder: string, end?: string): string | null {
+  if (folder === end) return null;
   if (existsSync(path.join(folder, name))) return folder;
   const parent = path.dirname(folder);
-  return parent === folder ? null : folderWith(name, parent);
+  return parent === folder ? null : folderWith(name, parent, end);
 }
