@@ -5,21 +5,19 @@ import { realPathOf } from "../base/index.ts";
 import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 
 export interface PassedOver {
-  /** As they are written there, without the exceptions. */
-  readonly patterns: readonly string[];
+  readonly isEmpty: boolean;
   /** Takes a path relative to the workspace. */
   has(relative: string): boolean;
 }
 
 export function readPassedOver(workspace: string): PassedOver {
   const lines = readTextIfAny(path.join(workspace, PASSED_OVER_LIST)).split(/\r?\n/);
-  const patterns = lines.filter((line) => line.trim() && !/^[#!]/.test(line));
   const rules = ignore().add(lines);
   // Another workspace may lie in this one.
   const { places } = findPrivatePlaces(workspace);
   const folder = realPathOf(workspace);
   return {
-    patterns,
+    isEmpty: !lines.some((line) => line.trim() && !/^[#!]/.test(line)),
     has(relative) {
       const name = relative.split(path.sep).join("/");
       return (

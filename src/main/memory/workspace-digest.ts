@@ -9,7 +9,6 @@ import { guideTexts } from "./guide-texts.ts";
 const DIGEST_MAX_ENTRIES = 50;
 const DIGEST_RECENT_FILES = 8;
 const DIGEST_SCAN_CAP = 2000;
-const DIGEST_PATTERNS = 30;
 const DIGEST_SKIP_DIRS = ["node_modules", "dist", "build", "release", "bundles", "__pycache__", "venv"];
 
 /** An edit changes no folder, so it shows among the recent files after this time at the latest. */
@@ -46,21 +45,17 @@ const snapshots = new Map<string, Snapshot>();
 export function buildWorkspaceDigest(workspacePath: string): string {
   if (!workspacePath) return "";
   const { tree, recent } = snapshotOf(workspacePath);
-  const { patterns } = tree.passedOver;
-  if (tree.lines.length === 0 && patterns.length === 0) return "";
+  if (tree.lines.length === 0 && tree.passedOver.isEmpty) return "";
   const texts = guideTexts();
   return [
-    ...(patterns.length > 0
-      ? [texts.passedOver, ...patterns.slice(0, DIGEST_PATTERNS).map(asEntry), ""]
-      : []),
+    // Its names may be those of people.
+    ...(tree.passedOver.isEmpty ? [] : [texts.passedOver, ""]),
     texts.structure,
     ...tree.lines,
     ...(tree.truncated ? [texts.truncated] : []),
     ...(recent.length > 0 ? ["", texts.recent, ...recentLines(recent)] : []),
   ].join("\n");
 }
-
-const asEntry = (name: string) => `- ${escapeLocalPathText(name)}`;
 
 function snapshotOf(root: string): Snapshot {
   const known = snapshots.get(root);

@@ -30,15 +30,13 @@ describe("the digest", () => {
     expect(buildWorkspaceDigest(at("gone"))).toBe("");
   });
 
-  it("names what the user keeps from searches, and nothing that is in there", () => {
+  it("names nothing that the user keeps from searches, nor the list's own words for it", () => {
     for (const name of ["diary/2026/may.md", "notes/plan.md", "notes/salary.xlsx"]) write(`w/${name}`, "");
     expect(buildWorkspaceDigest(at("w"))).toContain("salary.xlsx");
     write("w/.ignore", "# private\ndiary/\nsalary.*\n!salary.md\n");
     const digest = buildWorkspaceDigest(at("w"));
-    expect(digest).toMatch(
-      /^Listed in `\.ignore`.+:\n- diary\/\n- salary\.\*\n\nDirectory structure:\n- notes\/ /,
-    );
-    expect(digest).not.toMatch(/may|xlsx/);
+    expect(digest).toContain("plan.md");
+    expect(digest).not.toMatch(/diary|may|salary/);
   });
 
   it("is bounded, and follows a new file at once and an edit soon", () => {
