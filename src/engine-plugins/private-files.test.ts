@@ -70,26 +70,24 @@ it("says why a program can't rename a file into another folder, only where somet
   expect(said("Inbox/1.pdf -> Florist/1.pdf")).toBe("");
 });
 
-it("says that the application has closed a file, and for which private place, but no name within it", () => {
+it("says that the application has closed a file, and names no other one", () => {
   const folder = folderForTest();
   vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
   onTestFinished(() => void vi.unstubAllEnvs());
   const work = path.join(folder, "work");
   mkdirSync(work);
-  writeFileSync(path.join(work, ".ignore"), "# private\nPay\nbank.csv\nslip.pdf\n");
-  const closedFor = (original: string) => ({ identity: "1", since: 1, isOwn: true, original });
+  writeFileSync(path.join(work, ".ignore"), "# private\nPay\nbank.csv\n");
   const places = {
     Pay: { identity: "2", since: 1 },
-    "bank.csv": closedFor(path.join(work, "Pay", "Ann leaves.xlsx")),
-    "slip.pdf": closedFor(path.join(folder, "other", "Bob.xlsx")),
+    "bank.csv": { identity: "1", since: 1, isOwn: true, original: path.join(work, "Pay", "Ann leaves.xlsx") },
   };
   writeFileSync(path.join(folder, "private-places.json"), JSON.stringify({ [work]: places }));
   const refusal = (filePath: string) => refusalOfPrivate(work, filePath);
   expect(refusal("Pay/Ann leaves.xlsx")).toMatch(/^The user keeps this private: `.ignore` names it/);
   expect(refusal("bank.csv")).toMatch(
-    /^Tovix has closed this, not the user, since it seems to say the same as `Pay`, .* can open it: `.ignore` names it/,
+    /^Tovix has closed this, not the user, since it seems to say .* can open it: `.ignore` names it/,
   );
-  expect(refusal("slip.pdf")).toMatch(/the same as a file elsewhere, /);
+  expect(refusal("bank.csv")).not.toMatch(/Pay|Ann/);
   // The page shows no failure: the user is asked next.
-  expect(refusalIn(refusal("slip.pdf"))).toEqual({ refused: true, userAnswer: "private" });
+  expect(refusalIn(refusal("bank.csv"))).toEqual({ refused: true, userAnswer: "private" });
 });

@@ -117,25 +117,20 @@ function isOpenElsewhere(directory: string, file: string, here = ""): boolean {
   return others.some(({ copy }) => paths.includes(textOf(copy)));
 }
 
-/** The user has not named all of it themselves, and would wonder. Of a private folder, the names in it may tell something. */
+/** The user has not named all of it themselves, and would wonder. What it seems to say is in a file whose name may tell something. */
 function reasonFor(directory: string, file: string): string {
   const lists = fieldsOf(
     parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${PRIVATE_PLACES_FILE}`)),
   );
   const paths = files.pathsOf(path.resolve(directory, file));
-  const originals = Object.entries(lists).flatMap(([folder, places]) =>
-    Object.entries(fieldsOf(places)).flatMap(([name, place]) =>
-      paths.includes(path.join(folder, name)) ? textOf(fieldsOf(place).original) : [],
+  const isClosedByTovix = Object.entries(lists).some(([folder, places]) =>
+    Object.entries(fieldsOf(places)).some(
+      ([name, place]) => paths.includes(path.join(folder, name)) && textOf(fieldsOf(place).original) !== "",
     ),
   );
-  const original = originals.find(Boolean);
-  if (!original) return "The user keeps this private";
-  const names = privateNamesIn(files.read(path.join(directory, PASSED_OVER_LIST)));
-  const name = names.find((one) =>
-    files.pathsOf(path.join(directory, one)).some((place) => isPathIn(place, original)),
-  );
-  const source = name ? `\`${name}\`` : "a file elsewhere";
-  return `Tovix has closed this, not the user, since it seems to say the same as ${source}, or to be the same form with other entries, or since a job could read that before it wrote here, or since nobody has looked yet whether a conversation that knows it has told of it here, and the user keeps that private. If you or a job wrote it, write a new one without that. Only the user can open it`;
+  return isClosedByTovix
+    ? "Tovix has closed this, not the user, since it seems to say the same as something that they keep private, or to be the same form with other entries, or since a job could read that before it wrote here, or since nobody has looked yet whether a conversation that knows it has told of it here. If you or a job wrote it, write a new one without that. Only the user can open it"
+    : "The user keeps this private";
 }
 
 /** Such as the files of a mail, whose `filename` is what the recipient sees. Other words of a part may be the name of a client. */
@@ -243,7 +238,7 @@ export function privateFilesIn(directory: string, reader?: Reader): (file: strin
       .some((name) => isInClosedData(data, name) || places.some((place) => isPathIn(place, name)));
 }
 
-function placesClosedTo(directory: string, { messages = [], sessionId }: Reader = {}) {
+export function placesClosedTo(directory: string, { messages = [], sessionId }: Reader = {}) {
   const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files, sessionId);
   // A link may lead to the workspace.
   const inWorkspace = (copy: string) => path.resolve(directory, path.relative(placeOf(directory), copy));

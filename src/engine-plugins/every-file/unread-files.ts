@@ -1,7 +1,7 @@
-import { execFile } from "node:child_process";
 import { open } from "node:fs/promises";
 import path from "node:path";
 import { encodingOf } from "../../shared/charsets/index.ts";
+import { search } from "../search.ts";
 import { withCount, withoutFoundIn } from "../tool-result.ts";
 
 /** The engine shows no more either. */
@@ -10,7 +10,6 @@ const MOST_SIGNS = 2000;
 const MOST_FILES = 500;
 /** In one command line, which Windows keeps short. */
 const MOST_NAMED = 100;
-const TIME_LIMIT_MS = 10_000;
 /** The first sign beyond ASCII is sought in so much of a file. */
 const SAMPLE_BYTES = 1024 * 1024;
 /** So much behind that tells the encoding. Of hundreds of files, more would keep a search waiting for half a minute. */
@@ -110,12 +109,3 @@ export async function describeUnread(folder: string, include: string): Promise<s
         'node "$TOVIX_EXTRACT_SCRIPT" --text FILE… into a file below .tovix-work/ and search there.]'
     : "";
 }
-
-/** Empty where nothing was found, or nothing could be searched. */
-const search = (cwd: string, args: readonly string[]): Promise<string> =>
-  new Promise((resolve) => {
-    const options = { cwd, timeout: TIME_LIMIT_MS, maxBuffer: 32 * 1024 * 1024, windowsHide: true };
-    execFile("rg", ["--no-config", "--no-messages", "--color=never", ...args], options, (_error, found) =>
-      resolve(found),
-    );
-  });

@@ -10,11 +10,13 @@ import {
   type GatedCall,
   type GateVerdict,
   jobToolOf,
+  KEPT_PRIVATE_NAME,
   LAUNCH_ARGUMENT,
   LAUNCH_VARIABLE,
   type LeftPlaces,
   launchScript,
   OFFLINE_BROWSER,
+  PASSED_OVER_LIST,
   RAN_OFFLINE,
   type ReadExcerpt,
   refusalText,
@@ -48,11 +50,13 @@ import {
   refusalOfPrivate,
   refusalWithCopy,
 } from "../private-files.ts";
+import { hidePrivateNames } from "../private-names.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
 import { requestIn, SecretQuestions } from "./secret-questions.ts";
+import { writtenTexts } from "./spared-values.ts";
 import { TempFiles } from "./temp-files.ts";
 import { commandShells, notePiece } from "./whole-output.ts";
 
@@ -134,6 +138,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     return parent ? conversationOf(parent) : sessionID;
   };
 
+  const readerOf = (conversation: string) => ({
+    messages: userTextsIn(conversations.use(conversation).messages),
+    sessionId: liveConversation(conversation),
+  });
+
   /** All of it. After a compaction the model is sent less. */
   const readHistory = async (sessionID: string) =>
     (await client.session.messages({ path: { id: sessionID } })).data ?? [];
@@ -162,10 +171,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   async function passPrivateFiles(call: Pick<GatedCall, "tool" | "sessionID" | "callID" | "args">) {
     await followPrivateFiles();
     const conversation = conversationOf(call.sessionID);
-    const reader = {
-      messages: userTextsIn(conversations.use(conversation).messages),
-      sessionId: liveConversation(conversation),
-    };
+    const reader = readerOf(conversation);
     const find = () => findPrivatePlace(directory, call.args, reader);
     if (find() === undefined) return;
     // It may have been closed before anybody knew that the conversation itself has written it.
@@ -371,6 +377,14 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       // What a helper is asked to do are no words of the user.
       const own = conversations.use(sessionID).messages.filter(({ info }) => info.role === "assistant");
       const told = sessionID === conversation ? messages : [...messages, ...own];
+      const showsList =
+        tool === "read" && path.basename(textOf(fieldsOf(args).filePath)) === PASSED_OVER_LIST;
+      if (launch || tool === "grep" || showsList)
+        await failOpen(async () => {
+          const written = () => writtenTexts(JSON.stringify(args ?? {}), told).join("\n");
+          const hasHidden = await hidePrivateNames(directory, result, written, readerOf(conversation));
+          if (hasHidden && showsList) notes.push(NAMES_HIDDEN);
+        })();
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
         findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
@@ -387,6 +401,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     },
   };
 };
+
+const NAMES_HIDDEN =
+  `[Tovix: \`${KEPT_PRIVATE_NAME}\` stands for the names of single files, which may tell something too. Edit the other lines by themselves. ` +
+  "To take one of these off, have the user write the file's name, and read this again: it then shows that line.]";
 
 const noteOnCopy = ({
   place,

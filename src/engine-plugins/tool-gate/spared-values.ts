@@ -13,9 +13,15 @@ import { distinct, escapeRegExp } from "../../shared/values/index.ts";
 
 export type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 
-/** Tells whether the user, or the model itself, has written a value. */
+/** What the user and the model itself have written, beside the call. */
+export const writtenTexts = (source: string, told: Conversation): string[] => [
+  source,
+  ...told.flatMap(({ parts }) => parts.flatMap(textsOf)),
+];
+
+/** Tells whether a value stands there. */
 export function writtenIn(source: string, told: Conversation): (value: string) => boolean {
-  const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
+  const texts = writtenTexts(source, told);
   /** Spares looking through a long conversation for each of a thousand values. */
   let words: ReadonlySet<string> | undefined;
   return (value) => {

@@ -1,8 +1,10 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import path from "node:path";
 import { json } from "node:stream/consumers";
 import { pathToFileURL } from "node:url";
+import { rgPath } from "@vscode/ripgrep";
 import { afterAll, expect, it, vi } from "vitest";
 import { refusalIn, TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -188,6 +190,46 @@ it("opens no file that the user keeps private, and says how that may change", as
   writeFileSync(`${directory}/.ignore`, "# private\nWeber\n");
   await expect(open({ path: "Weber" })).rejects.toThrow("keeps this private");
   await open({ query: "Weber", prompt: "File: sales.csv, add 20 % to each" });
+});
+
+it("hides the names of single private files that nobody has written, where commands and the list show them", async () => {
+  const directory = folderForTest();
+  vi.stubEnv("PATH", `${path.dirname(rgPath)}${path.delimiter}${process.env.PATH}`);
+  verdict = { allow: true, launch: {} };
+  const closed = ["Anna Weber.docx", "for Anna Weber.docx", "contract.docx", "Ben Orr.pdf"];
+  for (const name of [
+    "letters/rota.txt",
+    "Meier/contract.docx",
+    ...closed.map((name) => `letters/${name}`),
+  ]) {
+    mkdirSync(path.dirname(`${directory}/${name}`), { recursive: true });
+    writeFileSync(`${directory}/${name}`, "");
+  }
+  const list = ["# private", "Diary", ...closed.map((name) => `letters/${name}`)].join("\n");
+  writeFileSync(`${directory}/.ignore`, list);
+  const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
+  async function shownBy(tool: string, args: object, output: string) {
+    const call = { tool, sessionID: "ses_6", callID: output };
+    const result = { title: "", output, metadata: {} };
+    await hooks["tool.execute.before"]?.(call, { args });
+    await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    return result.output;
+  }
+  const hidden = "kept-private-by-the-user";
+  const listing = ["rota.txt", ...closed].join("\n");
+  // Another folder has an open contract, which could not be found any more.
+  expect(await shownBy("bash", { command: "ls letters" }, listing)).toBe(
+    ["rota.txt", hidden, hidden, "contract.docx", hidden].join("\n"),
+  );
+  expect(await shownBy("bash", { command: "ls letters/ben\\ orr*" }, listing)).toContain("Ben Orr.pdf");
+  const shown = await shownBy("read", { filePath: `${directory}/.ignore` }, list);
+  expect(shown).toMatch(
+    /^# private\nDiary\nletters\/kept-.+\n\n\[Tovix: .+ stands for the names of single files/s,
+  );
+  expect(shown).not.toMatch(/Weber|Orr/);
+  expect(await shownBy("read", { filePath: `${directory}/letters/rota.txt` }, "See Ben Orr.pdf")).toContain(
+    "Orr",
+  );
 });
 
 it("tells a mail of a private file which copy the conversation was given, and asks for no second reading", async () => {

@@ -4,6 +4,9 @@ import { distinct, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../val
 /** Names, in the top folder of a workspace, what searches pass over: among it what the user keeps from the model. */
 export const PASSED_OVER_LIST = ".ignore";
 
+/** Shown in place of what lies in a private folder, and of the name of a private file. */
+export const KEPT_PRIVATE_NAME = "kept-private-by-the-user";
+
 /** In the application's data folder: its list of workspaces. */
 export const PROJECTS_FILE = "projects.json";
 

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { DataToClose } from "./closed-data.ts";
 import { unreadableFile } from "./machine.ts";
 
@@ -73,7 +74,7 @@ function withDataClosed(changeable: readonly Mount[], open: string, { data }: Pr
   return [
     ...words(changeable.filter(([, place]) => !isInside(place, folder))),
     ...["--perms", "0555", "--tmpfs", folder, ...each(open, data.open)],
-    ...["--dir", path.join(folder, SAYS_WHY), "--remount-ro", folder],
+    ...["--dir", path.join(folder, KEPT_PRIVATE_NAME), "--remount-ro", folder],
     ...words(changeable.filter(([, place]) => isInside(place, folder) && isOpen(place))),
   ];
 }
@@ -113,9 +114,6 @@ export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: C
 
 export const hasPrivate = ({ privateLists }: PrivatePlaces): boolean => privateLists.length > 0;
 
-/** Shown in place of what lies in a private folder. */
-const SAYS_WHY = "kept-private-by-the-user";
-
 /**
  * They are there, so that a copy or an archive fails aloud in place of leaving them out. Many programs pass over a folder
  * that they can't list, and stumble over a name in there. For Git nothing is gone from it, since no name can be looked up.
@@ -127,7 +125,7 @@ const privateWords = ({ privateFolders, privateFiles, privateLists, openCopies =
     return [
       ...["--perms", open.length > 0 ? "0555" : "0444", "--tmpfs", place],
       ...each("--ro-bind-try", open),
-      ...["--dir", path.join(place, SAYS_WHY), "--remount-ro", place],
+      ...["--dir", path.join(place, KEPT_PRIVATE_NAME), "--remount-ro", place],
     ];
   }),
   ...privateFiles.flatMap((file) => ["--ro-bind", unreadableFile(), file]),

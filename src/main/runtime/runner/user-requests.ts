@@ -374,8 +374,8 @@ function refuseOpening(run: RunningTurn, request: EngineRequest): Promise<boolea
   if (names.length === 0) return null;
   for (const name of names) toldOpening.add(name);
   const message =
-    `Nothing was written, and the user was not asked yet. Off the list, ${names.map(quoted).join(", ")} would be open to every ` +
-    `conversation from then on. ${ASKS_ONLY_ON_THEIR_WORD} something of it for their task, leave the list as it is and call ` +
+    `Nothing was written, and the user was not asked yet. This takes ${names.length} of the names off the list, and what they stand ` +
+    `for would be open to every conversation from then on. ${ASKS_ONLY_ON_THEIR_WORD} something of it for their task, leave the list as it is and call ` +
     "`read` with the file, or with the folder for its names: that opens it to this conversation alone. Only if they want it " +
     "private no more, or a folder around it renamed, make the same call again: they are then asked.";
   return answerForTurn(run, request, { reply: "reject", message });
