@@ -110,7 +110,9 @@ test("a private place is opened only by the user's leave", async () => {
   gateway.reply([read(list)], [open], [open], "It stays private.");
   await app.say("Search everything.");
   await card().getByText("every conversation can read it from now on: Diary").waitFor();
-  expect(toolAnswers()).toEqual([expect.stringMatching(/the user was not asked yet.*"Diary".*call `read`/)]);
+  expect(toolAnswers()).toEqual([
+    expect.stringMatching(/the user was not asked yet. This takes 1 of the names off.*call `read`/),
+  ]);
   expect(await card().getByRole("button").allTextContents()).toEqual(["Open to all conversations", "Refuse"]);
   await press("Refuse");
   await answeredWith("It stays private.");
@@ -153,6 +155,24 @@ test("who calls a list private hears which files say the same, and so does the m
   await newest().getByText("so the model keeps getting it with your messages here: donors.csv.").waitFor();
   await newest().getByText("Can still be read, and says some of the same: thanks.txt.").waitFor();
   for (const name of [".ignore", ...Object.keys(files)]) rmSync(at(name));
+});
+
+test("who has everything packed is told by name what is missing, and the model is not", async () => {
+  const files = {
+    "letters/Anna Weber.txt": "1",
+    "letters/rota.txt": "2",
+    ".ignore": "# private\nletters/Anna Weber.txt\n",
+  };
+  mkdirSync(path.join(workspace, "letters"));
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(workspace, name), text);
+  gateway.reply([bash("ls letters; cat .ignore; tar cf all.tar *")], "It is packed.");
+  await app.say("Pack everything.");
+  await answeredWith("It is packed.");
+  await newest().getByText("Not in all.tar, since you keep it private: letters/Anna Weber.txt.").waitFor();
+  expect(toolAnswers()).toEqual([expect.stringMatching(/rota\.txt.*all\.tar" lacks some of their files/s)]);
+  expect(JSON.stringify(gateway.turns().at(-1)?.body)).not.toContain("Weber");
+  for (const name of ["letters", "all.tar", ".ignore"])
+    rmSync(path.join(workspace, name), { recursive: true });
 });
 
 test("what earlier conversations said of something private is found nowhere in the application's data", async () => {

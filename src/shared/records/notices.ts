@@ -15,6 +15,8 @@ export type EngineNotice = {
   replace?: boolean;
   replacesCode?: string;
   progress?: NoticeProgress;
+  /** It stands below the turn's answer, and not among its steps. */
+  isBelowAnswer?: boolean;
   /** The skill that the notice is about. */
   skillId?: string;
 };

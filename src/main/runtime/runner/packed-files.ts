@@ -3,10 +3,10 @@
  * keeps private. Of that, many programs say nothing.
  */
 
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { isPathIn } from "../../../shared/engine-plugins/index.ts";
+import { isPathIn, PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
@@ -29,15 +29,41 @@ interface EndedCommand {
   readonly sessionId?: string;
 }
 
-/** What the model is told after a command that has packed files, or copied the whole workspace; mostly nothing. */
-export async function tellOfPacked(command: EndedCommand): Promise<string> {
+/** What a copy of everything lacks, as the user is told it. */
+export interface Lacking {
+  readonly places: readonly string[];
+  readonly names: readonly string[];
+}
+
+/**
+ * What the model is told after a command that has packed files, or copied the whole workspace; mostly nothing. The names of what is
+ * private are for the user alone.
+ */
+export async function tellOfPacked(
+  command: EndedCommand,
+  tellUser: (lacking: Lacking) => void,
+): Promise<string> {
   const archives = await withinTime(newArchives(command), LOOK_WAIT_MS, () => []);
-  const holding = await withinTime(findWithWorkFolder(command, archives), LOOK_WAIT_MS, () => []);
-  const lacking = distinct([...archives, ...holding]);
-  const missing = lacking.length > 0 ? privateIn(command) : [];
+  const copies = await withinTime(copiesOfAll(command), LOOK_WAIT_MS, () => []);
+  const listed = await Promise.all(
+    archives.map((file) => withinTime(filesIn(file), LOOK_WAIT_MS, () => null)),
+  );
+  const holding = [...archives.filter((_, index) => listed[index]?.some(isOfWorkFolder)), ...copies];
+  const lacks = [...archives, ...copies].map((place, index) => ({
+    place,
+    names: missingIn(listed[index] ?? null, archives, command),
+  }));
+  const lacking = {
+    places: lacks.flatMap(({ place, names }) => (names.length > 0 ? place : [])),
+    names: distinct(lacks.flatMap(({ names }) => names)),
+  };
+  if (lacking.names.length > 0) tellUser(lacking);
+  const list = path.join(realPathOf(command.cwd), PASSED_OVER_LIST);
+  const naming = archives.filter((_, index) => listed[index]?.some(isList));
   return [
     holding.length > 0 && noteOnWorkFolder(holding),
-    missing.length > 0 && noteOnMissing(lacking, missing),
+    naming.length > 0 && findPrivatePlaces(command.cwd).lists.includes(list) && noteOnList(naming),
+    lacking.names.length > 0 && noteOnMissing(lacking),
   ]
     .filter(Boolean)
     .join("\n");
@@ -51,16 +77,42 @@ const quoted = (names: readonly string[]) =>
     .map((name) => JSON.stringify(name))
     .join(", ") + (names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : "");
 
-const noteOnMissing = (places: readonly string[], missing: readonly string[]) =>
-  `[Tovix: no command can read what the user keeps private, so nothing of ${quoted(missing)} is in ${quoted(places)}. ` +
-  "If the user expects that in there, as in a backup or a copy of everything, tell them in your answer what is missing, and that " +
-  "they can add it in their file manager.]";
+const noteOnMissing = ({ places, names }: Lacking) =>
+  `[Tovix: no command can read what the user keeps private, so ${quoted(places)} lacks some of their files and folders (${names.length}). ` +
+  "Below your answer they are told which. Don't call it complete.]";
 
-/** By their names in the workspace. */
-function privateIn({ cwd, sessionId }: EndedCommand): string[] {
+/**
+ * By their names in the workspace, what is missing among the files of an archive. Where the command names each of these, nobody expects
+ * others in there, nor where it holds less than half of what lies beside. Without `files` it is a copy of everything, or too large for less.
+ */
+function missingIn(
+  files: readonly string[] | null,
+  archives: readonly string[],
+  { input, cwd, sessionId }: EndedCommand,
+): string[] {
   const workspace = realPathOf(cwd);
-  return findPrivatePlaces(cwd, sessionId)
-    .places.filter((place) => isPathIn(workspace, place) && existsSync(place))
+  const { places } = findPrivatePlaces(cwd, sessionId);
+  const names = new Set(files?.flatMap((file) => file.split(/[\\/]/)));
+  const apart = [...places, ...archives.map(realPathOf)];
+  const isPacked = (folder: string): boolean => {
+    const beside = readdirSync(folder)
+      .filter((name) => !name.startsWith("."))
+      .filter((name) => !apart.some((place) => isPathIn(place, path.join(folder, name))));
+    if (beside.length === 0 && folder !== workspace) return isPacked(path.dirname(folder));
+    return beside.filter((name) => names.has(name)).length * 2 >= beside.length;
+  };
+  const named = new Set(filesNamedIn(input, cwd).map((file) => path.basename(file)));
+  const areNamed = files?.every((file) => named.has(path.basename(file)));
+  const missing = places
+    .filter((place) => isPathIn(workspace, place) && existsSync(place))
+    .map((place) => ({ place, name: path.basename(place) }))
+    .filter(({ name }) => !names.has(name) && (!areNamed || named.has(name)))
+    .map(({ place }) => place);
+  const folders = distinct(missing.map((place) => path.dirname(place))).filter(
+    (one) => !files || isPacked(one),
+  );
+  return missing
+    .filter((place) => folders.includes(path.dirname(place)))
     .map((place) => path.relative(workspace, place))
     .filter((name) => !isOfWorkFolder(name));
 }
@@ -69,6 +121,10 @@ const noteOnWorkFolder = (places: readonly string[]) =>
   `[Tovix: ${quoted(places)} also holds \`${WORK_FOLDER}\`, the folder of ` +
   "your scratch files and of the user's saved versions, which hold deleted files too. If it is for anyone else, take that " +
   "folder out of it.]";
+
+const noteOnList = (places: readonly string[]) =>
+  `[Tovix: ${quoted(places)} also holds \`${PASSED_OVER_LIST}\`, which names what the user keeps private. If it is for anyone else, take ` +
+  "that file out of it.]";
 
 const isNew = async (place: string, since: number) =>
   ((await stat(place).catch(() => null))?.ctimeMs ?? 0) >= since;
@@ -81,12 +137,8 @@ async function newArchives({ input, cwd, since }: EndedCommand): Promise<string[
   return found;
 }
 
-async function findWithWorkFolder(
-  { openFolders, since }: EndedCommand,
-  archives: readonly string[],
-): Promise<string[]> {
+async function copiesOfAll({ openFolders, since }: EndedCommand): Promise<string[]> {
   const found: string[] = [];
-  for (const file of archives) if (await holdsWorkFolder(file)) found.push(file);
   for (const folder of openFolders)
     for (const name of ["", ...(await namesIn(folder))])
       if (await isNew(path.join(folder, name, WORK_FOLDER), since)) found.push(path.join(folder, name));
@@ -97,10 +149,11 @@ const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);
 
 const isOfWorkFolder = (name: string) => name.split(/[\\/]/).includes(WORK_FOLDER);
 
-const holdsWorkFolder = (file: string): Promise<boolean> =>
-  withZipArchive(file, Number.POSITIVE_INFINITY, async (zip) => [...zip.keys()].some(isOfWorkFolder)).catch(
-    async () => {
-      const listed = await listArchive({ path: file, maxEntries: Number.POSITIVE_INFINITY });
-      return listed.ok && listed.entries.some((entry) => isOfWorkFolder(entry.path));
-    },
-  );
+const isList = (name: string) => name.split(/[\\/]/).at(-1) === PASSED_OVER_LIST;
+
+/** Null where nothing can be listed. */
+const filesIn = (archive: string): Promise<string[] | null> =>
+  withZipArchive(archive, Number.POSITIVE_INFINITY, async (zip) => [...zip.keys()]).catch(async () => {
+    const listed = await listArchive({ path: archive, maxEntries: Number.POSITIVE_INFINITY });
+    return listed.ok ? listed.entries.flatMap((entry) => (entry.kind === "file" ? entry.path : [])) : null;
+  });

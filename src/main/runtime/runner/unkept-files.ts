@@ -5,7 +5,7 @@ import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
-import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, firstNames, listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import {
   COMMAND_TOOLS,
@@ -169,7 +169,15 @@ export async function toldAfter(
   }
   const { input } = subject;
   const { sessionId } = run;
-  const packedSince = (since: number) => tellOfPacked({ input, cwd, openFolders, since, sessionId });
+  const packedSince = (since: number) =>
+    tellOfPacked({ input, cwd, openFolders, since, sessionId }, ({ places, names }) => {
+      const params = {
+        places: firstNames(places.map((place) => path.basename(place))),
+        names: firstNames(names),
+      };
+      const notice = { code: "PACKED_WITHOUT_PRIVATE", params, isBelowAnswer: true };
+      run.ingest([{ type: "engine.notice", source: "opencode", payload: { notice } }]);
+    });
   if (turn.isKept === false) {
     const since = Date.now();
     const isNews = !turn.knowsOfRisk && hasAgreed(run);

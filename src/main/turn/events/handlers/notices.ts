@@ -47,6 +47,11 @@ function takeNotice(
 ): void {
   const { core, sessionId, state, now } = context;
   const { notice } = payload;
+  if (notice.isBelowAnswer) {
+    const { code, params } = notice;
+    state.notesForAnswer = [...state.notesForAnswer.filter((note) => note.code !== code), { code, params }];
+    return;
+  }
   reportActivity(activityFromEngineNotice(notice), payload, context);
   core.taskRunRuntime.updateLivenessFromNotice(sessionId, notice, type);
   appendTimelineNotice(state, notice, now);
