@@ -222,7 +222,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   await isOpened();
   await newest().getByText("Private, not opened").first().waitFor({ state: "attached" });
   expect(await newest().getByText("Could not read").count()).toBe(0);
-  await press("Allow once");
+  await press("Allow for this conversation");
   await expect.poll(() => existsSync(list), { timeout: 30_000 }).toBe(true);
   writeFileSync(at("next.csv"), `${helen},3205\n`);
   await answeredWith("The list is made.");
@@ -244,7 +244,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   await card()
     .getByText("Tovix closed this itself: payments.csv. It may hold something from Wages/november.csv")
     .waitFor();
-  await press("Allow once");
+  await press("Allow for this conversation");
   await answeredWith("Helen Marsh.");
   expect(await newest().getByText(closedToOthers).count()).toBe(0);
   const [refusal = "", output] = toolAnswers(-2);
@@ -267,7 +267,7 @@ test("who says which payslip may be read is asked for the names beside it first,
   await card().getByText("The assistant could then see the names of the files").waitFor();
   await press("Allow once");
   await card().getByText("The assistant could then read what is private: Wages/slip.pdf").waitFor();
-  await press("Allow once");
+  await press("Allow for this conversation");
   await answeredWith("She got 2417.30.");
   const told = JSON.stringify(gateway.turns().at(-2)?.body.messages);
   expect(told).toMatch(/Its copy is [^,]+\/given\/\w+\.pdf.*--text COPY/);
@@ -296,7 +296,7 @@ test("a private workbook that the user lets the assistant read is shown as text,
   gateway.reply(...steps, "The town is in it.");
   await app.say("You may read the pay. Add her town.");
   await card().getByText("The assistant could then read what is private: pay.xlsx").waitFor();
-  await press("Allow once");
+  await press("Allow for this conversation");
   await answeredWith("The town is in it.");
   expect(toolAnswers(-4)).toEqual([
     expect.stringMatching(/Helen Marsh.*3190.*Its copy is [^,]+\/\w+\.xlsx".*To change the original, /s),
@@ -307,14 +307,19 @@ test("a private workbook that the user lets the assistant read is shown as text,
   expect(changed.worksheets[0]?.getRow(1).values).toEqual([undefined, "Helen Marsh", 3190, "Leeds"]);
   expect(readFileSync(list, "utf8")).toBe("# private\npay.xlsx\n");
 
-  // It knows what it has put there, and nothing that the user has written since.
+  // It knows what it has put there, and reads what the user has written since. No other conversation does.
   gateway.reply([read(book)], "She lives in Leeds.");
   await app.say("Where does she live?");
   await answeredWith("She lives in Leeds.");
   expect(toolAnswers()).toEqual([expect.stringMatching(/Helen Marsh.*3190.*Leeds/)]);
   writeFileSync(book, await workbookFile((made) => made.addWorksheet("Pay").addRow(["Ben Orr", 2109])));
-  gateway.reply([read(book)], "I leave it closed.");
+  gateway.reply([read(book)], "Ben is new.");
   await app.say("And now?");
+  await answeredWith("Ben is new.");
+  expect(toolAnswers()).toEqual([expect.stringMatching(/Ben Orr.*2109/)]);
+  await app.page.getByRole("button", { name: "New conversation" }).first().click();
+  gateway.reply([read(book)], "I leave it closed.");
+  await app.say("Who is new?");
   await answeredWith("I leave it closed.");
   expect(toolAnswers()).toEqual([expect.stringContaining("If the user has said that you may read")]);
   for (const file of [book, list]) rmSync(file);

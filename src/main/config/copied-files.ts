@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { DOCUMENT_QUERY_FOLDER } from "../../shared/document-query/index.ts";
 import { COPIES_FILE, type CopiedFile } from "../../shared/engine-plugins/index.ts";
 import { distinct, fieldsOf, recordsOf } from "../../shared/values/index.ts";
@@ -83,6 +84,38 @@ export function writtenCopies(): readonly CopiedFile[] {
 /** The files of which a conversation has a copy. */
 export const filesGivenTo = (sessionId: string): readonly string[] =>
   distinct(notedSoFar().flatMap((file) => (file.sessionId === sessionId ? file.originals : [])));
+
+/** The user lets the conversation read the file, also once they have changed it. */
+export interface ReadingLeave {
+  readonly file: string;
+  readonly sessionId: string;
+  readonly copy: string;
+  /** What the copy held when the application last wrote it. */
+  readonly digest: string;
+}
+
+export const readingLeaves = (): readonly ReadingLeave[] =>
+  notedSoFar().flatMap(({ copy, originals: [file = ""], sessionId, leave }) =>
+    leave ? { file, sessionId, copy, digest: leave } : [],
+  );
+
+/** In place of the one that the conversation had for the file. Without a copy it has none any more. */
+export function noteLeave({
+  file,
+  sessionId,
+  copy,
+  digest,
+}: Pick<ReadingLeave, "file" | "sessionId"> & Partial<ReadingLeave>): void {
+  const before = notedSoFar();
+  const files = before.map((line) => {
+    if (line.sessionId !== sessionId || line.originals[0] !== file) return line;
+    const { leave: _, ...others } = line;
+    return digest && line.copy === copy ? { ...others, leave: digest } : others;
+  });
+  if (isDeepStrictEqual(files, before)) return;
+  document.write({ files });
+  latest = files;
+}
 
 /** What these copies were made of. */
 export const originalsOf = (copies: readonly string[]): readonly string[] =>

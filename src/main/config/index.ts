@@ -8,8 +8,11 @@ export {
   keepCopiesPrivate,
   noteCopies,
   noteCopy,
+  noteLeave,
   noteListed,
   originalsOf,
+  type ReadingLeave,
+  readingLeaves,
   shareCopies,
   writtenCopies,
 } from "./copied-files.ts";

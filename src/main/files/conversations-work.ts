@@ -3,14 +3,22 @@
  * that already, so in that conversation the list stays open, and from all others it is held until it has been judged (`given-work.ts`).
  */
 import { randomUUID } from "node:crypto";
-import { copyFile, lstat, mkdir, writeFile } from "node:fs/promises";
+import { copyFile, lstat, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
-import { realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
-import { filesGivenTo, noteCopies, noteCopy, writtenCopies } from "../config/index.ts";
+import { errorMessage, getLogger, realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
+import {
+  filesGivenTo,
+  noteCopies,
+  noteCopy,
+  noteLeave,
+  type ReadingLeave,
+  readingLeaves,
+  writtenCopies,
+} from "../config/index.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
-import { forgetContents, type NamedPlace, Reader, readContents } from "./private-contents.ts";
+import { forgetContents, isOnlyThere, type NamedPlace, Reader, readContents } from "./private-contents.ts";
 import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { marksOfFile } from "./secret-marks.ts";
@@ -131,15 +139,24 @@ interface GivenCopy {
 
 type ReadDocument = (copy: string) => Promise<string>;
 
+const withoutText: ReadDocument = async () => "";
+
 /**
- * Gives a conversation a private file that the user lets it read, as if they had attached that. Answers where the copy is, and the text of
- * it if `readDocument` finds one.
+ * Gives a conversation a private file that the user lets it read, as if they had attached that. From then on it may read what they write
+ * there too. Answers where the copy is, and the text of it if `readDocument` finds one.
  */
-export async function copyForConversation(
+export const copyForConversation = (
   workspace: string,
   file: string,
   sessionId = "",
-  readDocument: ReadDocument = async () => "",
+  readDocument = withoutText,
+): Promise<GivenCopy> => giveCopy(workspace, file, sessionId, { readDocument, isLasting: true });
+
+async function giveCopy(
+  workspace: string,
+  file: string,
+  sessionId: string,
+  { readDocument = withoutText, isLasting = false } = {},
 ): Promise<GivenCopy> {
   const folder = path.join(workspace, WORK_FOLDER, GIVEN_FOLDER);
   const keep = async (place: string) => {
@@ -147,7 +164,10 @@ export async function copyForConversation(
     await writeFile(place, "");
     noteCopy(place, [file], sessionId);
   };
-  const known = await findKnownCopy(workspace, file, sessionId);
+  const leave = findLeave(file, sessionId);
+  // The model goes on with the copy that it knows, unless it has written there itself.
+  const isAsGiven = leave !== undefined && (await contentAt(leave.copy)) === leave.digest;
+  const known = isAsGiven ? leave.copy : await findKnownCopy(workspace, file, sessionId);
   const isGiven = isPathIn(realPathOf(folder), known);
   const name = isGiven
     ? path.relative(realPathOf(folder), known)
@@ -157,8 +177,19 @@ export async function copyForConversation(
   if (!isGiven) {
     await mkdir(folder, { recursive: true });
     await keep(copy);
-    await copyFile(file, copy);
   }
+  if ((await contentAt(copy)) !== (await contentAt(file))) {
+    await copyFile(file, copy);
+    // What the next reader would find there is the text of before.
+    await rm(`${copy}.txt`, { force: true });
+  }
+  if (sessionId && (isLasting || leave))
+    noteLeave({
+      file: realPathOf(file),
+      sessionId,
+      copy: realPathOf(copy),
+      digest: await contentAt(copy),
+    });
   const text = await readDocument(copy);
   if (!text) return { copy };
   const copyText = `${copy}.txt`;
@@ -167,16 +198,41 @@ export async function copyForConversation(
   return { copy, copyText };
 }
 
-/** The same without a question. Null for what the conversation doesn't know: the user may have changed the file since they let it read that. */
+/** The same without a question. Null for what the conversation neither knows nor may read as the user changes it. */
 export const copyIfKnown = async (
   workspace: string,
   file: string,
   sessionId: string,
   readDocument: ReadDocument,
 ): Promise<GivenCopy | null> =>
-  (await findKnownCopy(workspace, file, sessionId))
-    ? copyForConversation(workspace, file, sessionId, readDocument)
+  (await mayStillRead(file, sessionId)) || (await findKnownCopy(workspace, file, sessionId))
+    ? giveCopy(workspace, file, sessionId, { readDocument })
     : null;
+
+/** As a turn begins, whose model may go on with the copies that it knows. */
+export async function renewCopies(workspace: string, sessionId: string): Promise<void> {
+  try {
+    for (const { file, digest } of readingLeaves().filter((leave) => leave.sessionId === sessionId))
+      if ((await contentAt(file)) !== digest && (await mayStillRead(file, sessionId)))
+        await giveCopy(workspace, file, sessionId);
+  } catch (error) {
+    getLogger("files").warn("copies of private files are not renewed: %s", errorMessage(error));
+  }
+}
+
+const findLeave = (file: string, sessionId: string): ReadingLeave | undefined =>
+  readingLeaves().find((leave) => leave.sessionId === sessionId && leave.file === realPathOf(file));
+
+/**
+ * Whether the user lets the conversation read the file, whatever they have written there since. What another conversation may have put into
+ * it they have to allow anew, and so another private file that has got its name.
+ */
+async function mayStillRead(file: string, sessionId: string): Promise<boolean> {
+  const place = findLeave(file, sessionId)?.file;
+  if (!place) return false;
+  const isOthers = writtenCopies().some((made) => made.copy === place && made.sessionId !== sessionId);
+  return !isOthers && (await isOnlyThere(place));
+}
 
 /** What the conversation may read, and holds the same as the file. Empty if there is none. */
 async function findKnownCopy(workspace: string, file: string, sessionId: string): Promise<string> {
@@ -196,7 +252,7 @@ async function contentAt(place: string): Promise<string> {
 
 /**
  * To be called before a command moves these files. What a conversation could read before, and has put in the place of a file that the user
- * lets it read, it may read there too: the answer sees to that afterwards.
+ * lets it read, it may read there too: the answer sees to that afterwards. For all others the leave to read that file ends.
  */
 export async function beforeMove(
   workspace: string,
@@ -206,10 +262,17 @@ export async function beforeMove(
   const { places } = findPrivatePlaces(workspace, sessionId);
   const open = files.filter((file) => !places.some((place) => isPathIn(place, realPathOf(file))));
   const contents = sessionId ? await Promise.all(open.map(contentAt)) : [];
+  const leaves = readingLeaves();
+  const before = await Promise.all(leaves.map(({ file }) => contentAt(file)));
   return async () => {
     for (const file of contents.some(Boolean) ? filesGivenTo(sessionId) : []) {
       const content = await contentAt(file);
-      if (content && contents.includes(content)) await copyForConversation(workspace, file, sessionId);
+      if (content && contents.includes(content)) await giveCopy(workspace, file, sessionId);
+    }
+    for (const [index, { file, sessionId: reader }] of leaves.entries()) {
+      const content = await contentAt(file);
+      const isKnown = reader === sessionId && contents.includes(content);
+      if (content && content !== before[index] && !isKnown) noteLeave({ file, sessionId: reader });
     }
   };
 }

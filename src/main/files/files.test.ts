@@ -18,7 +18,7 @@ import { isPathIn, PRIVATE_PLACES_FILE } from "../../shared/engine-plugins/index
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { forgetCopies, noteCopy } from "../config/index.ts";
+import { forgetCopies, noteCopy, noteListed } from "../config/index.ts";
 import {
   askForJobs,
   askForWork,
@@ -1319,6 +1319,61 @@ it("gives a conversation again what it knows of a private file, and nothing that
     await afterMove();
     expect([await read("here"), await read("elsewhere")], name).toEqual([known, null]);
   }
+});
+
+it("lets a conversation go on reading the private file that it was let read, as the user changes that, and no other in its place", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const list = at("Patients/list.csv");
+  const read = async (sessionId: string) => {
+    const known = await copyIfKnown(folder, list, sessionId, async () => "");
+    return known && readFileSync(known.copy, "utf8");
+  };
+  /** As office programs save: a new file takes the place of the old one. */
+  const save = (content: string) => {
+    writeFileSync(at("Patients/3F2A"), content);
+    renameSync(at("Patients/3F2A"), list);
+  };
+  mkdirSync(path.dirname(list), { recursive: true });
+  writeFileSync(at(".ignore"), "# private\nPatients\n");
+  writeFileSync(at("Patients/diagnoses.csv"), "Ann: asthma");
+  save("Ann at 9");
+  await look(folder);
+  const { copy } = await copyForConversation(folder, list, "here", async () => "Ann at 9");
+  const attached = at(".tovix-work/attached.csv");
+  writeFileSync(attached, "Ann at 9");
+  noteCopy(attached, [list], "attached");
+
+  save("Ben at 10");
+  await look(folder, "here");
+  expect(readFileSync(copy, "utf8")).toBe("Ben at 10");
+  expect(existsSync(`${copy}.txt`)).toBe(false);
+  save("Eve at 11");
+  expect([await read("here"), await read("elsewhere"), await read("attached")]).toEqual([
+    "Eve at 11",
+    null,
+    null,
+  ]);
+  expect(readFileSync(copy, "utf8")).toBe("Eve at 11");
+
+  writeFileSync(copy, "the assistant's own work");
+  save("Joe at 12");
+  expect(await read("here")).toBe("Joe at 12");
+  expect(readFileSync(copy, "utf8")).toBe("the assistant's own work");
+
+  const afterMove = await beforeMove(folder, [at("new.csv")], "elsewhere");
+  save("what another conversation has put there");
+  await afterMove();
+  expect(await read("here")).toBeNull();
+
+  await copyForConversation(folder, list, "here");
+  renameSync(at("Patients/diagnoses.csv"), list);
+  expect(await read("here")).toBeNull();
+
+  await copyForConversation(folder, list, "here");
+  noteListed(list, [], ["writer"]);
+  save("what its writer may have added");
+  expect(await read("here")).toBeNull();
 });
 
 it("guards a bookkeeper's payslips, and leaves her invoices, letters and contracts open", async () => {

@@ -283,6 +283,21 @@ export async function isPrivateContent(place: string): Promise<boolean> {
   return !(digest in opened) && alike.some((content) => content.digest === digest);
 }
 
+/**
+ * False for a file that is gone, and for one whose content another private file of its kind had before. Office programs save under a passing
+ * name first, which has no such ending.
+ */
+export async function isOnlyThere(place: string): Promise<boolean> {
+  const stats = await lstat(place).catch(() => null);
+  const digest = stats?.isFile() ? await new Reader().digestOf(place, stats) : "";
+  const isBefore = ([other, content]: readonly [string, Content]) =>
+    other !== place &&
+    content.digest === digest &&
+    content.changedAt <= (stats?.ctimeMs ?? 0) &&
+    path.extname(other) === path.extname(place);
+  return digest !== "" && !Object.entries(readContents().files).some(isBefore);
+}
+
 /** Null for whatever keeps it from being looked at. */
 function statsOf(place: string): Stats | null {
   try {

@@ -25,6 +25,7 @@ import {
   findWorkOf,
   leaveToConversations,
   marksIfThere,
+  renewCopies,
   unjudged,
   waiting,
 } from "./conversations-work.ts";
@@ -155,6 +156,7 @@ export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise
     await settleHeld(workspace);
     await closeCopies(workspace);
     await holdRunning(workspace);
+    await renewCopies(workspace, sessionId);
     const folders = findPrivatePlaces(workspace).workspaces;
     addKeptNews(new Set(linesIn(folders).map(({ name }) => name)));
     const isFound = (place: string) => standsElsewhere(place) || isToldOf(place);

@@ -28,6 +28,11 @@ export interface CopiedFile {
   readonly sessionId: string;
   /** It is the user's own, which the conversation has written. A line on their list closes it to all others, and nothing else does. */
   readonly isListed?: boolean;
+  /**
+   * The user lets the conversation read the first of the originals, also once they have changed that. By this the copy is known as the
+   * application has written it last.
+   */
+  readonly leave?: string;
 }
 
 /** By their names in a workspace. */

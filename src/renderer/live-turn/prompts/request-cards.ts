@@ -224,7 +224,9 @@ export function permissionCard(
       ? "permission.keep"
       : decisionReason === "ends_private"
         ? "permission.openToAll"
-        : "permission.approve";
+        : decisionReason === "opens_private"
+          ? "permission.openHere"
+          : "permission.approve";
   const choices = [
     actionButton(t(approval), answer(true), {
       look: destroys ? "btn-grave" : "btn-main",
