@@ -25,7 +25,7 @@ const CARD_DESCRIPTION = [
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
   "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. A task runs in this conversation while the application is open.",
   "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. For that, offer a reminder with all that is needed, so that they can then have you do it, and say so.",
-  "Only changes in a folder outside the workspace can be allowed beforehand. If the task needs them, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation.",
+  "Only two things can be allowed beforehand. If the task needs a file that the user keeps private, `read` that before you put up the card: it then stays open to this conversation. If it needs changes in a folder outside the workspace, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation.",
 ].join(" ");
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${SCHEDULE_LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;

@@ -1,6 +1,8 @@
+import { writeFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { aDraftCard } from "../../../shared/records/records-fixture.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { extractUserOriginalRequest, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { createQueueItem } from "../intake/turn-admission.ts";
@@ -121,6 +123,21 @@ it("asks for the schedule of a message in its own turn, which can be stopped, an
   plain.answer();
   expect(await plain.started).toMatchObject({ ok: true, turnId: "plain" });
   expect(runner.sent).toMatchObject([{ rawText: "Every day, sum up" }]);
+});
+
+it("leaves a task to the assistant where the user keeps something private, which nobody could open when it is due", async () => {
+  const path = folderForTest();
+  writeFileSync(`${path}/.ignore`, "# private\npay.csv\n");
+  const card = aDraftCard();
+  const { start, runner } = setUp({
+    projectManager: { find: () => ({ id: "p", name: "p", path }) },
+    schedules: {
+      cardFor: async ({ text }) => ({ ...card, draft: { ...card.draft, reminds: text === "Pay" } }),
+    },
+  });
+  expect(await start("Pay", { mayAskForSchedule: true })).toMatchObject({ scheduledDraft: true });
+  await start("Sum up the pay", { mayAskForSchedule: true });
+  expect(runner.sent).toMatchObject([{ rawText: "Sum up the pay" }]);
 });
 
 it("takes the force out of layers that stand in the user's text", async () => {
