@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import { sanitizeError } from "../../src/main/runtime/policy/index.ts";
@@ -180,6 +180,25 @@ describe("between turns", () => {
     expect(await chat.runner.revert(messageId ?? "")).toBe(true);
     await chat.ask("Third");
     expect(JSON.stringify(asked().at(-1)?.body.messages)).not.toContain("Two.");
+  });
+
+  test("old results are cleared, and after a restart their calls are no work of the new turn", async () => {
+    const before = bench.open("before-restart");
+    const files = Array.from({ length: 8 }, (_, index) => path.join(before.cwd, `part ${index}.txt`));
+    for (const file of files) writeFileSync(file, "Some words of its own.\n".repeat(2000));
+    bench.gateway.reply(...files.map((filePath) => [{ tool: "read", input: { filePath } }]));
+    await before.ask("Read them");
+    await before.ask("Thank you");
+    before.runner.terminate();
+
+    const after = bench.open("after-restart", { spawn: { resumeSessionId: before.resumeIds[0] } });
+    const requests = asked().length;
+    await after.ask("Change the cover");
+    // It would be asked for its answer once more if it seemed to have worked after that.
+    expect(asked()).toHaveLength(requests + 1);
+    await after.ask("And the title");
+    expect(JSON.stringify(asked().at(-1)?.body.messages)).toContain("Old tool result content cleared");
+    expect(after.drafts.filter(({ type }) => type.startsWith("tool."))).toEqual([]);
   });
 });
 

@@ -41,22 +41,33 @@ export function isTurnOwnedEngineEvent(event: unknown): boolean {
 
 /**
  * After a turn, or an aborted attempt, the engine still reports on it: late updates of its messages, and the
- * "idle" that answers an abort. In the next turn they would pass for signs of life, or for its end.
+ * "idle" that answers an abort. In the next turn they would pass for signs of life, or for its end. When the engine
+ * clears old results to make room, it also sends calls of long ago again, which would pass for work of this turn.
  */
 export function isLeftover(event: unknown, turn: Turn): boolean {
   const read = readEngineEvent(event);
   const messageId = messageIdOf(read);
-  if (messageId) {
-    const parentId = firstText(record(read.properties.info).parentID);
-    // Its parts come as events of their own, which don't name the parent.
-    if (turn.earlierMessageIds.has(parentId)) turn.earlierMessageIds.add(messageId);
-    return turn.earlierMessageIds.has(messageId);
-  }
+  if (messageId) return isOfEarlierMessage(read, messageId, turn);
   // The turn's own prompt comes first of all that the engine tells of the turn.
   if (turn.messageIds.size > 0) return false;
   if (read.type === "session.status") return record(read.properties.status).type === "idle";
   if (read.type === "session.error") return isAbortError(read.properties.error);
   return ["session.idle", "idle", "session.updated", "session.diff"].includes(read.type);
+}
+
+function isOfEarlierMessage(
+  { type, properties }: ReadEvent,
+  messageId: string,
+  { earlierMessageIds, messageIds }: Turn,
+): boolean {
+  const parentId = firstText(record(properties.info).parentID);
+  // Its parts come as events of their own, which don't name the parent.
+  if (earlierMessageIds.has(parentId)) earlierMessageIds.add(messageId);
+  if (earlierMessageIds.has(messageId)) return true;
+  // The engine tells of a message before it tells of its parts, and its ids ascend.
+  if (type === "message.updated" || messageIds.has(messageId)) return false;
+  const [prompt] = messageIds;
+  return prompt === undefined || messageId < prompt;
 }
 
 function isAbortError(error: unknown): boolean {

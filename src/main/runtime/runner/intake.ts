@@ -31,11 +31,12 @@ export function takeEngineEvent(run: RunningTurn, event: unknown): void {
   const { turn } = run;
   const subagentSession = subagentSessionOf(event);
   turn.added.takeEngineEvent(event);
+  if (isLeftover(event, turn)) return;
   if (subagentSession) {
     run.subagents.handleEvent(subagentSession, event);
     return;
   }
-  if (isLeftover(event, turn) || isEndByPlugin(event)) return;
+  if (isEndByPlugin(event)) return;
   noteOwnership(run, event);
   noteRawToolActivity(turn, event);
   const reduced = reduce(run, event);

@@ -199,6 +199,31 @@ describe("stopping", () => {
     expect(await nextEnd()).toMatchObject({ code: 0, output: "New" });
   });
 
+  it("takes no call of long ago for work of the turn when the engine sends it again", async () => {
+    const { begin, nextEnd, drafts } = makeRunner();
+    const view = await begin("First");
+    view.answer("Hi");
+    await nextEnd();
+    const sendOldCalls = () => {
+      const state = { status: "completed", input: { filePath: "a.md" }, output: "Edited" };
+      const part = { id: "prt_0", messageID: "msg_000000", type: "tool", tool: "edit", callID: "old", state };
+      const event = { type: "message.part.updated", properties: { part } };
+      view.emit("event", event);
+      view.emit("event", { ...event, __tovixSubagentSessionID: "ses_child" });
+    };
+
+    view.sendPrompt.mockImplementationOnce(async (prompt) => void view.prompts.push(prompt.text));
+    await begin("Change the cover");
+    // It clears old results after a turn, and may still be at that when the next one begins.
+    sendOldCalls();
+    view.message("user", [{ type: "text", text: "Change the cover" }]);
+    view.answer("Done.");
+    sendOldCalls();
+    expect(await nextEnd()).toMatchObject({ output: "Done." });
+    expect(view.prompts).toEqual(["First", "Change the cover"]);
+    expect(drafts.filter(({ type }) => /^(tool|subagent)\./.test(type))).toEqual([]);
+  });
+
   it("completes a turn once when a quit cannot wait, but only after the engine said that it is done", async () => {
     const { runner, begin, nextEnd, ends } = makeRunner();
     const view = await begin("Hello");

@@ -72,8 +72,13 @@ async function waitingCall(
 ): Promise<EngineEvent[]> {
   if (!isPlainRecord(tool)) return [];
   const { data } = await sdk.messages(sessionID, { limit: RECENT_MESSAGES });
-  return recordsOf(data)
-    .flatMap(({ parts }) => recordsOf(parts))
-    .filter(({ type, callID }) => type === "tool" && callID === tool.callID)
-    .map((part) => ({ type: "message.part.updated", properties: { sessionID, part } }));
+  return recordsOf(data).flatMap(({ info, parts }) =>
+    recordsOf(parts)
+      .filter(({ type, callID }) => type === "tool" && callID === tool.callID)
+      .flatMap((part) => [
+        // Its message may be new as well.
+        { type: "message.updated", properties: { sessionID, info } },
+        { type: "message.part.updated", properties: { sessionID, part } },
+      ]),
+  );
 }
