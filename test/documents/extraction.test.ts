@@ -12,6 +12,7 @@ import { extractorScriptPath } from "../../src/main/config/index.ts";
 import {
   extractFileText,
   extractTexts,
+  findUnseen,
   readEveryPart,
   readFileContents,
 } from "../../src/main/documents/index.ts";
@@ -511,8 +512,7 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "not-known.jpg": takenAt("0/1 0/1 0/1").jpeg().toBuffer(),
     "plain.jpg": photo.clone().jpeg().toBuffer(),
     "flyer.docx": wordFile({ sections: [{ children: [new docx.Paragraph({ children: [picture] })] }] }),
-    "photos.zip": zipFile({ "broken.jpg": "x", "a/phone.jpg": athome }),
-    "texts.zip": zipFile({ "a.txt": "GPSLatitude" }),
+    "photos.zip": zipFile({ "a/phone.jpg": athome }),
   };
   const found: Record<string, unknown> = {};
   for (const [name, content] of Object.entries(files)) {
@@ -527,9 +527,63 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "not-known.jpg": null,
     "plain.jpg": null,
     "flyer.docx": { hasPhotoWithPlace: true },
-    "photos.zip": { hasPhotoWithPlace: true },
-    "texts.zip": null,
+    "photos.zip": { packed: [{ name: "phone.jpg", contents: { hasPlace: true } }] },
   });
+});
+
+test("an archive shows what its files hold, as if they came alone, and what nobody could look at", async () => {
+  dataFolderForTest();
+  const place = (name: string) => path.join(folder, name);
+  const spending = await workbookFile((book) => {
+    book.addWorksheet("Spending").addRow(["Taxis", 310]).getCell(2).note = "Helen confirmed it";
+  });
+  const inner = await zipFile({ "list.txt": "Helen" });
+  const report = "Nothing was spent on taxis.\n\n".repeat(400);
+  const files = { "for Li/spending.xlsx": spending, "report.txt": report, "older.zip": inner };
+  const archive = await zipFile(files);
+  const locked = await zipFile({ "memo.txt": "Helen" });
+  // The first entry's marks stand in its own head, and again in the list at the end.
+  for (const [head, marks] of [
+    ["PK\x03\x04", 6],
+    ["PK\x01\x02", 8],
+  ] as const)
+    locked.writeUInt16LE(1, locked.indexOf(head) + marks);
+  const all = {
+    ...{ "all.zip": archive, "locked.zip": locked, "cut.zip": archive.subarray(0, 4000) },
+    "old.7z": Buffer.from("7z\xbc\xaf\x27\x1c", "latin1"),
+  };
+  const contents: unknown[] = [];
+  for (const [name, content] of Object.entries(all)) {
+    writeFileSync(place(name), content);
+    contents.push(await readFileContents(place(name)));
+  }
+  const unread = { isUnread: true };
+  const note = { comments: { count: 1, authors: ["Author"] } };
+  expect(contents).toEqual([
+    {
+      packed: [
+        { name: "spending.xlsx", contents: expect.objectContaining(note) },
+        { name: "report.txt", contents: {} },
+        { name: "older.zip", contents: unread },
+      ],
+    },
+    { packed: [{ name: "memo.txt", contents: unread }] },
+    unread,
+    unread,
+  ]);
+  expect(await findUnseen([place("all.zip")], "")).toMatchObject([
+    { name: "spending.xlsx", unseen: [{ code: "FILE_COMMENTS_BY" }] },
+    { name: "older.zip", unseen: [{ code: "FILE_UNREAD" }] },
+  ]);
+  // A long text beside them costs the model none of the others.
+  const [shown = "", ...others] = await Promise.all(
+    Object.keys(all).map((name) => readEveryPart(place(name), 2000)),
+  );
+  expect(shown).toMatch(
+    /spending\.xlsx.*Taxis.*Helen confirmed it.*report\.txt.*taxis.*older\.zip\s+\[This could not/s,
+  );
+  expect(Buffer.byteLength(shown)).toBeLessThan(2600);
+  expect(others).toEqual(["", "", ""]);
 });
 
 test("a file's contents name what its sender may have forgotten in it", async () => {

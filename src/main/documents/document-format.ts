@@ -54,6 +54,19 @@ function namesInZip(head: string, tail: string): string[] | null {
   return names;
 }
 
+/** Of zip, 7z, RAR, gzip, bzip2 and xz. */
+const ARCHIVE_STARTS = [
+  ...["PK\x03\x04", "PK\x05\x06", "PK\x07\x08", "7z\xbc\xaf", "Rar!\x1a\x07"],
+  ...["\x1f\x8b\x08", "BZh91AY&SY", "\xfd7zXZ\0"],
+];
+
+/** Whether its reader unpacks it. Office files are packed as well. */
+export function isArchive(filePath: string): boolean {
+  const [head] = edgesOf(filePath);
+  const isPacked = ARCHIVE_STARTS.some((start) => head.startsWith(start)) || head.startsWith("ustar", 257);
+  return isPacked && documentFormatOf(filePath) === null;
+}
+
 export const isPhonePhoto = (filePath: string): boolean => PHONE_PHOTO.test(edgesOf(filePath)[0]);
 
 function edgesOf(filePath: string): [head: string, tail: string] {

@@ -11,8 +11,9 @@ import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
-import { type DocumentFormat, documentFormatOf } from "./document-format.ts";
-import { everyPartOf } from "./prompt-share.ts";
+import { type DocumentFormat, documentFormatOf, isArchive } from "./document-format.ts";
+import type { PackedFile } from "./extractor/packed-files.ts";
+import { everyPartOf, sharesOf } from "./prompt-share.ts";
 import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
@@ -109,19 +110,35 @@ function plainText(bytes: Buffer): ExtractedText {
 }
 
 /**
- * Something of each part of a file, such as the sheets of a workbook, with our notes on what nobody sees who opens it. Empty for
- * pictures, and for what can't be read in time.
+ * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
+ * opens it. Empty for pictures, and for what can't be read in time.
  */
 export async function readEveryPart(filePath: string, bytes: number): Promise<string> {
   if (PICTURES.has(documentFormatOf(filePath))) return "";
-  const read = await extractFileText(filePath, { signal: AbortSignal.timeout(LONGEST_LOOK_MS) });
+  const signal = AbortSignal.timeout(LONGEST_LOOK_MS);
+  if (isArchive(filePath)) return tellPacked(await runScript(["--packed", filePath], { signal }), bytes);
+  const read = await extractFileText(filePath, { signal });
   return read.ok ? everyPartOf(read.text, bytes) : "";
 }
 
-/** Null for a file of which there is nothing to tell, or that can't be read. */
+const NOT_READ = "[This could not be read.]";
+
+function tellPacked(read: ExtractedText, bytes: number): string {
+  const files: readonly PackedFile<string>[] = read.ok ? JSON.parse(read.text) : [];
+  if (files.every(({ found }) => found === null)) return "";
+  const texts = files.map(({ name, found }) => `## In the archive: ${name}\n\n${found ?? NOT_READ}`);
+  const shares = sharesOf(
+    texts.map((text) => Buffer.byteLength(text)),
+    bytes,
+  );
+  return texts.map((text, index) => everyPartOf(text, shares[index] ?? 0)).join("\n\n");
+}
+
+/** Null for a file of which there is nothing to tell, or that can't be read. Of an archive it says that. */
 export async function readFileContents(filePath: string, signal?: AbortSignal): Promise<FileContents | null> {
   const read = await runScript(["--contents", filePath], { signal });
-  return read.ok ? JSON.parse(read.text) : null;
+  if (read.ok) return JSON.parse(read.text);
+  return isArchive(filePath) ? { isUnread: true } : null;
 }
 
 /** Those of the files that hold more than one sees, as far as that is known in time. `mail` has the words of the one that brings them. */
@@ -130,8 +147,11 @@ export async function findUnseen(files: readonly string[], mail: string) {
   const late = new AbortController();
   const look = async () => {
     for (const file of files) {
-      const unseen = tellUnseen((await readFileContents(file, late.signal)) ?? {}, mail, getLocale());
-      if (unseen.length > 0) found.push({ name: path.basename(file), unseen });
+      const contents = (await readFileContents(file, late.signal)) ?? {};
+      for (const one of [{ name: path.basename(file), contents }, ...(contents.packed ?? [])]) {
+        const unseen = tellUnseen(one.contents, mail, getLocale());
+        if (unseen.length > 0) found.push({ name: one.name, unseen });
+      }
     }
   };
   await withinTime(look(), LONGEST_LOOK_MS, () => late.abort());

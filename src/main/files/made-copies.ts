@@ -6,7 +6,8 @@ import { pipeline } from "node:stream/promises";
 import { blackenedCopyOf, MAKINGS_LIST, makingsIn } from "../../shared/blackened-files/index.ts";
 import type { BlackenedFile, OutdatedFile } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, WORK_FOLDER } from "../base/index.ts";
+import { errorMessage, getLogger, WORK_FOLDER, withZipArchive } from "../base/index.ts";
+import { isArchiveFilePath } from "./archive-format.ts";
 
 /** Those of the files that may show what is black in a copy which was made in this workspace, or in the file's own. */
 export const findBlackened = async (
@@ -38,8 +39,10 @@ async function lookUp(
 ): Promise<readonly { readonly name: string; readonly found: string }[]> {
   const all = files.map(async (file) => {
     const lists = await listsAround(file, workspace);
-    const found = allOf(lists) && (await find(await digestOf(file), lists));
-    return found ? [{ name: path.basename(file), found }] : [];
+    if (!allOf(lists)) return [];
+    const sent = [{ name: path.basename(file), digest: await digestOf(file) }, ...(await packedIn(file))];
+    const looked = sent.map(async ({ name, digest }) => ({ name, found: await find(digest, lists) }));
+    return (await Promise.all(looked)).filter(({ found }) => found);
   });
   const found = all.map((one, index) =>
     one.catch((error) => {
@@ -64,10 +67,33 @@ function foldersAbove(file: string): string[] {
   return folder === file ? [] : [folder, ...foldersAbove(folder)];
 }
 
-async function digestOf(file: string): Promise<string> {
+const digestOf = (file: string): Promise<string> => digestOfPieces(createReadStream(file));
+
+async function digestOfPieces(pieces: AsyncIterable<Buffer>): Promise<string> {
   const hash = createHash("sha256");
-  await pipeline(createReadStream(file), hash);
+  await pipeline(pieces, hash);
   return hash.digest("hex");
+}
+
+const MOST_PACKED = 1000;
+const MOST_PACKED_BYTES = 2 ** 28;
+
+/** The files of an archive, which its recipients get as well. None where it can't be opened: its card says so. */
+async function packedIn(
+  file: string,
+): Promise<readonly { readonly name: string; readonly digest: string }[]> {
+  if (!isArchiveFilePath(file)) return [];
+  const looking = withZipArchive(file, MOST_PACKED, async (archive) => {
+    const found = [];
+    let left = MOST_PACKED_BYTES;
+    for (const { name, declaredBytes, pieces } of archive.values()) {
+      left -= declaredBytes;
+      if (left < 0) break;
+      found.push({ name: path.posix.basename(name), digest: await digestOfPieces(pieces()) });
+    }
+    return found;
+  });
+  return looking.catch(() => []);
 }
 
 /** It may come by way of others: a letter becomes a PDF, and that a part of the whole. Of what has moved nothing is known. */

@@ -74,6 +74,10 @@ export interface FileContents {
   properties?: string[];
   /** Its author and the like by its properties, where its text does not name them. */
   people?: string[];
+  /** Of an archive. */
+  packed?: { name: string; contents: FileContents }[];
+  /** Of an archive, or a file in one: it is locked or damaged, or there is too much to look at. */
+  isUnread?: boolean;
 }
 
 const pasted = call<[bytes: Uint8Array | ArrayBuffer, fileName?: string], IpcResult<{ file: StagedFile }>>(

@@ -30,6 +30,7 @@ export const UNSEEN_KINDS = {
   FILE_PLACE: "the place where the photo was taken, in its metadata",
   FILE_PHOTO_PLACES: "photos with the place where they were taken, in their metadata",
   FILE_PROPERTIES: "file properties such as an author or keywords",
+  FILE_UNREAD: "contents that could not be checked",
 } as const;
 
 interface UnseenPart {
@@ -88,5 +89,6 @@ export function tellUnseen(
     ...(file.hasPlace ? told("FILE_PLACE") : []),
     ...(file.hasPhotoWithPlace ? told("FILE_PHOTO_PLACES") : []),
     ...(texts.length ? told("FILE_PROPERTIES", { texts: firstNames(texts) }) : []),
+    ...(file.isUnread ? told("FILE_UNREAD") : []),
   ];
 }

@@ -1,9 +1,10 @@
+import path from "node:path";
 import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import type { FileContents } from "../../../shared/channels/index.ts";
 import { cutWithMark, distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute } from "../../../shared/word-numbering/index.ts";
 import { readCalendarFile } from "../calendar-file.ts";
-import { documentFormatOf } from "../document-format.ts";
+import { documentFormatOf, isArchive } from "../document-format.ts";
 import type { Noted } from "./comments.ts";
 import { readPlain } from "./delimited.ts";
 import { withFieldsTold } from "./fields.ts";
@@ -11,6 +12,7 @@ import { withHiddenApart } from "./hidden-text.ts";
 import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
+import { lookIntoArchive } from "./packed-files.ts";
 import { hasPhotoWithPlace, hasPlace } from "./photo-place.ts";
 import { openDocumentTarget } from "./read-document.ts";
 import { slideContents } from "./slides.ts";
@@ -31,19 +33,33 @@ export async function readContents(filePath: string): Promise<FileContents | nul
   const format = documentFormatOf(filePath);
   if (format === "pdf") return await readPdf(filePath);
   if (format === "picture") return (await hasPlace(filePath)) ? { hasPlace: true } : null;
-  if (format === "office") return { ...(await readOffice(filePath)), ...(await readPhotosIn(filePath)) };
+  if (format === "office")
+    return {
+      ...(await readOffice(filePath)),
+      ...((await hasPhotoWithPlace(filePath)) && { hasPhotoWithPlace: true }),
+    };
+  if (isArchive(filePath)) return await readArchive(filePath);
   if (format === null) {
     const calendar = await readCalendarFile(filePath);
     if (calendar) return { entries: calendar.entries };
-    return (await readPlain(filePath)) ?? (await readPhotosIn(filePath));
+    return await readPlain(filePath);
   }
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
   return kind && (await withConverted(filePath, kind, readOffice));
 }
 
-const readPhotosIn = async (filePath: string): Promise<FileContents | null> =>
-  (await hasPhotoWithPlace(filePath)) ? { hasPhotoWithPlace: true } : null;
+async function readArchive(filePath: string): Promise<FileContents> {
+  const look = async (file: string) => (await readContents(file)) ?? {};
+  const files = await lookIntoArchive(filePath, look).catch(() => null);
+  if (!files) return { isUnread: true };
+  return {
+    packed: files.map(({ name, found }) => ({
+      name: path.posix.basename(name),
+      contents: found ?? { isUnread: true },
+    })),
+  };
+}
 
 async function compoundKind(filePath: string) {
   const kind = await (await import("./compound-file.ts")).compoundKindOf(filePath);

@@ -7,7 +7,8 @@
  *
  * With `--own-words` first it leaves out what we write for the reader, such as notes, so that files can be compared.
  *
- * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words.
+ * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words. `--packed ARCHIVE` does so with the texts of the
+ * files in it.
  *
  * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION SECONDS PICTURE…`
  * answers where each word stands in a picture, and null for one that is not read by then.
@@ -21,7 +22,8 @@ import { readDocument, UnsupportedFile } from "./read-document.ts";
 import type { WordCount } from "./reading.ts";
 import { sideBySide } from "./side-by-side.ts";
 
-const SCANS = new Set<string | null>(["pdf", "fax", "picture"]);
+const PICTURES = new Set<string | null>(["fax", "picture"]);
+const SCANS = new Set<string | null>(["pdf", ...PICTURES]);
 const FILES_AT_ONCE = 4;
 
 /** `unread` names parts that are pictures whose characters could not be recognised with certainty. */
@@ -79,6 +81,18 @@ if (process.argv[2] === "--attachments") {
 if (process.argv[2] === "--contents") {
   const { readContents } = await import("./contents.ts");
   await print({ ok: true, text: JSON.stringify(await readContents(process.argv[3] ?? "")) });
+  process.exit(0);
+}
+if (process.argv[2] === "--packed") {
+  const { lookIntoArchive } = await import("./packed-files.ts");
+  // To recognise the words of pictures takes too long.
+  const look = async (file: string) =>
+    PICTURES.has(documentFormatOf(file)) ? "" : (await readDocument(file)).text.trim();
+  const answer = await lookIntoArchive(process.argv[3] ?? "", look).then(
+    (files) => ({ ok: true, text: JSON.stringify(files) }),
+    (error: unknown) => ({ ok: false, error: String(error) }),
+  );
+  await print(answer);
   process.exit(0);
 }
 if (process.argv[2] === "--jpeg") {

@@ -1,12 +1,13 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../../shared/turn/index.ts";
-import { client, el, getLocale, sentenceFor, t } from "../../base/index.ts";
+import { client, el, getLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
+import { ofFile } from "./warnings-of-mails.ts";
 
 /** Whoever has allowed a mail waits for it. */
 const LONGEST_WAIT_MS = 3000;
-/** Of a calendar file its sender sees the same. */
-const ENTRIES: readonly string[] = ["FILE_ENTRIES", "FILE_ENTRIES_CANCELED"];
+/** Of a calendar file its sender sees the same, and what is locked was mostly locked by them. */
+const HARMLESS: readonly string[] = ["FILE_ENTRIES", "FILE_ENTRIES_CANCELED", "FILE_UNREAD"];
 /** Most files have properties, and most photos a place. */
 const USUAL: readonly string[] = ["FILE_PROPERTIES", "FILE_PLACE", "FILE_PHOTO_PLACES"];
 
@@ -38,21 +39,32 @@ export async function wereWarningsShown(): Promise<boolean> {
 }
 
 function tellContents(line: HTMLElement, contents: FileContents, mail: string): void {
-  const { sheets = [], slides, pages, ...others } = contents;
-  const hidden = sheets.filter(({ isHidden }) => isHidden);
-  const open = sheets.filter(({ isHidden }) => !isHidden);
+  const { sheets = [], slides, pages, packed = [] } = contents;
   const seen = [
-    ...open.map(tellSheet),
+    ...sheets.filter(({ isHidden }) => !isHidden).map(tellSheet),
+    ...(packed.length > 0
+      ? [t("permission.contents.packed", { names: tellNames(packed.map(({ name }) => name)) })]
+      : []),
     ...Object.entries({ slides, pages }).flatMap(([name, count]) =>
       count ? t(`permission.contents.${name}`, { count }) : [],
     ),
   ].map((textContent) => el("bdi", "", { textContent }));
   line.append(...seen.flatMap((part, index) => [index > 0 ? " · " : "\n", part]));
+  tellUnseenOf(line, contents, mail);
+  for (const file of packed) {
+    const inner = ofFile(file.name, el("span"));
+    line.append(inner);
+    tellUnseenOf(inner, file.contents, mail);
+  }
+}
 
+function tellUnseenOf(line: HTMLElement, { sheets = [], ...others }: FileContents, mail: string): void {
+  const hidden = sheets.filter(({ isHidden }) => isHidden);
+  const open = sheets.filter(({ isHidden }) => !isHidden);
   const unseen = tellUnseen({ ...others, sheets: open }, mail, getLocale());
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
-  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...ENTRIES, ...USUAL].includes(code));
+  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...HARMLESS, ...USUAL].includes(code));
   if (isGrave || unseen.some(({ code }) => !USUAL.includes(code))) warnings += 1;
   line.classList.toggle("is-grave", isGrave);
   line.dataset.unseen = told.join(" · ");
