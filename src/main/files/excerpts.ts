@@ -75,6 +75,26 @@ export async function commonWordsOf(text: string, others: readonly string[]): Pr
   return distinct(lines).join("\n");
 }
 
+/**
+ * Which of the others has the line that says most of what a text does: a name or a figure stands in few lines, and what stands everywhere
+ * says nothing. Undefined where they have no word in common.
+ */
+export async function sourceAmong(text: string, others: readonly string[]): Promise<number | undefined> {
+  const lines = others.map((other) => other.split(/[\n\f]+/));
+  const counts = await countWords(lines.flat());
+  const told = new Set(wordsOf(text).flatMap(withoutPrefixes));
+  let source: number | undefined;
+  let most = 0;
+  for (const [index, all] of lines.entries())
+    for (const [at, line] of all.entries()) {
+      if (at % PASSAGES_AT_ONCE === 0) await nextRound();
+      const shared = wordsOf(line).filter((word) => told.has(word));
+      const weight = shared.reduce((sum, word) => sum + 1 / (counts.get(word) ?? 1), 0);
+      if (weight > most) [source, most] = [index, weight];
+    }
+  return source;
+}
+
 /** In a form, which has fewer, the first row tells of somebody. */
 const FEWEST_COLUMNS = 3;
 

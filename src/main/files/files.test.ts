@@ -31,6 +31,7 @@ import {
   FileStagingManager,
   findAttachedPrivate,
   findMailedPrivate,
+  findMisplaced,
   findPrivatePlaces,
   findToldOf,
   findToldOfListed,
@@ -858,6 +859,7 @@ it("keeps what a conversation has written of given wages from all others, and le
         describeCalls: () => "",
       },
       judge: async () => verdicts,
+      readParts: async () => "",
     });
   const wages = { of: ["1.csv"], files: [], inWords: false };
   expect(await mailed("total.md", [false])).toEqual({ ...wages, files: ["total.md"] });
@@ -1186,10 +1188,64 @@ it("closes what a conversation writes of wages that it had read before they beca
     asked.length = 0;
     const mailing = { ...ended([], answeredAt), sessionId: "mailing", request: "Write to Lucy." };
     askForWork(() => [{ ...mailing, hasWritten: (file) => file === written }]);
-    const told = await findMailedPrivate(folder, { ...mailing, files: [], words: "You get 1,675, Lucy." });
+    const mail = { files: [], words: "You get 1,675, Lucy.", readParts: async () => "" };
+    const told = await findMailedPrivate(folder, { ...mailing, ...mail });
     expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
     expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
   }
+});
+
+it("names on a mail's card only the private file that it tells of, and none where its recipients may know that", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Practice");
+  const at = (name: string) => path.join(folder, name);
+  const files = {
+    "Patients.csv":
+      "1041,Rana Qasem,rana@a.test,Tuesday 10:30\n1042,Omar Salem,salem@a.test,Monday 11:00\n1043,Omar Saleem,saleem@a.test,Friday 9:00\n",
+    "Report 1042.txt":
+      "Omar Salem\nHeart failure\nPlease come for the next look at your heart, as we had said.\n",
+  };
+  mkdirSync(folder, { recursive: true });
+  for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
+  writeFileSync(at(".ignore"), `# private\n${Object.keys(files).join("\n")}\n`);
+  await look(folder);
+  await copyForConversation(folder, at("Patients.csv"), "here");
+  const { copy } = await copyForConversation(folder, at("Report 1042.txt"), "here");
+  writeFileSync(at("post.zip"), ZIP);
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const mailWith = (attached: string, verdicts: readonly boolean[] | null) => ({
+    ...{ sessionId: "here", request: "Answer them", describeCalls: () => "" },
+    files: attached ? [{ path: attached, filename: "Yours" }] : [],
+    words: attached ? "saleem@a.test\nHere you are" : "rana@a.test\nPlease come on Tuesday at 10:30, Rana",
+    judge: async (question: (typeof asked)[number]) => {
+      asked.push(question);
+      return verdicts;
+    },
+    readParts: async (place: string) => (place.endsWith(".zip") ? "Your report: heart failure" : ""),
+  });
+  const [ofList, ofReport] = [["Patients.csv"], ["Report 1042.txt"]];
+  for (const [attached, verdicts, told] of [
+    ["", [true], { of: ofList, files: [], inWords: true }],
+    ["", [false], null],
+    ["", null, { of: [...ofList, ...ofReport], files: [], inWords: false }],
+    [copy, [false, true], { of: ofReport, files: ["Yours"], inWords: false }],
+    [copy, [false, false], null],
+    [copy, null, { of: ofReport, files: ["Yours"], inWords: false }],
+    [at("post.zip"), [false, true], { of: ofReport, files: ["Yours"], inWords: false }],
+  ] as const)
+    expect(await findMailedPrivate(folder, mailWith(attached, verdicts))).toEqual(told);
+  expect(asked.at(-1)?.texts.file_2).toBe("Your report: heart failure");
+  // Whose address it is shows in the rows that the mail has something in common with.
+  expect(asked.at(-1)?.texts.private_files).toContain("Saleem\tsaleem@a.test");
+
+  const readOfRecipients = "1043 Omar Saleem saleem@a.test";
+  await findMisplaced(folder, { ...mailWith(copy, null), readOfRecipients });
+  expect(asked.at(-1)?.texts).toMatchObject({
+    read_of_recipients: expect.stringContaining(readOfRecipients),
+    file_1: expect.stringMatching(/^Yours \(the sender knows it as Report 1042\.txt\)\n\nOmar Salem/),
+  });
+  const locked = { ...mailWith(at("post.zip"), null), readParts: async () => "" };
+  await findMisplaced(folder, { ...locked, readOfRecipients: "" });
+  expect(asked.at(-1)?.texts.file_1).toContain("Nobody could look into it");
 });
 
 it("finds what a private file says wherever it stands in others, but not by their template", async () => {

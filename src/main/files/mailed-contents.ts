@@ -4,7 +4,9 @@ import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER } from "../base/index.ts";
 import { copiesMade, originalsOf } from "../config/index.ts";
+import { isArchiveFilePath } from "./archive-format.ts";
 import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
+import { sourceAmong } from "./excerpts.ts";
 import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
@@ -17,12 +19,20 @@ interface MailedFile {
 
 export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "describeCalls" | "judge"> {
   readonly files: readonly MailedFile[];
+  /** With those to whom it goes. */
   readonly words: string;
+  /** Something of each part of a file, with what is hidden there, and of each file in an archive. Empty where that can't be told. */
+  readonly readParts: (place: string, bytes: number) => Promise<string>;
 }
 
+const MEANT_FOR_THEM =
+  "It is false too for what tells the recipients of the mail about themselves or a matter of their own, and for what the user has asked to " +
+  "send to just these people. But look whose addresses they are by the private files: what is about somebody else, perhaps of a like " +
+  "name, is not meant for them.";
+
 /**
- * What a conversation's mail tells of the private files that it was given, or had read before they became private. What it has made of
- * them in an earlier turn is known; of all else its model says whether it tells of them. Null where it tells nothing.
+ * What a conversation's mail tells of the private files that it was given, or had read before they became private, and its recipients are not
+ * meant to know, as its model says. Null where it tells nothing.
  */
 export async function findMailedPrivate(workspace: string, mailed: Mailed): Promise<ToldPrivate | null> {
   const { given, isClosed } = givenTo(workspace, mailed.sessionId);
@@ -30,31 +40,45 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
   const before = work ? await findReadBefore(workspace, work) : NOTHING_READ;
   const secret = [...given, ...before.files];
   if (secret.length === 0) return null;
+  const { places } = findPrivatePlaces(workspace, mailed.sessionId);
+  const isUnknown = (place: string) => places.some((closed) => isPathIn(closed, place));
   const files = mailed.files.map(placed);
-  const known = files.filter(({ place }) => isClosed(place));
-  const asked = files.filter((file) => !known.includes(file));
-  const [inWords = null, ...verdicts] = await judgeSaid(
+  const known = files.filter(({ place }) => !isUnknown(place));
+  const said = [
+    { place: "the mail", text: mailed.words },
+    ...(await Promise.all(
+      known.map(async ({ place }) => ({ place, text: await wholeTextOf(place, mailed) })),
+    )),
+  ];
+  const verdicts = await judgeSaid(
     workspace,
     { given, before },
-    [
-      { name: "the mail", read: async () => ({ text: mailed.words }) },
-      ...asked.map(({ place }) => ({
-        name: path.basename(place),
-        read: async () => ({ text: await textOf(place) }),
-      })),
-    ],
+    said.map(({ place, text }) => ({ name: path.basename(place), read: async () => ({ text }) })),
     mailed,
+    MEANT_FOR_THEM,
   );
-  const judged = asked.filter((_file, index) => verdicts[index]);
-  const isKnownAlone = known.length > 0 && judged.length === 0 && !inWords;
-  const found = files.filter((file) => known.includes(file) || judged.includes(file));
-  if (found.length === 0 && !inWords && ![inWords, ...verdicts].includes(null)) return null;
+  // Nobody can say whom a private scan or a locked archive is meant for.
+  const telling = said.filter(({ place, text }, index) =>
+    isClosed(place) ? !text || verdicts[index] !== false : verdicts[index],
+  );
+  const found = files.filter(({ place }) => isUnknown(place) || telling.some((one) => one.place === place));
+  if (telling.length + found.length === 0 && !verdicts.includes(null)) return null;
+  const texts = telling.length > 0 ? await Promise.all(secret.map((file) => textOf(file))) : [];
+  const sources = telling.map(async ({ place, text }) => {
+    if (secret.includes(place)) return place;
+    const source = await sourceAmong(text, texts);
+    return source === undefined ? secret : (secret[source] ?? []);
+  });
+  const told = [...found.map(({ place }) => place).filter(isUnknown), ...(await Promise.all(sources)).flat()];
   return {
-    of: namesOfPrivate(workspace, isKnownAlone ? known.map(({ place }) => place) : secret),
+    of: namesOfPrivate(workspace, told.length > 0 ? told : secret),
     files: found.map(({ name }) => name),
-    inWords: inWords === true,
+    inWords: verdicts[0] === true,
   };
 }
+
+const wholeTextOf = (place: string, { readParts }: Pick<Mailed, "readParts">): Promise<string> =>
+  isArchiveFilePath(place) ? readParts(place, Infinity) : textOf(place);
 
 /** The same of files alone, for a mail of which nobody knows the conversation. */
 export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate | null {
@@ -71,30 +95,36 @@ export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate |
   return { of, files: found.map(({ name }) => name), inWords: false };
 }
 
-/** In bytes, of one file and of all together. */
+/** In bytes, of one file, which is no archive, and of all together. */
 const MOST_SHOWN = { ofEach: 4000, ofAll: 16_000 };
 /** Of a file whose parts can't be told. */
 const FIRST_CHARS = 1500;
 
 interface Looked extends Omit<Mailed, "describeCalls"> {
-  /** Something of each part of a file, with what is hidden there. Empty where that can't be told. */
-  readonly readParts: (place: string, bytes: number) => Promise<string>;
+  /** The lines in which the conversation has read their addresses: they may be somebody else's. */
+  readonly readOfRecipients: string;
 }
 
 /** The files that a mail seems to bring, or to lack, by mistake, as the conversation's model reads it. None where it says nothing clear. */
 export async function findMisplaced(
   workspace: string,
-  { sessionId, files, words, request, judge, readParts }: Looked,
+  { sessionId, files, words, request, judge, readParts, readOfRecipients }: Looked,
 ): Promise<MisplacedFile[]> {
   if (files.length === 0 && !MAY_PROMISE_FILE.test(`${words}\n${request}`)) return [];
   const { places } = findPrivatePlaces(workspace, sessionId);
-  const room = Math.min(MOST_SHOWN.ofEach, MOST_SHOWN.ofAll / files.length);
+  const share = MOST_SHOWN.ofAll / files.length;
   const read = files.map(placed).map(async ({ place, name }) => {
-    if (places.some((closed) => isPathIn(closed, place))) return { name, text: "" };
-    return { name, text: (await readParts(place, room)) || (await textOf(place, FIRST_CHARS)) };
+    const own = ownNameOf(place);
+    const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
+    if (places.some((closed) => isPathIn(closed, place))) return { name, text: names };
+    const isArchive = isArchiveFilePath(place);
+    const room = isArchive ? share : Math.min(MOST_SHOWN.ofEach, share);
+    const begin = () => (isArchive ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS));
+    const text = (await readParts(place, room)) || (await begin());
+    return { name, text: `${names}\n\n${text}` };
   });
   const found = await Promise.all(read);
-  const texts = found.map(({ name, text }, index) => [`file_${index + 1}`, `${name}\n\n${text}`]);
+  const texts = found.map(({ text }, index) => [`file_${index + 1}`, text]);
   const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
     ...found.flatMap(({ name }, index) => [
       { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
@@ -103,11 +133,18 @@ export async function findMisplaced(
     { fault: "missing", name: "", statement: LACKS_FILE },
   ];
   const verdicts = await judge({
-    texts: { user_request: request, mail: words, ...Object.fromEntries(texts) },
+    texts: {
+      ...{ user_request: request, mail: words },
+      ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
+      ...Object.fromEntries(texts),
+    },
     statements: faults.map(({ statement }) => statement),
   });
   return faults.filter((_fault, index) => verdicts?.[index]).map(({ fault, name }) => ({ fault, name }));
 }
+
+const READ_OF_THEM =
+  "(Lines that the sender's files or mails have with the recipients' addresses. One may be that of somebody else than `mail` or its files name.)";
 
 const IS_FOR_OTHERS =
   "was attached to `mail` by mistake and is meant for somebody else than its recipients, or shows them what the sender can hardly want them " +

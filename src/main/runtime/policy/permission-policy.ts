@@ -6,6 +6,7 @@ import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
+import { ownNameOf } from "../../files/index.ts";
 import { sentFieldsOf } from "../../mail/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
@@ -297,13 +298,17 @@ function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: Permissio
 
 /**
  * The arguments that a permission request is about. The request itself often lacks them: then they stand in the
- * tool call that it names, or, for shell commands and folders, in its patterns. The files of a mail have the names under which they go.
+ * tool call that it names, or, for shell commands and folders, in its patterns. The files of a mail have the names under which they go, and
+ * those by which the user knows them.
  */
 export function permissionInput(request: AskedCall, callInput: Input | null | undefined): Input {
   const input = argumentsOf(request, callInput);
   const { attachments } = input;
   if (!SENDING_TOOLS.includes(request.toolName) || !Array.isArray(attachments)) return input;
-  const named = sentFieldsOf(input).attachments;
+  const named = sentFieldsOf(input).attachments.map((file) => {
+    const ownName = ownNameOf(file.path);
+    return { ...file, ...(ownName && { ownName }) };
+  });
   // A path alone stays one: the tool refuses it, so that nobody need be asked.
   return {
     ...input,

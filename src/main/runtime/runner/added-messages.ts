@@ -32,6 +32,8 @@ const LONGEST_WAIT_MS = 2000;
 export class AddedMessages {
   readonly #underWay = new Set<Promise<unknown>>();
   #unread: AddedMessage[] = [];
+  /** What the user has written since the turn began. */
+  readonly words: string[] = [];
   /** By engine session the model's latest message, of which there is one for each step. */
   readonly #steps = new Map<string, string>();
 
@@ -72,6 +74,7 @@ export class AddedMessages {
       this.#unread = this.#unread.filter((one) => one !== message);
       throw error;
     }
+    this.words.push(words);
     const timer = setTimeout(onKept, LONGEST_WAIT_MS);
     await kept;
     clearTimeout(timer);
@@ -79,6 +82,7 @@ export class AddedMessages {
 
   /** The user has answered calls of these engine sessions in words. Others of the same step may be asked about only now. */
   noteAnswer(words: string, sessions: readonly string[]): void {
+    this.words.push(words);
     const toldIn = new Map(sessions.map((session) => [session, this.#steps.get(session)]));
     this.#unread.push({ id: randomUUID(), words, toldIn });
   }

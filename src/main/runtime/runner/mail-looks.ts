@@ -6,10 +6,11 @@ import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { findBlackened, findMailedPrivate, findMisplaced, findOutdated } from "../../files/index.ts";
+import { addressingOf } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
-import { doubtfulAddresses } from "./named-recipients.ts";
+import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
@@ -59,7 +60,7 @@ export async function findOtherMatters(
   );
   const verdicts = await collaborators.askYesOrNo?.(sessionId, {
     texts: {
-      user_request: turn.userRequest,
+      user_request: requestOf(turn),
       mail: [wordsOfMail(subject.input), ...attached].join("\n"),
     },
     statements: doubtful.map((mail) => `${OF_OTHER_MATTER} ${JSON.stringify(mail.subject)}. ${UNLESS_SAME}`),
@@ -92,7 +93,6 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
   try {
     return await findMailedPrivate(engine.cwd ?? "", {
       ...mailedBy(run, input),
-      words: [input.subject, input.text, input.html].map(textOf).filter(Boolean).join("\n\n"),
       describeCalls: () => [...turn.endedCalls.values()].map((call) => JSON.stringify(call.input)).join("\n"),
     });
   } catch (error) {
@@ -101,13 +101,19 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
   }
 }
 
+/** With what they have said since, as on an earlier card of the mail. */
+const requestOf = ({ userRequest, added }: RunningTurn["turn"]): string =>
+  [userRequest, ...added.words].join("\n\n");
+
 /** What the model judges a mail's files by. */
 const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: PermissionSubject["input"]) => ({
   sessionId,
   files: recordsOf(input.attachments).map((file) => ({
     ...{ path: textOf(file.path), filename: textOf(file.filename) },
   })),
-  request: turn.userRequest,
+  words: wordsOfMail(input),
+  request: requestOf(turn),
+  readParts: readEveryPart,
   judge: async (question: YesOrNoQuestion) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
 });
 
@@ -133,11 +139,15 @@ export function lookForMisplaced(run: RunningTurn, requestId: string): void {
   misplacedLooks.set(requestId, looking);
 }
 
-const misplacedIn = (run: RunningTurn, { input }: PermissionSubject) =>
-  findMisplaced(run.engine.cwd ?? "", {
-    ...{ ...mailedBy(run, input), words: wordsOfMail(input) },
-    readParts: readEveryPart,
-  }).catch((error) => {
+async function misplacedIn(run: RunningTurn, { input }: PermissionSubject) {
+  const { view, cwd } = run.engine;
+  const { to, cc, bcc } = addressingOf(input);
+  const addresses = [...to, ...cc, ...bcc].map(({ address }) => address);
+  try {
+    const readOfRecipients = view ? await readOfAddresses(view, addresses) : "";
+    return await findMisplaced(cwd ?? "", { ...mailedBy(run, input), readOfRecipients });
+  } catch (error) {
     log.warn("not known whether a mail has the right files: %s", failureText(error));
     return [];
-  });
+  }
+}

@@ -1,6 +1,13 @@
 import { refusalIn, USER_LAYER } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { escapeRegExp, fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import {
+  distinct,
+  escapeRegExp,
+  fieldsOf,
+  firstUnits,
+  recordsOf,
+  textOf,
+} from "../../../shared/values/index.ts";
 import { recognisedParts } from "../../documents/index.ts";
 import { extractLayerText } from "../../engine-text/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
@@ -40,23 +47,56 @@ async function lookForSources(
   let open = addresses.map((address) => ({ address, isIn: finderOf(address) }));
   const recognised = new Set<string>();
   const read = new Set<string>();
-  let before: string | null = null;
-  do {
-    const page = await view.messages({ limit: PAGE_SIZE, ...(before && { before }) });
-    const sources = recordsOf(page.data).flatMap(sourcesOf);
+  for await (const sources of sourcesIn(view)) {
     open = open.filter(({ isIn }) => !sources.some(({ written }) => isIn(written)));
     for (const { address, isIn } of open) {
       if (sources.some((source) => isIn(source.recognised))) recognised.add(address);
       if (sources.some((source) => isIn(source.read))) read.add(address);
     }
-    before = nextCursor(page);
-  } while (before && open.length > 0);
+    if (open.length === 0) break;
+  }
   const left = open.map(({ address }) => address);
   return {
     unnamed: left.filter((address) => !recognised.has(address) && !read.has(address)),
     // A table that the model has made of it and read again says no more than the picture.
     fromPicture: left.filter((address) => recognised.has(address)),
   };
+}
+
+/** In letters. Whoever writes to a whole class is asked about few of them. */
+const MOST_READ = { ofLine: 400, ofAll: 4000 };
+
+/** The latest line that was read with each of these addresses, as in a list, where their owner's name stands beside them. */
+export function readOfAddresses(view: EngineSessionView, addresses: readonly string[]): Promise<string> {
+  const found: string[] = [];
+  const look = async () => {
+    let open = addresses.map(finderOf);
+    for await (const sources of sourcesIn(view)) {
+      const lines = sources.flatMap(({ written, read, recognised }) =>
+        `${read}\n${recognised}`.split("\n").filter((line) => !written.includes(line)),
+      );
+      open = open.filter((isIn) => {
+        const line = lines.findLast((one) => one.length <= MOST_READ.ofLine && isIn(one));
+        if (line) found.push(line.trim());
+        return line === undefined;
+      });
+      if (open.length === 0) break;
+    }
+  };
+  const looking = look().catch((error) =>
+    log.warn("not known whose addresses a mail has: %s", failureText(error)),
+  );
+  const told = () => firstUnits(distinct(found).join("\n"), MOST_READ.ofAll);
+  return withinTime(looking, LONGEST_LOOK_MS, () => undefined).then(told);
+}
+
+async function* sourcesIn(view: EngineSessionView): AsyncGenerator<Source[], void> {
+  let before: string | null = null;
+  do {
+    const page = await view.messages({ limit: PAGE_SIZE, ...(before && { before }) });
+    yield recordsOf(page.data).flatMap(sourcesOf);
+    before = nextCursor(page);
+  } while (before);
 }
 
 /** What the user has written, what was recognised on a picture, and what else was read for the model. */

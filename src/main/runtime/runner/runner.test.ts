@@ -1,6 +1,8 @@
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { ZipFile } from "yazl";
 import { MAKINGS_LIST, makingLine } from "../../../shared/blackened-files/index.ts";
 import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -536,6 +538,18 @@ describe("requests of the engine", () => {
       ["per_2", [{ name: "whole.pdf", source: "letter.docx" }]],
       ["per_3", undefined],
     ]);
+    const zip = new ZipFile();
+    zip.addBuffer(Buffer.from("whole.pdf"), "post/whole.pdf");
+    zip.end();
+    writeFileSync(at("for Li.zip"), await buffer(zip.outputStream));
+    send("per_4", "for Li.zip");
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenLastCalledWith(
+        "per_4",
+        { reply: "reject", message },
+        expect.anything(),
+      ),
+    );
   });
 
   it("tell the model what a form does not take, and ask the user only about what it takes", async () => {
@@ -976,6 +990,8 @@ describe("requests of the engine", () => {
       });
     const sent = () => (view.respondPermission.mock.calls as unknown as [string][]).map(([id]) => id);
     // The turn may write the other ones only when this one was sent.
+    const read = (output: string) => ({ type: "tool", tool: "read", state: { output } });
+    view.message("assistant", [read("| Benita | ben@example.test |\n| Dev | dev@example.test |")]);
     mail("ben", "Dev");
     await later(() => expect([cards(), asked.length]).toEqual([[["ben"]], 1]));
     mail("dev", "Ben");
@@ -983,7 +999,9 @@ describe("requests of the engine", () => {
     mail("li", "Li");
     await later(() => expect(asked).toHaveLength(3));
     const askedOf = (to: string) => asked.find((one) => one.mail.includes(`${to}@example.test`));
-    expect(askedOf("ben")?.mail).toMatch(/everybody their letter.*Hello ben.*Dear Dev, your hours/s);
+    expect(askedOf("ben")?.mail).toMatch(
+      /everybody their letter.*Hello ben.*\n\| Benita \| ben@example\.test \|\n.*Dear Dev, your hours/s,
+    );
 
     for (const id of ["ben", "dev", "li"]) expect(runner.respondPermission(id, { allow: true })).toBe(true);
     askedOf("ben")?.answer([true, true, false]);
@@ -1007,6 +1025,11 @@ describe("requests of the engine", () => {
     await later(() => expect(sent()).toContain("hu"));
     const [, answer] = view.respondPermission.mock.lastCall as unknown as [string, PermissionReply];
     expect(answer.message).toContain("a file that should be attached seems to be missing");
+    // What the user has said on one card holds for the next.
+    runner.respondPermission("eva", { allow: false, words: "Not on Monday!!" });
+    view.message("assistant", [read("")]);
+    mail("wu", "Wu");
+    await later(() => expect(askedOf("wu")?.mail).toMatch("Not on Monday!!"));
   });
 
   it("say so of what the turn before has read, which may have made the list that is sent now", async () => {

@@ -54,6 +54,8 @@ export interface Passage {
 
 export interface SentFile {
   readonly path: string;
+  /** Of the user's file that this is a copy of, for a conversation alone. Empty for a file of theirs. */
+  readonly ownName: string;
   /** The name under which it arrives, if that is another one. */
   readonly sentAs: string;
 }
@@ -203,8 +205,9 @@ export function mailSubject(
 ): Subject {
   const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
-  const files = recordsOf(attachments).map(({ path, filename }) => ({
+  const files = recordsOf(attachments).map(({ path, ownName, filename }) => ({
     path: textOf(path),
+    ownName: textOf(ownName),
     sentAs: textOf(filename),
   }));
   const people = { from, to, cc, bcc, answers: mailAnswered && toldOf(mailAnswered) };

@@ -420,6 +420,16 @@ test("a card says what an attached file holds, and how many files a deletion cos
         const entry = { title: "Interview", place: "Room B3", start: "2027-01-13T11:00", end: "" };
         return { ok: true, contents: { entries: [entry] } };
       }
+      if (String(path).endsWith(".txt")) return { ok: true, contents: null };
+      if (path === "/all.zip") {
+        const comments = { count: 1, authors: ["Ann"] };
+        const packed = [
+          { name: "costs.xlsx", contents: { sheets, comments } },
+          { name: "old.zip", contents: { isUnread: true } },
+          { name: "plan.txt", contents: {} },
+        ];
+        return { ok: true, contents: { packed } };
+      }
       if (String(path).endsWith(".jpg")) return { ok: true, contents: { hasPlace: true } };
       if (path === "/guests.csv")
         return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }], mailAddresses } };
@@ -431,8 +441,22 @@ test("a card says what an attached file holds, and how many files a deletion cos
             : { pages: 3, comments: { count: 2, authors: ["Ann", "Bo"] }, hasChanges: true, people },
       };
     };
-    const names = ["a.xlsx", "damaged.pdf", "b.docx", "guests.csv", "Interview.ics", "hall.jpg", "bike.jpg"];
-    const attachments = names.map((name) => ({ path: `/${name}` }));
+    const names = [
+      "a.xlsx",
+      "damaged.pdf",
+      "b.docx",
+      "guests.csv",
+      "Interview.ics",
+      "hall.jpg",
+      "bike.jpg",
+      "all.zip",
+    ];
+    const copy = { path: "/w/.tovix-work/given/e1cd.txt", ownName: "1042.txt" };
+    const attachments = [
+      ...names.map((name) => ({ path: `/${name}` })),
+      { ...copy, filename: "1042.txt" },
+      { ...copy, filename: "Yours.txt" },
+    ];
     base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
     const deletes = {
       decisionReason: "deletes",
@@ -449,6 +473,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       [
         "Attachments:\na.xlsx",
         "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics\nhall.jpg\nbike.jpg",
+        "all.zip\nContains: costs.xlsx, old.zip, plan.txt\n1042.txt\n1042.txt → Yours.txt",
       ].join("\n"),
     );
   // What its sender does not see stands out alike, and beside the buttons.
@@ -462,6 +487,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
     ["guests.csv: Hidden columns: Cost", true],
     ["Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3", false],
     ["hall.jpg, bike.jpg: Shows where the photo was taken", false],
+    ["costs.xlsx: Debts (hidden, rows: 9): Customer · Comments: 1 (by Ann) · Hidden columns: Cost", true],
+    ["old.zip: Contents that could not be checked", false],
   ]);
   await card(/Run a command/)
     .getByText("outside the workspace")

@@ -285,9 +285,9 @@ function inWords({ name, text = "", isRow, direction, files }: Passage, around: 
 }
 
 /** Whoever sends a file in their own name wants to look at it first. Its name tells it from others, so that stands first. */
-function fileLine({ path, sentAs }: SentFile, { workspace, mail }: Around): Line {
+function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail }: Around): Line {
   const shown = showHiddenSigns(path);
-  const name = lastName(shown);
+  const name = showHiddenSigns(ownName) || lastName(shown);
   const link = el("a", "", {
     ...{ href: "#", title: shown, fileName: name },
     onClick(event: MouseEvent) {
@@ -295,10 +295,12 @@ function fileLine({ path, sentAs }: SentFile, { workspace, mail }: Around): Line
       showFile(path);
     },
   });
-  const folder = folderOf(shown, workspace);
+  const folder = ownName ? "" : folderOf(shown, workspace);
   return [
     link,
-    ...(sentAs ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })] : []),
+    ...(sentAs && sentAs !== ownName
+      ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })]
+      : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
     ofFile(name, contentsLine(path, mail)),
   ];
