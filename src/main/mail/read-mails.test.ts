@@ -117,6 +117,30 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
 });
 
 test.each([
+  ["a server's own words", { text: "<sunita@rao.exmaple>: Host not found" }, true],
+  [
+    "a report by the standard",
+    { from: "Outlook <x@a.test>", text: "Final-Recipient: rfc822;sunita@rao.exmaple\nAction: failed" },
+    true,
+  ],
+  ["a mail that is only late", { text: "sunita@rao.exmaple\n\nAction: delayed" }, false],
+])("an address from which mail has come back isn't known: %s", (_how, report, isFailure) => {
+  const file = path.join(folderForTest(), "read-mails.json");
+  const note = (uid: string, message: object) =>
+    new ReadMails(() => file).note("a", { uid, mailbox: "INBOX" }, { to: "ann@firm.test", ...message });
+  const [dead, right] = ["sunita@rao.exmaple", "sunita@rao.example"];
+  const known = (to: string, ...sentTo: string[]) =>
+    new ReadMails(() => file).neverSeen(ANN, addressingOf({ to }), sentTo).map((one) => one.known);
+  expect(known(right, dead)).toEqual([dead]);
+  note("1", { from: "MAILER-DAEMON@a.test", date: "2027-01-01T08:16:00+00:00", ...report });
+  expect(known(right, dead)).toEqual([isFailure ? "" : dead]);
+  // Out of habit, once the right one is known.
+  expect(known(dead, dead, right)).toEqual(isFailure ? [right] : []);
+  note("2", { from: dead, date: "2027-01-02T08:16:00+00:00" });
+  expect(known(dead, dead, right)).toEqual([]);
+});
+
+test.each([
   ["an office of the same house", "hall@town.test", "events@town.test", []],
   ["somebody who has the same provider", "hall@gmail.com", "events@gmail.com", ["events@gmail.com"]],
 ])("an answer that goes where its sender asks for it, to %s", (_whom, from, replyTo, named) => {

@@ -18,6 +18,8 @@ interface ReadMail {
   readonly named: readonly string[];
   /** Where it asks for answers, if that is not its sender. */
   readonly answersTo: readonly string[];
+  /** Where a mail of the user's has not arrived, as this one says. */
+  readonly failedAt: readonly string[];
 }
 
 /** `known` is an address that looks nearly like it and that mail has come from or gone to, or a colleague has named. Or it is empty. */
@@ -60,11 +62,13 @@ export class ReadMails {
       readRecipients(lists).people.map(({ address }) => address.toLowerCase());
     const [people, senders, asked] = [addressesOf(from, to, cc), addressesOf(from), addressesOf(replyTo)];
     const isOther = (address: string) => !people.includes(address);
-    const named = addressesIn([from, replyTo, text].map(textOf).join(" "));
+    const all = addressesIn([from, replyTo, text].map(textOf).join(" "));
+    const named = distinct(all.filter(isOther)).slice(0, KEPT_PEOPLE);
+    const isFailure = tellsOfFailure(senders, textOf(text));
     const mail = {
       ...{ subject: lineOf(subject), from: lineOf(from), date: textOf(date) },
       people: distinct(people).slice(0, KEPT_PEOPLE),
-      named: distinct(named.filter(isOther)).slice(0, KEPT_PEOPLE),
+      ...{ named: isFailure ? [] : named, failedAt: isFailure ? named : [] },
       answersTo: asked.some((address) => senders.includes(address)) ? [] : asked.slice(0, KEPT_PEOPLE),
     };
     const key = keyOf(accountId, place);
@@ -82,10 +86,10 @@ export class ReadMails {
   answeredBy(account: Account, addressing: Addressing): AnsweredMail | null {
     const mail = this.#answered(account, addressing);
     if (!mail) return null;
-    const { people, named, answersTo, ...shown } = mail;
+    const { people, named, answersTo, failedAt: _, ...shown } = mail;
     const others = recipientsOf(account, addressing);
     const isKnown = (address: string) => people.includes(address) || named.includes(address);
-    const senders = readRecipients(mail.from).people.map(({ address }) => address.toLowerCase());
+    const senders = sendersOf(mail);
     const isMissed =
       answersTo.length > 0 &&
       others.some((address) => senders.includes(address)) &&
@@ -115,14 +119,26 @@ export class ReadMails {
     });
   }
 
-  /** The recipients whom no mail has named that was read lately, and who are not among `sentTo`, to whom others have gone. */
+  /**
+   * The recipients whom no mail has named that was read lately, and who are not among `sentTo`, to whom others have gone. Where one has
+   * come back from, nobody is known until they have written again.
+   */
   neverSeen(account: Account, addressing: Addressing, sentTo: readonly string[] = []): NewRecipient[] {
     const mails = [...this.#mails.values()];
+    const hasFailed = (address: string) => {
+      const failure = mails.findLast(({ failedAt }) => failedAt.includes(address));
+      const isLater = ({ date }: ReadMail) => Date.parse(date) > Date.parse(failure?.date ?? "");
+      return (
+        failure !== undefined && !mails.some((mail) => sendersOf(mail).includes(address) && isLater(mail))
+      );
+    };
     const isNew = (address: string) =>
-      !sentTo.includes(address) &&
-      !mails.some(({ people, named }) => people.includes(address) || named.includes(address));
+      hasFailed(address) ||
+      (!sentTo.includes(address) &&
+        !mails.some(({ people, named }) => people.includes(address) || named.includes(address)));
     const colleagues = mails.flatMap((mail) => mail.named.filter((address) => isOfSameHouse(address, mail)));
-    const known = distinct([...sentTo, ...mails.flatMap(({ people }) => people), ...colleagues]);
+    const met = distinct([...sentTo, ...mails.flatMap(({ people }) => people), ...colleagues]);
+    const known = met.filter((address) => !hasFailed(address));
     return recipientsOf(account, addressing)
       .filter(isNew)
       .map((address) => ({ address, known: knownAddressLike(address, known) }));
@@ -169,6 +185,15 @@ export class ReadMails {
   }
 }
 
+const sendersOf = ({ from }: ReadMail): string[] =>
+  readRecipients(from).people.map(({ address }) => address.toLowerCase());
+
+/** Mail servers report under these names. Their report may also say what became of the mail, as that it is only late. */
+const tellsOfFailure = (senders: readonly string[], text: string): boolean =>
+  (senders.some((address) => /^(?:mailer-daemon|postmaster)@/.test(address)) ||
+    /^Final-Recipient:/im.test(text)) &&
+  !/^Action: *(?!failed)\w/im.test(text);
+
 /** An answer to the sender would reach that house as well. Anybody may have an address of a provider. */
 const isOfSameHouse = (address: string, { from }: ReadMail): boolean =>
   !isProvider(domainOf(address)) &&
@@ -204,6 +229,7 @@ const parseMails = (content: unknown): [string, ReadMail][] | undefined =>
           people: uniqueStrings(lists.people),
           named: uniqueStrings(named),
           answersTo: uniqueStrings(lists.answersTo),
+          failedAt: uniqueStrings(lists.failedAt),
         };
         return [[textOf(key), read]];
       })
