@@ -17,7 +17,7 @@ export function patchLiveToolClocks(
   return rows.filter((row) => {
     const entry = running.get(row.dataset.toolId ?? "");
     const status = row.querySelector(".assistant-tool-status");
-    return entry && status && row.dataset.status !== "waiting"
+    return entry && status && row.dataset.status === "running"
       ? writeToolStatus(status, buildToolStatusLabel(entry), buildToolDurationSuffix(entry, now))
       : false;
   }).length;

@@ -157,8 +157,9 @@ const EFFECTS: Effects = {
     restartToolClock(turn, callId, ts);
     const tool = turn.tools.get(callId ?? "");
     // A call whose card went away unanswered never ran, and the engine will not say so.
-    if (payload.cancelled && tool?.status === "running")
-      updateTool(turn, tool.id, { metadata: { ...tool.metadata, refused: true, userAnswer: "none" } }, ts);
+    const answer = payload.cancelled ? { refused: true, userAnswer: "none" } : { isAnswered: true };
+    if (tool?.status === "running")
+      updateTool(turn, tool.id, { metadata: { ...tool.metadata, ...answer } }, ts);
     turn.permissions.delete(payload.requestId);
     // The end of a question may be reported under this name too.
     turn.questions.delete(payload.requestId);

@@ -66,6 +66,7 @@ const MARKS: Readonly<Record<string, string>> = {
   unconfirmed: alert,
   partial: alert,
   waiting: shield,
+  checking: shield,
   refused: ban,
   unanswered: ban,
   answered: ban,

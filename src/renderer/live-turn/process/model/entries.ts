@@ -36,11 +36,12 @@ export interface PartitionedTimeline {
 export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
   entry.kind === "tool" || entry.kind === "toolGroup";
 
-/** A call that waits for the user's permission, or did not get it. */
+/** A call that waits for the user's permission, or for its card, or did not get it. */
 export const isNotRun = (status: string): boolean =>
-  ["waiting", "refused", "unanswered", "answered", "notTaken", "outdated", "staged", "private"].includes(
-    status,
-  );
+  [
+    ...["waiting", "checking", "refused", "unanswered", "answered"],
+    ...["notTaken", "outdated", "staged", "private"],
+  ].includes(status);
 
 export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>
   entry.kind === "tool" && isTodoTool(entry.name);

@@ -134,6 +134,17 @@ test.each([
   expect(shown(turnOf([tool("a", name, more)], ended()))).toBe(`a:${status}`);
 });
 
+test("a mail is checked, waits for its card's answer, and only then is under way", () => {
+  const mail = tool("m", "mail_send_mail", { status: "running" });
+  const permissions = new Map([["p1", { requestId: "p1", toolName: "mail_send_mail", callId: "m" }]]);
+  const allowed = { ...mail, metadata: { isAnswered: true } };
+  expect([turnOf([mail]), turnOf([mail], { permissions }), turnOf([allowed])].map(shown)).toEqual([
+    "m:checking",
+    "m:waiting",
+    "m:running",
+  ]);
+});
+
 test("a mail in a turn that was stopped says whether it went out", () => {
   const mails = [
     tool("gone", "mail_send_mail", answered({ ok: true })),

@@ -56,9 +56,12 @@ const waitsForPermission = (id: string, { permissions }: LiveTurn): boolean =>
  */
 function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (entry.kind !== "tool") return entry;
-  if (entry.status === "running")
-    return waitsForPermission(entry.id, turn) ? { ...entry, status: "waiting" } : entry;
   const metadata = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
+  if (entry.status === "running") {
+    if (waitsForPermission(entry.id, turn)) return { ...entry, status: "waiting" };
+    // No mail goes out unasked, and its files and recipients are looked at before its card.
+    return entry.name === SEND_MAIL && !metadata.isAnswered ? { ...entry, status: "checking" } : entry;
+  }
   if (metadata.refused === true)
     return { ...entry, status: NOT_RUN[textOf(metadata.userAnswer)] ?? "refused" };
   const wasCutShort = metadata.exit === null || (entry.status === "failed" && !entry.result);
