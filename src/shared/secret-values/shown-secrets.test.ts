@@ -56,6 +56,11 @@ it.each([
     '{"text":"## A\\n| Seite | Passwort |\\n| --- | --- |\\n| gmx.test | blaue Katze |"}',
     '{"text":"## A\\n| Seite | Passwort |\\n| --- | --- |\\n| gmx.test | ? |"}',
   ],
+  [
+    "a.xlsx.txt",
+    "3: A1: | Seite | Passwort |\n4: | --- | --- |\n5: A1204: | gmx.test | blaue Katze |",
+    "3: A1: | Seite | Passwort |\n4: | --- | --- |\n5: A1204: | gmx.test | ? |",
+  ],
   // As programs print a workbook.
   [
     "list.mjs",

@@ -65,8 +65,8 @@ const OWN_LINE = /^\r?\n?\[exit code \d/;
 /** Of the lines that may tell how to open the lock above them. */
 const MOST_BELOW = 6;
 
-/** The engine numbers the lines that it reads. */
-export const LINE_NUMBER = /^\d+: /;
+/** The engine numbers the lines that it reads, and our extractor names the place of each row of a workbook. */
+export const LINE_NUMBER = /^(?:\d+: )?A\d+: (?=\|)|^\d+: /;
 
 /** What it says below them. */
 const LINES_READ = /^\((?:End of file|Showing lines|Output capped)\b/;

@@ -23,14 +23,25 @@ export const markdownTable = (rows: Rows): string => tableOf(rows, true);
 /** Its first row would be taken for a head. */
 export const markdownTableWithoutHead = (rows: Rows): string => tableOf(rows, false);
 
-function tableOf(rows: Rows, hasHead: boolean): string {
-  const filled = rows.filter((row) => row.some((cell) => cell?.trim()));
-  const width = filled.reduce((widest, row) => Math.max(widest, row.length), 0);
+/**
+ * Each line begins with the place of its first cell, as in "A12: | Ann | 3 |". Whoever writes a cell names its row, and the
+ * table has none for empty ones.
+ */
+export const sheetTable = (rows: Rows, numbers: readonly number[]): string =>
+  tableOf(rows, true, (index) => ourWords(`A${numbers[index]}: `));
+
+function tableOf(rows: Rows, hasHead: boolean, placeOf = (_index: number) => ""): string {
+  const width = rows.reduce((widest, row) => (isFilled(row) ? Math.max(widest, row.length) : widest), 0);
   const line = (cellAt: (column: number) => string) =>
     `| ${Array.from({ length: width }, (_, column) => cellAt(column)).join(" | ")} |`;
   // A line break in a cell would end its row, and a bar would begin another cell.
   const written = (cell = "") => oneLine(cell).replaceAll("|", "\\|");
-  const lines = filled.map((row) => line((column) => written(row[column])));
+  const lines = rows.flatMap((row, index) =>
+    isFilled(row) ? placeOf(index) + line((column) => written(row[column])) : [],
+  );
+  if (lines.length === 0) return "";
   const head = hasHead ? lines.shift() : line(() => "");
-  return filled.length > 0 ? [head, line(() => "---"), ...lines].join("\n") : "";
+  return [head, line(() => "---"), ...lines].join("\n");
 }
+
+const isFilled = (row: Rows[number]) => row.some((cell) => cell?.trim());

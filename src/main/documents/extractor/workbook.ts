@@ -3,7 +3,7 @@ import { columnLetters } from "../../../shared/sheet-cells/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
-import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
+import { joinParts, ourWords, sheetTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { rangesText } from "./reading.ts";
@@ -61,10 +61,9 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     formulas.showUnsolved();
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
-    const table = markdownTable(rows);
+    const table = sheetTable(rows, places);
     const content = joinParts([
       table,
-      rowsNote(filled),
       hiddenNote(
         attribute(sheet, "state"),
         filled.filter((row) => hidden.has(row)),
@@ -154,13 +153,6 @@ const marginText = (written: string): string =>
     )
     .replace(/\s+/g, " ")
     .trim();
-
-/** Whoever writes a cell names its row, and the table has none for empty ones. */
-function rowsNote(filled: readonly number[]): string {
-  const isCounted = filled.every((row, index) => row === index + 1);
-  if (isCounted) return "";
-  return ourWords(`[These lines are the sheet's rows ${someOf(filled)}.]`);
-}
 
 /**
  * Who adds up what the screen shows, as under a filter, gets another sum than the sheet. And a hidden column may hold what

@@ -14,7 +14,8 @@ const MAX_HOLDERS = 50;
 const MAX_SHARE_HELD = 0.25;
 const ALREADY_SHOWN = 0.3;
 const ASIDE_WEIGHT = 0.3;
-const ROW = /^\s*\|/;
+/** Of a workbook, each begins with its place. */
+const ROW = /^\s*(?:A\d+: )?\|/;
 const TABLE_RULE = /^(?=.*\|)(?=.*-)[\s|:-]+$/;
 
 export interface Page {
