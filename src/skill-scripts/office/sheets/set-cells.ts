@@ -26,6 +26,7 @@ import { textsCutOff } from "./cut-off-texts.ts";
 import { dressCells, dressColumn } from "./dressed-cells.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
+import { formerRows } from "./former-rows.ts";
 import { formulasByPlace } from "./formulas.ts";
 import { growCharts, growPickedCells } from "./growing-charts.ts";
 import { growChoices } from "./growing-choices.ts";
@@ -112,6 +113,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
   const sortings = sortingsIn(given, [...parts.keys()]);
+  // Those that are sorted are shown after that.
+  const former = sortings.length ? {} : await formerRows(workbook, parts, given);
   const done = removals.length
     ? await removeAll(workbook, parts, removals, Object.keys(given).length)
     : sortings.length
@@ -121,6 +124,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,
+    ...former,
     ...(output !== source && (await propertiesOf(workbook))),
   };
 });

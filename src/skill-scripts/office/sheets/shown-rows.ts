@@ -1,12 +1,16 @@
+import { cutWithMark } from "../../../shared/values/index.ts";
 import { columnLetters, type SheetCell, scanSheet, textOfCell, wordsOf } from "./sheet-text.ts";
 
 const LONGEST_TEXT = 60;
+export const EMPTY_ROW = "(empty)";
 
 /** For the agent, each row as "A: Ana Ruiz | C: 4". Of one that was emptied, its formulas may still give 0. */
 export function shownRows(
   xml: string,
   rows: Iterable<number>,
   shared: readonly string[],
+  /** Told how many cells of the row stand before it. */
+  isShown = (_cell: SheetCell, _before: number) => true,
 ): ReadonlyMap<number, string> {
   const texts = new Map([...rows].map((row) => [row, [] as string[]]));
   const filled = new Set<number>();
@@ -14,13 +18,14 @@ export function shownRows(
     cell.formula && !cell.value ? `=${wordsOf(cell.formula)}` : textOfCell(cell, xml, shared);
   scanSheet(xml, {
     cell: (cell) => {
-      const text = texts.has(cell.row) && textOf(cell).slice(0, LONGEST_TEXT);
-      if (!text) return;
-      texts.get(cell.row)?.push(`${columnLetters(cell.column)}: ${text}`);
+      const ofRow = texts.get(cell.row);
+      const text = ofRow && cutWithMark(textOf(cell), LONGEST_TEXT);
+      if (!text || !isShown(cell, ofRow.length)) return;
+      ofRow.push(`${columnLetters(cell.column)}: ${text}`);
       if (!cell.formula || text !== "0") filled.add(cell.row);
     },
   });
-  return new Map([...texts].map(([row, cells]) => [row, filled.has(row) ? cells.join(" | ") : "(empty)"]));
+  return new Map([...texts].map(([row, cells]) => [row, filled.has(row) ? cells.join(" | ") : EMPTY_ROW]));
 }
 
 /** "Rooms!98" could be a password, as far as the check of what the agent is shown can tell. */

@@ -1,0 +1,59 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { setCells } from "./set-cells.ts";
+
+const PATEL = "A: 4B | B: Ajay Patel";
+const many = Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`Tenants!D${index + 4}`, "paid"]));
+
+test.each([
+  {
+    what: "a cell of another row is written over",
+    data: { "Tenants!C5": "0341 555-0199", "Tenants!B4": "Kieron Doyle" },
+    rowsBefore: { "Tenants!A4": "A: 3A | B: Joan Whitcombe", "Tenants!A5": `${PATEL} | C: 0341 555-0177` },
+  },
+  { what: "an empty one is filled", data: { "Tenants!D5": "paid" }, rowsBefore: { "Tenants!A5": PATEL } },
+  {
+    what: "a row gets a colour",
+    data: { "Tenants!A5:B5": { fill: "FFFF00" } },
+    rowsBefore: { "Tenants!A5": PATEL },
+  },
+  {
+    what: "a row is taken out",
+    data: { "Tenants!A5": { remove: "row" } },
+    rowsBefore: { "Tenants!A5": `${PATEL} | C: 0341 555-0177` },
+  },
+  {
+    what: "a column is taken out",
+    data: { "Tenants!C1": { remove: "column" } },
+    rowsBefore: { "Tenants!A3": "A: Flat | B: Name | C: Phone", "Tenants!A4": expect.any(String) },
+  },
+  { what: "new rows follow the last one", data: { "Tenants!A44": [["9C", "Bo"]] }, rowsBefore: undefined },
+])("the answer shows whose row it was when $what", async ({ data, rowsBefore }) => {
+  expect((await answerTo(data)).rowsBefore).toEqual(rowsBefore);
+});
+
+test("of many rows, the answer shows the first ones and the last", async () => {
+  const places = Object.keys((await answerTo(many)).rowsBefore);
+  expect([places.length, places[0], places.at(-1)]).toEqual([10, "Tenants!A4", "Tenants!A43"]);
+});
+
+async function answerTo(data: object) {
+  const [cwd, workbook] = [scratchFolder(), new ExcelJS.Workbook()];
+  workbook
+    .addWorksheet("Tenants")
+    .addRows([
+      ["Mill Lane"],
+      [],
+      ["Flat", "Name", "Phone", "January"],
+      ["3A", "Joan Whitcombe", "0341 555-0123"],
+      ["4B", "Ajay Patel", "0341 555-0177"],
+      ...Array.from({ length: 38 }, (_, index) => [`5-${index}`, "vacant"]),
+    ]);
+  await workbook.xlsx.writeFile(path.join(cwd, "a.xlsx"));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(data));
+  const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  return JSON.parse(stdout);
+}
