@@ -48,6 +48,10 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     void fileChanges.endCommitted(sessionId);
     return { ok: true, changes: fileChanges.openChanges(sessionId) };
   });
+  serve(channels, members.compareDocument, oneFile).with(async ({ sessionId, filePath }) => ({
+    ok: true,
+    diff: await fileChanges.compareDocument(sessionId, filePath),
+  }));
   serve(channels, members.acceptChange, oneFile).with(({ sessionId, filePath }) => {
     fileChanges.removeAcceptedDiff(sessionId, filePath);
     return { ok: true };

@@ -236,6 +236,18 @@ describe("recording", () => {
   });
 });
 
+it("compares a document with what it said before all that waits for the user's word", async () => {
+  put("a.txt", "one");
+  write("t1", "a.txt", "two");
+  changes.removeAcceptedDiff("s1", at("a.txt"));
+  write("t2", "a.txt", "three");
+  write("t3", "a.txt", "four");
+  expect(await changes.compareDocument("s1", at("a.txt"))).toEqual([
+    { type: "del", content: "two" },
+    { type: "add", content: "four" },
+  ]);
+});
+
 it("takes nothing for a command's work that the user saves in a private place meanwhile", async () => {
   mkdirSync(at("Private"));
   put(".ignore", "# private\nPrivate\n");

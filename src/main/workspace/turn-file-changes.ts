@@ -6,10 +6,11 @@ import { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, namesFile } from "./changing-call.ts";
 import { CommandChanges } from "./command-changes.ts";
 import { CommandOrder } from "./command-order.ts";
+import { compareFiles } from "./document-lines.ts";
 import { EarlierFiles } from "./earlier-files.ts";
-import type { FileDiffEntry } from "./file-change.ts";
+import { type FileDiffEntry, isOpen } from "./file-change.ts";
 import { FolderChanges } from "./folder-changes.ts";
-import type { EndedWork, VersionFiles } from "./found-files.ts";
+import { contentIfReadable, type EndedWork, type VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
 import { type JobAtWork, JobLosses } from "./job-losses.ts";
 import { type Command, Makers, type StartingCommand } from "./makers.ts";
@@ -203,6 +204,17 @@ export class TurnFileChanges {
     const change = this.#records.ofTurn(sessionId, turnId).find(({ entry }) => entry.filePath === file);
     const earlier = change && (await this.#earlier.of(sessionId, [change])).get(change);
     return earlier?.content ?? null;
+  }
+
+  /** What a document says otherwise than before all that waits for the user's word. None where that is not known. */
+  async compareDocument(sessionId: string, filePath: string): Promise<FileDiffEntry["diff"]> {
+    const first = this.#records
+      .of(sessionId)
+      .changes.find((change) => isOpen(change) && change.entry.filePath === filePath);
+    if (!first) return [];
+    const before = (await this.#earlier.of(sessionId, [first])).get(first)?.content;
+    const now = contentIfReadable(first.location);
+    return before === undefined || now === undefined ? [] : await compareFiles(before, now);
   }
 
   /** Whether a command of the conversation that names the file has written it last. It may run still. */

@@ -4,6 +4,7 @@ export { turnArticles } from "./articles.ts";
 export { setCharacterCardRenderer } from "./blocks/index.ts";
 export {
   addDiffEntry,
+  changedLines,
   clearDiffEntries,
   getSessionDiffEntries,
   initDiffPanel,

@@ -58,6 +58,10 @@ export const fileTreeMembers = {
   openChanges: callPacked<[sessionId: string], { ok: true; changes: FileChange[] }>(
     "filetree:open-changes",
   ).as((sessionId) => [{ sessionId }]),
+  /** What has changed in a workbook or a letter, for a change that comes without lines. */
+  compareDocument: callPacked<[sessionId: string, filePath: string], { ok: true; diff: FileChange["diff"] }>(
+    "filetree:compare-document",
+  ).as((sessionId, filePath) => [{ sessionId, filePath }]),
   acceptChange: callPacked<[sessionId: string, filePath: string], { ok: true }>("filetree:accept-change").as(
     (sessionId, filePath) => [{ sessionId, filePath }],
   ),

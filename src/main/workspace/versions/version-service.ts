@@ -29,7 +29,8 @@ import {
   type UserRepository,
 } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
-import { compareContents, type DiffLine } from "../line-diff.ts";
+import { compareFiles } from "../document-lines.ts";
+import type { DiffLine } from "../line-diff.ts";
 import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
@@ -1707,19 +1708,27 @@ export class WorkspaceVersionService {
   }
 
   /** What bringing a version back would do to the lines of one file. */
-  compareFile(folder: string, revision: string, file: string): Promise<IpcResult<{ diff: DiffLine[] }>> {
-    return this.#read(folder, async (store, root) => {
+  async compareFile(
+    folder: string,
+    revision: string,
+    file: string,
+  ): Promise<IpcResult<{ diff: DiffLine[] }>> {
+    const contents = await this.#read(folder, async (store, root) => {
       const version = await findVersion(store, revision);
-      if (!version) return VERSION_NOT_FOUND;
+      if (!version) return null;
       const { id } = version;
       const { entries, stored } = await store.compare(id);
       const entry = entries.find((one) => one.path === file);
-      if (!entry) return { ok: true, diff: [] };
+      if (!entry) return [];
       await refuseLinks(root, [entry]);
       const now = entry.kind === "added" ? null : await contentOf(path.join(root, file));
       const then = stored.has(file) ? await readStored(store, id, [file]) : null;
-      return { ok: true, diff: compareContents(now, then?.get(file)?.content ?? null) };
+      return [now, then?.get(file)?.content ?? null] as const;
     });
+    if (!contents) return VERSION_NOT_FOUND;
+    // A workbook takes seconds, and commands wait for the versions.
+    const [now, then] = contents;
+    return { ok: true, diff: now || then ? await compareFiles(now ?? null, then ?? null) : [] };
   }
 
   /**

@@ -382,6 +382,30 @@ test("the second click of a double click judges no other file", async () => {
   expect(await bench.calls("foreseeReject")).toHaveLength(1);
 });
 
+test("a workbook shows the rows that have changed, and a photo says that it has none", async () => {
+  await inPage((base) => {
+    const row = (type: string, content: string) => ({ type, content });
+    const rows = ["| 1A | Bo |", "| 2A | Cy |", "| 3A | Di |"].map((content) => row("ctx", content));
+    const changed = [row("del", "| 4B | Ajay |"), row("add", "| 4B | Piotr |")];
+    base.main.answers.compareDocument = (_sessionId: string, filePath: string) => ({
+      ok: true,
+      diff: filePath.endsWith(".xlsx") ? [...rows, ...changed] : [],
+    });
+  });
+  for (const name of ["tenants.xlsx", "house.jpg"]) await change(name, { diff: [] });
+  await bench.page.locator("#diffToggleBtn").click();
+  for (const at of [0, 1]) await bench.page.locator(".diff-file-name").nth(at).click();
+  await expect
+    .poll(() => textsOf(".diff-file-content > div"))
+    .toEqual([
+      " | 2A | Cy |",
+      " | 3A | Di |",
+      "-| 4B | Ajay |",
+      "+| 4B | Piotr |",
+      "The lines of this file can't be compared here.",
+    ]);
+});
+
 test("a file shows what waits of all tasks, and its name in order behind an Arabic folder", async () => {
   const lineOf = (content: string) => ({ diff: [{ type: "add", content }] as FileDiff["diff"] });
   const photo = { fileName: "2026-09-04 05.44.txt", filePath: "/ws/صور/2026-09-04 05.44.txt" };

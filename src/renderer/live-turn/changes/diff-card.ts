@@ -2,9 +2,9 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
+import { client, el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList } from "./changes.ts";
-import { diffLineElements } from "./diff-lines.ts";
+import { changedLines, diffLineElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, refusalOf, rejectFileChanges, type Versions } from "./review.ts";
 
@@ -47,7 +47,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: V
   const show = (isOpen: boolean): void => {
     name.setAttribute("aria-expanded", String(isOpen));
     content.hidden = !isOpen;
-    if (isOpen) fillContent(content, entry);
+    if (isOpen) void fillContent(content, entry);
   };
   name.addEventListener("click", () => show(content.hidden === true));
 
@@ -110,7 +110,9 @@ function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
 }
 
 /** The latest change, and then what "Accept" covers too: what earlier tasks did and nobody has judged. */
-function fillContent(content: HTMLElement, { sessionId, turnId, filePath, diff }: FileDiff): void {
+async function fillContent(content: HTMLElement, entry: FileDiff): Promise<void> {
+  const { sessionId, turnId, filePath } = entry;
+  const diff = entry.diff.length > 0 ? entry.diff : await linesOfDocument(entry);
   const noteOf = (text: string) => el("div", "diff-note", { dir: "auto", textContent: t(text) });
   const earlier = changeList
     .open(sessionId)
@@ -121,6 +123,23 @@ function fillContent(content: HTMLElement, { sessionId, turnId, filePath, diff }
       .reverse()
       .flatMap((change) => [noteOf("diff.earlierChange"), ...diffLineElements(change.diff)]),
   );
+}
+
+async function linesOfDocument({
+  sessionId,
+  filePath,
+  movedTo,
+  movedFrom,
+}: FileDiff): Promise<FileDiff["diff"]> {
+  // As a whole, it says what it did before.
+  if (movedTo ?? movedFrom) return [];
+  try {
+    const answer = await client.compareDocument(sessionId, filePath);
+    return answer.ok ? changedLines(answer.diff) : [];
+  } catch (error) {
+    console.error("[diff-panel] a document could not be compared:", error);
+    return [];
+  }
 }
 
 function statsElement({ adds, dels }: FileDiff["stats"]): HTMLElement {

@@ -10,6 +10,7 @@ export {
   onDiffEntriesChange,
   resolveTurnDiffEntries,
 } from "./changes.ts";
+export { changedLines } from "./diff-lines.ts";
 export { initDiffPanel } from "./diff-panel.ts";
 export { reapplySessionInlineDiffs } from "./inline-diffs.ts";
 export { drawStaying, foretell, listFiles, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";

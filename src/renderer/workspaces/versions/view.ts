@@ -6,6 +6,7 @@ import cross from "lucide-static/icons/x.svg?raw";
 import type { VersionPreview, VersionStatus } from "../../../shared/channels/index.ts";
 import type { FileChange, WorkspaceVersion } from "../../../shared/records/index.ts";
 import { drawWords, getDateLocale, icon, isolated, t } from "../../base/index.ts";
+import { changedLines } from "../../live-turn/index.ts";
 
 const NAMED_FILES = 3;
 
@@ -196,11 +197,8 @@ function comparison(
 const SHOWN_LINES = 300;
 const MARKS = { add: "+", del: "−", ctx: " " };
 
-/** The changed lines, each with its neighbours. */
 function lines(diff: FileChange["diff"]) {
-  const isNear = (index: number) =>
-    diff.slice(Math.max(0, index - 2), index + 3).some(({ type }) => type !== "ctx");
-  const near = diff.filter((_, index) => isNear(index)).slice(0, SHOWN_LINES);
+  const near = changedLines(diff).slice(0, SHOWN_LINES);
   if (near.length === 0) return html`<p class="workspace-version-note">${t("workspaceVersion.noLines")}</p>`;
   return html`<div class="workspace-version-lines" dir="ltr" tabindex="0">${near.map(
     ({ type, content }) => html`<div class="is-${type}">${`${MARKS[type]} ${content}`}</div>`,
