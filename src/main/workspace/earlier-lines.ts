@@ -1,3 +1,4 @@
+import { decodeText, looksLikeText } from "../base/index.ts";
 import { merge, type Replacement, replacementsIn } from "./merge.ts";
 
 /** What the user or others had made of a file before a turn. */
@@ -30,6 +31,8 @@ const TELLING = 16;
  * has written around them, or changed in them. Not where they have taken the place of something newer.
  */
 export function withEarlierLines(text: Buffer, after: Buffer, earlier: readonly EarlierText[]): Buffer {
+  // Two workbooks have compressed lines in common, and one that is put together from both opens nowhere.
+  if (![text, after].every((content) => looksLikeText(decodeText(content)))) return text;
   const lines = linesOf(text);
   const changes = replacementsIn(lines, linesOf(after)) ?? [];
   if (changes.every((change) => change.lines.every(isBlank))) return text;

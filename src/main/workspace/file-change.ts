@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import path from "node:path";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { digestOf, type EarlierFile, type FileContent, writtenAt } from "./file-content.ts";
@@ -71,8 +72,7 @@ export function createChange(facts: ChangeFacts): Change {
       status: after === null ? "deleted" : originalDigest === null && original ? "added" : "modified",
       diff,
       stats: countChangedLines(diff),
-      // Not decoded for reading, as the diff is: its bytes may be written back.
-      originalContent: revision ? null : (original?.content?.toString("utf8") ?? null),
+      ...(revision ? { originalContent: null } : recordOf(original?.content)),
       ...(revision ? { revision } : original?.writtenAt && { originalWrittenAt: original.writtenAt }),
       ...(after === undefined ? { leftAt: writtenAt(location) ?? 0 } : { digest: digestOf(after) }),
     },
@@ -82,6 +82,15 @@ export function createChange(facts: ChangeFacts): Change {
     changedAt: Date.now(),
     isAccepted: false,
   };
+}
+
+/** Not decoded for reading, as the diff is: its bytes may be written back. */
+function recordOf(
+  content: FileContent | undefined,
+): Pick<FileDiffEntry, "originalContent" | "originalBytes"> {
+  if (!content) return { originalContent: null };
+  if (isUtf8(content)) return { originalContent: content.toString("utf8") };
+  return { originalContent: null, originalBytes: content.toString("base64") };
 }
 
 type Left = Pick<FileDiffEntry, "diff" | "digest">;
@@ -146,11 +155,12 @@ export function recordedChange(entry: FileDiffEntry, location: string): Change {
 }
 
 function recordedOriginal({ status, revision, digest, ...entry }: FileDiffEntry): FileBefore {
-  const { originalContent, originalWrittenAt: writtenAt } = entry;
+  const { originalContent, originalBytes, originalWrittenAt: writtenAt } = entry;
   if (status === "added") return { content: null };
   if (revision) return { revision };
-  // A record holds texts: one that was read from other bytes than UTF-8 must not be written back. Earlier records, which
-  // have no digest, held them as they were shown.
+  if (originalBytes !== undefined) return { content: Buffer.from(originalBytes, "base64"), writtenAt };
+  // Earlier records hold texts only: one that was read from other bytes than UTF-8 must not be written back. Those that have
+  // no digest held them as they were shown.
   const isOther = digest === undefined ? /^\uFEFF|\uFFFD/ : /\uFFFD/;
   const isWhole = originalContent !== null && !isOther.test(originalContent);
   return isWhole ? { content: Buffer.from(originalContent), writtenAt } : null;

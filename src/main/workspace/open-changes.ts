@@ -32,9 +32,10 @@ interface KeptChange extends FileDiffEntry {
   readonly workedSince?: number | undefined;
 }
 
-function sizeOf({ diff, originalContent, accepted }: KeptChange): number {
+function sizeOf({ diff, originalContent, originalBytes, accepted }: KeptChange): number {
   const lines = diff.reduce((size, { content = "" }) => size + content.length, 0);
-  return SIZE_WITHOUT_TEXT + lines + (originalContent?.length ?? 0) + (accepted?.length ?? 0);
+  const texts = [originalContent, originalBytes, accepted];
+  return SIZE_WITHOUT_TEXT + lines + texts.reduce((size, text) => size + (text?.length ?? 0), 0);
 }
 
 function latestOf(changes: readonly KeptChange[], most: number): readonly KeptChange[] {

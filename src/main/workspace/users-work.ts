@@ -1,4 +1,4 @@
-import { decodeText, errorMessage, getLogger } from "../base/index.ts";
+import { decodeText, errorMessage, getLogger, looksLikeText } from "../base/index.ts";
 import { hasConflictOf, withEarlierLines, withoutConflicts } from "./earlier-lines.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
 import { compareContents, countChangedLines } from "./line-diff.ts";
@@ -122,7 +122,10 @@ async function findSaved(
 }
 
 function countChangedWords(before: Buffer, after: Buffer): number {
-  const [earlier = [], later = []] = [before, after].map((text) => decodeText(text).match(WORD) ?? []);
+  if (isSameContent(before, after)) return 0;
+  const texts = [before, after].map(decodeText);
+  if (!texts.every(looksLikeText)) return Number.POSITIVE_INFINITY;
+  const [earlier = [], later = []] = texts.map((text) => text.match(WORD) ?? []);
   const changes = replacementsIn(earlier, later);
   return (
     changes?.reduce((count, { from, to, lines }) => count + to - from + lines.length, 0) ??

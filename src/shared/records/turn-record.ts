@@ -78,6 +78,8 @@ export type FileChange = {
   /** Empty for what is no text. */
   diff: { type: "add" | "del" | "ctx"; content: string }[];
   originalContent: string | null;
+  /** In its place for what is no UTF-8, as Base64. */
+  originalBytes?: string;
   /** When that had last been written. */
   originalWrittenAt?: number;
   /** The version of the workspace that holds the file as it was, where the record does not. */
