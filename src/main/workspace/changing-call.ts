@@ -27,6 +27,8 @@ export interface ChangingCall {
   readonly saying?: () => string;
   /** It has started a background job, such as one that waits all day for files of the user's. */
   readonly startsJob?: boolean | undefined;
+  /** It may still wait, as for an answer of the user's: from when on it runs, only `Makers` knows. */
+  readonly isCommand?: boolean | undefined;
 }
 
 /** What ran in a folder while a turn was at work there. */
@@ -56,6 +58,7 @@ export const changingCalls = (
       ? [
           {
             ...{ id, startedAt, endedAt: endedAt ?? endOfRunning, input, startsJob: isJobStart(name) },
+            isCommand: name.toLowerCase() === "bash" || isJobStart(name),
             saying: () =>
               printsAnything(name) ? generatedMediaPaths(printed(result)).join("\n") : printed(result),
           },

@@ -59,9 +59,8 @@ export class OthersWork {
     { sessionId, turnId, turnStartedAt, folder }: CommandsTurn,
     files: readonly FileSinceTurn[],
   ): FileSinceTurn[] {
-    const { calls, running } = this.#parts.records.of(sessionId);
-    // When commands ran is known more exactly.
-    const ownCalls = calls.filter(({ id }) => !this.#parts.makers.isCommand(id));
+    const { running } = this.#parts.records.of(sessionId);
+    const ownCalls = this.#toolCallsOf(sessionId);
     // Of what a tool has just written, its end may not have told yet.
     const inWork = new Set([...running.values()].flat().map(({ location }) => location));
     const isOwn = ({ absolute, changedAt }: FileSinceTurn) =>
@@ -75,14 +74,20 @@ export class OthersWork {
     return [...files.filter(isKnown), ...this.#parts.ownFiles.withoutJobs(unknown)];
   }
 
+  /** Without commands: when these ran is known more exactly. */
+  #toolCallsOf(sessionId: string) {
+    const { records, makers } = this.#parts;
+    return records.of(sessionId).calls.filter(({ id, isCommand }) => !isCommand && !makers.isCommand(id));
+  }
+
   /**
    * Those that others may have saved as they stand: no tool or job has left them so, and a command that ran then need not have.
    * It has made what is new and what it speaks of.
    */
   mayHaveSaved({ sessionId, turnId, folder }: CommandsTurn, files: readonly SavedFile[]): SavedFile[] {
     const { makers, records, ownFiles } = this.#parts;
-    const { calls, running } = records.of(sessionId);
-    const ownCalls = calls.filter(({ id }) => !makers.isCommand(id));
+    const { running } = records.of(sessionId);
+    const ownCalls = this.#toolCallsOf(sessionId);
     const inWork = new Set([...running.values()].flat().map(({ location }) => location));
     const changes = new Map(records.ofTurn(sessionId, turnId).map((change) => [change.location, change]));
     const isOfTool = ({ absolute, changedAt, isNew }: SavedFile) => {
