@@ -25,7 +25,13 @@ import {
 } from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { ChangedOutside, EndOfCommand, PlannedPush, UnsentWork } from "./versions/index.ts";
+import {
+  type ChangedOutside,
+  type EndOfCommand,
+  MAYBE_OTHERS,
+  type PlannedPush,
+  type UnsentWork,
+} from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
 
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
@@ -65,6 +71,7 @@ export class CommandChanges {
    */
   async hold(folder: string, places: readonly string[], starting: StartingCommand): Promise<EndOfCommand> {
     const { sessionId, turnId } = starting;
+    const { makers } = this.#parts;
     const reading = readCommand(starting.input, folder);
     const { input } = reading;
     const files = reading.files.filter((file) => isInsideFolder(folder, file));
@@ -78,6 +85,7 @@ export class CommandChanges {
         savedBeside: () => this.#parts.others.savedBeside({ ...starting, folder }),
         whoseIs: (file, made, from) =>
           this.#parts.others.whoseIs(sessionId, path.join(folder, file), [digestOf(from), digestOf(made)]),
+        isLeftByOthers: (location) => makers.leftBy(command, location) === "others",
         noteOutside: (changed) => this.#recordOutside(folder, command, changed),
       })
       .catch((error) => {
@@ -129,14 +137,18 @@ export class CommandChanges {
         if (stoodSince && stoodSince !== standsSince(location))
           void this.#parts.beforeJobs.follow(folder, location, stoodSince);
       }
-      const changed = this.#readableOf(starting).filter((file) => before.get(file) !== standsSince(file));
+      const changed = this.#readableOf(starting).filter(
+        (file) => before.get(file) !== standsSince(file) && makers.leftBy(command, file) !== "others",
+      );
       const made = this.#parts.makers.madeSince(turnId, command.startedAt);
       const written = distinct([...changed, ...made]);
       const cut = await describeCutNumbers(folder, written.filter(isWorkbook));
       const lost = describeLostSigns(folder, written.filter(isWrittenText));
       end();
       const unsure = describeUnclear(folder, unclear);
-      const news = [await told, unsure, cut, lost, this.#tellTakenBack(folder, starting)];
+      const lostOrInGit = await told;
+      const beside = lostOrInGit && makers.haveOthersRunBeside(command) ? MAYBE_OTHERS : "";
+      const news = [lostOrInGit, beside, unsure, cut, lost, this.#tellTakenBack(folder, starting)];
       return news.filter(Boolean).join("\n");
     };
   }
@@ -163,7 +175,9 @@ export class CommandChanges {
     for (const one of changed) {
       await nextRound();
       // The user may work there too.
-      const isItsWork = usersPartIn(command, one.file) !== "unclear";
+      const isItsWork =
+        usersPartIn(command, one.file) !== "unclear" &&
+        this.#parts.makers.leftBy(command, one.file) !== "others";
       const hasNewPlace = one.movedTo !== undefined && isWork(one.movedTo) && !taken.has(one.movedTo);
       if (isItsWork && isWork(one.file)) this.#recordOneOutside(folder, command, one, hasNewPlace);
     }

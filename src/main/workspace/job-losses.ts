@@ -60,12 +60,16 @@ export class JobLosses {
   async describeLossSince(
     ...[folder, since, meant, turnId]: Parameters<WorkspaceVersionService["describeLossSince"]>
   ): Promise<string> {
-    const { versions } = this.#parts;
+    const { versions, makers } = this.#parts;
     const isOfJob = turnId === undefined;
     const known = isOfJob ? this.#meantSince(folder, since) : [];
     // A job that runs on has the text from before kept, and asks about it with any later command.
-    const notLost = new Set([...(meant ?? []), ...known, ...this.#parts.makers.asTakenBack()]);
-    const told = await versions.describeLossSince(folder, since, notLost, turnId, this.#outsideOf(turnId));
+    const notLost = new Set([...(meant ?? []), ...known, ...makers.asTakenBack()]);
+    const told = await versions.describeLossSince(folder, since, notLost, turnId, {
+      ...this.#outsideOf(turnId),
+      leftBy: (location) =>
+        isOfJob ? undefined : makers.leftBy({ turnId, folder, startedAt: since }, location),
+    });
     const findJobs = () => this.#parts.findJobsAtWork().filter(({ cwd }) => foldersOverlap(cwd, folder));
     const jobs = findJobs();
     if (jobs.length > 0) void versions.saveBesideJobs(folder, () => findJobs().length > 0);

@@ -92,6 +92,18 @@ export class Makers {
     );
   }
 
+  /** Whether commands of other turns ran beside this one that may have made something. */
+  haveOthersRunBeside({ turnId, folder, startedAt, endedAt }: Command): boolean {
+    return this.#commands.some(
+      (one) =>
+        one.turnId !== turnId &&
+        one.folder === folder &&
+        !one.onlyReads &&
+        one.startedAt < endedAt &&
+        one.endedAt > startedAt,
+    );
+  }
+
   /** Of a change that came while a command ran: how many bytes background jobs can have written for it. */
   mostOfJobs(changedAt: number, folder: string): number {
     const commands = this.commandsAt(changedAt, folder);
@@ -155,22 +167,40 @@ export class Makers {
     return known?.turnId === null && known.leftAt === standsSince(location);
   }
 
+  /** Whether a place stands as another turn has left it since a command began. "either" where that may have done it as well. */
+  leftBy(
+    command: Pick<Command, "turnId" | "folder" | "startedAt">,
+    location: string,
+  ): "others" | "either" | undefined {
+    const { turnId, folder } = command;
+    const maker = this.of(location, [command]);
+    if (maker) return maker === turnId ? undefined : "others";
+    const likely = likeliest(this.commandsAt(lastChangeOf(location), folder), location);
+    const others = likely.filter((one) => one.turnId !== turnId);
+    if (others.length === 0) return undefined;
+    return others.length === likely.length ? "others" : "either";
+  }
+
   /** Undefined where nothing was found out yet. */
-  of(location: string, [first]: readonly ChangingCall[]): string | null | undefined {
+  of(location: string, [first]: readonly Pick<ChangingCall, "startedAt">[]): string | null | undefined {
     const known = this.#makers.get(location);
     const isSame = known && known.at >= (first?.startedAt ?? 0) && known.leftAt === standsSince(location);
     return isSame ? known.turnId : undefined;
   }
 }
 
-/** Of several turns' commands that ran when a file changed, the one that names it has changed it, or else its folder. */
 export function isWorkOf(turnId: string, all: readonly Command[], location: string): boolean {
+  const likely = likeliest(all, location);
+  return likely.length > 0 && likely.every((one) => one.turnId === turnId);
+}
+
+/** Of several turns' commands that ran when a file changed, the one that names it has changed it, or else its folder. */
+function likeliest(all: readonly Command[], location: string): readonly Command[] {
   const ran = all.filter((one) => mayHaveMade(one, location));
-  if (ran.every((one) => one.turnId === turnId)) return ran.length > 0;
+  if (ran.every((one) => one.turnId === ran[0]?.turnId)) return ran;
   const naming = ran.filter((one) => namesFile(one, location));
   const around = naming.length > 0 ? naming : ran.filter((one) => namesFolderOf(one, location));
-  const likely = around.length > 0 ? around : ran;
-  return likely.every((one) => one.turnId === turnId);
+  return around.length > 0 ? around : ran;
 }
 
 /** As versions name it. */

@@ -553,7 +553,7 @@ describe("taking back", () => {
     const results = await changes.revertTurnChanges("s1", "t1", options);
     expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
       ["a.txt", undefined],
-      ["latin1.txt", "EARLIER_CONTENT_UNKNOWN"],
+      ["latin1.txt", undefined],
       ["marked.txt", undefined],
       ["long.txt", undefined],
       ["edited.txt", "FILE_CHANGED_SINCE"],
@@ -564,6 +564,7 @@ describe("taking back", () => {
       "edited by hand",
       null,
     ]);
+    expect(readFileSync(at("latin1.txt"))).toEqual(LATIN1);
     expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: true });
     expect([read("a.txt"), read("new.txt")]).toEqual(["one\n2\nthree", ""]);
   });
@@ -634,6 +635,31 @@ it("takes back together what all attempts at a request have done, also after a r
   await changes.rejectChanges("s1", names.map(at), { ...anywhere, turnId: "t1 again" });
   const [old, ofEarlier] = ["one\n\ntwo\n\nthree\n", "1\n\ntwo\n\nthree\n"];
   expect(names.map(read)).toEqual([old, ofEarlier, old, ofEarlier]);
+});
+
+it("goes back to what the user has saved just before a command, or while that waited for them", async () => {
+  put("plan.xlsx", "\0old");
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const command = { id: "bash", name: "bash", input: { command: "node set.js plan.xlsx sums.json" } };
+  const begun = { ...command, startedAt: Date.now() };
+  await pause(20);
+  put("plan.xlsx", "\0old, mine");
+  await pause(20);
+  // A tool that was called with it has ended.
+  changes.emitDiffForTool("s1", "write", "t1", { calls: changingCalls([begun]) });
+  const end = await changes.holdUnkept(folder, [], {
+    sessionId: "s1",
+    turnId: "t1",
+    turnStartedAt,
+    ...command,
+  });
+  await pause(20);
+  put("plan.xlsx", "\0old, mine, and the assistant's");
+  await end();
+  const calls = changingCalls([{ ...begun, endedAt: Date.now() }]);
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => null, calls, names: () => true });
+  await changes.rejectChange("s1", at("plan.xlsx"), anywhere);
+  expect(read("plan.xlsx")).toBe("\0old, mine");
 });
 
 it("goes back after a restart too to what the user has accepted or written during the turn", async () => {
@@ -1550,6 +1576,82 @@ describe("a reject takes back none of the work that another conversation or the 
       versions.describeLossSince(folder, since, files, "ben"),
     );
     expect((await Promise.all(told)).map(Boolean)).toEqual([false, true]);
+  });
+
+  it.each<[string, { bens: string | null; names?: string; hasEnded?: boolean }, string[]]>([
+    ["stays", { bens: "user, ben", hasEnded: true }, ["", ""]],
+    ["stays in a file not named", { bens: "user, ben", names: "", hasEnded: true }, ["", ""]],
+    ["goes with an older version", { bens: "old", hasEnded: true }, ["", "told"]],
+    ["goes so early on", { bens: "old" }, ["", "told"]],
+    ["goes with the file", { bens: null }, ["", "told"]],
+    ["may have gone by either", { bens: "old", names: "" }, ["either", ""]],
+  ])("and of a loss only who may have caused it is told: the user's work %s", async (_, work, told) => {
+    const { bens, names = file, hasEnded } = work;
+    await (await begin(anna, "ls"))();
+    put(file, table("user"));
+    await pause(20);
+    const starting = async (who: typeof anna, command: string) => {
+      const end = await begin(who, command);
+      const since = Date.now() - 20;
+      return async () => {
+        const lost = await changes.describeLossSince(folder, since, new Set(), who.turnId);
+        await end();
+        if (lost.includes("of another conversation")) return "either";
+        return lost.includes(`"${file}"`) ? "told" : "";
+      };
+    };
+    const endAnnas = await starting(anna, "node letter.js");
+    const endBens = await starting(ben, `node change.js ${names}`);
+    if (bens === null) rmSync(at(file));
+    else put(file, table(bens));
+    const first = hasEnded ? await endBens() : undefined;
+    expect([await endAnnas(), first ?? (await endBens())]).toEqual(told);
+  });
+
+  it.each([
+    { order: [0, 1], places: [true, true], hear: [false, true] },
+    { order: [1, 0], places: [true, true], hear: [false, true] },
+    // The only copy must not go.
+    { order: [0, 1], places: [true, false], hear: [true, false] },
+  ])("nor undoes the other's commit or deletion elsewhere (%#)", async ({ order, places, hear }) => {
+    const film = path.join(folderForTest(), "film.mp4");
+    writeFileSync(film, "waves");
+    put("list.txt", "one\n");
+    const git = (command: string) =>
+      execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b.c", ...command.split(" ")], {
+        cwd: folder,
+      });
+    for (const command of ["init -q", "add list.txt", "commit -qm one"]) git(command);
+    put("list.txt", "one\nof the user\n");
+    await beginTurns();
+    const ends: (() => Promise<string>)[] = [];
+    for (const [index, command] of ["npm test", `rm ${film}; git commit -am two`].entries()) {
+      const starting = { ...(index === 0 ? anna : ben), turnStartedAt, id: command, input: { command } };
+      ends.push(await changes.holdUnkept(folder, places[index] ? [film] : [], starting));
+    }
+    rmSync(film);
+    git("commit -qam two");
+    const told: (string | undefined)[] = [];
+    for (const index of order) told[index] = await ends[index]?.();
+    expect(told.map((text) => text?.includes(film))).toEqual(hear);
+    for (const text of told) {
+      expect(text).toContain('what the user had changed and not staged: "list.txt"');
+      expect(text).toContain("Undo only what your own command has done");
+    }
+    expect(changes.openChanges(anna.sessionId)).toEqual([]);
+  });
+
+  it("nor puts a workbook together from two that have compressed lines in common", async () => {
+    const [old, newer] = ["one\nfirst sheet, compressed\n", "one\nsecond sheet, compressed\ntwo\n"];
+    for (const saved of [old, newer]) {
+      put(file, table(saved));
+      await beginTurns();
+    }
+    await work(ben, table(old));
+    await work(anna, table(`${newer}three\n`));
+    changes.close();
+    changes = start();
+    expect(await reject(anna)).toEqual([undefined, old]);
   });
 
   it("where one only reads what the other's script changes, or works elsewhere meanwhile", async () => {

@@ -20,6 +20,8 @@ interface FilesAtStake {
   readonly places: readonly string[];
   /** What is younger, the assistant has made. */
   readonly turnStartedAt: number;
+  /** Whether a command of another conversation has left a place as it is. */
+  readonly isLeftByOthers?: ((location: string) => boolean) | undefined;
   /** Gets what the command has changed outside of the workspace, or taken away from there, as it ends. */
   readonly noteOutside?: ((changed: readonly ChangedOutside[]) => Promise<void>) | undefined;
 }
@@ -35,6 +37,12 @@ export interface ChangedOutside {
 interface PlacedFile {
   readonly file: string;
   readonly stats: Stats;
+}
+
+interface AtEnd {
+  readonly made: readonly Stats[];
+  /** Where each command that runs holds its files, this one too. */
+  readonly holding: readonly string[];
 }
 
 interface Surroundings {
@@ -73,7 +81,7 @@ const HELD_AT_LEAST_MS = 60 * 60 * 1000;
  */
 export async function holdFiles(
   root: string,
-  { uncopied, places, turnStartedAt, noteOutside }: FilesAtStake,
+  { uncopied, places, turnStartedAt, isLeftByOthers = () => false, noteOutside }: FilesAtStake,
 ): Promise<() => Promise<string>> {
   const nameOf = (file: string) => (isFolderOrInside(root, file) ? path.relative(root, file) : file);
   // Of the workspace's own there are versions or copies.
@@ -107,15 +115,25 @@ export async function holdFiles(
     if (whole && !(held && isSameAge(held, whole))) await rename(wholeOf(file), copyOf(file));
   }
 
-  async function isGone(file: string, made: readonly Stats[]): Promise<boolean> {
+  async function isGone(file: string, { made, holding }: AtEnd): Promise<boolean> {
+    // First these: a command that ends meanwhile lets go of its own.
+    const copies = await mapFew(holding, (one) => examine(path.join(one, nameOf(file))));
     const copy = await examine(copyOf(file));
-    if (copy?.nlink !== 1 || isAmong(made, copy)) return false;
+    if (!copy || isAmong(made, copy)) return false;
+    if (copy.nlink > copies.filter((one) => one?.ino === copy.ino).length) return false;
     const successor = await examine(file);
     // Of what stands outside no version tells how it was.
     if (successor && isOutside(file)) return !(await beginsWith(file, copyOf(file)));
     // Whoever changes a file may write a new one and then move it to the old one's place.
     const isChanged = successor !== null && successor.birthtimeMs >= turnStartedAt;
     return !isChanged || isEmptied(copy, successor);
+  }
+
+  /** The command that has left it so holds it too, and hears of it. */
+  async function isForOthers(file: string, { holding }: AtEnd): Promise<boolean> {
+    if (!isLeftByOthers(file)) return false;
+    const copies = await mapFew(holding, (one) => examine(path.join(one, nameOf(file))));
+    return copies.filter(Boolean).length > 1;
   }
 
   async function findChangedOutside(around: Surroundings): Promise<ChangedOutside[]> {
@@ -159,7 +177,14 @@ export async function holdFiles(
     const around = await lookAround(startedAt);
     const made = around.made.map(({ stats }) => stats);
     if (noteOutside && outside.length > 0) await noteOutside(await findChangedOutside(around));
-    const areGone = await mapFew(files, async (file) => (await isGone(file, made)) || isSpoilt(file, made));
+    const names = (await readdir(path.dirname(folder))).filter((name) => name.startsWith(HELD));
+    const holding = names.map((name) => path.join(path.dirname(folder), name));
+    const atEnd = { made, holding };
+    const areGone = await mapFew(
+      files,
+      async (file) =>
+        ((await isGone(file, atEnd)) || (await isSpoilt(file, made))) && !(await isForOthers(file, atEnd)),
+    );
     const gone = files.filter((_, index) => areGone[index]);
     await mapFew(gone, takeWhole);
     const others = files.filter((_, index) => !areGone[index]).map(copyOf);

@@ -429,7 +429,7 @@ export class IgnoredFiles {
    */
   async describeLossSince(
     since: number,
-    elsewhere: Elsewhere,
+    { elsewhere, isOthers }: { readonly elsewhere: Elsewhere; readonly isOthers: (file: string) => boolean },
     findOver: (changed: readonly ChangedFile[]) => Promise<ReadonlySet<string>> = async () => new Set(),
   ): Promise<string> {
     const copies = await this.#copiesAt(since);
@@ -446,8 +446,9 @@ export class IgnoredFiles {
       })),
     );
     for (const copy of changed) if (over.has(copy.file)) lost.add(copy);
-    const news = [...lost].filter((copy) => !this.#told.has(this.#placeOf(copy)));
-    for (const copy of copies)
+    const own = copies.filter(({ file }) => !isOthers(file));
+    const news = own.filter((copy) => lost.has(copy) && !this.#told.has(this.#placeOf(copy)));
+    for (const copy of own)
       if (lost.has(copy)) this.#told.add(this.#placeOf(copy));
       else this.#told.delete(this.#placeOf(copy));
     return news.length > 0 ? describe(news) : "";

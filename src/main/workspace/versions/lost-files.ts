@@ -509,6 +509,11 @@ const LOSSES = {
   },
 };
 
+/** For the model, which alone knows what its command was to do. */
+export const MAYBE_OTHERS =
+  "[Tovix: a command of another conversation ran at the same time, and may have done that, as the user has asked there. " +
+  "Undo only what your own command has done, and tell the user of the rest.]";
+
 interface KeptVersion {
   readonly store: VersionStore;
   readonly root: string;

@@ -39,6 +39,12 @@ export interface LostContent extends PastContent {
   readonly from: string;
 }
 
+interface LookedAt {
+  readonly since: number;
+  /** Of what another conversation has written, its own commands are told. */
+  readonly isOthers: (file: string) => boolean;
+}
+
 interface PassedOver {
   readonly saved: SavedState;
   /** As the program had read it. */
@@ -170,9 +176,9 @@ export class SavedMeanwhile {
    * The files that a command which began at `since`, or a job, has written without what had been saved there, with a version that
    * has that. Each once: whether a program has done it or the user, its command tells.
    */
-  async takeLost(store: VersionStore, root: string, since: number): Promise<readonly LostContent[]> {
+  async takeLost(store: VersionStore, root: string, command: LookedAt): Promise<readonly LostContent[]> {
     const lost =
-      this.#files.size > 0 ? await this.#findLost(store, root, since) : new Map<string, PassedOver>();
+      this.#files.size > 0 ? await this.#findLost(store, root, command) : new Map<string, PassedOver>();
     for (const file of lost.keys()) this.#files.delete(file);
     const { id } = this.#found ?? {};
     if (!this.isNeeded()) {
@@ -204,14 +210,14 @@ export class SavedMeanwhile {
   async #findLost(
     store: VersionStore,
     root: string,
-    since: number,
+    { since, isOthers }: LookedAt,
   ): Promise<ReadonlyMap<string, PassedOver>> {
     const present = await examineFiles(root, [...this.#files.keys()]);
     // A program has mostly written them once, and nobody else.
     const rewritten = present.flatMap(({ relative: file, absolute, changedAt }) => {
       const saved = this.#files.get(file);
       const isSame = saved?.states.length === 1 && saved.states[0]?.changedAt === changedAt;
-      return saved && !isSame ? { ...saved, file, absolute } : [];
+      return saved && !isSame && !isOthers(file) ? { ...saved, file, absolute } : [];
     });
     if (rewritten.length === 0) return new Map();
     const unread = rewritten.filter(({ before }) => !before);

@@ -55,6 +55,7 @@ import {
   isWorkLost,
   linesOfAll,
   listVersion,
+  MAYBE_OTHERS,
   nameSome,
   type RewrittenFile,
   readBefore,
@@ -207,6 +208,11 @@ interface SentWork {
   readonly files: readonly string[];
 }
 
+interface AroundCommand extends Omit<PlacesOutside, "since"> {
+  /** Whether other turns have left a place as it is, and not the command's. */
+  readonly leftBy?: (location: string) => "others" | "either" | undefined;
+}
+
 interface FoundAt {
   readonly found: Pick<WorkspaceVersionBaseline, "revisionId" | "capturedAt">;
   readonly texts: Baseline["texts"];
@@ -240,6 +246,8 @@ interface Baseline {
 interface FoundTexts {
   readonly at: number;
   readonly files: ReadonlyMap<string, Buffer>;
+  /** What the turn's changes were held against by then. */
+  revision: string;
   /** The files that held by then what others may have saved, and the version that has it. */
   saved?: { readonly id: string; readonly files: ReadonlySet<string> };
 }
@@ -270,6 +278,7 @@ interface CommandWatch {
   /** What they have written to files that the turn has changed as well. */
   readonly savedBeside?: () => readonly SavedBeside[];
   readonly whoseIs?: WhoseIs;
+  readonly isLeftByOthers?: (location: string) => boolean;
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
 }
 
@@ -382,23 +391,27 @@ export class WorkspaceVersionService {
   /**
    * After a command or a background job: which of the user's files were lost since it began, in words for the model;
    * empty for none. Each is told once. What `meant` names is no loss. Of a command's turn it is known what the user has
-   * written since that began, so the command is held against that too. What stands `outside` now has only moved.
+   * written since that began, so the command is held against that too. What stands `outside` now has only moved, and what
+   * others have left so is for them to hear.
    */
   async describeLossSince(
     folder: string,
     begun: number,
     meant: ReadonlySet<string> = new Set(),
     turnId?: string,
-    outside: Omit<PlacesOutside, "since"> = { folders: [], older: new Set() },
+    { leftBy = () => undefined, ...outside }: AroundCommand = { folders: [], older: new Set() },
   ): Promise<string> {
     const workspace = this.#workspace(folder);
+    const isOthers = (file: string) => leftBy(path.join(folder, file)) === "others";
     const since = Math.max(begun, workspace.restoredAt);
     return this.#readSince(folder, performance.now(), async (store, root) => {
       const version = await versionAsOf(store, workspace.newest, since);
       if (!version) return "";
       const listing = await listOnce(workspace, store, version.id);
       await Promise.all(workspace.listings.map((one) => forgetReturned(root, one)));
-      const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
+      const gone = (await goneSince(root, since, listing)).filter(
+        (file) => !listing.gone.has(file) && !isOthers(file),
+      );
       for (const file of gone) listing.gone.add(file);
       // Nobody knows how a job has found the files.
       const beforeJob = { found: { revisionId: version.id, capturedAt: since }, texts: [] };
@@ -412,11 +425,15 @@ export class WorkspaceVersionService {
           );
           const excused = held.map((one) => ({ ...one, version: version.id }));
           await notePast(store, "excused", excused);
-          return [...held, ...(await this.#findReplaced(store, root, files, foundBy(baseline, since)))];
+          return [
+            ...held,
+            ...(await this.#findReplaced(store, root, files, foundBy(baseline, since)?.files)),
+          ];
         });
       const goneWork = gone.length > 0 ? await findGoneWork() : [];
       const ask = this.#asking(root);
-      const changed = await this.#findSavedSince(store, root, baseline, since).catch(without([]));
+      const saves = await this.#findSavedSince(store, root, baseline, since).catch(without([]));
+      const changed = saves.filter(({ file }) => !isOthers(file));
       const latest = new Map(changed.map((one) => [one.file, one]));
       const missing = changed.flatMap(({ file, now }) => (now ? [] : file));
       const held = distinct([...goneWork, ...missing]).flatMap((file) => {
@@ -427,11 +444,12 @@ export class WorkspaceVersionService {
         without(new Map<string, string>()),
       );
       const untold = goneWork.filter(
-        (file) => !elsewhere.has(file) && !workspace.listings.some(({ told }) => told.has(file)),
+        (file) =>
+          !elsewhere.has(file) && !workspace.listings.some(({ told }) => told.has(file)) && !isOthers(file),
       );
       for (const file of untold) listing.told.add(file);
       const overwritten = baseline
-        ? await this.#findWrittenOver(store, listing, { root, since, baseline }).catch(without([]))
+        ? await this.#findWrittenOver(store, listing, { root, since, baseline, isOthers }).catch(without([]))
         : [];
       const letGo = await takeLetGo(store, root, { since, ask }).catch(without([]));
       const isMeant = (file: string) => meant.has(path.join(folder, file));
@@ -440,7 +458,8 @@ export class WorkspaceVersionService {
       );
       const areOver = new Set(writtenOver.map(({ file }) => file));
       const open = changed.filter(({ file }) => !areOver.has(file) && !elsewhere.has(file) && !isMeant(file));
-      const then = baseline?.found.revisionId;
+      // What others have written since is no earlier state to which the command could have gone back.
+      const then = foundBy(baseline, since)?.revision;
       const found = then && open.length > 0 ? (await filesIn(workspace, store, then)).stored : new Map();
       const thrownAway = await findWorkLost(store, root, open, {
         ask,
@@ -466,7 +485,7 @@ export class WorkspaceVersionService {
         });
       const others = () => unversionedFiles(store, version.id);
       const ignored = await workspace.ignored
-        .describeLossSince(since, others, (changed) =>
+        .describeLossSince(since, { elsewhere: others, isOthers }, (changed) =>
           findRewrittenSettings(store, root, changed, {
             since,
             stored: listing.stored,
@@ -476,7 +495,7 @@ export class WorkspaceVersionService {
           }),
         )
         .catch(without(""));
-      const back = await workspace.saved.takeLost(store, root, since).catch(without([]));
+      const back = await workspace.saved.takeLost(store, root, { since, isOthers }).catch(without([]));
       const aside = await this.#askRepositories(root, back, (project, own) => project.hadSince(own));
       await notePast(store, "excused", aside);
       const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
@@ -494,6 +513,8 @@ export class WorkspaceVersionService {
         ignored,
         ...describeEach(passedOver, "passedOver"),
       ];
+      const named = [...lost, ...[...over, ...away, ...passedOver].map(({ file }) => file)];
+      if (named.some((file) => leftBy(path.join(folder, file)) === "either")) told.push(MAYBE_OTHERS);
       return told.filter(Boolean).join("\n");
     });
   }
@@ -519,7 +540,7 @@ export class WorkspaceVersionService {
     baseline: Pick<Baseline, "texts"> | undefined,
     since: number,
   ): Promise<RewrittenFile[]> {
-    const { saved } = baseline?.texts.findLast(({ at }) => at <= since) ?? {};
+    const { saved } = foundBy(baseline, since) ?? {};
     if (!saved) return [];
     const touched = await store.touchedSince(saved.id);
     const { stored } = touched.some((file) => saved.files.has(file))
@@ -575,18 +596,29 @@ export class WorkspaceVersionService {
   async #findWrittenOver(
     store: VersionStore,
     listing: VersionListing,
-    { root, since, baseline }: { root: string; since: number; baseline: FoundAt },
+    {
+      root,
+      since,
+      baseline,
+      isOthers,
+    }: { root: string; since: number; baseline: FoundAt; isOthers: (file: string) => boolean },
   ): Promise<RewrittenFile[]> {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
     const { stored, inHistory } = await filesIn(this.#workspace(root), store, id);
     const isNew = (file?: ProtectedFile) => file !== undefined && file.changedAt >= since;
     const touched = await store.touchedSince(id);
-    const rewritten = await findRewritten(store, root, { id, stored }, touched, (_, file) => isNew(file));
+    const rewritten = await findRewritten(
+      store,
+      root,
+      { id, stored },
+      touched,
+      (name, file) => isNew(file) && !isOthers(name),
+    );
     // What these held may have stood elsewhere until now.
     const replaced = await readPast(store, "replaced");
     const back = (await findRewrittenBack(store, root, listing, touched)).filter(
-      ({ file, before }) => !replaced.has(recordOf({ file, before, version: "" })),
+      ({ file, before }) => !replaced.has(recordOf({ file, before, version: "" })) && !isOthers(file),
     );
     const commits: Buffer[] = [];
     const setBack = new Set<RewrittenFile>();
@@ -604,7 +636,7 @@ export class WorkspaceVersionService {
     });
     const excused = held.map(({ file, before, version }) => ({ file, before, version: version.id }));
     await notePast(store, "excused", excused);
-    const found = foundBy(baseline, since);
+    const found = foundBy(baseline, since)?.files;
     const unheld = [...rewritten, ...back].filter((one) => !held.includes(one));
     const gone = await this.#findReplaced(store, root, unheld, found);
     const open = unheld.filter((one) => !gone.includes(one));
@@ -664,6 +696,7 @@ export class WorkspaceVersionService {
       mayBeOthers,
       savedBeside = () => [],
       whoseIs = () => undefined,
+      isLeftByOthers,
       noteOutside,
     }: CommandWatch = {},
   ): Promise<EndOfCommand> {
@@ -680,7 +713,9 @@ export class WorkspaceVersionService {
     const baseline = workspace.turns.get(turnId);
     if (baseline && staged) baseline.begun ??= staged;
     const revision = baseline?.found.revisionId ?? null;
-    const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt, noteOutside });
+    const letGo = await holdFiles(workspace.root, {
+      ...{ uncopied, places, turnStartedAt, isLeftByOthers, noteOutside },
+    });
     const endTime = workspace.commandTimes.begin();
     const begun = Date.now();
     // Others may write until then, and their work is taken into what the turn's own changes are held against.
@@ -1025,7 +1060,7 @@ export class WorkspaceVersionService {
       const { found, written } = baseline;
       const touched = await store.touchedSince(revision);
       const present = await examineFiles(root, touched);
-      const texts: FoundTexts = { files: await readTexts(present), at: Date.now() };
+      const texts: FoundTexts = { files: await readTexts(present), at: Date.now(), revision };
       baseline.texts = [...baseline.texts, texts].slice(-MOST_LISTINGS);
       if (!store.saveBeside) return;
       const fitting = present.filter(({ size, isClosed }) => size <= MAX_FILE_BYTES && !isClosed);
@@ -1043,7 +1078,8 @@ export class WorkspaceVersionService {
       const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
       if (others.length === 0) return;
       const paths = others.map(({ relative }) => relative);
-      found.revisionId = await store.saveBeside(revision, paths, turn.turnId);
+      texts.revision = await store.saveBeside(revision, paths, turn.turnId);
+      found.revisionId = texts.revision;
       for (const { relative, changedAt } of others) written.set(relative, changedAt);
       await noteHeld(store, root, "users", paths);
     });
@@ -1879,9 +1915,9 @@ export class WorkspaceVersionService {
   }
 }
 
-/** What stood in the files that had changed since the turn began, as its command did. */
+/** How the turn's command has found the files that had changed since the turn began. */
 const foundBy = (baseline: Pick<Baseline, "texts"> | undefined, since: number) =>
-  baseline?.texts.findLast(({ at }) => at <= since)?.files;
+  baseline?.texts.findLast(({ at }) => at <= since);
 
 const foundNow = (baseline: Baseline | undefined) => ({
   id: baseline?.found.revisionId ?? undefined,
