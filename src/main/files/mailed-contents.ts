@@ -3,12 +3,12 @@ import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER } from "../base/index.ts";
-import { copiesMade, originalsOf } from "../config/index.ts";
+import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
 import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
 import { sourceAmong } from "./excerpts.ts";
 import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
-import { findPrivatePlaces } from "./private-places.ts";
+import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 
 interface MailedFile {
@@ -189,10 +189,9 @@ export function ownNameOf(file: string): string {
 
 /** What the user knows it by: not the copies that conversations have. */
 function namesOfPrivate(workspace: string, files: readonly string[]): string[] {
-  const copies = copiesMade();
   const { places } = findPrivatePlaces(workspace);
-  const sources = [...files, ...originalsOf(files)].filter(
-    (file) => !copies.has(file) && places.some((place) => isPathIn(place, file)),
+  const sources = usersAmong([...files, ...originalsOf(files)]).filter((file) =>
+    places.some((place) => isPathIn(place, file)),
   );
   return distinct(sources.map((file) => path.basename(file)));
 }

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
 import { type PrivatePlaces, privatePlacesFor } from "../../shared/engine-plugins/index.ts";
-import { realPathOf } from "../base/index.ts";
-import { userDataPath } from "../config/index.ts";
+import { realPathOf, WORK_FOLDER } from "../base/index.ts";
+import { copiesMade, userDataPath } from "../config/index.ts";
 
 /** Mostly there is none, and one that cannot be read must not stop the work in all workspaces. */
 export function readTextIfAny(file: string): string {
@@ -21,3 +22,9 @@ export const findPrivatePlaces = (workspace: string, sessionId?: string): Privat
     { read: readTextIfAny, pathsOf: (place) => [realPathOf(place)] },
     sessionId,
   );
+
+/** Those that the user knows: none of the copies that conversations have, and of the working files, also where they have been. */
+export function usersAmong(files: readonly string[]): readonly string[] {
+  const copies = copiesMade();
+  return files.filter((file) => !copies.has(file) && !file.split(path.sep).includes(WORK_FOLDER));
+}

@@ -50,7 +50,7 @@ async function findTelling({ text }: ReadFile, answers: readonly string[]): Prom
     if (isTelling === undefined) {
       await nextRound();
       secret ??= { marks: marksIn(text), cells: cellsOfRows(text) };
-      isTelling = tells(answer, secret.marks) || tellsOfRow(answer, secret.cells);
+      isTelling = tells(answer, secret.marks, text) || tellsOfRow(answer, secret.cells);
       if (known.size >= MOST_KNOWN) known.clear();
       known.set(key, isTelling);
     }
@@ -59,7 +59,15 @@ async function findTelling({ text }: ReadFile, answers: readonly string[]): Prom
   return telling;
 }
 
-function tells(answer: string, secret: Marks): boolean {
+function tells(answer: string, secret: Marks, text: string): boolean {
   const marks = marksIn(answer);
-  return saysSameAs(secret, marks, new Set()) || tellsFigures(marks.figures, secret);
+  if (saysSameAs(secret, marks, new Set())) return true;
+  if (!tellsFigures(marks.figures, secret)) return false;
+  if (secret.figures.size > 1) return true;
+  // Another file may have a single one by chance, such as an area code, but not what stands around it.
+  const isAround = (line: string) => marksIn(line).figures.size > 0;
+  return text.split(/[\n\f]/).some((line) => isAround(line) && signsOf(answer).includes(signsOf(line)));
 }
+
+/** Each tool shows a line in its own way. */
+const signsOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "");
