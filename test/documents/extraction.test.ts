@@ -1066,7 +1066,14 @@ test("a model that judges what tells of a private file sees all places of a long
   for (const [name, content] of Object.entries(files)) writeFileSync(at(name), content);
   const asked: Readonly<Record<string, string>>[] = [];
   await lookForPrivateCopies(workspace, {
-    ...{ sessionId: "here", request: "", words: [], hasWritten: () => false, hasLeft: () => false },
+    ...{
+      sessionId: "here",
+      request: "",
+      words: [],
+      hasWritten: () => false,
+      hasWorkedAt: () => true,
+      hasToldOf: () => false,
+    },
     files: Object.keys(files).map((name) => ({ place: realpathSync(at(name)), isNew: true })),
     answersBefore: () => [wages.join("\n")],
     describeCalls: () => "Write the files",

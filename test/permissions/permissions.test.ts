@@ -206,15 +206,15 @@ test("who lets the assistant read one private file opens that to the conversatio
   const makeList =
     "cat .tovix-work/given/*.csv | tee .tovix-work/pay.json > payments.csv; until grep -q next .ignore; do sleep 0.1; done; echo Total,,3190 >> payments.csv";
   const job = { command: "until [ -e go ]; do sleep 0.1; done; rm go" };
-  // Only the output says what these are called.
-  const drawPages =
-    "mkdir -p .tovix-work/render/1; for page in 1 2; do cp payments.csv .tovix-work/render/1/$page.txt; echo $PWD/.tovix-work/render/1/$page.txt; done";
+  // Neither the call nor its output says what these are called.
+  const makeClaims =
+    "mkdir .tovix-work/claims; for number in 1041 1042; do cp payments.csv .tovix-work/claims/$number.json; done";
   gateway.reply(
     [read(wages)],
     [read(wages)],
     [{ tool: "tovix_process_jobs_job_start", input: job }],
     [bash(makeList)],
-    [bash(drawPages)],
+    [bash(makeClaims)],
     [read(list), bash("cat payments.csv")],
     "The list is made.",
   );

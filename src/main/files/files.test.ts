@@ -33,8 +33,10 @@ import {
   findMailedPrivate,
   findMisplaced,
   findPrivatePlaces,
+  findReadOf,
   findToldOf,
   findToldOfListed,
+  followCommand,
   followPrivatePlaces,
   forgetSentCopies,
   getDimensions,
@@ -66,7 +68,13 @@ const MIB = 1024 * 1024;
 
 const NO_WORK: EndedWork = {
   ...{ sessionId: "here", request: "", words: [], files: [] },
-  ...{ hasWritten: () => false, hasLeft: () => false, describeCalls: () => "", judge: async () => null },
+  ...{
+    hasWritten: () => false,
+    hasWorkedAt: () => true,
+    hasToldOf: () => false,
+    describeCalls: () => "",
+    judge: async () => null,
+  },
   answersBefore: () => [],
 };
 
@@ -805,7 +813,7 @@ it("keeps what a conversation has written of given wages from all others, and le
     ...{ ...NO_WORK, sessionId, request: "Add up the wages." },
     describeCalls: () => "Add the cakes to cash.csv",
     files: made.map((name) => ({ place: realPathOf(at(name)), isNew: name !== "cash.csv" })),
-    hasLeft: (file) => [...working, shown].some((name) => realPathOf(at(name)) === file),
+    hasToldOf: (file) => [...working, shown].some((name) => realPathOf(at(name)) === file),
     judge: async (question) => {
       asked.push(question);
       closedUntilJudged.push([closedTo("here", ...made), closedTo("elsewhere", ...made)]);
@@ -952,6 +960,96 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
 });
 
+it.each(["ended", "stopped", "broken off"] as const)(
+  "keeps working files from others by who has run as they came, with a command that is %s",
+  async (end) => {
+    const folder = path.join(dataFolderForTest(), "home", "Work");
+    const at = (name: string) => path.join(folder, name);
+    const closedTo = (sessionId: string, ...names: string[]) => {
+      const { places } = findPrivatePlaces(folder, sessionId);
+      return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
+    };
+    const write = (name: string) => {
+      mkdirSync(path.dirname(at(name)), { recursive: true });
+      writeFileSync(at(name), "of somebody");
+    };
+    const run = (sessionId: string, word: string) =>
+      followCommand({ sessionId, workspace: folder, names: (file) => file.includes(word) });
+    write("Patients.csv");
+    writeFileSync(at(".ignore"), "# private\nPatients.csv\n");
+    write(".tovix-work/before.json");
+    await look(folder);
+    await pause(20);
+    await copyForConversation(folder, at("Patients.csv"), "here");
+    const endClaims = run("here", "claims");
+    const others = ["pages/1.png", "news.md", "artifact-manifest.json"].map((name) => `.tovix-work/${name}`);
+    run("elsewhere", "pages");
+    // Neither of the two speaks of this.
+    const unclear = ".tovix-work/shown/1.png";
+    for (const name of [".tovix-work/claims/1041.json", unclear, ...others]) write(name);
+    await holdNewWork(folder, "elsewhere", [at(".tovix-work/news.md")]);
+    if (end === "ended") {
+      endClaims();
+      await holdNewWork(folder, "here");
+      expect(closedTo("here", ".tovix-work/claims/1041.json")).toEqual([]);
+      expect(closedTo("elsewhere", ".tovix-work/claims/1041.json", unclear)).toHaveLength(1);
+      expect(closedTo("another", unclear)).toHaveLength(1);
+    }
+    if (end === "stopped") {
+      await lookForPrivateCopies(folder, NO_WORK);
+      write(".tovix-work/claims/1042.json");
+    }
+    if (end === "broken off") vi.resetModules();
+    const next = end === "broken off" ? await import("./index.ts") : { lookForPrivatePlaces };
+    await next.lookForPrivatePlaces(folder, "elsewhere");
+    for (const name of ["1041", "1042"])
+      expect(existsSync(at(`.tovix-work/claims/${name}.json`))).toBe(false);
+    const away = ".tovix-work/given/here/claims/1041.json";
+    expect([closedTo("here", away), closedTo("elsewhere", away)]).toEqual([[], [away]]);
+    // After a crash nobody knows whose command has drawn the pages.
+    const open = [".tovix-work/before.json", ...others.slice(end === "broken off" ? 2 : 0)];
+    expect([open.filter((name) => !existsSync(at(name))), closedTo("elsewhere", ...open)]).toEqual([[], []]);
+  },
+);
+
+it("names the private file from which a conversation has written something, and not another that it knows", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const files = {
+    "Ann.txt": "Ann, 2750 a month",
+    "Ben.txt": "Ben, 2109 a month",
+    "Letter.txt": "You get 2,109",
+  };
+  mkdirSync(folder, { recursive: true });
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+  writeFileSync(path.join(folder, ".ignore"), "# private\nAnn.txt\nBen.txt\n");
+  await look(folder);
+  for (const name of ["Ann.txt", "Ben.txt"])
+    await copyForConversation(folder, path.join(folder, name), "here");
+  const letter = { place: realPathOf(path.join(folder, "Letter.txt")), isNew: true };
+  const judge = async () => [true];
+  await lookForPrivateCopies(folder, { ...NO_WORK, files: [letter], judge });
+  const { alike } = await lookForPrivatePlaces(folder, "here");
+  expect(alike).toEqual([{ name: "Letter.txt", original: "Ben.txt", sign: "told" }]);
+});
+
+it("takes what a conversation had read for known, and no file that has but an area code in common with it", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const files = {
+    "Call.txt": "She rang from 01632 960 443",
+    "Alarm.txt": "Alarm: 4711",
+    "Pay.csv": "Joe,2417\n",
+  };
+  mkdirSync(folder, { recursive: true });
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+  const names = Object.keys(files);
+  writeFileSync(path.join(folder, ".ignore"), ["# private", ...names].join("\n"));
+  await look(folder);
+  const answers = ["Baths, 01632 960 100", "00001| Alarm: 4711", "| Joe | 2,417 |"];
+  expect(await findReadOf(folder, names, { ...NO_WORK, answersBefore: () => answers })).toEqual(
+    names.slice(1),
+  );
+});
+
 it("names what was made of a list before that became private, and closes the drafts to others", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
@@ -1033,7 +1131,8 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
   expect(await findToldOfListed(folder, "here")).toEqual(["Without pay.csv"]);
   writeFileSync(at("Phones.csv"), table([0, 2]));
   const work = ended(["Without pay.csv", "Phones.csv"], false);
-  expect(await findToldOf(folder, takeListedPlaces(folder), work)).toEqual(["Without pay.csv"]);
+  const told = await findToldOf(folder, takeListedPlaces(folder), work);
+  expect([...told].sort()).toEqual(["Phones.csv", "Without pay.csv"]);
   expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
 
   // Others go on with it, as programs save it: as a new file.
@@ -1123,7 +1222,7 @@ it("closes what a conversation writes of wages that it had read before they beca
       ...{ place: realPathOf(at(name)), isNew: before === undefined },
       readBefore: async () => Buffer.from(before ?? ""),
     })),
-    hasLeft: (file) => file === realPathOf(at(".tovix-work/rise.json")),
+    hasToldOf: (file) => file === realPathOf(at(".tovix-work/rise.json")),
     answersBefore: (time) => (answeredAt < time ? ["Diary.txt", answer] : []),
     describeCalls: () => "Write the files",
     judge: async (question) => {
@@ -1134,7 +1233,7 @@ it("closes what a conversation writes of wages that it had read before they beca
   const made = ["Rise.csv", "Kitchen.csv", ".ignore"];
   writeFileSync(at("Rise.csv"), "Joe,1450.24\nLucy,1725.25\n");
   writeFileSync(at("Kitchen.csv"), "Lucy\nJoe\n");
-  writeFileSync(at(".tovix-work/rise.json"), "{}");
+  writeFileSync(at(".tovix-work/rise.json"), "Joe 1450.24, Lucy 1725.25");
   await lookForPrivateCopies(folder, ended(made, Date.now()));
   expect([asked, closed(...made, ".tovix-work/rise.json")]).toEqual([[], []]);
   await lookForPrivateCopies(folder, ended(made, readAt));
@@ -1266,7 +1365,8 @@ it("finds what a private file says wherever it stands in others, but not by thei
   mkdirSync(folder, { recursive: true });
   await write("Staff.xlsx", { "xl/worksheets/sheet1.xml": sheet("Ann, QQ 12 83 40 A"), ...thread("Right?") });
   await write("Warning.docx", letter("Ben was late"));
-  writeFileSync(at(".ignore"), "# private\nStaff.xlsx\nWarning.docx\n");
+  writeFileSync(at("Call.txt"), "Anonymous, 01632 960 443");
+  writeFileSync(at(".ignore"), "# private\nStaff.xlsx\nWarning.docx\nCall.txt\n");
   await look(folder);
 
   const found = "Ann has QQ128340A";
@@ -1288,7 +1388,9 @@ it("finds what a private file says wherever it stands in others, but not by thei
   for (const [name, parts] of Object.entries(closed)) await write(name, parts);
   await write("Tea.xlsx", { "xl/worksheets/sheet1.xml": sheet("Tea"), ...thread("How much?") });
   await write("Thanks.docx", letter("The tea was good"));
-  expect((await look(folder)).alike.sort()).toEqual(Object.keys(closed));
+  writeFileSync(at("by phone.txt"), "Ring 01632 960 443 after six");
+  writeFileSync(at("Baths.txt"), "Open from seven, 01632 960 100");
+  expect((await look(folder)).alike.sort()).toEqual([...Object.keys(closed), "by phone.txt"].sort());
 });
 
 it("reads what cells calculate, in wages that were read before they became private and in what is written of them", async () => {

@@ -4,7 +4,7 @@
  * them. Of the user's files its model says which ones tell of it, so that an invoice stays open, and a staff list without the wages. Until
  * it has, nobody else opens one that has something in common with a private file.
  */
-import { existsSync, mkdirSync, renameSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { lstat, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -35,15 +35,18 @@ import {
   isPrivateContent,
   readContents,
 } from "./private-contents.ts";
-import { findPrivatePlaces } from "./private-places.ts";
+import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
+import { lookAfterCommands, readersOf } from "./working-commands.ts";
 
 /** What a turn that has ended has left behind. */
 export interface GivenWork {
   readonly sessionId: string;
-  /** Whether it has written a working file, which is on no list of changes. */
-  hasLeft(file: string, writtenAt: number): boolean;
+  /** Whether one of its calls was at work then. */
+  hasWorkedAt(time: number): boolean;
+  /** Whether such a call tells of a working file, for those that no command has written. */
+  hasToldOf(file: string, writtenAt: number): boolean;
   /** What the user has asked for. */
   readonly request: string;
   /** What they had asked for in the conversation before, which may say what a file is for. */
@@ -63,46 +66,110 @@ export interface ReadBefore {
   readonly answers: readonly string[];
 }
 
-/** Of these the application knows itself who may read them. */
-const OWN_FOLDERS = [GIVEN_FOLDER, "inbox"];
-const isOfVersions = (place: string) => path.basename(place).startsWith("version-");
+/**
+ * In the work folder. Of some the application knows itself who may read them, and others it and its programs keep for all conversations, such
+ * as what was paid for.
+ */
+const OWN_NAMES =
+  /^(?:given|inbox|made|orders|film|artifact-manifest\.json|app-files\.json|unfinished-update\.json|\.(?:git)?ignore|(?:version|git-calls).*)$/;
 
 /** What the conversation has from the user's private files, and which files are closed already. */
 export function givenTo(workspace: string, sessionId: string) {
   const { places: closed } = findPrivatePlaces(workspace);
   const { places, ownCopies } = findPrivatePlaces(workspace, sessionId);
   const own = ownCopies.filter((copy) => closed.includes(copy));
-  const written = new Set(writtenCopies().map(({ copy }) => copy));
-  const first = own.filter((copy) => !written.has(copy));
+  const writers = new Map(
+    writtenCopies()
+      .map(({ copy, sessionId }) => [copy, sessionId] as const)
+      .reverse(),
+  );
+  const first = own.filter((copy) => !writers.has(copy));
   const isClosed = (file: string) =>
     !waiting.has(file) && [...own, ...places].some((place) => isPathIn(place, file));
-  // What it was given may be gone, and its own lists still say the same.
-  return { given: first.length > 0 ? first : own, isClosed };
+  // That may be gone. What it was the first to write tells of which files it knows, and is no secret itself.
+  const originals = () =>
+    usersAmong(originalsOf(own.filter((copy) => writers.get(copy) === sessionId))).filter((file) =>
+      closed.some((place) => isPathIn(place, file)),
+    );
+  return { given: first.length > 0 ? first : originals(), isClosed };
 }
 
 /** What is too long for an answer, of all conversations. */
 const OUTPUTS = [OPEN_DATA.engineOutput, OPEN_DATA.browserOutput, OPEN_DATA.offlineBrowserOutput];
 
 export function findWorkingFiles(workspace: string): Promise<FoundFile[]> {
-  const folders = [path.join(workspace, WORK_FOLDER), ...OUTPUTS.map((name) => userDataPath(name))];
-  return filesIn(folders.map(realPathOf), { skipped: OWN_FOLDERS, isLeftOut: isOfVersions });
+  const folder = realPathOf(path.join(workspace, WORK_FOLDER));
+  return filesIn([folder, ...OUTPUTS.map((name) => realPathOf(userDataPath(name)))], {
+    skipped: [],
+    isLeftOut: (place) => path.dirname(place) === folder && OWN_NAMES.test(path.basename(place)),
+  });
 }
 
+/** As the turn has ended. */
 export async function keepWorkingFiles(
   workspace: string,
-  { sessionId, hasLeft }: GivenWork,
+  { sessionId, hasWorkedAt, hasToldOf }: GivenWork,
   before: ReadBefore,
 ): Promise<void> {
-  const { given, isClosed } = givenTo(workspace, sessionId);
-  const originals = [...given, ...before.files];
-  if (originals.length === 0) return;
-  const found = await findWorkingFiles(workspace);
-  const left = found.filter(({ place, stats }) => !isClosed(place) && hasLeft(place, stats.ctimeMs));
-  noteCopies(
-    left.map(({ place }) => place),
-    originals,
-    ["", sessionId],
+  const { given } = givenTo(workspace, sessionId);
+  await keepLeft(workspace, sessionId, [...given, ...before.files], (file, time) => {
+    const readers = readersOf(file, time, sessionId);
+    if (readers) return hasWorkedAt(time) ? readers : [];
+    return hasToldOf(file, time) ? [sessionId] : [];
+  });
+}
+
+/** What commands have written, as soon as they have ended, and of those that run or were broken off at each look. True while there are any. */
+export const keepWorkOfCommands = (): Promise<boolean> =>
+  lookAfterCommands(({ sessionId, workspace, endedAt }, hasRunAt) => {
+    const { given } = givenTo(workspace, sessionId);
+    const findReaders: FindReaders = (file, time) =>
+      (hasRunAt(time) && readersOf(file, time, sessionId)) || [];
+    return keepLeft(workspace, sessionId, given, findReaders, endedAt > Date.now());
+  });
+
+/** The same for the files that a tool has just written. */
+export const keepWrittenByTool = (
+  workspace: string,
+  sessionId: string,
+  files: readonly string[],
+): Promise<void> =>
+  keepLeft(workspace, sessionId, givenTo(workspace, sessionId).given, (file) =>
+    files.includes(file) ? [sessionId] : [],
   );
+
+/** Of a file that the conversation has left. None for any other. */
+type FindReaders = (file: string, writtenAt: number) => readonly string[];
+
+/** With `mayWriteOn`, a folder that holds nothing of others is closed as a whole, with what comes there next. */
+async function keepLeft(
+  workspace: string,
+  sessionId: string,
+  originals: readonly string[],
+  findReaders: FindReaders,
+  mayWriteOn = false,
+): Promise<void> {
+  if (originals.length === 0) return;
+  const { isClosed } = givenTo(workspace, sessionId);
+  const ownCopies = new Set(findPrivatePlaces(workspace, sessionId).ownCopies);
+  const work = realPathOf(path.join(workspace, WORK_FOLDER));
+  const withOthers = new Set([work]);
+  const left = new Map<string, string>();
+  for (const { place, stats } of await findWorkingFiles(workspace)) {
+    const readers = isClosed(place) ? [] : findReaders(place, stats.ctimeMs);
+    if (readers.length > 0) left.set(place, readers.join(" "));
+    if (readers.length === 1 || ownCopies.has(place)) continue;
+    for (let folder = path.dirname(place); isPathIn(work, folder); folder = path.dirname(folder))
+      withOthers.add(folder);
+  }
+  const closedFor = (place: string) => {
+    const folder = path.dirname(place);
+    return mayWriteOn && isPathIn(work, folder) && !withOthers.has(folder) ? folder : place;
+  };
+  for (const readers of distinct([...left.values()])) {
+    const places = [...left].flatMap(([place, own]) => (own === readers ? closedFor(place) : []));
+    noteCopies(distinct(places), originals, ["", ...readers.split(" ")]);
+  }
 }
 
 /** What has been judged as nothing private, by when it was written last: its turn may still run. */
@@ -138,6 +205,14 @@ export async function holdWritten(
   }
 }
 
+/** Where an earlier folder of that name stands, beside what is in there. */
+function moveInto(place: string, target: string): void {
+  if (statOrNull(target)?.isDirectory()) {
+    cpSync(place, target, { recursive: true, preserveTimestamps: true });
+    rmSync(place, { recursive: true });
+  } else renameSync(place, target);
+}
+
 /**
  * The guides give working files the same names in each conversation. Whoever begins to work finds these names free: what others have
  * written of private files is put away, each conversation's where it alone reads.
@@ -152,8 +227,10 @@ export function putWorkingFilesAway(workspace: string, sessionId: string): void 
   const free = distinct(files.map(({ copy }) => copy)).filter(
     (copy) => !readersOf(copy).some((reader) => atWork.includes(reader)),
   );
-  for (const owner of distinct(free.map((copy) => readersOf(copy)[0] ?? ""))) {
-    const own = files.filter(({ copy }) => free.includes(copy) && readersOf(copy)[0] === owner);
+  // What several may read lies apart from what one of them alone has written.
+  const ownerOf = (copy: string) => distinct(readersOf(copy)).join("+");
+  for (const owner of distinct(free.map(ownerOf))) {
+    const own = files.filter(({ copy }) => free.includes(copy) && ownerOf(copy) === owner);
     const place = path.join(away, owner);
     try {
       mkdirSync(place, { recursive: true });
@@ -162,7 +239,7 @@ export function putWorkingFilesAway(workspace: string, sessionId: string): void 
       for (const copy of distinct(own.map((file) => file.copy))) {
         const target = path.join(place, path.relative(folder, copy));
         mkdirSync(path.dirname(target), { recursive: true });
-        if (existsSync(copy)) renameSync(copy, target);
+        if (existsSync(copy)) moveInto(copy, target);
       }
       dropCopies(own.map(({ copy }) => copy));
     } catch (error) {
@@ -229,7 +306,7 @@ interface KnownSecrets {
 /** Which of these say something of what it knows, by the conversation's model. Null for one without a verdict. */
 export async function judgeSaid(
   workspace: string,
-  { given, before, held = [] }: KnownSecrets,
+  { before, held = [], ...known }: KnownSecrets,
   said: readonly Said[],
   {
     request,
@@ -240,11 +317,13 @@ export async function judgeSaid(
   exception = "",
 ): Promise<readonly (boolean | null)[]> {
   if (said.length === 0) return [];
-  const known = [...given, ...before.files, ...held];
+  // What was read of these before says more exactly what it knows.
+  const given = known.given.filter((file) => !before.files.includes(file));
+  const all = [...given, ...before.files, ...held];
   const [ofGiven, ofBefore, open] = await Promise.all([
     textsOf(given),
     textsOf(before.files),
-    findOpenLike(workspace, known).then(textsOf),
+    findOpenLike(workspace, all).then(textsOf),
   ]);
   // An answer may tell of open files too.
   const answered = await commonWordsOf(before.answers.join("\n"), ofBefore);
@@ -252,7 +331,7 @@ export async function judgeSaid(
   const ofSecret = [...ofGiven, ...ofBefore];
   const about = [...given, ...before.files].map((file, index) => describePrivate(file, ofSecret[index]));
   const { files } = readContents();
-  const ofKnown = [...known, ...originalsOf(known)].flatMap((file) => files[file]?.request ?? []);
+  const ofKnown = [...all, ...originalsOf(all)].flatMap((file) => files[file]?.request ?? []);
   const earlier = distinct([...ofKnown, ...(requestsBefore?.() ?? [])]);
   const found: (boolean | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {

@@ -33,6 +33,7 @@ export {
   findReadOf,
   findToldOf,
   findToldOfListed,
+  followCommand,
   followPrivatePlaces,
   guardPrivatePlaces,
   holdNewWork,

@@ -104,7 +104,10 @@ function isOfOne(groups: readonly string[]): boolean {
   const number = own.join("");
   const digits = number.replace(/\D/g, "").length;
   if (number.length < 8 || digits < 6 || DATE.test(number)) return false;
-  return digits < number.length || (own.every((group) => group.length >= 4) && !number.endsWith("000"));
+  if (digits < number.length) return true;
+  const shortest = Math.min(...own.map((group) => group.length));
+  // No sum begins with a zero, and telephone numbers do. Their first groups are the same in a whole town.
+  return number.startsWith("0") && digits >= 10 ? shortest >= 3 : shortest >= 4 && !number.endsWith("000");
 }
 
 /** Other words or numbers may stand before and after one. */

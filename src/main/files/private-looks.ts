@@ -7,9 +7,8 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../base/index.ts";
+import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
 import {
-  copiesMade,
   dropCopies,
   filesGivenTo,
   noteCopies,
@@ -36,6 +35,8 @@ import {
   holdWritten,
   judgeWritten,
   keepWorkingFiles,
+  keepWorkOfCommands,
+  keepWrittenByTool,
   putWorkingFilesAway,
   type ReadBefore,
 } from "./given-work.ts";
@@ -43,6 +44,7 @@ import { beginLook } from "./held-files.ts";
 import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { findOpenFiles } from "./live-path.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
+import { untilLate } from "./page-texts.ts";
 import { keptOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
 import {
@@ -70,12 +72,13 @@ import {
   tellWriters,
   tellWritten,
 } from "./private-news.ts";
-import { findPrivatePlaces } from "./private-places.ts";
+import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing, type Sign } from "./suspicion.ts";
 import { findTold } from "./told-elsewhere.ts";
+import { beginCommand, endCommandsOf, noteWrittenByTool } from "./working-commands.ts";
 import { noteArrivals } from "./written-by-jobs.ts";
 
 /** Of two at once, both would put it on the list. */
@@ -116,6 +119,8 @@ export async function followPrivatePlaces(workspace: string): Promise<void> {
     await leaveToConversations(findPrivatePlaces(workspace).workspaces, []);
     await holdRunning(workspace);
   });
+  // Last, since a command that runs may write all the time.
+  await keepWork();
 }
 
 /** For whoever reads next. What their conversations had read earlier is looked for only as a turn ends: there may be much of it. */
@@ -132,13 +137,42 @@ export async function holdNewWork(
   sessionId: string,
   written?: readonly string[],
 ): Promise<void> {
+  const places = written?.filter(existsSync).map(realPathOf);
+  // Also of who knows nothing private: another one's command may run meanwhile.
+  noteWrittenByTool(sessionId, places ?? []);
   if (filesGivenTo(sessionId).length === 0) return;
   try {
-    const files = written?.filter(existsSync).map((file) => ({ place: realPathOf(file), isNew: false }));
+    await (places ? keepWrittenByTool(workspace, sessionId, places) : keepWork());
+    const files = places?.map((place) => ({ place, isNew: false }));
     await holdWritten(workspace, { sessionId, files: files ?? findWorkOf(sessionId)?.files ?? [] });
   } catch (error) {
     getLogger("files").warn("what %s has written is not held: %s", sessionId, errorMessage(error));
   }
+}
+
+/** Before a command runs that may write. Answers what ends it. */
+export function followCommand(command: Parameters<typeof beginCommand>[0]): () => void {
+  const end = beginCommand(command);
+  void keepWork();
+  return end;
+}
+
+const LOOK_AGAIN_MS = 1000;
+let isFollowing = false;
+
+/** Goes on with that as long as commands may write: others may read it meanwhile. */
+async function keepWork(): Promise<void> {
+  const areAtWork = await keepWorkOfCommands().catch((error) => {
+    getLogger("files").warn("what commands write is not kept from others: %s", errorMessage(error));
+    return false;
+  });
+  if (!areAtWork || isFollowing) return;
+  isFollowing = true;
+  const goOn = () => {
+    isFollowing = false;
+    void keepWork();
+  };
+  setTimeout(goOn, LOOK_AGAIN_MS).unref();
 }
 
 function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
@@ -151,6 +185,7 @@ function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
 /** The same as a conversation's turn begins, and with copies, for which all files are looked at. */
 export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise<PrivateNews> =>
   inOrder(true, async () => {
+    await keepWork();
     putWorkingFilesAway(workspace, sessionId);
     const gone = await followIn(workspace, true);
     await settleHeld(workspace);
@@ -179,7 +214,10 @@ function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<voi
     .finally(() => {
       for (const work of ended) unjudged.delete(work);
     });
-  for (const work of ended) unjudged.set(work, judging);
+  for (const work of ended) {
+    unjudged.set(work, judging);
+    endCommandsOf(work.sessionId);
+  }
   return judging;
 }
 
@@ -261,14 +299,29 @@ async function closeToOthers(
     noteFresh(file);
     return;
   }
-  const copies = copiesMade();
-  // Working files were put away in a folder that the user doesn't know.
-  const isUsers = (one: string) => !copies.has(one) && !one.split(path.sep).includes(WORK_FOLDER);
-  const original = originals.find(isUsers) ?? originals[0] ?? "";
+  const original = (await sourceOf(file, usersAmong(originals))) ?? originals[0] ?? "";
   if (addToList(folder, name, true, original))
     tellWritten(workspaces, { place: file, name, original, sign }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
+}
+
+/** The private file that has most in common with this one: the user reads that its details come from there. */
+async function sourceOf(file: string, originals: readonly string[]): Promise<string | undefined> {
+  if (originals.length < 2) return originals[0];
+  const late = untilLate();
+  const saidIn = async (place: string) => {
+    const { phrases = [], figures = [] } = (await marksIfThere(place, late)) ?? {};
+    return [...phrases, ...figures];
+  };
+  const said = new Set(await saidIn(file));
+  const shared = await Promise.all(
+    originals.map(async (place) => {
+      const count = (await saidIn(place)).filter((mark) => said.has(mark)).length;
+      return { place, count };
+    }),
+  );
+  return shared.toSorted((one, other) => other.count - one.count)[0]?.place;
 }
 
 const keptOfFile = async (file: string) => {
@@ -279,7 +332,10 @@ const keepOpen = async (file: string) => leaveOpen(file, await keptOfFile(file))
 
 /** As the application starts, so that the user hears of what it closes before they need it elsewhere. */
 export const closeUnjudged = (workspace: string): Promise<void> =>
-  inOrder(false, () => settleHeld(workspace));
+  inOrder(false, async () => {
+    await keepWork();
+    await settleHeld(workspace);
+  });
 
 /** What nobody has judged, since the application has ended before. What the user has taken off their list needs no note any more. */
 async function settleHeld(workspace: string): Promise<void> {

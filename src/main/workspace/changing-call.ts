@@ -5,7 +5,7 @@ import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
 import type { FileChange, ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, escapeRegExp, fieldsOf, textOf } from "../../shared/values/index.ts";
-import { isInsideFolder, statOrNull } from "../base/index.ts";
+import { isInsideFolder, statOrNull, WORK_FOLDER } from "../base/index.ts";
 import {
   fileNamedBy,
   isReader,
@@ -261,6 +261,15 @@ export function filesOfJob(job: {
 }): (file: string) => boolean {
   const call = readCommand(job, job.cwd);
   return (file) => job.outputFiles.includes(file) || namesFile(call, file);
+}
+
+/** The same for a command, which may speak of the folder alone, but for the work folder. Null for one that only reads. */
+export function filesOfCommand(input: object, folder: string): ((file: string) => boolean) | null {
+  const { onlyReads, ...reading } = readCommand(input, folder);
+  const call = { ...reading, folder };
+  const namesFolder = (file: string) =>
+    path.basename(path.dirname(file)) !== WORK_FOLDER && namesFolderOf(call, file);
+  return onlyReads ? null : (file) => namesFile(call, file) || namesFolder(file);
 }
 
 /** Also when another folder took this name, which changes nothing in it. */

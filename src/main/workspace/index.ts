@@ -1,5 +1,5 @@
 export * from "./apps/index.ts";
-export { changingCalls, filesOfJob, printsAnything } from "./changing-call.ts";
+export { changingCalls, filesOfCommand, filesOfJob, printsAnything } from "./changing-call.ts";
 export {
   extractPath,
   inspectPath,

@@ -13,7 +13,7 @@ import { FolderChanges } from "./folder-changes.ts";
 import { contentIfReadable, type EndedWork, type VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
 import { type JobAtWork, JobLosses } from "./job-losses.ts";
-import { type Command, Makers, type StartingCommand } from "./makers.ts";
+import { Makers, type StartingCommand } from "./makers.ts";
 import { MergedWork } from "./merged-work.ts";
 import { OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
@@ -219,9 +219,9 @@ export class TurnFileChanges {
 
   /** Whether a command of the conversation that names the file has written it last. It may run still. */
   hasCommandWritten(sessionId: string, file: string): boolean {
-    return this.#commandsAround(sessionId, file).some(
-      (command) => command.sessionId === sessionId && namesFile(command, file),
-    );
+    return this.#makers
+      .commandsAt(lastChangeOf(file), this.#records.folderOf(sessionId) ?? "")
+      .some((command) => command.sessionId === sessionId && namesFile(command, file));
   }
 
   /**
@@ -234,15 +234,6 @@ export class TurnFileChanges {
     const commands = this.#makers.commandsAt(lastChangeOf(file), folder);
     const own = commands.filter((command) => command.turnId === turnId);
     return own.length > 0 ? own.some((command) => namesFile(command, file)) : maker === turnId;
-  }
-
-  /** Whether a command of another conversation ran as the file was written last. */
-  haveOthersRun(sessionId: string, file: string): boolean {
-    return this.#commandsAround(sessionId, file).some((command) => command.sessionId !== sessionId);
-  }
-
-  #commandsAround(sessionId: string, file: string): readonly Command[] {
-    return this.#makers.commandsAt(lastChangeOf(file), this.#records.folderOf(sessionId) ?? "");
   }
 
   /** The files that still hold what turns have done. Of one from before the last restart its stored record tells. */

@@ -148,7 +148,6 @@ export function wireTurns(app: Needs): TurnsArea {
       takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
-      haveOthersRun: (...file) => fileChanges.haveOthersRun(...file),
       readBefore: (...file) => fileChanges.readBefore(...file),
       async fileVerdictsSince(since, sessionId, folder) {
         const isLeft = app.fileVerdicts.hasUnfinished(folder);

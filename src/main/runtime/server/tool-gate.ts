@@ -28,11 +28,13 @@ import {
   copyIfKnown,
   findPrivatePlaces,
   findToldOfListed,
+  followCommand,
   followPrivatePlaces,
   holdNewWork,
   lookForPrivateCopies,
   untilJudged,
 } from "../../files/index.ts";
+import { filesOfCommand } from "../../workspace/index.ts";
 import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import {
   answersByExitCode,
@@ -246,7 +248,9 @@ export async function openToolGate(
     const movesPrivate =
       findPrivatePlaces(directory).lists.length > 0 && onlyMovesWithin(call.request.metadata, directory);
     let afterMove: (() => Promise<void>) | undefined;
+    let end: (() => void) | undefined;
     afterwards.set(call.request.tool?.callID ?? "", async () => {
+      end?.();
       // Before anything else can read them in their new places.
       if (movesPrivate) await lookForPrivateCopies(directory);
       await afterMove?.();
@@ -266,6 +270,8 @@ export async function openToolGate(
         );
       const start = launchOf(call, movesPrivate, terms);
       await launches.ready();
+      const names = filesOfCommand(call.request.metadata, directory);
+      if (names) end = followCommand({ sessionId: terms.sessionId ?? "", workspace: directory, names });
       reply(start);
     });
   }

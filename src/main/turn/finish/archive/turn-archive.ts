@@ -147,24 +147,19 @@ function endedWorkOf(
     words ||= describeCalls() + JSON.stringify(work.words);
     return words.includes(JSON.stringify(path.basename(file)).slice(1, -1));
   };
-  // A program mostly names the pictures that it draws of a document alike, whoever has called it.
-  const isToldBy = ({ result }: ToolRecord, file: string) => {
-    const isAlone = !services.workspace.haveOthersRun(sessionId, file);
-    const name = isAlone
-      ? path.basename(file)
-      : path.join(path.basename(path.dirname(file)), path.basename(file));
-    return toolResultText(result).includes(name);
-  };
+  const callsAt = (time: number) =>
+    tools.filter(
+      ({ startedAt, endedAt }) =>
+        startedAt && time >= startedAt - TOLERANCE_MS && time < (endedAt ?? Date.now()) + 1,
+    );
   return {
     ...work,
-    // The application keeps files there too, and other conversations may be at work: each names its own.
-    hasLeft: (file, writtenAt) =>
-      tools
-        .filter(
-          ({ startedAt, endedAt }) =>
-            startedAt && writtenAt >= startedAt - TOLERANCE_MS && writtenAt < (endedAt ?? Date.now()) + 1,
-        )
-        .some((tool) => isNamed(file) || isToldBy(tool, file)),
+    hasWorkedAt: (time) => callsAt(time).length > 0,
+    // Other conversations may be at work: each names its own.
+    hasToldOf: (file, writtenAt) =>
+      callsAt(writtenAt).some(
+        ({ result }) => isNamed(file) || toolResultText(result).includes(path.basename(file)),
+      ),
     request: textOf(record.user?.text),
     requestsBefore: () =>
       services.sessionManager
