@@ -422,7 +422,7 @@ it("hides a refused word in all of the same result, and shows no model where it 
 it("asks no model again about a customer's number that it found harmless in another selection of columns", async () => {
   const questions = new SecretQuestions();
   const findSecrets = vi.fn(async () => []);
-  for (const output of ["Metro;Graz;K-3642B212", "K-3642B212;offen", "Metro: K-3642B212"])
+  for (const output of ["Metro;Graz;K-3Q6B2M9X", "K-3Q6B2M9X;offen", "Metro: K-3Q6B2M9X"])
     await questions.check(call, { output }, [], { ask: vi.fn(), findSecrets });
   expect(findSecrets).toHaveBeenCalledOnce();
 });

@@ -9,6 +9,7 @@ import { forSearch } from "../values/index.ts";
 /** Also within a longer word. */
 const PARTS = [
   "passw|pass[ _-]?(?:phrase|code)|pwd|mot de passe|contrasen|senha|palavra[ -]passe",
+  "geheim(?:nummer|zahl|wort)|secret number|numero se[cg]ret",
   "kennwort|zugangscode|digicode|wachtwoord|losenord|adgangskode|kodeord|passord|lykilor|salasana",
   "has[lł][oa]|hesl[oa]|gesl[oa]|jelsz[oa]|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
   "парол|лозинк|құпия сөз|нууц үг|პაროლ|գաղտնաբառ|συνθηματικ|κωδικ[οό]ς? πρ[οό]σβασης",
@@ -35,10 +36,19 @@ const IS_SECRET = new RegExp(SECRET, "u");
 /** At the end of a name, as in settings. */
 const IS_KEY =
   /(?:(?:^|[^\p{L}]|api|access|auth|private|secret)(?:key|token|secret|credentials?)|(?:^|[_-])pass)[^\p{L}\p{N}]*$/u;
-/** Numbers that stand on letters open nothing. A part for larger expressions, too. */
+/**
+ * What numbers places, goods, firms or invoices opens nothing. In Chinese, 代码 is what a service sends only behind a word that says
+ * so. A part for larger expressions, too.
+ */
 export const CODE =
-  "(?<!(?:sort|post(?:al)?|zip|area)[ _-]?)code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號])[码碼]|暗号|コード|코드|รหัส|ma so";
+  "(?:(?<!(?:sort|post(?:al)?|zip|area)[ _-]?)code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號编編代])[码碼]|(?:安全|[验驗][证證]|一次性)代[码碼]|暗号|コード|코드|รหัส|ma so)(?! (?:postal|(?:ال)?بريد))";
 const IS_CODE = new RegExp(CODE, "u");
+/** What is called the number of something was given out with it. */
+const IS_NUMBER =
+  /num[mb]?er|referen[cz]|(?:nr|(?<!\p{L})(?:no|id|n[°º]))(?!\p{L})|номер|αριθμ|رقم|[号號编編]|번호|numara|cislo|szam/u;
+
+/** Before what a program shows to a service, as in "Authorization: Bearer …". A part for larger expressions, too. */
+export const SIGN_IN = String.raw`(?:["'\x60]?authori[sz]ation\\?["'\x60]?\s?[:=,]\s?\\?["'\x60]?[a-z-]{3,20}|(?<![\p{L}\p{N}])bearer)\s{1,3}`;
 
 /**
  * What opens when somebody turns or presses something in an order, which they may tell in words. The locks of programs are
@@ -79,3 +89,6 @@ export const namesLock = remembering((text) => IS_LOCK.test(forSearch(text)));
 
 /** Named so, a number can open a door, an alarm or a safe. */
 export const namesCode = remembering((text) => IS_CODE.test(forSearch(text)) || namesPassword(text));
+
+/** The number of a lock may open it. */
+export const namesNumber = remembering((text) => IS_NUMBER.test(forSearch(text)) && !namesLock(text));

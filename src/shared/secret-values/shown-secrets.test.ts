@@ -189,7 +189,18 @@ it.each([
   ["a.txt", "Alarm: 4419, Tresor: links 41, rechts 17", "Alarm: ?, Tresor: ?"],
   ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],
   ["a.txt", `BitLocker: ${Array(8).fill("482913").join("-")}`, "BitLocker: ?"],
-  ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nIJ90-KL12", "Recovery codes\n?\n?\n?"],
+  ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nABCD-1234", "Recovery codes\n?\n?\n?"],
+  // In capitals and digits, as issued numbers are.
+  [
+    "a.txt",
+    "Router: 40827F1C93A2\nGast: HAFEN77SEGEL\nGeheimnummer: 471188\nTresor Nr. 4711\n安全代码: 482913",
+    "Router: ?\nGast: ?\nGeheimnummer: ?\nTresor Nr. ?\n安全代码: ?",
+  ],
+  [
+    "a.ts",
+    `send(\n  url,\n  { headers: { Authorization: \`Bearer ${KEY}\` } },\n);`,
+    "send(\n  url,\n  { headers: { Authorization: `Bearer ?` } },\n);",
+  ],
   [
     "a.xlsx",
     "| Eingang | Digicode |\n| Nord | A4512 |\n| Ost | A0934 |\n| Süd | A7721 |",
@@ -290,6 +301,26 @@ it.each([
   [
     "a.eml",
     `Von: kai@firma.test\n\nAngebot A-2026/17, Konto DE89 3704 0044 0532 0130 00\n<a href="https://shop.test/off?token=${KEY}">`,
+  ],
+  // Papers, with the numbers of firms, goods, parcels, bookings and places.
+  [
+    "发票.pdf",
+    "发票代码：033002100211\n发票号码：18273645\n校验码：71284 09347 55120 98364\n纳税人识别号：91440300MA5DQ1AX2T\n行业代码 5173\n邮政编码：310052",
+  ],
+  ["发票.jpg", "增值税专用发票 发票代码 3300212130 发票号码 04558812 开票日期 2026年12月09日"],
+  [
+    "order.pdf",
+    "Order number: 481923\nTracking: 1Z999AA10123456784\nBooking reference: K7QX2M\nItem code Description Qty Price Total\nOAKW40 Oak worktop 2 92.00 184.00",
+  ],
+  ["Auszug.pdf", "Gläubiger-ID DE98ZZZ09999999999\nKundenreferenz 8812A44F190\nKundennummer: 104820"],
+  ["فاتورة.pdf", "رقم الطلب: 48219384\nرقم التتبع: ARX400123987SA\nالرياض الرمز البريدي 12214"],
+  [
+    "git diff",
+    "+import sqlite3\n+# SPDX-License-Identifier: AGPL-3.0-or-later\n+    con = sqlite3.connect(db)\n+    items.sort(key=lambda i: i.worth)\n+    top([Item('bolt', worth=100)])",
+  ],
+  [
+    "a.py",
+    "def run(x):\n    try:\n        go(x)\n    except Gone:\n        pass\n    else:\n        end(x)\n",
   ],
   ["invoice.pdf", "Rechnung RE-2026-0815\nKundennummer: 10482\nUSt-IdNr. DE123456789\nBetrag 1.249,50 EUR"],
   [

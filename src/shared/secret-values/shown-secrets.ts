@@ -6,16 +6,21 @@ import {
   namesCode,
   namesKey,
   namesLock,
+  namesNumber,
   namesPassword,
   namesSecret,
   PASSWORD,
   SECRET,
+  SIGN_IN,
 } from "./secret-names.ts";
 import { coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
 import {
   couldBePassword,
   isCodeNumber,
+  isInRows,
   isIssuedKey,
+  isIssuedNumber,
+  isKeyedIn,
   isKeyLike,
   isMachineMade,
   isOdd,
@@ -74,12 +79,13 @@ const PLACES = {
   skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|\\u[\da-f]{4}(?![\p{L}\p{N}])|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=|[a-z]{2}\d\d(?: [a-z\d]{4}){3,7}(?: [a-z\d]{1,3})?(?![\p{L}\d]))`,
   // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
   address: String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
+  signIn: String.raw`${SIGN_IN}(?<shown>(?=[^\s"'\x60]*\d)(?=[^\s"'\x60]*[a-z])[^\s"'\x60$<>{}()]{8,2000})`,
   phrase: String.raw`${NAME}${COLON}(?<phrase>[\p{L}\p{N}]+(?:,? [\p{L}\p{N}]+){1,5})(?=\s*$)`,
   named:
     String.raw`${NAME}(?:${COLON}|\s(?=["„“«])|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
     String.raw`(?:[„“«]\s?(?<inQuotes>[^„“”«»]{3,60}?)\s?[“”»]|(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[)（），。<]))`,
   // As in "739 204" or "7-3-9-1".
-  grouped: String.raw`(?<grouped>(?<![\p{N}.,:/-])\p{Nd}{1,4}(?:[ -]\p{Nd}{1,4}){1,5}(?![\p{L}\p{N}]|[.,:/-]\p{N}))`,
+  grouped: String.raw`(?<grouped>(?<![\p{N}.,:/-])\p{Nd}{1,5}(?:[ -]\p{Nd}{1,5}){1,5}(?![\p{L}\p{N}]|[.,:/-]\p{N}))`,
   sign: String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
   token: String.raw`(?<token>[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\！？\x00-\x1f]+)`,
 };
@@ -151,8 +157,9 @@ const EXPLAINED = [
   // Files, also their copies, and commits.
   /⟧(?: \([^()]{1,20}\)| \d{1,3})+\.[a-z][a-z\d]{1,4}(?![\p{L}\d])/iu,
   /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
-  // What a program calls on a number, such as the type that it prints with each figure.
+  // What a program calls, also on a number, such as the type that it prints with each figure.
   /⟦[a-z_]\w*(?:\.\w+)+⟧\((?:["']|-?(?:\d|nan|inf))/,
+  /⟦[a-z_]\w*(?:\.[a-z_]+)+⟧\(/,
   // What a test is given stands in its name.
   /\w\[⟦/,
   // The records of tool servers, which the model needs for its next call.
@@ -182,6 +189,9 @@ function placesIn(text: string): (value: string) => boolean {
   };
 }
 
+/** Beside what is sold or booked stand its price and a sum. */
+const AMOUNT = /(?<![\d.,])\d[\d.,]*[.,]\d\d(?![\d.,])/g;
+
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
 /** As in YAML: a command may print that beside a program. */
@@ -192,7 +202,7 @@ const IS_TEXT = /^\s*[[{]*\s*"[^"]*"\s*:\s*"/;
 
 /** There, what opens something stands in quotation marks. */
 function isProgram(text: string): boolean {
-  const ends = text.match(/[;{}()[\],](?:\r?\n|\\n|$)/g) ?? [];
+  const ends = text.match(/(?:[;{}()[\],]|\):)(?:\r?\n|\\n|$)/g) ?? [];
   return ends.length > 2 && ends.length > text.split(/\S\s*(?:\n|\\n)/).length * 0.3;
 }
 
@@ -212,21 +222,39 @@ function changeInPart(
     return before + change({ value, name, isLikely: isSeen || isLikely(value, name), around }) + after;
   };
   const whole = coreOf(line);
-  if (namesPassword(label) && couldBePassword(whole) && (isCell ? whole.length < 60 : !/\s/.test(whole)))
+  const isCode = isProgram && !COMMENT.test(line);
+  if (
+    namesPassword(label) &&
+    !(isCode && label === "pass") &&
+    couldBePassword(whole) &&
+    (isCell ? whole.length < 60 : !/\s/.test(whole))
+  )
     return changeWhole(whole, label);
   const [, words] = PURSE_WORDS.exec(line) ?? [];
   if (words) return changeWhole(words, label, true);
-  const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
-  if (/\p{L}/u.test(set) && couldBePassword(set)) return changeWhole(set, setting);
-  const isCode = isProgram && !COMMENT.test(line);
+  const [, setting = "", quote, set = ""] = SETTING.exec(line) ?? [];
+  const isAssigned = isCode && !quote && line.includes(" = ");
+  if (!isAssigned && /\p{L}/u.test(set) && couldBePassword(set)) return changeWhole(set, setting);
   const isSetting = PLAIN_SETTING.test(line);
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
   const hasPassword = hasNames && namesPassword(line);
   const hasLock = hasLocks && !isCode && namesLock(row[0] + line + row[1]);
   const isBelowLock = !isCode && (lock !== "" || isAboutLock);
   const mayHaveSteps = hasLock || isBelowLock;
+  const isPriced = () => !isCell && (line.match(AMOUNT) ?? []).length > 1;
+
+  /** To a firm, a parcel, a booking or goods: such a number opens nothing. */
+  function isGivenOut(value: string, name: string): boolean {
+    if (isList || hasPassword || !isIssuedNumber(value) || namesKey(name)) return false;
+    // Longer ones nobody would key in.
+    if (namesCode(name) && !/^[A-Z\d]{13,}$/.test(value)) return false;
+    return isPriced() || (!isPasswordLike(value) && (isInRows(value) || namesNumber(name)));
+  }
 
   function isRaised(value: string, before: string, after: string): boolean {
+    // Above prices stand the headings of a table, which name other things as well.
+    const name = nameIn(before) || (label && !isPriced() ? label : "");
+    if (isGivenOut(value, name)) return false;
     if (isPasswordLike(value)) return true;
     const isNumber = /^\p{N}(?:[ /-]*\p{N}){2,}[#*]?$/u.test(value);
     if (!isNumber && !isShort && !hasPassword)
@@ -234,7 +262,6 @@ function changeInPart(
         (isMachineMade(value) || (isOdd(value) && (isRandom(value) || namesKey(nameIn(before))))) &&
         (isSetting || /[:=]\s*["'`]$/.test(before))
       );
-    const name = nameIn(before) || label;
     const isOneOfMany = (isCode = false) =>
       !isList && isData([row[0] + before, value, after + row[1]], isCode);
     if (isNumber)
@@ -253,7 +280,9 @@ function changeInPart(
   }
 
   function isCodeAt(name: string, value: string, before: string, after: string): boolean {
-    if (namesCode(name)) return true;
+    if (namesCode(name)) return isKeyedIn(value);
+    // With four digits it may be the PIN of what the name says.
+    if (namesNumber(name) && !/^\p{N}{4}$/u.test(value)) return false;
     // Else it is a total, an extension or a port.
     const isNoted = isWary || isAboutCodes || /(?:[:：]|\s[=–—-])\s*$/.test(before);
     // Programs name what they keep.
@@ -290,10 +319,22 @@ function changeInPart(
   const places = hasPassword ? PLACE : UNNAMED_PLACE;
   // Folded, each letter keeps its place.
   for (const match of forSearch(line).matchAll(places)) {
-    const { skipped, address, user, inAddress, phrase, inQuotes, quoted, lone, whole, grouped, token } =
-      match.groups ?? {};
+    const {
+      skipped,
+      address,
+      user,
+      inAddress,
+      shown,
+      phrase,
+      inQuotes,
+      quoted,
+      lone,
+      whole,
+      grouped,
+      token,
+    } = match.groups ?? {};
     if (skipped || (address && !inAddress)) continue;
-    const named = inAddress ?? phrase ?? inQuotes ?? quoted ?? lone;
+    const named = inAddress ?? shown ?? phrase ?? inQuotes ?? quoted ?? lone;
     const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
     const found = line.slice(match.index + from, match.index + from + folded.length);
@@ -320,7 +361,7 @@ function changeInPart(
       withoutSteps(end, start) +
       change({
         ...{ value, name, isSure: isIssuedKey(value), around: [row[0] + before, after + row[1]] },
-        isLikely: Boolean(inAddress) || isLikely(value, nameIn(before) || label),
+        isLikely: Boolean(inAddress ?? shown) || isLikely(value, nameIn(before) || label),
       });
     end = start + value.length;
   }

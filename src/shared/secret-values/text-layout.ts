@@ -53,7 +53,7 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
       else if (linesBelow > MOST_BELOW) lock = "";
       const above = label;
       // It may stand above several numbers.
-      if (/\p{L}/u.test(line)) label = isLabel(line) ? nameIn(line) : "";
+      if (/\p{L}/u.test(line) && !isIssuedNumber(line.trim())) label = isLabel(line) ? nameIn(line) : "";
       const isCell = table !== null;
       return [number, { text: line, label: isCell ? "" : above, lock, isCell, row: ["", ""] }];
     });

@@ -20,8 +20,8 @@ const KNOWN_FORMS = [
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
   // Short hashes, also as Git prints a range, and places in memory.
   /^0x[\dA-F]+$|^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
-  // Programs with their version, as they introduce themselves to each other.
-  /^[a-z][\w-]*\/v?\d+(?:\.\d+)+$/i,
+  // Programs and licences with their version, as in "AGPL-3.0-or-later".
+  /^[a-z][\w-]*[/-]v?\d+(?:\.\d+)+(?:-[a-z-]+)?$/i,
   // A language with its country, and kinds of files.
   /^(?:application|audio|image|message|text|video)\//,
 ];
@@ -43,6 +43,21 @@ export const isOdd = (value: string): boolean =>
 /** As customers, documents and goods have them. */
 export const isIssuedNumber = (value: string): boolean =>
   /^(?=.*\d)(?=.*[A-Z])[A-Z\d][A-Z\d/.-]{4,}$/.test(value);
+
+/**
+ * In capitals, and with rows of digits: the district, date and running number of a firm, a parcel or a booking. What a machine has
+ * made up changes more often, or is hexadecimal, and what a person has made up is mostly a word.
+ */
+export function isInRows(value: string): boolean {
+  const rows = value.match(/[A-Z]+|\d+/g) ?? [];
+  const [letters, digits] = [value.replace(/[^A-Z]/g, ""), value.replace(/\D/g, "")];
+  return (
+    isIssuedNumber(value) &&
+    /[G-Z]/.test(letters) &&
+    digits.length > letters.length * 0.7 &&
+    (/\d{5}/.test(value) || (letters + digits).length / rows.length > 2)
+  );
+}
 
 /** By its check digits. */
 function isBankAccount(value: string): boolean {
@@ -68,6 +83,12 @@ export function isCodeNumber(value: string, mayBeYear: boolean, isWary: boolean)
     !NO_CODE.test(folded) &&
     (mayBeYear || !/^(?:1[5-9]|20)\d\d(?: (?:1[5-9]|20)\d\d)*$/.test(folded))
   );
+}
+
+/** A lock has up to eight digits, a card with money on it about 15. Others number goods, banks and invoices. */
+export function isKeyedIn(value: string): boolean {
+  const { length } = value.replace(/\P{N}/gu, "");
+  return length < 9 || (length > 13 && length < 17);
 }
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */
