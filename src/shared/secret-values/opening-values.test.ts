@@ -13,6 +13,16 @@ it.each([
   ["<server><password>Hafen!2291x</password></server>", "Hafen!2291x"],
   [`private val apiToken = "${HEX}"`, HEX],
   ["login,password\nanna,Zw81kkPq02mm", "Zw81kkPq02mm"],
+  [
+    `curl -sS -H "Authorization: Bearer fws_live_8Kd92mQx71Lp" https://a.test -F file=@a.gz`,
+    "fws_live_8Kd92mQx71Lp",
+  ],
+  ["headers = {'Authorization': 'Basic a2FpOlNlZ2VsNDIhMjI5MQ=='}", "a2FpOlNlZ2VsNDIhMjI5MQ=="],
+  [`req.set("Authorization", "Token ${HEX}");`, HEX],
+  [
+    "Bearer eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.dozjgN",
+    "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3ODkwIn0.dozjgN",
+  ],
 ])("finds what opens something in %s", (text, value) => {
   expect(openingValuesIn(text)).toEqual([value]);
 });
@@ -29,6 +39,7 @@ className="css-1x2y3z4"
 key: ctrl+shift+F12
 token: \${{ secrets.GITHUB_TOKEN }}
 API_KEY=your-api-key-here
+-H "Authorization: Bearer $TOKEN_2" -H "Authorization: Bearer YOUR_TOKEN_1"
 <path d="M10.5 3a7 7 0 1 0 4.2 12.6"/>
 const isWide = base64Map.c2iUrl && 0xD8A0F3;`;
   for (const line of [...ordinary.split("\n"), ordinary]) expect(openingValuesIn(line)).toEqual([]);

@@ -1,9 +1,9 @@
-import { namesPassword } from "./secret-names.ts";
+import { namesPassword, SIGN_IN } from "./secret-names.ts";
 import { changeCandidates, PRIVATE_KEY } from "./shown-secrets.ts";
 import { isIssuedKey, isPasswordLike, isRandom } from "./value-forms.ts";
 
-/** Behind a sign, in quotation marks or not, or in an address. */
-const IS_SET = /[:=>]\s*["'`]?$|:\/\/[^\s/@]*:$/;
+/** Behind a sign, in quotation marks or not, in an address, or where a program signs in. */
+const IS_SET = new RegExp(String.raw`[:=>]\s*["'\x60]?$|://[^\s/@]*:$|${SIGN_IN}$`, "iu");
 const IS_ENDED = /^(?:["'`\s,;@<]|$)/;
 /** Made to be shown. */
 const IS_OPEN = /(?:(?:^|[^a-z])id|Id|ID|[Pp]ublic\w*)["'`]?\s*[:=]\s*["'`]?$/;
