@@ -31,9 +31,14 @@ export function changesByOthers(changes: readonly TaskChange[], sessionId: strin
 
 /**
  * The former words from which the given ones were written, where they are nearer to those than to what the task says now.
- * An agent writes a text anew from memory, and does not say which text it remembers.
+ * An agent writes a text anew from memory, and does not say which text it remembers. When it gives nothing else that is new,
+ * a time is the one that the user wants, and so is a text that stood there before, word for word.
  */
 export function wordsWrittenFrom(given: TaskWords, task: TaskWords, former: readonly TaskWords[]): TaskWords {
+  const [changed, ...others] = fieldsThatDiffer({ ...task, ...given }, task);
+  const wanted = changed && others.length === 0 ? given[changed] : undefined;
+  const stoodThere = changed && former.some((words) => words[changed] === wanted);
+  if (wanted !== undefined && (typeof wanted !== "string" || stoodThere)) return {};
   const found = TASK_FIELDS.flatMap((field) => {
     if (!(field in given)) return [];
     const toTask = distance(given[field], task[field]);

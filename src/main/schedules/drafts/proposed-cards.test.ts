@@ -144,6 +144,9 @@ it("shows what the task says now beside words that were written from an older st
     [{ prompt: now.prompt.replace("52", "54") }, undefined],
     [{ prompt: now.prompt + more, schedule: daily(9) }, { schedule: daily(10) }],
     [{ schedule: daily(11) }, undefined],
+    // Back to what it was, or nearly, as the user has asked.
+    [{ schedule: daily(9) }, undefined],
+    [{ ...now, prompt: second }, undefined],
   ];
   for (const [proposal, newer] of cases) {
     const card = cardOf({ taskId: "t", ...proposal }, { task: now, former });
