@@ -133,7 +133,7 @@ test("a card that could not run, or may come too late, says so", async () => {
   expect(await card(daily, {})).toMatchObject({ error: "ASKS_USER_MISSING" });
   expect(await card(daily, { asksUser: true })).toMatchObject({
     error: "TASK_ASKS_USER",
-    hint: expect.stringContaining("Offer a reminder"),
+    hint: expect.stringMatching(/let the task prepare everything up to there.*offer a reminder/),
   });
   const ofReminder = { taskId: "sum", reminds: false, asksUser: true };
   expect(await call("tovix_schedule_card", ofReminder)).toMatchObject({ error: "TASK_ASKS_USER" });

@@ -24,14 +24,14 @@ const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
   "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. A task runs in this conversation while the application is open.",
-  "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. For that, offer a reminder with all that is needed, so that they can then have you do it, and say so.",
+  "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. Let it prepare everything up to there, or, where nothing is to be prepared, offer a reminder with all that is needed. Say that you do the last step then on their word.",
   "Only two things can be allowed beforehand. If the task needs a file that the user keeps private, `read` that before you put up the card: it then stays open to this conversation. If it needs changes in a folder outside the workspace, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation.",
 ].join(" ");
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${SCHEDULE_LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
 const ASKS_USER_HINT =
-  "Nobody could allow it when the task is due, so it would not be done. Offer a reminder instead, with all that is needed, and tell the user that you do it then on their word.";
+  "Nobody could allow it when the task is due, so it would not be done. Leave that step out: let the task prepare everything up to there, such as the file and the text of the mail. Where nothing is to be prepared, offer a reminder with all that is needed. Tell the user that you do the last step then on their word.";
 
 const SOON_MS = 30 * 60_000;
 const CARD_MAY_BE_LATE =
