@@ -567,6 +567,7 @@ describe("where commands can be confined", () => {
 
   it.each([
     ["cat a.txt; git push", ["HEAD"], false],
+    ["git status -sb && git -C . log --oneline @{u}.. && git push", ["HEAD"], false],
     ["git add a.txt && git push --tags", ["--tags"], true],
     ["git push --all", ["--branches"], false],
     ["git push -u origin +topic:main v1", ["topic", "v1"], false],

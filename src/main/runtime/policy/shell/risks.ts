@@ -10,7 +10,7 @@ import { forcesBranch, keepsCommits } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
-import { foldersSearched, TARGET_FOLDER } from "./written-files.ts";
+import { foldersSearched, readsGit, TARGET_FOLDER } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
 export function globMatch(command: string, pattern: string): boolean {
@@ -38,7 +38,9 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
 export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
   const mayHaveCommitted = (index: number) => {
     const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
-    return calls.slice(0, begun).some(({ program }) => !isReader(program));
+    const reads = ({ program, words }: ProgramCall) =>
+      isReader(program) || (program === "git" && readsGit(words));
+    return !calls.slice(0, begun).every(reads);
   };
   return calls.flatMap((call, index) => {
     const { action, folders, words } = readGitCall(call.words);

@@ -169,6 +169,9 @@ function writtenByTar([mode = "", ...words]: readonly string[]): readonly string
 
 const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
 
+/** Whether it only tells what is there. */
+export const readsGit = (call: readonly string[]): boolean => GIT_READS.includes(readGitCall(call).action);
+
 function writtenByGit(call: readonly string[]): readonly string[] {
   const { folders, action, words } = readGitCall(call);
   const given = readArguments(words, list("-b --branch --depth -o --output"));
