@@ -681,7 +681,23 @@ export class StagedFiles {
     modes: ReadonlyMap<string, string>,
   ): Promise<string> {
     const commit = (await this.#indexOf(folder))?.commit;
-    return commit ? this.#makeWith(folder, commit, contents, async (tree) => tree, modes) : "";
+    if (!commit) return "";
+    // Whichever command stages it again, it is the user's.
+    const staged = await mapFew([...contents], async ([name, content]): Promise<Staging> => {
+      const [id = ""] = await idsOf(content);
+      const before = { head: "", index: entryOf("100644", id) };
+      return {
+        turnId: "",
+        at: Date.now(),
+        file: path.posix.join(folder, name),
+        commit: "",
+        before,
+        after: null,
+      };
+    });
+    const known = await this.#recall();
+    this.#stagings = Promise.resolve([...known, ...staged]);
+    return this.#makeWith(folder, commit, contents, async (tree) => tree, modes);
   }
 
   async #makeWith(
