@@ -41,8 +41,16 @@ export function standingOf(
   const isBack = (one: Replacement) => !wasSettled || here.some((other) => holds(other, one));
   const isOpen = (one: Replacement) =>
     !isIn(one) && isBack(one) && isLeft(one, near(one, here), near(one, there));
-  if (made.some(isOpen)) return "open";
-  return made.some(isIn) ? "committed" : "away";
+  const isPartly = made.some(isIn);
+  const known = new Set(linesOf(committed));
+  // Once the rest is committed, what it has done to lines that others have added, and not committed, belongs to these.
+  const isOthers = ({ from, to }: Replacement) =>
+    isPartly &&
+    from < to &&
+    before.slice(from, to).every((line) => line.trim() && !known.has(line)) &&
+    there.some((one) => one.from <= from && one.to >= to && one.lines.length < one.to - one.from);
+  if (made.some((one) => isOpen(one) && !isOthers(one))) return "open";
+  return isPartly ? "committed" : "away";
 }
 
 /** Whether the last commit has anything of the change. */
