@@ -83,6 +83,7 @@ export class CommandChanges {
         othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
         mayBeOthers: (files) => this.#parts.others.mayHaveSaved({ ...starting, folder }, files),
         savedBeside: () => this.#parts.others.savedBeside({ ...starting, folder }),
+        findTurnsWork: () => this.#parts.others.turnsWork({ ...starting, folder }),
         whoseIs: (file, made, from) =>
           this.#parts.others.whoseIs(sessionId, path.join(folder, file), [digestOf(from), digestOf(made)]),
         isLeftByOthers: (location) => makers.leftBy(command, location) === "others",
@@ -164,7 +165,7 @@ export class CommandChanges {
     const { versions, others } = this.#parts;
     if (pushes.some(({ mayCommit }) => mayCommit))
       await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
-    return versions.findUnsent(turn.folder, pushes, turn.turnId);
+    return versions.findUnsent(turn.folder, pushes, turn.turnId, () => others.turnsWork(turn));
   }
 
   /** No reject reaches these, and whoever takes all back has to know that they stay as they are. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { openChangesPath, sessionGuideDir } from "../config/index.ts";
@@ -11,7 +11,10 @@ const WRITE_AFTER_MS = 500;
  * gone, and another that it is new, which alone would go as a new file does.
  */
 const MOST_KEPT = 8_000_000;
-/** The same for what git has: one commit more, and hardly anybody takes the last but one back. */
+/**
+ * The same for what git has, since one commit more and hardly anybody takes the last but one back, and for what the user has
+ * accepted: a commit of the assistant's work is to have it, and it is not to be found anew.
+ */
 const MOST_SETTLED = 1_000_000;
 /** What a change takes without any text, as that of a moved photo. */
 const SIZE_WITHOUT_TEXT = 500;
@@ -24,7 +27,7 @@ interface KeptChange extends FileDiffEntry {
   readonly accepted?: string | null;
   /** The file changed once while another conversation's command ran too, and going back leaves that. */
   readonly isMixed?: boolean;
-  /** The user has judged it already, while its turn was at work. */
+  /** The user has judged it already. */
   readonly isAccepted?: boolean;
   readonly isOwnGone?: boolean;
   readonly isSettled?: boolean;
@@ -74,8 +77,9 @@ export class OpenChanges {
     for (const sessionId of this.#changed)
       try {
         const all = this.#openIn(sessionId);
-        const settled = all.filter(({ isSettled }) => isSettled);
-        const open = all.filter(({ isSettled }) => !isSettled);
+        const isOver = ({ isSettled, isAccepted }: KeptChange) => isSettled || isAccepted;
+        const settled = all.filter(isOver);
+        const open = all.filter((change) => !isOver(change));
         const fitting = new Set([...latestOf(settled, MOST_SETTLED), ...latestOf(open, MOST_KEPT)]);
         const kept = all.filter((change) => fitting.has(change));
         if (kept.length > 0) documentOf(sessionId).write(kept);
@@ -85,6 +89,13 @@ export class OpenChanges {
       }
     this.#changed.clear();
   }
+}
+
+/** Those of which something is kept, by their ids. */
+export function keptConversations(): readonly string[] {
+  const folder = path.dirname(openChangesPath("any"));
+  if (!existsSync(folder)) return [];
+  return readdirSync(folder).flatMap((name) => (name.endsWith(".json") ? path.basename(name, ".json") : []));
 }
 
 /** Earlier versions kept them beside the guide, where commands could read them. */

@@ -1,11 +1,19 @@
 import { callAt, mayHaveMade, namesFile, namesFolderOf, usersPartIn } from "./changing-call.ts";
-import { type Change, type ChangeFacts, factsOf, nameIn, textLeft, withoutChange } from "./file-change.ts";
+import {
+  type Change,
+  type ChangeFacts,
+  type FileBefore,
+  factsOf,
+  nameIn,
+  textLeft,
+  withoutChange,
+} from "./file-change.ts";
 import { digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { FileSinceTurn, SavedBeside, SavedFile, WhoseIs } from "./versions/index.ts";
+import type { FileSinceTurn, SavedBeside, SavedFile, TurnsWork, WhoseIs } from "./versions/index.ts";
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -110,7 +118,7 @@ export class OthersWork {
       const { location, original, accepted, rewritten, entry } = change;
       const file = nameIn(folder, change);
       const unclear = entry.userWork === "unclear" && contentIfReadable(location);
-      if (unclear) return { file, made: unclear, from: undefined };
+      if (unclear) return { file, made: unclear, from: null };
       const left = rewritten && textLeft(entry);
       if (rewritten?.content && left) return { file, made: rewritten.content, from: left };
       // The turn has gone on with what they had made of its own lines.
@@ -123,6 +131,31 @@ export class OthersWork {
       const isOwn = ran.some((one) => one.turnId === turnId && mayHaveMade(one, location));
       return isOwn ? [] : { file, made: content, from: undefined };
     });
+  }
+
+  /** What turns before this one have made of the folder's files, as far as that is known. */
+  turnsWork({ sessionId, turnId, folder }: CommandsTurn): ReadonlyMap<string, readonly TurnsWork[]> {
+    const all = this.#parts.records
+      .conversationsWith(folder)
+      .flatMap(([id, { changes }]) => changes.map((change) => ({ change, isOwn: id === sessionId })))
+      .filter(({ change }) => change.entry.turnId !== turnId)
+      .toSorted((one, other) => one.change.changedAt - other.change.changedAt);
+    const works = new Map<string, TurnsWork[]>();
+    for (const { change, isOwn } of all) {
+      const { entry, original, accepted } = change;
+      const { userWork, status, digest } = entry;
+      const between = userWork === "between" ? (accepted?.content ?? undefined) : undefined;
+      const file = nameIn(folder, change);
+      const known = works.get(file) ?? [];
+      works.set(file, known);
+      known.push({
+        ...{ isOwn, found: findOf(original), between },
+        readLeft: () => (status === "deleted" ? Buffer.alloc(0) : (textLeft(entry) ?? undefined)),
+        isLeft: (content) => digestOf(content) === digest,
+        isUnclear: userWork === "unclear" || (userWork === "between" && !between),
+      });
+    }
+    return works;
   }
 
   /** Another conversation works in the same folder, its own calls have told of the file, and it is as they have left it. */
@@ -166,6 +199,10 @@ export class OthersWork {
       );
   }
 }
+
+/** Only a running turn has the content itself beside the version. */
+const findOf = (original: FileBefore): TurnsWork["found"] =>
+  original && "revision" in original && original.content === undefined ? original : original?.content;
 
 /** A change to whose file the user has written since: what it goes back to has that work too, or is that work. */
 export function besideWork(

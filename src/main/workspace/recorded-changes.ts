@@ -13,7 +13,7 @@ import {
 } from "./file-change.ts";
 import type { EarlierFile, FileContent } from "./file-content.ts";
 import { MadeFolders } from "./made-folders.ts";
-import { OpenChanges } from "./open-changes.ts";
+import { keptConversations, OpenChanges } from "./open-changes.ts";
 import { isPartlyIn } from "./standing.ts";
 import type { RevertedChange } from "./take-back.ts";
 import { placeIn, readPlace } from "./versions/index.ts";
@@ -75,13 +75,10 @@ export class RecordedChanges {
   readonly #open = new OpenChanges((sessionId) => {
     // One that was deleted leaves nothing behind.
     if (!this.#options.workspaceFolder(sessionId)) return [];
-    const { changes, mixed, folders, knownTurns, comparedTurns } = this.of(sessionId);
-    /** Where the application ends before, the next start compares its folder, and would find anew what was accepted. */
-    const isAtWork = (turnId: string) => knownTurns.has(turnId) && !comparedTurns.has(turnId);
+    const { changes, mixed, folders } = this.of(sessionId);
     return changes.flatMap((change) => {
       const isMixed = mixed.has(change.location);
       const { entry, accepted, isAccepted, isSettled, isOwnGone } = change;
-      if (isAccepted && !isAtWork(entry.turnId)) return [];
       return {
         ...entry,
         workedSince: folders.get(entry.turnId)?.workedSince,
@@ -169,6 +166,12 @@ export class RecordedChanges {
   /** With their ids. */
   conversations(): readonly (readonly [sessionId: string, changes: ConversationChanges])[] {
     return [...this.#conversations];
+  }
+
+  /** With those that have worked in a folder before the last restart. */
+  conversationsWith(folder: string): ReturnType<RecordedChanges["conversations"]> {
+    for (const sessionId of keptConversations()) if (this.folderOf(sessionId) === folder) this.of(sessionId);
+    return this.conversations();
   }
 
   /** When what is up for review has changed. */

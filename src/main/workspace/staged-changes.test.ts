@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -8,6 +9,7 @@ import { distinct } from "../../shared/values/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { recordChanges } from "./folder-fixture.ts";
 import { FileVerdicts, type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { CLOCK_STEP_MS } from "./versions/policy.ts";
 import { SavedMeanwhile } from "./versions/saved-meanwhile.ts";
 
 let folder = "";
@@ -15,12 +17,14 @@ let versions: WorkspaceVersionService;
 let changes: TurnFileChanges;
 const at = (name: string) => path.join(folder, name);
 const put = (name: string, text: string) => writeFileSync(at(name), text);
-const git = (...words: string[]) =>
+const gitAt = (time: number, ...words: string[]) =>
   execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], {
     cwd: folder,
     encoding: "utf8",
     stdio: "pipe",
+    env: { ...process.env, ...(time && { GIT_COMMITTER_DATE: new Date(time).toISOString() }) },
   });
+const git = (...words: string[]) => gitAt(0, ...words);
 const staged = () =>
   git("diff", "--cached", "--name-status", "--no-renames").trim().split("\n").filter(Boolean);
 const options = {
@@ -983,6 +987,10 @@ describe("a commit that takes in the user's work", () => {
     expect(await run(takeOut(told))).toBe("");
     expect(git("show", "HEAD:mail.ts")).toBe("all goods\ntotal\n\nmany thanks\n");
     expect(git("show", ":mail.ts")).toBe("all goods\nshipping\ntotal\n\nmany thanks\n");
+    // The way back has staged it, and it is theirs all the same.
+    await begin();
+    const again = await run(() => git("commit", "-qm", "Friendlier still", "--", "mail.ts"), "t2");
+    expect(again).toContain('had staged before: "mail.ts". ');
   });
 
   it("is told of several that they can be made anew, and what goes when that is done in another way", async () => {
@@ -1030,6 +1038,14 @@ describe("a commit that takes in the user's work", () => {
     expect(await run(() => own("16\n"), "t2")).toContain("took in");
     git("reset", "-q", "HEAD~2");
     expect(await run(() => own("17\n"), "t2")).toBe("");
+  });
+
+  it("is offered no empty commit where all of one is theirs", async () => {
+    put("mine.ts", "half done\n");
+    await begin();
+    const told = await run(() => git("commit", "-qam", "Later"));
+    expect(await run(takeOut(told))).toBe("");
+    expect([committed()[0], git("status", "--porcelain")]).toEqual(["before", " M mine.ts\n"]);
   });
 
   it("is told of the first commit, too", async () => {
@@ -1089,16 +1105,19 @@ describe("a commit that takes in the user's work", () => {
       if (turnId === "t2") {
         const ended = { workspacePath: folder, request: "", terminal: "turn.completed" } as const;
         const changed = ["price.ts", "mine.ts"].map(at);
-        await versions.autoSaveTurn({ ...ended, changed, unclear: [at("mine.ts")] });
+        await versions.autoSaveTurn({ ...ended, changed });
         await begin();
       }
       const told = await run(() => git("commit", "-qam", "Raise the price"), turnId);
-      expect(told).toContain('what the user had changed and not staged: "mine.ts". ');
+      expect(told).toContain('nobody knows whether they are yours or the user\'s: "mine.ts". Compare ');
+      const [, compare = ""] = /`(git diff .+?)`/.exec(told) ?? [];
+      expect(execFileSync("/bin/sh", ["-c", compare], { cwd: folder, encoding: "utf8" })).toMatch(
+        /^-mine\.ts 12\n\+saved meanwhile$/m,
+      );
+      // No commit without it is at hand, and nothing of it is lost.
+      expect(told).toContain('Of "mine.ts" that takes all lines again. ');
       await run(takeOut(told));
-      expect([committed(), git("status", "--porcelain")]).toEqual([
-        ["Raise the price", "price.ts"],
-        " M mine.ts\n",
-      ]);
+      expect([committed()[0], git("status", "--porcelain")]).toEqual(["before", " M mine.ts\nM  price.ts\n"]);
     },
   );
 
@@ -1229,6 +1248,18 @@ describe("a commit that takes in the user's work", () => {
     expect(git("status", "--porcelain")).toBe(" M both.ts\n M mine.ts\n M price.ts\n");
   });
 
+  it("is told of it also after a restart", async () => {
+    await begin();
+    await run(() => put("price.ts", "14\n"));
+    await changes.close();
+    start();
+    await begin();
+    const told = await run(() => git("commit", "-qam", "Later"), "t2", "s2");
+    expect(told).toContain(
+      'has what another conversation had left uncommitted, maybe with changes of the user\'s: "price.ts". ',
+    );
+  });
+
   it("is told of each of several commits", async () => {
     put("mine.ts", "mine.ts 12\nhalf done\n");
     put("draft.ts", "a draft\n");
@@ -1252,6 +1283,134 @@ describe("a commit that takes in the user's work", () => {
     };
     // By now it is in git.
     expect(await run(pick)).toBe("");
+  });
+
+  describe("in a later message, beside its own lines", () => {
+    const code = (name: string, ...more: string[]) => [`${name}()`, "", "", "use()", ...more, ""].join("\n");
+    const rename = (from: string, to: string) => () =>
+      put("price.ts", readFileSync(at("price.ts"), "utf8").replaceAll(`${from}(`, `${to}(`));
+    const end = () =>
+      versions.autoSaveTurn({
+        workspacePath: folder,
+        request: "",
+        terminal: "turn.completed",
+        changed: [at("price.ts")],
+      });
+    // Git tells whole seconds, by which it might have been there before the work.
+    const commit = () => gitAt(Date.now() + 1000, "commit", "-qm", "Rename", "--", "price.ts");
+    const save = (...lines: string[]) =>
+      put("price.ts", `${readFileSync(at("price.ts"), "utf8")}${lines.join("\n")}\n`);
+
+    beforeEach(async () => {
+      put("price.ts", code("parse"));
+      git("commit", "-qam", "code");
+      await begin();
+    });
+
+    const steps = {
+      "amid the work, before that came to the file": async () => {
+        await run(() => undefined);
+        save("isBlank()", "parse()");
+        await pause(2 * CLOCK_STEP_MS);
+        await run(rename("parse", "read"));
+        await end();
+      },
+      "amid the work, after that had come to the file": async () => {
+        await run(rename("parse", "read"));
+        save("isBlank()", "read()");
+        await run(() => undefined);
+        await end();
+      },
+      "as the work ended": async () => {
+        await run(rename("parse", "read"));
+        save("isBlank()", "read()");
+        await end();
+      },
+      "before a work that they have accepted, and that a later start finds": async () => {
+        save("isBlank()", "parse()");
+        await run(rename("parse", "read"));
+        await end();
+        await changes.takeFolderChanges("s1", {
+          turnId: "t1",
+          calls: [],
+          baseline: () => null,
+          names: () => true,
+        });
+        changes.removeAcceptedDiff("s1", at("price.ts"));
+        await changes.close();
+        start();
+      },
+      "before a crash, and after it": async () => {
+        save("isBlank()");
+        await run(rename("parse", "read"));
+        await changes.close();
+        start();
+        save("read()");
+      },
+    };
+
+    it("can leave their lines out though its work has changed a name in them", async () => {
+      save("isBlank()", "parse()");
+      await begin();
+      const told = await run(() => {
+        rename("parse", "read")();
+        commit();
+      });
+      await run(takeOut(told));
+      expect(git("show", "HEAD:price.ts")).toBe(code("read"));
+    });
+
+    it.each([
+      ["nothing where they have staged its work", [], "", []],
+      [
+        "of the line alone that they have staged with it",
+        ["isBlank()"],
+        'staged before: "price.ts"',
+        ["+isBlank()"],
+      ],
+    ])("is told %s", async (_, theirs, expected, left) => {
+      await run(rename("parse", "read"));
+      await end();
+      if (theirs.length > 0) save(...theirs);
+      git("add", "price.ts");
+      await begin();
+      const told = await run(() => git("commit", "-qm", "Rename"), "t2");
+      if (expected) expect(told).toContain(expected);
+      else expect(told).toBe("");
+      if (told) await run(takeOut(told), "t2");
+      expect(git("show", "HEAD:price.ts")).toBe(code("read"));
+      expect(git("diff", "--cached").match(/^[+-]\w.*/gm) ?? []).toEqual(left);
+    });
+
+    it.each(Object.entries(steps))("is told of lines that they have saved %s", async (_, work) => {
+      await work();
+      await begin();
+      const asked = { sessionId: "s1", turnId: "t2", turnStartedAt, folder };
+      const push = { place: folder, revisions: ["HEAD"], mayCommit: true };
+      expect((await changes.findUnsent(asked, [push])).open).toEqual(["price.ts"]);
+      const told = await run(commit, "t2");
+      expect(told).toContain('had changed and not staged: "price.ts". ');
+      expect(await run(takeOut(told), "t2")).toBe("");
+      expect(git("show", "HEAD:price.ts")).toBe(code("read"));
+      // A reject would take the committed lines out of the file.
+      await changes.endCommitted("s1");
+      expect(changes.openChanges("s1")).toEqual([]);
+      // The next task finds them still open, beside a commit that never stood in the folder.
+      await begin();
+      await run(rename("read", "scan"), "t3");
+      await end();
+      await begin();
+      expect(await run(commit, "t4")).toContain('had changed and not staged: "price.ts". ');
+      const byHand = () => {
+        git("reset", "-q", "HEAD~");
+        put("own.ts", code("scan"));
+        git("update-index", "--cacheinfo", `100644,${git("hash-object", "-w", "own.ts").trim()},price.ts`);
+        rmSync(at("own.ts"));
+        git("commit", "-qm", "Rename");
+      };
+      expect(await run(byHand, "t4")).toBe("");
+      expect(git("diff").match(/^[+-]\w.*/gm)).toEqual(["+isBlank()", "+scan()"]);
+    });
   });
 
   it.each([

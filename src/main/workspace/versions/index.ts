@@ -4,6 +4,7 @@ export type { ChangedOutside } from "./held-files.ts";
 export { isCopyOfIgnored } from "./ignored-files.ts";
 export { linesOfAll, MAYBE_OTHERS } from "./lost-files.ts";
 export { placeIn, readPlace } from "./moved-folders.ts";
+export type { TurnsWork } from "./open-work.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES, MOMENT_MS } from "./policy.ts";
 export { closeAsThen } from "./private-then.ts";
 export type { LastLook, Standing } from "./repository.ts";

@@ -18,15 +18,13 @@ export interface PastContent {
 
 /**
  * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
- * stopped, of which no version was saved. "unclear": what the user may have saved while a turn's command ran. "excused": what
- * commands have taken from files while a commit or a stash had it.
+ * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
  * what the user had saved while something ran that has written over it, with the digest of what they had made that of as `version`. "stashes": those that commands have made, by their ids. "lost":
  * what commands and jobs have cost, and no version of the history has. "commits": those that commands have made, by their ids, each
  * with the files in which it has the user's work, or with none.
  */
-type Kind =
-  "users" | "tasks" | "unclear" | "excused" | "replaced" | "passedOver" | "stashes" | "lost" | "commits";
+type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost" | "commits";
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;
@@ -104,7 +102,7 @@ const asText = (records: readonly string[]): string => records.map((one) => one 
 export async function noteHeld(
   store: VersionStore,
   root: string,
-  kind: "users" | "tasks" | "unclear",
+  kind: "users" | "tasks",
   files: readonly string[],
 ): Promise<void> {
   const contents = await mapFew(await examineFiles(root, files), async (file) => {

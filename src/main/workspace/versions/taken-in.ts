@@ -4,12 +4,14 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts, replacementsIn } from "../merge.ts";
+import { type FileState, ownWorkOn } from "../own-lines.ts";
 import { mapFew } from "./disk.ts";
 import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
-import { readPassedOver, readPast, recordOf } from "./past-contents.ts";
+import { findOpenWork, NO_TURNS, type OpenFile, type TurnsSources } from "./open-work.ts";
+import { readPassedOver } from "./past-contents.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
-import type { FoundContent, StoredFiles, VersionStore } from "./store.ts";
+import type { StoredFiles, VersionStore } from "./store.ts";
 import { type OpenBeforeStash, wordInShell } from "./unfinished.ts";
 
 /** So much of a commit's id tells it from others. */
@@ -41,6 +43,10 @@ export interface TakenIn {
   /** Another conversation has left it so. The user may have a part in it all the same. */
   readonly isOfConversation: boolean;
   readonly mayBeUsers: boolean;
+  /** Nobody knows whether it is the conversation's own after all. */
+  readonly isUnclear: boolean;
+  /** Nothing that the commit has changed in it is the conversation's own. */
+  readonly isWhole: boolean;
   /** Else they had changed it, and staged nothing of that. */
   readonly wasStaged: boolean;
   /** It is new there, and may be anybody's. */
@@ -58,6 +64,8 @@ export interface Displaced {
   readonly files: readonly TakenIn[];
   /** The commit, and the same without that work; empty where there is none. */
   readonly last: string;
+  /** What was the last commit before it; empty where it is the first. */
+  readonly before: string;
   readonly instead: string;
   /** From this, what they had staged can be staged again on top of the latter; empty where it is staged then. */
   readonly restaged: string;
@@ -108,11 +116,9 @@ interface Commit extends Committed {
 }
 
 /** How a turn has found the workspace. */
-interface Found {
+interface Found extends TurnsSources {
   readonly store: VersionStore;
   readonly files: StoredFiles;
-  /** Contents of versions, by their ids. */
-  read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>>;
   readonly saved: readonly SavedBeside[];
   readonly whoseIs: WhoseIs;
 }
@@ -121,7 +127,7 @@ interface Found {
 interface Step {
   readonly made: string;
   readonly from: string | null;
-  /** Made by the turn of some conversation, as far as versions tell. */
+  /** Made by turns of other conversations. */
   readonly isTurns?: boolean;
 }
 
@@ -142,7 +148,7 @@ export async function findTakenIn(
   repository: RepositoryCopies,
   { folder, former, begun, parent, open: merge, files, last, had, staged, stagedThen, secret }: Commit,
 ): Promise<TakenIn[]> {
-  const { stored = new Map(), inHistory = "" } = found?.files ?? {};
+  const { stored = new Map() } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
   // Before the first commit nothing has changed since the last one.
   const isKnown = (file: string) =>
@@ -169,15 +175,28 @@ export async function findTakenIn(
     // What the user has only deleted, and not staged, is in no version.
     return now || staged.has(file) ? { file, now, before, earlier, committed, digest } : [];
   });
-  const open = standing.filter(({ committed, digest }) => digest && committed !== digest);
-  const past = await found?.store.pastContents(new Set(open.map(({ file }) => file)), inHistory);
-  const unclear = found && open.length > 0 ? await readPast(found.store, "unclear") : undefined;
+  const findSteps = async (files: readonly OpenFile[]) => {
+    const open = [...(await findOpenWork(found ?? NO_TURNS, repository, files)).values()];
+    const steps = await mapFew(open, async ({ file, made, committed, from, isTurns }) => {
+      const step: Step = { made, from: from === undefined ? committed : from && (await idOf(from)), isTurns };
+      return [file, step] as const;
+    });
+    return new Map(steps);
+  };
+  const open = await findSteps(
+    standing.flatMap(({ file, committed, digest }) =>
+      digest && committed !== digest ? { file, made: digest, committed } : [],
+    ),
+  );
+  // They may have staged the conversation's own work.
+  const inIndex = await findSteps(
+    [...staged].map(([file, [committed, made]]) => ({ file, made, committed })),
+  );
   const passedOver = found && standing.length > 0 ? await readPassedOver(found.store) : undefined;
   const changed: (Omit<Changed, "had"> & { readonly file: string })[] = [];
   for (const one of standing) {
-    const { file, committed, digest } = one;
+    const { file, digest } = one;
     const beside = saved.get(file);
-    const indexed = staged.get(file);
     const isNew = !one.before && !one.earlier;
     const from = beside?.from ? await idOf(beside.from) : beside?.from === null ? null : digest;
     const steps = [
@@ -185,12 +204,9 @@ export async function findTakenIn(
       ...(passedOver?.get(file)?.map((one) => ({ made: one.saved, from: one.from })) ?? []),
       ...(beside ? [{ made: await idOf(beside.made), from }] : []),
       ...(isNew && secret.has(file) ? [{ made: one.now, from: "" }] : []),
-      ...(open.includes(one) ? openSteps(past?.get(file) ?? [], digest, committed) : []),
-      ...(open.includes(one) && unclear?.has(recordOf({ file, before: digest, version: "" }))
-        ? [{ made: digest, from: committed }]
-        : []),
+      ...[open.get(file) ?? []].flat(),
       // What stands in the file was mostly made on top of it, and lines that touch have to go together.
-      ...(indexed ? [{ made: indexed[1], from: indexed[0] }] : []),
+      ...[inIndex.get(file) ?? []].flat(),
     ].filter(({ made, from }) => made !== from);
     if (steps.length > 0) changed.push({ ...one, steps });
   }
@@ -211,26 +227,30 @@ export async function findTakenIn(
     // To compare the lines of a thousand files would hold up the main process.
     await nextRound();
     const { file } = one;
-    const indexed = staged.get(file);
+    const indexed = inIndex.get(file);
     const steps = all.flatMap((step) => {
       const content = contents.get(step.made);
       const base = step.from === "" ? null : contents.get(step.from ?? "unknown");
       const whose = content && !indexed ? found?.whoseIs(file, content, base) : undefined;
       // A password is named whoever wrote it.
-      const isOwn = !secret.has(file) && (whose === "own" || (step.isTurns && !whose));
-      return isOwn ? [] : { ...step, isOfConversation: whose === "another conversation's" };
+      const isOfConversation = whose === "another conversation's" || step.isTurns === true;
+      return whose === "own" && !secret.has(file) ? [] : { ...step, isOfConversation };
     });
     const without = takeOut(contents, { ...one, steps, had: hadOf[index] ?? [] });
     // Of a project of its own, which may be staged as well, there is no content here.
-    if (without === "nothing" && (!indexed || contents.has(indexed[1]))) continue;
+    if (without === "nothing" && (!indexed || contents.has(indexed.made))) continue;
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
-    const [from, had] = indexed?.[1] ? indexed.map((id) => contents.get(id)) : [];
+    const [from, had] = indexed?.made
+      ? [indexed.from ?? "unknown", indexed.made].map((id) => contents.get(id))
+      : [];
     const restaged = from && had && Buffer.isBuffer(without) ? changeOn(without, { from, had }) : undefined;
     const isStaged = restaged && contents.get(one.now)?.equals(restaged);
     taken.push({
       file,
       isOfConversation: steps.every(({ isOfConversation }) => isOfConversation),
       mayBeUsers: steps.some(({ isTurns }) => !isTurns),
+      isUnclear: without === "unclear" && steps.some(({ from }) => from === null),
+      isWhole: Buffer.isBuffer(without) && contents.get(one.before)?.equals(without) === true,
       // The assistant may have settled a conflict in what they had staged.
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
       mayHoldSecrets: !one.before && secret.has(file),
@@ -243,23 +263,17 @@ export async function findTakenIn(
 
 /** Those of the files that stood with work of the user's as the turn began which no commit has, whether they had staged it or not. */
 export async function findOpen(
-  { store, files: { stored, inHistory } }: Pick<Found, "store" | "files">,
+  found: TurnsSources & Pick<Found, "files">,
+  repository: RepositoryCopies,
   committed: ReadonlyMap<string, string>,
   isAsked: (file: string) => boolean,
 ): Promise<string[]> {
-  const changed = [...stored].flatMap(([file, { digest }]) => {
+  const changed = [...found.files.stored].flatMap(([file, { digest }]) => {
     const last = committed.get(file) ?? "";
-    return last !== digest && isAsked(file) ? { file, digest, last } : [];
+    return last !== digest && isAsked(file) ? { file, made: digest, committed: last } : [];
   });
-  if (changed.length === 0) return [];
-  const past = await store.pastContents(new Set(changed.map(({ file }) => file)), inHistory);
-  const unclear = await readPast(store, "unclear");
-  return changed.flatMap(({ file, digest, last }) => {
-    const mayBeUsers = unclear.has(recordOf({ file, before: digest, version: "" }));
-    return mayBeUsers || openSteps(past.get(file) ?? [], digest, last).some(({ isTurns }) => !isTurns)
-      ? file
-      : [];
-  });
+  const open = await findOpenWork(found, repository, changed);
+  return [...open.values()].flatMap(({ file, isTurns }) => (isTurns ? [] : file));
 }
 
 /**
@@ -329,25 +343,6 @@ function changeOn(text: Buffer, { from, had }: StagedChange): Buffer | undefined
   return isExact ? changed : undefined;
 }
 
-/** What was done to a file since it stood as a commit had it, the latest first. */
-function openSteps(past: readonly FoundContent[], found: string, committed: string): Step[] {
-  const latest = past.findIndex(({ digest }) => digest === found);
-  // The history has only what stood there as a turn began or ended: this was written since.
-  const since = latest < 0 ? [{ digest: found, isUsers: true }, ...past] : past.slice(latest);
-  const end = since.findIndex(({ digest }) => digest === committed);
-  // Git may have it with other line ends.
-  if (end < 0) {
-    const users = since.find(({ isUsers }) => isUsers);
-    return users ? [{ made: users.digest, from: committed }] : [];
-  }
-  return since.slice(0, end).flatMap(({ digest, isUsers }, index) => {
-    const earlier = since[index + 1]?.digest;
-    return earlier === undefined
-      ? []
-      : [{ made: digest, from: index + 1 < end ? earlier : committed, isTurns: !isUsers }];
-  });
-}
-
 /** The content without what these steps have brought. */
 function takeOut(
   contents: ReadonlyMap<string, Buffer>,
@@ -364,7 +359,12 @@ function takeOut(
     const base = from === null ? null : contents.get(from);
     if (!content || base === undefined) continue;
     const without = (text: Buffer) => base && (text.equals(content) ? base : mergeTexts(content, text, base));
-    const next = without(rest);
+    const states: readonly FileState[] = [
+      { content, by: "others" },
+      { content: rest, by: "own" },
+    ];
+    // The turn may have changed a name in their lines as well.
+    const next = without(rest) ?? (base && ownWorkOn(base, states));
     // A rebase makes commits anew that were there before the command.
     const wasIn = known.some((text) => !(without(text) ?? text).equals(text));
     if (next && !wasIn) rest = next;
@@ -422,14 +422,16 @@ export function describeDisplaced(
   const aside = nameSome(others(stashed.aside));
   const { until, bringBack } = stashed;
   const broughtBack = `and then bring it back with \`${bringBack}\``;
-  const told = commits.map(({ folder, files, last, instead, restaged, parent, parts }) => {
+  const told = commits.map(({ folder, files, last, before, instead, restaged, parent, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
     const conversations = named((one) => one.isOfConversation);
     const secret = named((one) => one.mayHoldSecrets);
     const open = named(({ wasStaged }) => !wasStaged);
     const staged = named((one) => one.wasStaged && !one.isOfConversation);
-    const changed = open.filter((file) => !secret.includes(file) && !conversations.includes(file));
+    const known = [...secret, ...conversations, ...staged];
+    const unclear = named((one) => one.isUnclear).filter((file) => !known.includes(file));
+    const changed = open.filter((file) => !known.includes(file) && !unclear.includes(file));
     const had = [
       ...(staged.length > 0 ? [`had staged before: ${nameSome(staged)}`] : []),
       ...(changed.length > 0 ? [`had changed and not staged: ${nameSome(changed)}`] : []),
@@ -442,20 +444,22 @@ export function describeDisplaced(
           ]
         : []),
       ...(secret.length > 0 ? [`has new files that may hold passwords or keys: ${nameSome(secret)}`] : []),
+      ...(unclear.length > 0
+        ? [`has changes of which nobody knows whether they are yours or the user's: ${nameSome(unclear)}`]
+        : []),
     ];
     if (took.length === 0) return "";
     const mixed = named(({ without }) => without === undefined);
+    const shared = named(({ isWhole }) => !isWhole);
     const git = folder ? `git -C ${wordInShell(folder)}` : "git";
-    const unstaged = open
-      .filter((file) => !instead || !mixed.includes(file))
-      .map((file) => wordInShell(path.posix.relative(folder, file)));
+    const wordsFor = (files: readonly string[]) =>
+      files.map((file) => wordInShell(path.posix.relative(folder, file)));
+    const unstaged = wordsFor(open.filter((file) => !instead || !mixed.includes(file)));
     const holding = parts.flatMap((part) => {
       const held = others(part.files);
       return held.length > 0 ? `${part.id.slice(0, NAMED_LETTERS)} has ${nameSome(held)}` : [];
     });
-    const again = named((one) => restaged !== "" && one.restaged !== undefined)
-      .map((file) => wordInShell(path.posix.relative(folder, file)))
-      .join(" ");
+    const again = wordsFor(named((one) => restaged !== "" && one.restaged !== undefined)).join(" ");
     const wayBack = [
       `${git} update-ref HEAD ${instead || parent} ${last}`,
       ...(unstaged.length > 0 ? [`${git} restore --staged -- ${unstaged.join(" ")}`] : []),
@@ -463,6 +467,12 @@ export function describeDisplaced(
     ].join(" && ");
     return [
       `[Tovix: a commit that was made while this command ran ${took.join("; and it ")}.`,
+      ...(unclear.length > 0
+        ? [
+            `Compare \`${git} ${before ? `diff ${before}` : "show"} ${last} -- ${wordsFor(unclear).join(" ")}\` with what you have ` +
+              "changed there yourself.",
+          ]
+        : []),
       "If the user has asked for that, or you have made it yourself, it is enough to name these files in your answer.",
       ...(instead
         ? [
@@ -475,12 +485,18 @@ export function describeDisplaced(
             `If not, and it is not pushed, run \`${wayBack}\`: that takes back what was committed, and leaves the files and what is ` +
               `staged as they are. Then commit your own files by their names, as in \`${git} commit -m TEXT -- FILES\`, so that what ` +
               "the user had staged stays staged.",
+            ...(shared.length > 0
+              ? [
+                  `Of ${nameSome(shared)} that takes all lines again. Stage your own alone there, as with ` +
+                    `\`${git} apply --cached\`, and commit them without a name, unless something of the user's is staged too.`,
+                ]
+              : []),
           ]
         : []),
       ...(instead || parent ? [] : ["If not, and it is not pushed, commit your work anew without that."]),
       ...(holding.length > 0 ? [`Of the commits, the oldest first, ${holding.join("; ")}.`] : []),
       ...(mixed.length > 0 && instead
-        ? [`In ${nameSome(mixed)} their lines stand among others, and stay in the commit.`]
+        ? [`Nothing is taken out of ${nameSome(mixed)}: there, the lines don't tell what is theirs.`]
         : []),
       "Say of what you cannot take out that the commit has it.]",
     ].join(" ");

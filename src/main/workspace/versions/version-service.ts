@@ -67,6 +67,7 @@ import {
 } from "./lost-files.ts";
 import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
+import { type FindTurnsWork, NO_TURNS } from "./open-work.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
 import {
   noteHeld,
@@ -143,8 +144,6 @@ interface EndedTurn {
   readonly request: string;
   /** What the user has been told that the turn has changed. What else the version takes in is theirs. */
   readonly changed?: readonly string[];
-  /** Those of them that they may have saved themselves while a command ran. */
-  readonly unclear?: readonly string[];
 }
 
 type AutomaticSave =
@@ -277,6 +276,7 @@ interface CommandWatch {
   readonly mayBeOthers?: (files: readonly SavedFile[]) => readonly SavedFile[];
   /** What they have written to files that the turn has changed as well. */
   readonly savedBeside?: () => readonly SavedBeside[];
+  readonly findTurnsWork?: FindTurnsWork;
   readonly whoseIs?: WhoseIs;
   readonly isLeftByOthers?: (location: string) => boolean;
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
@@ -695,6 +695,7 @@ export class WorkspaceVersionService {
       othersOf = () => [],
       mayBeOthers,
       savedBeside = () => [],
+      findTurnsWork = NO_TURNS.findTurnsWork,
       whoseIs = () => undefined,
       isLeftByOthers,
       noteOutside,
@@ -735,7 +736,7 @@ export class WorkspaceVersionService {
         const command = { earlier: before, begun };
         if (isStopped)
           await workspace.staged.keepUntold(await workspace.staged.findReplaced(command, returned));
-        const asked = { before, begun: baseline?.begun ?? before, revision, saved, whoseIs };
+        const asked = { before, begun: baseline?.begun ?? before, revision, saved, whoseIs, findTurnsWork };
         const commits = await this.#findCommitted(workspace, asked);
         if (isStopped) return unknown;
         const unstaged = await this.#findUnstaged(workspace, command, returned);
@@ -763,7 +764,12 @@ export class WorkspaceVersionService {
   }
 
   /** What pushes would send of the user's work. Nothing where that is not known. Never throws. */
-  async findUnsent(folder: string, pushes: readonly PlannedPush[], turnId: string): Promise<UnsentWork> {
+  async findUnsent(
+    folder: string,
+    pushes: readonly PlannedPush[],
+    turnId: string,
+    findTurnsWork: FindTurnsWork = NO_TURNS.findTurnsWork,
+  ): Promise<UnsentWork> {
     const workspace = this.#workspace(folder);
     const { root, staged, turns } = workspace;
     const inside = pushes.flatMap((push) => {
@@ -771,10 +777,12 @@ export class WorkspaceVersionService {
       const project = staged.repositoryOf(path.relative(root, push.place).split(path.sep).join("/"));
       return { ...push, project, file: path.posix.join(project, REPOSITORY) };
     });
+    const all: string[] = [];
     const [committed, secret, open]: [string[], string[], string[]] = [[], [], []];
     const finding = this.#askRepositories(root, inside, async (repository, own) => {
       for (const { project, revisions, mayCommit } of own) {
         const commits = await repository.unsent(revisions);
+        all.push(...commits);
         committed.push(
           ...(await this.#read(root, (store) => findUsersWork(store, repository, project, commits))),
         );
@@ -782,21 +790,21 @@ export class WorkspaceVersionService {
         secret.push(...found.map((name) => path.posix.join(project, name)));
         if (!mayCommit) continue;
         open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
-        open.push(...(await this.#findOpen(workspace, repository, { project, turnId })));
+        open.push(...(await this.#findOpen(workspace, repository, { project, turnId, findTurnsWork })));
       }
       return [];
     });
     await finding.catch(without(undefined));
     const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, distinct(open)));
     const work = distinct(committed).filter((file) => !secret.includes(file));
-    return { committed: work, secret: distinct(secret), open: distinct(open), named };
+    return { commits: all, committed: work, secret: distinct(secret), open: distinct(open), named };
   }
 
   /** The user's files that a commit in a project may take in, staged or not. */
   async #findOpen(
     workspace: Workspace,
     repository: RepositoryCopies,
-    { project, turnId }: { readonly project: string; readonly turnId: string },
+    { project, turnId, findTurnsWork }: { project: string; turnId: string; findTurnsWork: FindTurnsWork },
   ): Promise<readonly string[]> {
     const { root, turns, baselines, listings, staged } = workspace;
     const last = new Map(
@@ -814,7 +822,7 @@ export class WorkspaceVersionService {
     const isAsked = (file: string) =>
       isFolderOrInside(project || ".", file) && !deeper.some((one) => isFolderOrInside(one, file));
     const open = await this.#read(root, async (store) =>
-      findOpen({ store, files: await filesIn(workspace, store, revision) }, last, isAsked),
+      findOpen({ ...(await this.#foundAt(store, root, revision)), findTurnsWork }, repository, last, isAsked),
     );
     const standing = await mapFew(open, async (file) => {
       const ids = await idsOf(await contentOf(path.join(root, file)));
@@ -906,12 +914,14 @@ export class WorkspaceVersionService {
       revision,
       saved,
       whoseIs,
+      findTurnsWork,
     }: {
       readonly before: Indexes;
       readonly begun: Indexes;
       readonly revision: string | null;
       readonly saved: readonly SavedBeside[];
       readonly whoseIs: WhoseIs;
+      readonly findTurnsWork: FindTurnsWork;
     },
   ): Promise<readonly Displaced[]> {
     const commits = (await staged.findCommitted(before, begun)).map((commit) => {
@@ -932,9 +942,8 @@ export class WorkspaceVersionService {
         const findIn = (one: typeof asked) => {
           if (!revision) return findTakenIn(null, repository, one);
           return this.#read(root, async (store) => {
-            const stored = await filesIn(this.#workspace(root), store, revision);
-            const read = (ids: readonly string[]) => this.#readVersioned(store, root, ids);
-            return findTakenIn({ store, files: stored, read, saved, whoseIs }, repository, one);
+            const found = await this.#foundAt(store, root, revision);
+            return findTakenIn({ ...found, saved, whoseIs, findTurnsWork }, repository, one);
           });
         };
         const files = await findIn(asked);
@@ -957,8 +966,14 @@ export class WorkspaceVersionService {
         const contents = files.flatMap(({ file, without: content }) =>
           content === undefined ? [] : [[path.posix.relative(folder, file), content] as const],
         );
+        const whole = new Set(files.flatMap(({ file, isWhole }) => (isWhole ? file : [])));
+        // A merge is needed whatever it brings, and any other commit only with something in it.
+        const hasOwn =
+          commit.open || [...changed].some((name) => name && !whole.has(path.posix.join(folder, name)));
         const instead =
-          isOnly && contents.length > 0 ? await staged.commitWith(folder, last, new Map(contents)) : "";
+          isOnly && hasOwn && contents.length > 0
+            ? await staged.commitWith(folder, last, new Map(contents))
+            : "";
         if (instead)
           await keep(
             [instead],
@@ -972,7 +987,8 @@ export class WorkspaceVersionService {
             ? await staged.treeWith(folder, new Map(stagedBefore), new Map())
             : "";
         const isWayBack = !instead && (await repository.hasOnly(made, { from: last, to: parent }));
-        found.push({ folder, files, last, instead, restaged, parent: isWayBack ? parent : "", parts });
+        const ways = { instead, restaged, parent: isWayBack ? parent : "" };
+        found.push({ folder, files, last, before: parent, ...ways, parts });
       }
       return [];
     });
@@ -1362,9 +1378,24 @@ export class WorkspaceVersionService {
 
   /** By their ids. None where versions are no git's. Never throws. */
   async #readVersioned(store: VersionStore, root: string, ids: readonly string[]) {
-    const git = store.mode === "git" && (await this.#finder.present());
-    const texts = git ? new RepositoryCopies(git, root, store.folder).read(distinct(ids)) : new Map();
+    const texts = (await this.#versionsOf(store, root))?.read(distinct(ids)) ?? new Map();
     return Promise.resolve(texts).catch(without(new Map<string, Buffer>()));
+  }
+
+  async #versionsOf(store: VersionStore, root: string): Promise<RepositoryCopies | null> {
+    const git = store.mode === "git" && (await this.#finder.present());
+    return git ? new RepositoryCopies(git, root, store.folder) : null;
+  }
+
+  /** How a turn has found the folder, and what reads versions. */
+  async #foundAt(store: VersionStore, root: string, revision: string) {
+    return {
+      store,
+      files: await filesIn(this.#workspace(root), store, revision),
+      read: (ids: readonly string[]) => this.#readVersioned(store, root, ids),
+      idsAt: async (names: readonly string[]) =>
+        (await this.#versionsOf(store, root))?.idsAt(names).catch(without([])) ?? [],
+    };
   }
 
   /** The user has accepted what the file holds: from now on that is theirs, whoever brings it back. Never fails. */
@@ -1686,13 +1717,7 @@ export class WorkspaceVersionService {
   }
 
   /** Saves what a finished turn has changed. What a turn that broke off has left is saved before the next one. */
-  async autoSaveTurn({
-    workspacePath,
-    terminal,
-    request,
-    changed,
-    unclear = [],
-  }: EndedTurn): Promise<AutomaticSave> {
+  async autoSaveTurn({ workspacePath, terminal, request, changed }: EndedTurn): Promise<AutomaticSave> {
     const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
       ({ ok: true, saved: false, skipped }) as const;
     const asked = this.#workspace(workspacePath);
@@ -1701,10 +1726,9 @@ export class WorkspaceVersionService {
         .map((file) => path.relative(asked.root, path.resolve(asked.root, file)).split(path.sep).join("/"))
         .filter(isSafeRelativePath);
     if (terminal !== "turn.completed") {
-      const noting = this.#read(workspacePath, async (store, root) => {
-        await noteHeld(store, root, "tasks", namesOf(changed ?? []));
-        await noteHeld(store, root, "unclear", namesOf(unclear));
-      });
+      const noting = this.#read(workspacePath, (store, root) =>
+        noteHeld(store, root, "tasks", namesOf(changed ?? [])),
+      );
       await noting.catch(without(undefined));
       return skip("turn_not_completed");
     }
@@ -1712,7 +1736,6 @@ export class WorkspaceVersionService {
     asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
       workspace.waitingSave = null;
       const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", request);
-      await noteHeld(store, workspace.root, "unclear", namesOf(unclear)).catch(without(undefined));
       const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
       const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
       // What a command at work is writing is told at its end.

@@ -211,7 +211,6 @@ async function saveVersion(
     terminal,
     request: requestOf(services, sessionId, turnId) ?? requestIn(user?.text ?? ""),
     changed: diffs.flatMap(({ filePath, movedTo }) => [filePath, movedTo ?? filePath]),
-    unclear: diffs.flatMap(({ filePath, userWork }) => (userWork === "unclear" ? filePath : [])),
   });
   if (!result.saved) return;
   const payload = { projectId, mode: result.mode, version: result.version };

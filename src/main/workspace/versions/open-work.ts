@@ -1,0 +1,134 @@
+/* What others have open in files since the last commit, where turns may have changed these too. */
+import { setImmediate as nextRound } from "node:timers/promises";
+import { distinct } from "../../../shared/values/index.ts";
+import { type FileState, ownWorkOn } from "../own-lines.ts";
+import type { RepositoryCopies } from "./repository.ts";
+
+/** What a turn has made of a file. */
+export interface TurnsWork {
+  /** Of the conversation that is asked about. */
+  readonly isOwn: boolean;
+  /** What others had made of the file, or the version that has that; null for no file, and undefined where nobody knows. */
+  readonly found: Buffer | null | { readonly revision: string } | undefined;
+  /** What they had made of the turn's own lines meanwhile. */
+  readonly between?: Buffer | undefined;
+  /** Undefined where the turn's record does not have it. */
+  readLeft(): Buffer | undefined;
+  isLeft(content: Buffer): boolean;
+  /** It may be the user's. */
+  readonly isUnclear: boolean;
+}
+
+/** Of the turns before the present one, by the file's place in the workspace, in the order of their time. */
+export type FindTurnsWork = () => ReadonlyMap<string, readonly TurnsWork[]>;
+
+export interface OpenFile {
+  /** Its place in the workspace. */
+  readonly file: string;
+  /** The id of a content, and of what the last commit had before that; empty for no file. */
+  readonly made: string;
+  readonly committed: string;
+}
+
+/** What others have changed in a file since the last commit. */
+interface OpenWork extends OpenFile {
+  /** The content without that; undefined for what the commit has, and null where the lines don't tell. */
+  readonly from: Buffer | null | undefined;
+  /** Turns of other conversations have made all of it. */
+  readonly isTurns: boolean;
+}
+
+export interface TurnsSources {
+  readonly findTurnsWork: FindTurnsWork;
+  /** Contents of versions, by their ids. */
+  read(ids: readonly string[]): Promise<ReadonlyMap<string, Buffer>>;
+  /** The ids of what versions have in some places, as in "VERSION:notes.md"; empty for nothing. */
+  idsAt(names: readonly string[]): Promise<readonly string[]>;
+}
+
+/** So many turns are looked at for each file. What others had open before, nobody knows then. */
+const MOST_TURNS = 20;
+
+/** Where no version tells how a turn has found the files. */
+export const NO_TURNS: TurnsSources = {
+  findTurnsWork: () => new Map(),
+  read: async () => new Map(),
+  idsAt: async () => [],
+};
+
+/** By the file. None for those that have nothing but the conversation's own work. */
+export async function findOpenWork(
+  { findTurnsWork, read, idsAt }: TurnsSources,
+  repository: RepositoryCopies,
+  files: readonly OpenFile[],
+): Promise<ReadonlyMap<string, OpenWork>> {
+  const turns = files.length > 0 ? findTurnsWork() : new Map<string, readonly TurnsWork[]>();
+  const changed = files.map((one) => ({ ...one, works: turns.get(one.file)?.slice(-MOST_TURNS) ?? [] }));
+  const names = distinct(
+    changed.flatMap(({ file, works }) => works.flatMap(({ found }) => placeOf(file, found) ?? [])),
+  );
+  const ids = await idsAt(names);
+  const idOf = new Map(names.map((name, index) => [name, ids[index] || "unknown"]));
+  const own = changed.flatMap(({ works, made, committed }) => (works.length > 0 ? [made, committed] : []));
+  const asked = distinct([...own, ...ids]).filter(Boolean);
+  const contents = new Map([
+    ["", Buffer.alloc(0)],
+    ...(await read(asked)),
+    ...(await repository.read(asked)),
+  ]);
+  const open = new Map<string, OpenWork>();
+  for (const { works, ...one } of changed) {
+    const { file } = one;
+    const [made, committed] = [contents.get(one.made), contents.get(one.committed)];
+    if (works.length === 0 || !made || !committed) {
+      open.set(file, { ...one, from: undefined, isTurns: false });
+      continue;
+    }
+    // To compare the lines of a thousand files would hold up the main process.
+    await nextRound();
+    const all = works.map((work) => {
+      const { found } = work;
+      const content =
+        found && "revision" in found
+          ? contents.get(idOf.get(placeOf(file, found) ?? "") ?? "unknown")
+          : found;
+      return { ...work, before: content === null ? Buffer.alloc(0) : content };
+    });
+    const isWhole = works.length === turns.get(file)?.length;
+    const without = (some: typeof all) => ownWorkOn(committed, statesOf(some, made, isWhole));
+    const ownWork = without(all.filter(({ isOwn }) => isOwn));
+    if (ownWork?.equals(made)) continue;
+    const isTurns = all.some(({ isOwn }) => !isOwn) && without(all)?.equals(made) === true;
+    open.set(file, { ...one, from: ownWork ?? null, isTurns });
+  }
+  return open;
+}
+
+/** Where a version has what a turn had found. */
+const placeOf = (file: string, found: TurnsWork["found"]): string | undefined => {
+  if (!found || !("revision" in found)) return undefined;
+  return found.revision.includes(":") ? found.revision : `${found.revision}:${file}`;
+};
+
+/** What stood in the file as each turn had found and left it, until it held this. */
+function statesOf(
+  turns: readonly (TurnsWork & { readonly before: Buffer | undefined })[],
+  made: Buffer,
+  isWhole: boolean,
+): readonly FileState[] {
+  const states: FileState[] = [];
+  let by: FileState["by"] = isWhole ? "others" : "unclear";
+  for (const [index, { before, between, isUnclear, ...turn }] of turns.entries()) {
+    if (before) states.push({ content: before, by });
+    if (between) states.push({ content: between, by: "unclear" });
+    // Of what is no text, or too long, the record has nothing.
+    const next = [turns[index + 1]?.before, made].find((content) => content && turn.isLeft(content));
+    const left = turn.readLeft() ?? next;
+    by = isUnclear || !before || !left ? "unclear" : "own";
+    if (!left) continue;
+    states.push({ content: left, by });
+    by = "others";
+  }
+  const last = states.findLastIndex(({ content }) => content.equals(made));
+  return last < 0 ? [...states, { content: made, by }] : states.slice(0, last + 1);
+}
