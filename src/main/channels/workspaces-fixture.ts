@@ -115,7 +115,7 @@ export class ChannelBench {
         versions: {
           whenUnchanging: async () => undefined,
           holdUnkept: async () => async () => "",
-          findUnsent: async () => ({ committed: [], secret: [], open: [], named: "" }),
+          findUnsent: async () => ({ commits: [], committed: [], secret: [], open: [], named: "" }),
           committedSince: async () => null,
           writtenTimes: async () => new Map(),
           findAtStake: async () => new Set(),

@@ -108,7 +108,7 @@ export function wireEngine(
       keeper: {
         findUnkept: async (folder) => keeper?.findUnkept(folder) ?? { files: [], held: new Set() },
         findUnsent: async (...command) =>
-          keeper?.findUnsent(...command) ?? { committed: [], secret: [], open: [], named: "" },
+          keeper?.findUnsent(...command) ?? { commits: [], committed: [], secret: [], open: [], named: "" },
         copyHeld: async (...files) => keeper?.copyHeld(...files),
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",

@@ -29,11 +29,11 @@ export function lookAtPush(
   if (!keeper || pushes.length === 0) return null;
   const { turnStartedAt, payload } = turn;
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
-  const unknown = { committed: [], secret: [], open: [], named: "" };
+  const unknown = { commits: [], committed: [], secret: [], open: [], named: "" };
   return earlierCallsOf(turn, callId)
     .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => unknown))
-    .then(({ committed, secret, open, named }) => {
-      turn.workPushed.set(mark, { own: committed, secret });
+    .then(({ commits, committed, secret, open, named }) => {
+      turn.workPushed.set(mark, { commits, own: committed, secret });
       return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
     });
 }

@@ -15,6 +15,7 @@ import {
   answerForTurn,
   automaticAnswer,
   changedCardOf,
+  commitsPushed,
   decideForTurn,
   deliver,
   factsForCard,
@@ -160,10 +161,9 @@ export function withdrawOutdatedCards(run: RunningTurn): void {
 
 /** For what the user has written. They may have meant a yes, and wonder why the card comes back. */
 function withdraw(run: RunningTurn, requestId: string, pending: PendingPermission, answer: PermissionReply) {
-  run.turn.answeredInWords.set(
-    markOf(pending.subject),
-    stampSentFiles(pending.subject, run.engine.cwd ?? ""),
-  );
+  const mark = markOf(pending.subject);
+  const stamps = stampSentFiles(pending.subject, run.engine.cwd ?? "");
+  run.turn.answeredInWords.set(mark, { stamps, commits: commitsPushed(run, mark) });
   settleRequest(run, requestId, pending, answer);
 }
 

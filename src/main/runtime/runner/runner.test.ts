@@ -27,6 +27,7 @@ const permission = (view: ScriptedView, id: string, command: string) =>
 const keeperOf = (files: string[] | null, held: string[] = []) => ({
   findUnkept: async () => files && { files, held: new Set(held) },
   findUnsent: async () => ({
+    commits: [],
     committed: [] as string[],
     secret: [] as string[],
     open: [] as string[],
@@ -289,6 +290,24 @@ describe("requests of the engine", () => {
     objectTo("per_2");
     writeFileSync(file, "// Welcome.");
     expect(await ask(3)).toEqual([true, ["letter 1.cjs"]]);
+  });
+
+  it("take a push for the same as before the user wrote only while it sends the same commits", async () => {
+    const unsent = { committed: [], secret: [], open: [], named: "" };
+    let commits = ["with the key"];
+    const findUnsent = async () => ({ ...unsent, commits });
+    const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
+    const view = await begin("Push it");
+    const ask = async (count: number) => {
+      permission(view, `per_${count}`, "git push");
+      await later(() => expect(draftsOf("permission.requested")).toHaveLength(count));
+      runner.respondPermission(`per_${count}`, { allow: false, words: "Take the key out first" });
+      view.message("assistant", []);
+      return fieldsOf(draftsOf("permission.requested").at(-1)?.payload).isAskedAgain;
+    };
+    expect([await ask(1), await ask(2)]).toEqual([undefined, true]);
+    commits = ["without it"];
+    expect(await ask(3)).toBeUndefined();
   });
 
   it("come back when the answer does not reach the engine", async () => {
@@ -740,6 +759,7 @@ describe("requests of the engine", () => {
     const findUnsent = vi.fn(async (_turn: unknown, pushes: readonly PlannedPush[]) => {
       const open = pushes.some(({ mayCommit }) => mayCommit) ? ["notes.txt"] : [];
       return {
+        commits: [],
         committed: ["own.txt"],
         secret: [".env.production"],
         open,
@@ -776,7 +796,8 @@ describe("requests of the engine", () => {
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {
     const committed = ["own.txt"];
-    const findUnsent = async () => ({ committed: [...committed], secret: [], open: [], named: "" });
+    const unsent = { commits: [], secret: [], open: [], named: "" };
+    const findUnsent = async () => ({ ...unsent, committed: [...committed] });
     const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
     const view = await begin("Leave my line out and push");
     const call = (callID: string, status: string) =>

@@ -134,14 +134,17 @@ export class Turn {
   knowsOfRisk = false;
 
   readonly added = new AddedMessages();
-  /** The calls whose cards the user has answered in words, with how their files stood then. */
-  readonly answeredInWords = new Map<string, ReadonlyMap<string, string>>();
+  /** The calls whose cards the user has answered in words, with how their files stood then, and what they would have pushed. */
+  readonly answeredInWords = new Map<
+    string,
+    { readonly stamps: ReadonlyMap<string, string>; readonly commits: string }
+  >();
   /** The mails of which the model knows that a file of theirs is out of date. */
   readonly toldOutdated = new Set<string>();
   /** The private places of which the model knows that taking them off their list opens them to all conversations. */
   readonly toldOpening = new Set<string>();
   /** By the calls that push and have a card: what these send of the user's work, and what may hold passwords or keys. */
-  readonly workPushed = new Map<string, Record<"own" | "secret", readonly string[]>>();
+  readonly workPushed = new Map<string, Record<"commits" | "own" | "secret", readonly string[]>>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();

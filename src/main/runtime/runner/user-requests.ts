@@ -130,10 +130,15 @@ const cannotBeSent = (run: RunningTurn, subject: PermissionSubject): boolean =>
 export const markOf = ({ toolName, input }: PermissionSubject): string =>
   JSON.stringify([toolName, ...Object.entries(input).sort()]);
 
-/** The same words may come with another letter, which is what the user has asked for. */
-function askedAgain({ turn }: RunningTurn, subject: PermissionSubject): CardFacts {
-  const stamps = turn.answeredInWords.get(markOf(subject));
-  if (!stamps) return {};
+/** What a call would push, as far as that is known. */
+export const commitsPushed = ({ turn }: RunningTurn, mark: string): string =>
+  turn.workPushed.get(mark)?.commits.join() ?? "";
+
+/** The same words may come with another letter or push other commits, which is what the user has asked for. */
+function askedAgain(run: RunningTurn, subject: PermissionSubject): CardFacts {
+  const mark = markOf(subject);
+  const { stamps, commits } = run.turn.answeredInWords.get(mark) ?? {};
+  if (!stamps || commits !== commitsPushed(run, mark)) return {};
   const filesRenewed = changedFilesOf(stamps).map((file) => path.basename(file));
   return { isAskedAgain: true, ...(filesRenewed.length > 0 && { filesRenewed }) };
 }
@@ -330,8 +335,10 @@ const quoted = (name: string) => JSON.stringify(name);
 const MAKE_ANEW =
   "Make the file anew from what that says now, and send the new one. If the older one is meant, make the same call again: the user is then asked.";
 
-const toldOfPush = ({ turn }: RunningTurn, mark: string): readonly string[] =>
-  Object.values(turn.workPushed.get(mark) ?? {}).flat();
+function toldOfPush({ turn }: RunningTurn, mark: string): readonly string[] {
+  const { own = [], secret = [] } = turn.workPushed.get(mark) ?? {};
+  return [...own, ...secret];
+}
 
 /** What an earlier "always" of the user allows leaves the house as well. */
 export async function answerUnasked(

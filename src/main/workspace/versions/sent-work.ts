@@ -20,6 +20,8 @@ export interface PlannedPush {
 
 /** All by their places in the workspace. */
 export interface UnsentWork {
+  /** By their ids. */
+  readonly commits: readonly string[];
   /** What the push takes along of the user's work. */
   readonly committed: readonly string[];
   /** The files with which it seems to send passwords or keys, whoever has written them. */
