@@ -6,13 +6,14 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { oneLine, shorten } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
-import { bare } from "../word/pictures.ts";
+import { isNewPicture } from "../word/new-pictures.ts";
+import { bare, MARKS, picturesIn } from "../word/pictures.ts";
 import { cellsOf, columnsOf, type NewRows } from "./new-rows.ts";
 import { childOf, linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
 import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
-import type { Tracking } from "./tracked-changes.ts";
+import { markRemoved, type Tracking } from "./tracked-changes.ts";
 
 /** Enough to know a row by. */
 const MAX_CELL_CHARS = 24;
@@ -40,6 +41,13 @@ const notAsRow = (phrase: string, cell: string) =>
     { phrase, cell },
   );
 
+const pictureStays = (phrase: string) =>
+  refusal(
+    "PICTURE_IN_ROW",
+    'Nothing was written. A picture in a row stays there: write "[Picture]" in the same cell of the new wording. { "[Picture 3]": "" } takes out the third one of the text, and make_docx.cjs puts another in its place.',
+    { phrase },
+  );
+
 const rowInCell = (phrase: string, row: string) =>
   refusal(
     "ROW_IN_CELL",
@@ -57,7 +65,7 @@ function cellsNamed(text: string): string[] | null {
 /** The extracted text has as many cells in each row as in the longest one. */
 const keyOf = (cells: readonly string[]) =>
   cells
-    .map((text) => bare(asTyped(text)))
+    .map((text) => bare(asTyped(text.replace(MARKS, ""))))
     .join("\n")
     .trimEnd();
 
@@ -102,6 +110,12 @@ export function refuseRowInCell(paragraph: Element, phrase: string, text: string
 const textOfCell = (cell: Element | null) =>
   cell ? oneLine(paragraphsIn(cell).map(linesOfParagraph).join(" ")) : "";
 
+const marksIn = (text = "") => text.match(MARKS)?.length ?? 0;
+
+/** Whether the new text has a cell's pictures as the phrase or the file has them. */
+const keepsPictures = (cell: Element | null, old: string | undefined, fresh: string) =>
+  [marksIn(old), cell ? picturesIn(cell).length : 0].includes(marksIn(fresh));
+
 interface Rewording {
   readonly paragraph: Element;
   readonly old: string;
@@ -139,6 +153,8 @@ export interface NamedRows {
   readonly leaving: ReadonlyMap<Element, string>;
   /** Those that come, each beside one that is there. */
   readonly coming: ReadonlyMap<Element, NewRows>;
+  /** Empty cells that get a picture. */
+  readonly filling: ReadonlyMap<Element, string>;
 }
 
 async function findRows(
@@ -149,8 +165,8 @@ async function findRows(
 ): Promise<ReadonlyMap<Element, string>> {
   const phrases = Object.keys(changes)
     .map((phrase) => ({ phrase, cells: cellsNamed(phrase) ?? [], above: namesAbove(phrase) }))
-    .filter(({ cells }) => cells.some(Boolean))
     .map((one) => ({ ...one, key: keyOf(one.cells) }))
+    .filter(({ key }) => key)
     .sort((one, other) => other.above.length - one.above.length);
   const found = new Map<Element, string>();
   if (!phrases.length) return found;
@@ -179,6 +195,7 @@ export async function rowsNamed(
   const rewordings: { paragraphs: Element[]; changes: Record<string, string> }[] = [];
   const leaving = new Map<Element, string>();
   const coming = new Map<Element, NewRows>();
+  const filling = new Map<Element, string>();
   const reword = (paragraph: Element, old: string, fresh: string) => {
     if (!old) return;
     const group = rewordings.find((one) => (one.changes[old] ?? fresh) === fresh);
@@ -212,23 +229,30 @@ export async function rowsNamed(
     if (added.length) coming.set(row, fresh);
     for (const [column, wording] of fresh.own.entries()) {
       const cell = columns[column] ?? null;
+      if (!keepsPictures(cell, named[column], wording)) throw pictureStays(phrase);
       if (keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
-      const change = cell && rewordingOf(cell, wording);
-      if (!change) throw notAsRow(phrase, wording);
-      reword(change.paragraph, change.old, change.fresh);
+      const words = wording.replace(MARKS, "").trim();
+      const change = cell && rewordingOf(cell, words);
+      if (change) reword(change.paragraph, change.old, change.fresh);
+      else if (cell && isNewPicture(words)) filling.set(cell, words);
+      else throw notAsRow(phrase, wording);
     }
   }
-  return { places, paragraphs, rewordings, leaving, coming };
+  return { places, paragraphs, rewordings, leaving, coming, filling };
 }
 
 /** To be called once their words have gone. Names those that stay. */
 export function takeOutRows(rows: NamedRows["leaving"], tracking: Tracking | null) {
+  const named = [...rows].flatMap(([row, phrase]) => (marksIn(phrase) ? picturesIn(row) : []));
+  for (const run of new Set(named.flatMap((picture) => nearest(picture, ["r"]) ?? [])))
+    if (tracking) markRemoved(run, tracking);
+    else remove(run);
   const staying = [...rows].filter(([row]) => !takeOutRow(row, tracking)).map(([, phrase]) => phrase);
   return staying.length ? { rowsNotTakenOut: { rows: staying, reason: HOLD_MORE } } : {};
 }
 
 const HOLD_MORE =
-  "Only their words have gone: such a row also holds a picture or a field, or a cell that goes on in the row below.";
+  'Only their words have gone: such a row also holds a picture or a field, or a cell that goes on in the row below. A picture that the phrase names too, as "[Picture]", goes along.';
 
 const MAX_ROWS_SHOWN = 5;
 

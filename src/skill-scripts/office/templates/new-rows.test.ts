@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import JSZip from "jszip";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { makeWordDocument } from "../word/make-document.ts";
@@ -26,16 +27,21 @@ async function desk() {
       writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
       return run(replaceText, line.replace(" ", " c.json "));
     },
-    /** "*" stands before bold words. */
+    /** "*" stands before bold words, and "#" for a picture. */
     rows: async (file: string) =>
       ((await textOf(file)).match(/<w:tr[ >].*?<\/w:tr>/gs) ?? []).map((row) =>
         (row.match(/<w:tc>.*?<\/w:tc>/gs) ?? [])
-          .map((cell) => (cell.includes("<w:b/>") ? "*" : "") + cell.replace(/<[^>]+>/g, ""))
+          .map(
+            (cell) =>
+              (cell.includes("<w:b/>") ? "*" : "") + cell.replace(PICTURE, "#").replace(/<[^>]+>/g, ""),
+          )
           .join("|"),
       ),
-    write: (file: string, text: string) => writeFileSync(path.join(cwd, file), text),
+    write: (file: string, text: string | Uint8Array) => writeFileSync(path.join(cwd, file), text),
   };
 }
+
+const PICTURE = /<w:drawing>.*?<\/w:drawing>/gs;
 
 const OLD = ["Spice|Pack", "*Pepper|1 kg", "*Salt|2 kg", "Sum|3 kg"];
 
@@ -87,4 +93,45 @@ test("no row lands in a cell with its bars, and a table written anew among track
   expect(await run(makeWordDocument, "t.md b.docx --template a2.docx")).toMatchObject({
     notTracked: expect.stringContaining("--track"),
   });
+});
+
+test("a row with a photo is named as the text shows it, and a new one has its own photo or an empty place", async () => {
+  const { change, rows, run, textOf, write } = await desk();
+  const photo = (width: number) =>
+    sharp({ create: { width, height: 20, channels: 3, background: "red" } })
+      .png()
+      .toBuffer();
+  write("old.png", await photo(40));
+  write("IMG_2 (1).png", await photo(400));
+  const image = '<img src="old.png" alt="A [red] crack" width="2cm">';
+  write("a.md", `| No | Photo | Place |\n|---|---|---|\n| 1 | ${image} | Hall |\n| 2 | ${image} | Roof |`);
+  await run(makeWordDocument, "a.md a.docx");
+  const old = ["No|Photo|Place", "1|#|Hall", "2|#|Roof"];
+  const changes = {
+    "| 1 | [Picture: A [red] crack] | Hall |":
+      "| 1 | [Picture] | Hall 2 |\n| 3 | [Picture] | Yard |\n| 4 | ![](IMG_2 (1).png) | Gate |",
+    "| 2 | [Picture] | Roof |": "",
+  };
+  const changed = ["No|Photo|Place", "1|#|Hall 2", "3||Yard", "4|#|Gate"];
+  expect(await change(changes, "a.docx b.docx")).not.toHaveProperty("rowsNotTakenOut");
+  expect(await rows("b.docx")).toEqual(changed);
+  const widths = [...(await textOf("b.docx")).matchAll(/<wp:extent cx="(\d+)"/g)].map(([, width]) => width);
+  expect(widths).toEqual(["720000", "720000"]);
+  await change(changes, "a.docx t.docx --track Ann");
+  for (const [decision, left] of [
+    ["--accept", changed],
+    ["--reject", old],
+  ] as const) {
+    await change({}, `t.docx c.docx ${decision} Ann`);
+    expect(await rows("c.docx")).toEqual(left);
+  }
+  expect(await change({ "| 3 | | Yard |": "| 3 | ![](old.png) | Yard |" }, "b.docx c.docx")).toMatchObject({
+    ok: true,
+  });
+  expect(await rows("c.docx")).toContain("3|#|Yard");
+  for (const [row, error] of [
+    ["| 1 | | Hall |", "PICTURE_IN_ROW"],
+    ["| 1 | [Picture] | Hall |\n| 3 | ![](my photo) | Yard |\n| 4 | ![](old.png) | Gate |", "WRONG_FORMAT"],
+  ] as const)
+    expect(await change({ "| 1 | [Picture] | Hall |": row }, "a.docx c.docx")).toMatchObject({ error });
 });

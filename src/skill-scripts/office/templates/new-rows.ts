@@ -1,9 +1,10 @@
 /* Rows that come into a table of Word beside one that is there, and look like the others. */
 import type { Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { MARKS } from "../word/pictures.ts";
 import { addParagraph } from "./clauses.ts";
-import { markRow } from "./moved-blocks.ts";
-import { childOf, childrenOf, nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
+import { markRow, wrapAsNew } from "./moved-blocks.ts";
+import { childOf, childrenOf, nearest, paragraphsIn, setText, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 export const cellsOf = (row: Element) =>
@@ -68,12 +69,22 @@ function addRow(beside: Element, next: Node | null, { like, texts, tracking }: R
   goOnFromAbove(row);
 }
 
-function fill(cell: Element, text: string, tracking: Tracking | null): void {
+/** Whoever copies a row names its picture, which belongs to that row alone. */
+function fill(cell: Element, given: string, tracking: Tracking | null): void {
+  const text = given.replace(MARKS, "").trim();
   const lines = paragraphsIn(cell);
   const like = lines.find((one) => textOfParagraph(one).trim()) ?? lines[0];
   const line = like && addParagraph(like, text, tracking);
   remove(...childrenOf(cell).filter(({ localName }) => localName !== "tcPr"));
   if (line) cell.appendChild(line);
+}
+
+export function fillEmptyCell(cell: Element, text: string, tracking: Tracking | null): void {
+  const [line] = paragraphsIn(cell);
+  if (!line) return;
+  const run = line.appendChild(elementLike(line, "r")) as Element;
+  setText(run.appendChild(elementLike(line, "t")) as Element, text);
+  if (tracking) wrapAsNew(run, tracking);
 }
 
 const BEFORE_MERGE = ["cnfStyle", "tcW", "gridSpan", "hMerge"];

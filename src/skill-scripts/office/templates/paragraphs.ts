@@ -43,8 +43,8 @@ export const textOfParagraph = (paragraph: Element) =>
 
 /** What a reader sees beside the words: pictures, charts, formulas of older programs, and signs. */
 const BESIDE_TEXT = ["drawing", "pict", "object", "sym", "pgNum"];
-export const hasOtherThanText = (block: Element) =>
-  BESIDE_TEXT.some((name) => elementsIn(block, name).length > 0);
+export const thingsBesideText = (block: Element) => BESIDE_TEXT.flatMap((name) => elementsIn(block, name));
+export const hasOtherThanText = (block: Element) => thingsBesideText(block).length > 0;
 
 export const hasFormula = (block: Element) => elementsIn(block, "oMath").length > 0;
 

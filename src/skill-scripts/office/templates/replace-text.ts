@@ -33,6 +33,7 @@ import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
 import { hasMarkOfNote, partNotes, putNotes, withoutMarksOfNotes } from "../word/new-notes.ts";
+import { partPictures, putPictures } from "../word/new-pictures.ts";
 import { watchNewReferences } from "../word/new-references.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { replaceInNumbering } from "../word/numbering-texts.ts";
@@ -77,7 +78,7 @@ import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
-import { addRows } from "./new-rows.ts";
+import { addRows, fillEmptyCell } from "./new-rows.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
@@ -155,7 +156,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
   const named =
     asked && canHaveNotes ? withLettersAsStored(withoutMarksOfNotes(asked, allText), allText) : asked;
-  const given = named && withSignsAsStored(named, allText);
+  const { changes: pictured, pictures } = partPictures(canHaveNotes && named ? named : {});
+  const given = named && withSignsAsStored(canHaveNotes ? pictured : named, allText);
   const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
   asGiven(allText);
   const looks = await numberLooks(file, await textPartsOf(file));
@@ -223,6 +225,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const clauses = await clauseNumbersIn(file);
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
   for (const [row, fresh] of rows.coming) addRows(row, fresh, tracking);
+  for (const [cell, picture] of rows.filling) fillEmptyCell(cell, picture, tracking);
   const ofRows = rows.rewordings.map((one) =>
     replacePhrases(one.paragraphs, one.changes, { tracking, clauses, subClauses, isWhole }),
   );
@@ -309,6 +312,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       (everywhere || isWhole) && (await findLeft(file, changes, all, { isThorough: everywhere })),
     );
   await putNotes(file, notes);
+  await putPictures(file, pictures, { source, cwd: call.cwd });
   await formulas.put(await textPartsOf(file));
   const marksToCheck = await nameMarks(unsure, tracking);
   const commentsTakenOut = [
@@ -326,7 +330,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);
-  if (struck.size && !author) await forgetOldText(file, await file.part(MAIN));
+  if (struck.size + rows.leaving.size && !author) await forgetOldText(file, await file.part(MAIN));
   // Words that only got another look are not gone.
   const gone = Object.fromEntries(
     Object.entries(changes)

@@ -7,7 +7,7 @@ import { oneLine } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { MAIN } from "../word/clause-numbers.ts";
-import { bare } from "../word/pictures.ts";
+import { bare, MARKS } from "../word/pictures.ts";
 import { type Heading, headingsIn } from "./named-parts.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
 
@@ -24,9 +24,9 @@ interface Above {
 const RULE = /^\s*\|(?:\s*:?-{3,}:?\s*\|)+\s*$/;
 
 export const linesAbove = (text: string): string[] =>
-  text.split("\n").filter((line) => line.trim() && !RULE.test(line));
+  text.split("\n").filter((line) => line.replace(MARKS, "").trim() && !RULE.test(line));
 
-export const nameOfLine = (line: string) => bare(line.replace(/^\s*#+\s/, ""));
+export const nameOfLine = (line: string) => bare(line.replace(MARKS, "").replace(/^\s*#+\s/, ""));
 
 const isEndOf = (lines: readonly string[], all: readonly string[]) =>
   lines.length <= all.length &&

@@ -155,11 +155,12 @@ export function rename(
     }
 }
 
-/** The pictures and addresses that one of its texts names. */
+/** The pictures and addresses that one of its texts names, for the form's text of that name or another `place`. */
 export async function copyLinks(
   form: OfficePackage,
   made: OfficePackage,
   text: string,
+  place = text,
 ): Promise<Map<string, string>> {
   const ids = new Map<string, string>();
   for (const link of elementsIn(await linksOf(made, text), "Relationship")) {
@@ -170,7 +171,7 @@ export async function copyLinks(
     if (!isOutside) {
       target = (await copyPart(form, targetOf(text, link), { from: made })).slice("word/".length);
     }
-    ids.set(link.getAttribute("Id") ?? "", await addLink(form, text, { type, target, isOutside }));
+    ids.set(link.getAttribute("Id") ?? "", await addLink(form, place, { type, target, isOutside }));
   }
   return ids;
 }

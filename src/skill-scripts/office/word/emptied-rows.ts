@@ -7,7 +7,7 @@ import type { Reading } from "../../../shared/word-numbering/index.ts";
 import { elementsIn } from "../office-package.ts";
 import { removeRow } from "../templates/final-text.ts";
 import { markRow } from "../templates/moved-blocks.ts";
-import { hasOtherThanText, nearest } from "../templates/paragraphs.ts";
+import { nearest, thingsBesideText } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { isThere } from "./clause-numbers.ts";
 
@@ -34,7 +34,7 @@ function textsOfRows(parts: readonly Document[], reading: Reading): Map<Element,
 /** Pictures, fields to fill in, and what goes on in the rows below. A control may hold the whole row. */
 export const holdsMore = (row: Element): boolean =>
   row.parentNode?.localName !== "tbl" ||
-  hasOtherThanText(row) ||
+  thingsBesideText(row).some((one) => !nearest(one, ["del"])) ||
   ["sdt", "ffData"].some((name) => elementsIn(row, name).length > 0) ||
   elementsIn(row, "vMerge").some((merge) => merge.getAttribute("w:val") === "restart");
 

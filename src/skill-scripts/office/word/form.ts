@@ -394,7 +394,7 @@ async function leaveSamePictures(form: OfficePackage, isWithWords: boolean): Pro
 }
 
 /** Each picture has a number of its own, and a new one may have brought one that is taken. */
-function numberDrawings(document: Document): void {
+export function numberDrawings(document: Document): void {
   const all = elementsIn(document, "docPr");
   const taken = new Set<string | null>();
   let highest = Math.max(0, ...all.map((one) => Number(one.getAttribute("id")) || 0));

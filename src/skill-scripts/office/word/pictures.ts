@@ -34,6 +34,9 @@ const named = (name: string, parent: Element) =>
 
 export const rowsOf = (table: Element): Element[][] => named("tr", table).map((row) => named("tc", row));
 
+/** The marks by which the extracted text shows pictures, with their descriptions. They are no words of the file. */
+export const MARKS = /\[Picture(?:: (?:[^[\]\n]|\[[^[\]\n]*\])+)?\]/g;
+
 export const bare = (text: string) => withoutSmallSigns(text.replace(/\s/g, ""));
 
 /** Those right above words in a table: of their column, and of the whole row that these stand in. */

@@ -1,0 +1,87 @@
+/* Pictures that the row of a table gets by its new wording, written as in the text of a new document. */
+import type { Document, Element, Node } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { columnsOf } from "../templates/new-rows.ts";
+import { namesOfTextParts, nearest } from "../templates/paragraphs.ts";
+import { runWith } from "../templates/tracked-changes.ts";
+import { manuscriptOf } from "../text/manuscript.ts";
+import { copyLinks, rename } from "./brought-parts.ts";
+import { MAIN } from "./clause-numbers.ts";
+import { narrowTo, resize, sizeLike } from "./exchanged-pictures.ts";
+import { numberDrawings } from "./form.ts";
+import { packed } from "./make-document.ts";
+import { picturesIn } from "./pictures.ts";
+
+const ROWS = /^[ \t]*\|.*$/gm;
+const PICTURE = /!\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\((?:[^()\n]|\([^()\n]*\))+\)|<img\b[^>\n]*>/gi;
+/** A letter that no text has holds the place of each until the wordings stand in the file. */
+const FIRST_PLACE = 0xf_f000;
+const PLACE = /[\u{FF000}-\u{FFFFD}]/u;
+const PLACES_ALONE = /^[\u{FF000}-\u{FFFFD}\s]+$/u;
+const EMUS_PER_TWIP = 635;
+/** Of a cell, on both sides. */
+const PADDING_TWIPS = 320;
+
+/** The changes with a letter for each picture. What the old wording has too is a text. */
+export function partPictures(given: Readonly<Record<string, string>>) {
+  const pictures: string[] = [];
+  const changes = Object.entries(given).map(([old, text]) => {
+    const placeOf = (raw: string) =>
+      old.includes(raw) ? raw : String.fromCodePoint(FIRST_PLACE + pictures.push(raw) - 1);
+    return [old, text.replace(ROWS, (row) => row.replace(PICTURE, placeOf))];
+  });
+  return { changes: Object.fromEntries(changes) as Record<string, string>, pictures };
+}
+
+const unreadable = (pictures: readonly string[]) =>
+  refusal("WRONG_FORMAT", 'Nothing was written. A picture is written with its file, as "![](photo.jpg)".', {
+    pictures,
+  });
+
+export const isNewPicture = (text: string): boolean => PLACES_ALONE.test(text);
+
+/** Their files lie beside `source`, or in `cwd`. */
+export async function putPictures(
+  file: OfficePackage,
+  pictures: readonly string[],
+  { source, cwd }: { readonly source: string; readonly cwd: string },
+): Promise<void> {
+  if (!pictures.length) return;
+  const manuscript = await manuscriptOf(pictures.join("\n\n"), source, cwd);
+  const made = await OfficePackage.open(await packed(manuscript, ""), "");
+  const drawings = elementsIn(await made.part(MAIN), "drawing");
+  // Each is found by its place among them.
+  if (drawings.length !== pictures.length) throw unreadable(pictures);
+  for (const name of namesOfTextParts(file)) {
+    const part = await file.part(name);
+    if (!placeIn(part)) continue;
+    const links = await copyLinks(file, made, MAIN, name);
+    for (let piece = placeIn(part); piece; piece = placeIn(part)) {
+      const [place = ""] = PLACE.exec(piece.textContent ?? "") ?? [];
+      const at = piece.textContent?.indexOf(place) ?? 0;
+      const drawing = drawings[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
+      const picture = part.importNode(drawing as Node, true) as Element;
+      rename(picture, { styles: new Map(), links });
+      const run = runWith(piece, at, at + place.length);
+      fitIntoColumn(picture, run);
+      run.replaceChild(picture, elementsIn(run, "t")[0] as Element);
+    }
+    numberDrawings(part);
+  }
+}
+
+const placeIn = (part: Document) =>
+  elementsIn(part, "t").find(({ textContent }) => PLACE.test(textContent ?? ""));
+
+/** As wide as the others there. */
+function fitIntoColumn(picture: Element, place: Element): void {
+  const [cell, row, table] = ["tc", "tr", "tbl"].map((name) => nearest(place, [name]));
+  if (!cell || !row || !table) return;
+  const column = columnsOf(row).indexOf(cell);
+  const others = elementsIn(table, "tr").map((one) => columnsOf(one)[column]);
+  const [other] = others.flatMap((one) => (one ? picturesIn(one) : []));
+  if (other) resize(picture, sizeLike(other, picture, Number.POSITIVE_INFINITY));
+  const [width] = elementsIn(cell, "tcW");
+  narrowTo((Number(width?.getAttribute("w:w")) - PADDING_TWIPS) * EMUS_PER_TWIP, picture);
+}
