@@ -245,6 +245,8 @@ it("asks a run that came due for its condition, and does at once what is begun b
   expect(listed()?.schedule).toEqual({ ...EVERY_5, onlyIf });
   await pass(5 * MINUTE);
   expect(sends.at(-1)?.text).toContain(`\nOnly if: ${onlyIf}\n`);
+  // A mail that has come is still there at the next run.
+  expect(sends.at(-1)?.text).toContain("what you have told the user already does not count again");
   const request = { title: "Do it", prompt: "Do it", dueAt: expect.stringContaining("10:25") };
   expect(readTaskPrompt(sends.at(-1)?.text ?? "")).toMatchObject(request);
   complete(runId(-1));

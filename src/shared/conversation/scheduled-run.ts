@@ -44,12 +44,15 @@ const ONLY_IF = "\nOnly if: ";
 /** Such an answer disturbs nobody. */
 const OTHERWISE =
   "\nFind out first whether this is so. If it is not, do nothing that this case alone asks for, and answer with a single dash (–) and no other word.";
+/** The conversation has what was told. A medicine is due again each day, and a bill until it is paid. */
+const NEWS_COUNTS_ONCE =
+  " News, such as a mail that has come or a price that has changed, counts once: what you have told the user already does not count again.";
 
 /** The message of a run. */
 export function buildTaskPrompt({ title, prompt, reminds, dueAt, missed, onlyIf }: ScheduledRequest): string {
   const { opening, beforePrompt, closing } = reminds ? REMINDER : WORK;
   const others = missed?.length ? MISSED + missed.join(BETWEEN_MISSED) + FOR_ALL : "";
-  const condition = onlyIf ? ONLY_IF + onlyIf + OTHERWISE : "";
+  const condition = onlyIf ? ONLY_IF + onlyIf + OTHERWISE + NEWS_COUNTS_ONCE : "";
   const due = dueAt ? DUE + dueAt + WHEN_LATE + others + condition : "";
   return opening + title + due + beforePrompt + prompt + closing;
 }
