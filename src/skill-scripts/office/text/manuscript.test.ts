@@ -1,5 +1,7 @@
+import sharp from "sharp";
 import { expect, test } from "vitest";
-import { type Block, manuscriptOf, type Span, wordsOf } from "./manuscript.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
+import { type Block, manuscriptOf, type Span, textWidthOf, wordsOf } from "./manuscript.ts";
 
 const marked = ({ text, bold, italic }: Span) => (bold || italic ? `«${text}»` : text);
 const shown = (block: Block) => ("spans" in block ? block.spans.map(marked).join("") : wordsOf(block));
@@ -14,4 +16,36 @@ test.each([
 ])("a document keeps the blanks to fill in of %j", async (written, read = written) => {
   const { blocks } = await manuscriptOf(written, "a.md", ".");
   expect(blocks.map(shown).join("\n")).toBe(read);
+});
+
+/** The letters that each column has room for, and how large they are beside the running text. */
+async function tableWith(photo: string, ...rows: string[][]) {
+  const cwd = folderForTest();
+  await sharp({ create: { width: 40, height: 30, channels: 3, background: "red" } }).toFile(`${cwd}/a.png`);
+  const [header = [], ...others] = rows;
+  const lines = [header, header.map(() => "---"), ...others].map((cells) => `| ${cells.join(" | ")} |`);
+  const text = lines.join("\n").replaceAll("PHOTO", `<img src="a.png" width="${photo}">`);
+  const manuscript = await manuscriptOf(text, `${cwd}/a.md`, cwd);
+  const [table] = manuscript.blocks.filter((block) => block.kind === "table");
+  if (!table) throw new Error("There is no table.");
+  const { columns, padding, scale } = table;
+  const pointsOf = (share: number) => share * textWidthOf(manuscript) - 2 * padding;
+  return { scale, letters: columns.map(({ share }) => pointsOf(share) / (scale * manuscript.size)) };
+}
+
+test("a photo leaves the columns beside it room for their headings and dates", async () => {
+  const header = ["序号", "照片", "位置", "缺陷", "责任人", "整改期限"];
+  const row = ["1", "PHOTO", "地下室东南角", "箍筋间距偏大，设计值更小", "王建国", "1月15日前"];
+  const { letters } = await tableWith("4.5cm", header, row);
+  for (const [column, text] of header.entries()) expect(letters[column]).toBeGreaterThan(text.length);
+  // Its digits are half as wide.
+  expect(letters[5]).toBeGreaterThan(4.7);
+});
+
+test("photos wider than the page share it, and words beside a large one stay legible", async () => {
+  const pair = await tableWith("12cm", ["Before", "After"], ["PHOTO", "PHOTO"]);
+  expect(pair.letters[0]).toBeGreaterThan(20);
+  expect(pair.letters[1]).toBe(pair.letters[0]);
+  const wordy = await tableWith("14cm", ["Photo", "By", "Remark"], ["PHOTO", "Administration", "Wall"]);
+  expect(wordy.scale).toBeGreaterThan(0.8);
 });

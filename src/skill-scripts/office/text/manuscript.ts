@@ -740,23 +740,45 @@ function unbrokenPoints({ picture, formula }: Span, size: number): number {
   return formula ? lettersAcross(formula.tex) * FORMULA_LETTER_WIDTH * size : 0;
 }
 
-/** What cannot break gets its room, as long as the other columns keep a fifth of the table. */
-function withRoomFor(
-  needs: readonly number[],
-  shares: readonly number[],
-  wasShort: readonly boolean[] = [],
-): readonly number[] {
-  const isShort = shares.map((share, column) => wasShort[column] || (needs[column] ?? 0) > share);
-  if (!isShort.some((short, column) => short && !wasShort[column])) return shares;
-  const sumOf = (values: readonly number[], short: boolean) =>
-    values.reduce((sum, value, column) => sum + (isShort[column] === short ? value : 0), 0);
-  const others = sumOf(shares, false);
-  const taken = Math.min(sumOf(needs, true), others ? 0.8 : 1);
-  const given = shares.map((share, column) =>
-    isShort[column] ? ((needs[column] ?? 0) * taken) / sumOf(needs, true) : (share * (1 - taken)) / others,
+interface TableToFit {
+  readonly texts: readonly (readonly string[])[];
+  readonly room: Parameters<typeof narrowedTable>[1];
+  /** Of each column for what cannot break, as a part of the width. */
+  readonly needs: readonly number[];
+  /** A photo can be smaller, and a formula can't. */
+  readonly canGiveWay: boolean;
+}
+
+/** What such columns get together. */
+const [MOST_GIVEN, LEAST_GIVEN] = [0.8, 0.5];
+
+/**
+ * What cannot break gets its room first. The other columns share the rest like a table of their own, so that a photo parts no
+ * date beside it. Where their letters would be small for that, the photo is.
+ */
+function fittedColumns(
+  table: TableToFit,
+  isGiven: readonly boolean[] = [],
+  most = MOST_GIVEN,
+): Pick<TableBlock, "scale" | "padding"> & { readonly shares: readonly number[] } {
+  const { texts, room, needs, canGiveWay } = table;
+  const ofGiven = needs.reduce((sum, need, column) => sum + (isGiven[column] ? need : 0), 0);
+  const others = texts.map((row) => row.filter((_, column) => !isGiven[column]));
+  const hasOthers = Boolean(others[0]?.length);
+  const taken = Math.min(ofGiven, hasOthers ? most : 1);
+  const left = { ...room, width: room.width * (1 - taken) };
+  const fit = hasOthers ? narrowedTable(others, left) : null;
+  const { scale = 1, padding = room.padding } = fit ?? {};
+  if (taken > LEAST_GIVEN && canGiveWay && scale < 1)
+    return fittedColumns(table, isGiven, Math.max(LEAST_GIVEN, 1 - (1 - taken) / scale));
+  const ofOthers = [...(fit?.shares ?? columnShares(others, left))];
+  const shares = needs.map((need, column) =>
+    isGiven[column] ? (need * taken) / ofGiven : (ofOthers.shift() ?? 0) * (1 - taken),
   );
+  const isShort = shares.map((share, column) => isGiven[column] || (needs[column] ?? 0) > share);
   // One that had just enough may have lost room to its neighbour.
-  return withRoomFor(needs, given, isShort);
+  if (isShort.some((short, column) => short && !isGiven[column])) return fittedColumns(table, isShort, most);
+  return { shares, scale, padding };
 }
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
@@ -795,17 +817,19 @@ export const withFittedTables = (
       width: textWidthOf({ page, columns }),
       padding: usual.padding,
     };
-    const fit = narrowedTable(texts, room);
     const needs = block.columns.map((_, column) => {
       const spans = rows.flatMap((row) => row[column] ?? []);
       const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
       return widest && (widest + 2 * usual.padding + 1) / textWidthOf({ page, columns });
     });
-    const shares = withRoomFor(needs, fit?.shares ?? columnShares(texts, room));
+    const { shares, scale, padding } = fittedColumns({
+      ...{ texts, room, needs },
+      canGiveWay: !rows.flat(2).some(({ formula }) => formula),
+    });
     return {
       ...block,
-      scale: usual.scale * (fit?.scale ?? 1),
-      padding: fit?.padding ?? usual.padding,
+      scale: usual.scale * scale,
+      padding,
       columns: block.columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 })),
     };
   });
