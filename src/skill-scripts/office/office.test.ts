@@ -1105,6 +1105,27 @@ test("a date in a filled column of the usual width is one, and the column gets r
   expect(made?.getColumn(1).width).toBeGreaterThan(10);
 });
 
+test("a figure that shows as ### is named, and a column without a width gets room for it", async () => {
+  const book = new ExcelJS.Workbook();
+  const page = book.addWorksheet("S");
+  const day = 'yyyy"年"m"月"d"日"';
+  const formats = ["#,##0.00", "#,##0.00", '"¥"#,##0', day, day, "#,##0.00", "dd.mm.yyyy"];
+  for (const [index, numFmt] of formats.entries()) page.getCell(2, index + 1).style = { numFmt };
+  page.getCell("G2").alignment = { textRotation: 90 };
+  for (const [column, width] of Object.entries({ A: 8, B: 12, C: 8, D: 12, G: 3 }))
+    page.getColumn(column).width = width;
+  page.getCell("F1").value = "Sum";
+  const { at, run, sheet } = desk({
+    "c.json": { A2: [[1234567.5, 1234567.5, 12345, "2027-02-15", "2027-02-15", 1234567.5, "2027-02-15"]] },
+  });
+  await book.xlsx.writeFile(at("a.xlsx"));
+  expect(await run(setCells, "a.xlsx c.json")).toMatchObject({ figuresTooWide: ["S!A2", "S!D2"] });
+  const made = await sheet("a.xlsx");
+  expect(made?.getColumn("A").width).toBe(8);
+  expect(made?.getColumn("E").width).toBeGreaterThan(13);
+  expect(made?.getColumn("F").width).toBeGreaterThan(11);
+});
+
 test("a date with its time is a number that shows both", async () => {
   const rows = ["2026-04-16 22:07", "2026-04-16T22:07:00.000", "2026-04-16"].map((text) => [text, text]);
   const columns = [
@@ -3148,15 +3169,19 @@ describe("a template", () => {
     expect(xml).toMatch(/<w:u (?:(?!<w:r>).)*何梦瑶/);
   });
 
-  test("names what stands in square brackets beside its lines, and fills both at once", async () => {
-    const children = ["I, [Name], agree [1].", "Signed: ______"].map((line) => new Paragraph(line));
+  test("names what stands in brackets beside its lines, and fills both at once", async () => {
+    const lines = ["I, [Name], agree [1].", "【按议题逐条填写】", "Signed: ______"];
+    const children = lines.map((line) => new Paragraph(line));
     const { run, part } = desk({
       "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
-      "d.json": { "[Name]": "Ann", Signed: "Ann Lee" },
+      "d.json": { "[Name]": "Ann", "【按议题逐条填写】": "None.", Signed: "Ann Lee" },
     });
-    expect(await run(fillTemplate, "t.docx")).toMatchObject({ places: ["Signed"], wording: ["[Name]"] });
+    const wording = ["[Name]", "【按议题逐条填写】"];
+    expect(await run(fillTemplate, "t.docx")).toMatchObject({ places: ["Signed"], wording });
     await run(fillTemplate, "t.docx d.json o.docx");
-    expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe("I, Ann, agree [1].|Signed: Ann Lee|");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe(
+      "I, Ann, agree [1].|None.|Signed: Ann Lee|",
+    );
   });
 
   test("with controls and lines to write on names the lines too, for a second run", async () => {

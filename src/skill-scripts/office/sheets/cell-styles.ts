@@ -134,6 +134,15 @@ export class CellStyles {
     );
   }
 
+  /** Such a figure never shows as "###". */
+  fitsNarrowColumn(style: string | undefined): boolean {
+    const one = this.#styles[Number(style ?? 0)];
+    const [alignment] = one ? elementsIn(one, "alignment") : [];
+    return ["shrinkToFit", "textRotation"].some(
+      (name) => !/^(?:0|false)?$/.test(alignment?.getAttribute(name) ?? ""),
+    );
+  }
+
   isBold(style: string | undefined): boolean {
     const font = this.#fonts[Number(this.#styles[Number(style ?? 0)]?.getAttribute("fontId"))];
     const [bold] = font ? elementsIn(font, "b") : [];
@@ -151,6 +160,21 @@ export class CellStyles {
     const id = this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") ?? "";
     const own = this.#ownFormats.find((one) => one.getAttribute("numFmtId") === id);
     return own?.getAttribute("formatCode") ?? BUILT_IN_NUMBERS.get(id) ?? "General";
+  }
+
+  /** What a cell shows for a number. Empty where that adapts to the column, as without a number format. */
+  shownText(value: number, style: string | undefined): string {
+    const { kind, unit = "", places } = this.figureOf(style);
+    const code = this.numberFormat(style);
+    if (kind === "day") {
+      const ofDay = code === "General" ? "yyyy-mm-dd" : code;
+      return shownDay(this.dayOf(String(value)), ofDay) ?? ofDay.replace(/\[[^\]]*\]|;.*|["\\]/g, "");
+    }
+    // Thousands and fractions are shorter than the number itself.
+    if (places === undefined || /[#0],+(?![#0?,])|\/|E[+-]/.test(code)) return "";
+    const figure = (kind === "share" ? 100 * value : value).toFixed(places);
+    const grouped = code.includes(",") ? figure.replace(/\B(?<!\..*)(?=(?:\d{3})+(?!\d))/g, ",") : figure;
+    return grouped + unit + (kind === "share" ? "%" : "");
   }
 
   figureOf(style = "0"): Figure {

@@ -287,6 +287,7 @@ async function changeAll(
     ...(await numbersTurned(workbook, requests)),
     ...(count && (await textsThatLookAlike(workbook))),
     ...(await leftByRewrittenRows(workbook, parts, before, changes)),
+    ...(written.figuresTooWide.length && { figuresTooWide: listedCells(written.figuresTooWide) }),
     ...(written.textsCutOff.length && { textsCutOff: listedCells(written.textsCutOff) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
@@ -368,6 +369,7 @@ type Told =
   | "unitsToCheck"
   | "datesAsText"
   | "datesTooEarly"
+  | "figuresTooWide"
   | "textsCutOff";
 
 async function writeValues(
@@ -385,6 +387,7 @@ async function writeValues(
     unitsToCheck: [],
     datesAsText: [],
     datesTooEarly: [],
+    figuresTooWide: [],
     textsCutOff: [],
   };
   for (const [sheet, part] of parts) {

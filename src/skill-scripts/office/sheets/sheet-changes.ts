@@ -62,6 +62,10 @@ export const isFormula = (value: CellValue): value is string =>
 export const isWordsOnly = (value: CellValue): value is string =>
   typeof value === "string" && !isFormula(value);
 
+/** Of a column for a figure, whose digits are wider than the signs between them. */
+const widthOfFigure = (shown: string) =>
+  textWidth(shown) - (shown.match(/[.,:;/ -]/g) ?? []).length / 2 + 0.5;
+
 function widthNeeded(value: CellValue): number {
   if (value === null) return 0;
   if (isFormula(value)) return RESULT_WIDTH;
@@ -153,6 +157,9 @@ export class Sheet {
   readonly #datesAsText: Change[] = [];
   readonly #unitsToCheck: { column: number; row: number }[] = [];
   readonly #datesTooEarly: Change[] = [];
+  readonly #figuresTooWide: Change[] = [];
+  /** What columns need for them that have no width of their own. */
+  readonly #widthsOfFigures = new Map<number, number>();
   /** New columns that show longer figures than the one that they are as wide as. */
   readonly #columnsToWiden = new Map<number, number>();
   /** Whether a column that gets such a day has real dates. If not, all its new days become texts, which sort together. */
@@ -347,6 +354,7 @@ export class Sheet {
       datesAsText: rangesOf(this.#datesAsText),
       unitsToCheck: rangesOf(this.#unitsToCheck),
       datesTooEarly: rangesOf(this.#datesTooEarly),
+      figuresTooWide: rangesOf(this.#figuresTooWide),
       newValues: [...newValues, ...filledDown].map(nameOf),
       filledDown: rangesOf([...filledDown, ...goingOn]),
       unclear: rangesOf(unclear),
@@ -849,12 +857,12 @@ export class Sheet {
    */
   #newWidths(): Edit[] {
     const needed = new Map<number, number>();
-    const withDates = new Set<number>();
+    const forFigures = new Set(this.#widthsOfFigures.keys());
     for (const change of this.#changes) {
       const { column, value } = change;
-      if (typeof value === "string" && this.#styles.styleFor(value, undefined)) withDates.add(column);
+      if (typeof value === "string" && this.#styles.styleFor(value, undefined)) forFigures.add(column);
       const width = this.#goesOnBeside(change) ? 0 : widthNeeded(value);
-      needed.set(column, Math.max(needed.get(column) ?? 0, width));
+      needed.set(column, Math.max(needed.get(column) ?? 0, width, this.#widthsOfFigures.get(column) ?? 0));
     }
     const edits = [...needed]
       .sort(([one], [other]) => one - other)
@@ -864,7 +872,7 @@ export class Sheet {
         if (
           this.#columnOf(column) ||
           (!model &&
-            (width <= this.#usualWidth || (this.#filledColumns.has(column) && !withDates.has(column))))
+            (width <= this.#usualWidth || (this.#filledColumns.has(column) && !forFigures.has(column))))
         )
           return [];
         const before = this.#columns.findLast(({ last }) => last < column)?.element;
@@ -907,7 +915,7 @@ export class Sheet {
   }
 
   #edits(changes: readonly Change[]): Edit[] {
-    const edits = [...this.#newWidths(), ...this.#newMerges()];
+    const edits = this.#newMerges();
     // A formula that others share goes to them before it is lost.
     const freed = new Set<string>();
     const changed = new Set(changes.map(nameOf));
@@ -929,7 +937,8 @@ export class Sheet {
     }
     // It names the corner of what is filled, and need not be there.
     if (this.#size) edits.push({ start: this.#size.start, end: this.#size.end, text: "" });
-    return edits;
+    // What the written figures need is known by now.
+    return [...edits, ...this.#newWidths()];
   }
 
   #rowEdits(number: number, changes: readonly Change[]): Edit[] {
@@ -1016,13 +1025,27 @@ export class Sheet {
       typeof value === "string" && !day
         ? (this.#styles.shownNumber(value, style) ?? this.#figureAmongOthers(change, style))
         : null;
-    if (typeof value === "number" || number !== null)
+    if (typeof value === "number" || number !== null) {
+      this.#noteWidth(change, Number(number ?? value), style);
       return cellText(cell, "", valueText(cell, String(number ?? value)));
+    }
     if (day) this.#datesTooEarly.push(change);
     else if (isNarrow || (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)))
       this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
     return cellText(cell, "inlineStr", wordsText(cell, withoutControls(day?.text ?? value)));
+  }
+
+  /** A figure shows as "###" in a column that is too narrow for it. One that has a width is the user's to widen. */
+  #noteWidth(change: Change, figure: number, style: string | undefined): void {
+    const { column } = change;
+    const own = this.#columnOf(column);
+    const width = own ? Number(attributeOf(own, "width")) : this.#usualWidth;
+    const needed = widthOfFigure(this.#styles.shownText(figure, style));
+    if (!(needed > width) || this.#styles.fitsNarrowColumn(style)) return;
+    if (this.#merged.some((range) => range.startsWith(`${nameOf(change)}:`))) return;
+    if (!own) this.#widthsOfFigures.set(column, Math.max(this.#widthsOfFigures.get(column) ?? 0, needed));
+    else if (!attributeOf(own, "hidden")) this.#figuresTooWide.push(change);
   }
 
   /** Among numbers, a figure that was written as text would be left out of every sum. */

@@ -1,13 +1,13 @@
-/* Places that somebody has typed into a text, such as "[Name]" and "«NAME»". */
+/* Places that somebody has typed into a text, such as "[Name]", "【姓名】" and "«NAME»". */
 import type { Element } from "@xmldom/xmldom";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { textOfParagraph } from "./paragraphs.ts";
 
 /** Sources have mere numbers in brackets. */
-const IN_BRACKETS = /\[[^[\]]*\p{L}[^[\]]*\]|«[^«»]*\p{L}[^«»]*»|<[^<>]*\p{L}[^<>]*>/gu;
+const IN_BRACKETS = /[[［【«<][^[\]［］【】«»<>]*\p{L}[^[\]［］【】«»<>]*[\]］】»>]/gu;
 
 /** Sentences have round brackets, quotation marks, commas and the like around their own words. */
-const MARKS = String.raw`[[\]{}«»【】\p{S}\p{Pc}#%&*@]+`;
+const MARKS = String.raw`[[\]［］{}«»【】\p{S}\p{Pc}#%&*@]+`;
 
 export const typedPlacesIn = (paragraphs: readonly Element[]): string[] =>
   distinct(paragraphs.flatMap((paragraph) => textOfParagraph(paragraph).match(IN_BRACKETS) ?? []));
