@@ -47,8 +47,10 @@ export function normalizeAccount(
   if (!isMailAddress(account)) throw new MailError("address", "mail account email is invalid");
   const now = new Date().toISOString();
   const id = accountIdOf(raw.id) || `mail_${randomUUID()}`;
+  const label = (plainText(raw.label) || previous?.label || "").trim().slice(0, MAX_NAME_LENGTH);
   const common = {
-    label: (plainText(raw.label) || previous?.label || "").trim().slice(0, MAX_NAME_LENGTH) || account,
+    // Without a name it is called by its address, also once that was corrected.
+    label: label && label !== previous?.account ? label : account,
     senderName: (plainText(raw.senderName) || previous?.senderName || "").trim().slice(0, MAX_NAME_LENGTH),
     account,
     createdAt: previous?.createdAt ?? now,
@@ -58,11 +60,14 @@ export function normalizeAccount(
   };
 
   if (provider === "imap-smtp") {
-    const secretProtected = secret ?? previous?.secretProtected;
-    if (!secretProtected) throw new MailError("secret", "IMAP/SMTP account secret is required");
     const former = previous?.authType === "password" ? previous : undefined;
     const imap = normalizeEndpoint("imap", raw.imap ?? former?.imap);
     const smtp = normalizeEndpoint("smtp", raw.smtp ?? former?.smtp);
+    // The stored one goes to no other server unless the user types it again.
+    const knownHosts = [former?.imap.host, former?.smtp.host];
+    const staysThere = [imap, smtp].every(({ host }) => knownHosts.includes(host));
+    const secretProtected = secret ?? (staysThere ? former?.secretProtected : null);
+    if (!secretProtected) throw new MailError("secret", "IMAP/SMTP account secret is required");
     return {
       id,
       provider,
@@ -85,7 +90,10 @@ export function normalizeAccount(
       ? given.scopes.map(plainText).filter(Boolean)
       : providerConfig(provider).defaultScopes,
   };
-  const tokenProtected = previous?.tokenProtected ?? null;
+  // It opens the mailbox of the former address.
+  const isSameMailbox =
+    former?.provider === provider && former.account.toLowerCase() === account.toLowerCase();
+  const tokenProtected = (isSameMailbox && former.tokenProtected) || null;
   const unconnected = oauth.clientId ? "configured" : "needs-config";
   return {
     ...{ id, provider, ...common },

@@ -25,6 +25,17 @@ test("seals the secret, shows it to nobody, and keeps it through a save without 
   expect(readFileSync(`${file}.bak`, "utf8")).not.toContain("secretProtected");
 });
 
+test("takes a corrected address into the account, but the stored password to no other server", async () => {
+  const { accounts } = mailFixture();
+  const { label } = await accounts.saveAccount(ANN);
+  const corrected = { ...ANN, label, account: "anna@example.test", secret: "" };
+  expect(await accounts.saveAccount(corrected)).toMatchObject({ id: "a", label: "anna@example.test" });
+  const elsewhere = { ...corrected, imap: { host: "imap.other.test" } };
+  await expect(accounts.saveAccount(elsewhere)).rejects.toThrow("secret is required");
+  await accounts.saveAccount({ ...elsewhere, secret: "hazel" });
+  expect((await accounts.getAccountWithSecret("a"))?.secret).toBe("hazel");
+});
+
 test.each([
   [{ provider: " " }, "unsupported mail provider: (empty)"],
   [{ account: "ann@example" }, "mail account email is invalid"],

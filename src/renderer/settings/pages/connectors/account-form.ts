@@ -12,18 +12,19 @@ import {
   type TextField,
   textField,
 } from "../../sheet/controls.ts";
-import { type Answer, type Surroundings, tellOutcome } from "./outcome.ts";
+import { type Answer, type Outcome, type Surroundings, tellOutcome } from "./outcome.ts";
 import { PROVIDERS, providerName } from "./providers.ts";
-import { createServerFields } from "./server-fields.ts";
+import { createServerFields, type TypedServers } from "./server-fields.ts";
 
 interface FormSurroundings extends Surroundings {
   accounts(): readonly PublicMailAccount[];
-  test(id: string): Promise<Status>;
+  test(id: string): Promise<Outcome>;
 }
 
 /**
- * An address that is saved again changes its account, so that a mistyped password can be mended. The secret is sent
- * once and then emptied. The names belong to the address: a colleague's mail must not go out in the name of the first.
+ * An account stays in the form until its servers let it in, so that a mistyped address or password can be mended. The
+ * next address is another account then, with names of its own: a colleague's mail must not go out in the name of the
+ * first. An address that is saved already always means its account.
  */
 export function createAccountForm({ redraw, reloadAccounts, accounts, test }: FormSurroundings) {
   const typed = {
@@ -32,14 +33,26 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
   };
   let typedNames: { label?: string; senderName?: string } = {};
   let provider: MailProvider = "imap-smtp";
+  /** What is being changed: the account that was saved last, or one that the user has chosen for that. */
+  let formAccount = { id: "", isChosen: false };
   let isSaving = false;
+  let testing: Promise<void> | undefined;
   let status: Status | null = null;
   const address = () => typed.email.trim();
+  const accountInForm = () =>
+    accounts().find(
+      ({ id, status }) => id === formAccount.id && (formAccount.isChosen || status !== "connected"),
+    );
   const savedAccount = () =>
     accounts().find(
       (saved) => saved.provider === provider && saved.account.toLowerCase() === address().toLowerCase(),
-    );
-  const nameOf = (name: keyof typeof typedNames) => typedNames[name] ?? savedAccount()?.[name] ?? "";
+    ) ?? accountInForm();
+  /** An account without a name of its own is called by its address, which may be the mistyped one. */
+  const nameOf = (name: keyof typeof typedNames) => {
+    const saved = savedAccount();
+    const savedName = saved?.[name] === saved?.account ? "" : saved?.[name];
+    return typedNames[name] ?? savedName ?? "";
+  };
   const servers = createServerFields(address, savedAccount, redraw);
 
   async function discover(): Promise<void> {
@@ -74,26 +87,37 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
   async function save(): Promise<void> {
     if (isSaving) return;
     isSaving = true;
+    redraw();
+    // Only then is it known whether another address corrects the account or is the next one.
+    await testing;
     status = null;
     redraw();
     await discover();
     const answer: Answer = await client.saveMailAccount(request());
+    const { secret } = typed;
+    let typedServers: TypedServers | undefined;
     if (answer.ok) {
       typed.secret = "";
       typed.oauthClientSecret = "";
       // Else a second save would not find the account of the first.
       await reloadAccounts();
-      servers.forgetTyped();
+      formAccount = { id: savedAccount()?.id ?? "", isChosen: false };
+      typedServers = servers.forgetTyped();
       typedNames = {};
     } else if (answer.reason === "host" || answer.reason === "port") servers.open();
     isSaving = false;
     status = tellOutcome(answer, "settings.connectors.saved", "settings.connectors.saveFailed");
     redraw();
-    if (answer.ok) await testSaved();
+    if (!typedServers) return;
+    testing = testSaved(secret, typedServers);
+    await testing;
   }
 
-  /** The row of the account shows it too, but may be out of sight. */
-  async function testSaved(): Promise<void> {
+  /**
+   * The row of the account shows it too, but may be out of sight. What was typed comes back when the test fails, to go
+   * along with the correction, but for a password that the server has refused.
+   */
+  async function testSaved(secret: string, typedServers: TypedServers): Promise<void> {
     const saved = savedAccount();
     if (saved?.authType !== "password") return;
     const savedStatus = status;
@@ -102,6 +126,8 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     if (status !== savedStatus || tested.kind !== "error") return;
     const text = () => `${t("settings.connectors.saved")} ${tested.text()}`;
     status = { kind: "error", text };
+    if (tested.reason !== "login") typed.secret ||= secret;
+    servers.typeAgain(typedServers);
     redraw();
   }
 
@@ -171,7 +197,12 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     );
   }
 
-  const drawFields = () => html`${note(t("settings.connectors.mailDesc"))}
+  function drawFields() {
+    const inForm = accountInForm();
+    // Its test is about to tell whether it stays.
+    const changed = inForm?.status === "untested" ? undefined : inForm;
+    return html`${note(t("settings.connectors.mailDesc"))}
+    ${changed ? note(t("settings.connectors.changing", { account: changed.account })) : nothing}
     <div class="settings-pair">
       ${drawProvider()}
       ${nameField("label", "connectorAccountLabel", t("settings.connectors.labelPlaceholder"))}
@@ -183,12 +214,17 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     ${provider === "imap-smtp" ? html`${servers.draw()}${drawSecret()}` : drawOAuth()}
     <div class="settings-actions">
       ${button({ id: "connectorSaveAccountBtn", label: t("settings.connectors.save"), look: "main", busy: isSaving })}
+      ${changed ? button({ label: t("settings.connectors.addAnother"), look: "plain", onClick: () => fill() }) : nothing}
     </div>
     ${statusLine("connectorSettingsStatus", status)}`;
+  }
 
-  function change(account: PublicMailAccount): void {
-    provider = account.provider;
-    typed.email = account.account;
+  /** Without an account, for a new one. */
+  function fill(account?: PublicMailAccount): void {
+    provider = account?.provider ?? provider;
+    formAccount = { id: account?.id ?? "", isChosen: true };
+    testing = undefined;
+    Object.assign(typed, { email: account?.account ?? "", secret: "", oauthClientSecret: "" });
     typedNames = {};
     servers.forgetTyped();
     status = null;
@@ -196,5 +232,5 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     document.getElementById("connectorAccountLabel")?.focus();
   }
 
-  return { change, draw: () => html`<div class="settings-card">${form(save, drawFields())}</div>` };
+  return { change: fill, draw: () => html`<div class="settings-card">${form(save, drawFields())}</div>` };
 }

@@ -3,7 +3,7 @@ import { repeat } from "lit-html/directives/repeat.js";
 import type { PublicMailAccount } from "../../../../shared/channels/index.ts";
 import { client, t } from "../../../base/index.ts";
 import { button, note, type Status, statusLine } from "../../sheet/controls.ts";
-import { type Answer, removeAfterQuestion, type Surroundings, tellOutcome } from "./outcome.ts";
+import { type Answer, type Outcome, removeAfterQuestion, type Surroundings, tellOutcome } from "./outcome.ts";
 import { providerName } from "./providers.ts";
 
 const ERRANDS = {
@@ -34,7 +34,7 @@ export function createAccountList({ redraw, reloadAccounts, change }: ListSurrou
   /** By account, so that the outcome of one is never taken for another's. */
   const statuses = new Map<string, Status>();
 
-  async function run(errand: Errand, id: string): Promise<Status> {
+  async function run(errand: Errand, id: string): Promise<Outcome> {
     running.add(`${errand} ${id}`);
     statuses.set(id, { kind: "info", text: () => t(ERRANDS[errand].running) });
     redraw();

@@ -116,6 +116,53 @@ test("an account is tested when it is saved, and its form says what the test has
   expect(await calls("testMailAccount")).toEqual([["a"]]);
 });
 
+test("a mistyped address is corrected in its account, with the password and the names that were typed", async () => {
+  await answer("listMailAccounts", { ok: true, accounts: [] });
+  await inPage((base) => {
+    type Saved = { id?: string; account: string };
+    const stored = new Map<string, object>();
+    base.main.answers.autodiscoverMailAccount = (address: string) => {
+      const server = { host: `mail.${address.split("@")[1]}`, port: 993, secure: true };
+      return { ok: true, config: { imap: server, smtp: server, source: "guess" } };
+    };
+    base.main.answers.listMailAccounts = () => ({ ok: true, accounts: [...stored.values()] });
+    base.main.answers.saveMailAccount = (given: unknown) => {
+      const { id = `new-${stored.size}`, ...account } = given as Saved;
+      stored.set(id, { ...account, id, authType: "password", status: "untested" });
+      return { ok: true };
+    };
+    base.main.answers.testMailAccount = (id: string) => {
+      const saved = stored.get(id) as Saved;
+      const isRight = !saved.account.endsWith("exampel.test");
+      stored.set(id, { ...saved, status: isRight ? "connected" : "failed" });
+      return isRight ? { ok: true } : { ok: false, error: "CONNECTION_FAILED", reason: "unreachable" };
+    };
+  });
+  await open("connectors");
+  await at("#connectorSenderName").fill("Ruth Keller");
+  await at("#connectorAccountEmail").fill("ruth@exampel.test");
+  await at("#connectorAccountSecret").fill("walnut");
+  await press("Enter");
+  await textOf("#connectorSettingsStatus").toContain("Is the email address spelt right?");
+  await at("#connectorAccountEmail").fill("ruth@example.test");
+  await press("Enter");
+  await textOf(".connector-account .settings-note").toMatch(/^[^|]*ruth@example\.test · Connected$/);
+  await textOf("#connectorSettingsStatus").toBe("The account was saved.");
+  // This one works, so that the next address is another account.
+  await at("#connectorAccountEmail").fill("ben@example.test");
+  await at("#connectorAccountSecret").fill("hazel");
+  await press("Enter");
+  const corrected = { id: "new-0", secret: "walnut", imap: { host: "mail.example.test" } };
+  await expect
+    .poll(() => calls("saveMailAccount"))
+    .toMatchObject([
+      [{ account: "ruth@exampel.test" }],
+      [{ ...corrected, account: "ruth@example.test", senderName: "Ruth Keller" }],
+      [{ account: "ben@example.test", senderName: "", secret: "hazel" }],
+    ]);
+  expect((await calls("saveMailAccount"))[2]).not.toMatchObject([{ id: "new-0" }]);
+});
+
 test("an account goes with its password only after a question", async () => {
   const account = { id: "a", label: "Work", account: "ann@firm.test", provider: "imap-smtp" };
   await answer("listMailAccounts", { ok: true, accounts: [account] });

@@ -9,10 +9,14 @@ export interface Surroundings {
 
 export type Answer = { ok: true } | (Refusal & { message?: string; reason?: MailFailureReason });
 
+export interface Outcome extends Status {
+  readonly reason?: string | undefined;
+}
+
 const OWN_SENTENCES = ["OAUTH_NOT_CONNECTED", "OAUTH_NOT_CONFIGURED"];
 
 /** Shows the toast of an answer, and gives its status line, which also says why it failed. */
-export function tellOutcome(answer: Answer, doneKey: string, failedKey: string): Status {
+export function tellOutcome(answer: Answer, doneKey: string, failedKey: string): Outcome {
   if (answer.ok) {
     showToast(t(doneKey), "success");
     return { kind: "success", text: () => t(doneKey) };
@@ -22,7 +26,7 @@ export function tellOutcome(answer: Answer, doneKey: string, failedKey: string):
   // A server's own words are shown as they came.
   const why = () =>
     reason ? t(`connectors.reason.${reason}`) : message || sentenceFor({ code: error, params });
-  return { kind: "error", text: () => [t(failedKey), why()].filter(Boolean).join(" ") };
+  return { kind: "error", reason, text: () => [t(failedKey), why()].filter(Boolean).join(" ") };
 }
 
 /** Asks first, since the password goes too, and only its owner knows it. False when the user keeps the account. */

@@ -7,8 +7,10 @@ import { button, inputOf, note, textField } from "../../sheet/controls.ts";
 
 type Protocol = "imap" | "smtp";
 type Fields = { host: string; port: string; secure: boolean };
+export type TypedServers = Readonly<Record<Protocol, Partial<Fields>>>;
 
 const DEFAULT_PORTS = { imap: 993, smtp: 465 };
+const domainOf = (address: string): string => address.slice(address.indexOf("@") + 1).toLowerCase();
 const FIELD_IDS = { imap: "connectorImap", smtp: "connectorSmtp" };
 
 /**
@@ -29,7 +31,8 @@ export function createServerFields(
   const config = () => found.get(currentAddress());
   const savedServers = () => {
     const saved = savedAccount();
-    return saved?.authType === "password" ? saved : undefined;
+    const isOfDomain = saved && domainOf(saved.account) === domainOf(currentAddress());
+    return isOfDomain && saved.authType === "password" ? saved : undefined;
   };
   function fieldsOf(protocol: Protocol): Fields {
     const known = savedServers() ?? config();
@@ -111,9 +114,16 @@ export function createServerFields(
       isOpen = true;
     },
     /** They are kept with the account now, and must not get the password of the next one. */
-    forgetTyped() {
+    forgetTyped(): TypedServers {
+      const former = { ...typed };
       typed.imap = {};
       typed.smtp = {};
+      return former;
+    },
+    /** What was typed since stands above it. */
+    typeAgain(former: TypedServers) {
+      typed.imap = { ...former.imap, ...typed.imap };
+      typed.smtp = { ...former.smtp, ...typed.smtp };
     },
     draw: () => html`<div id="connectorAutoGuidance" class="connector-guidance">
         <div>${drawSummary()}</div>
