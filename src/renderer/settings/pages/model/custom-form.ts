@@ -41,10 +41,13 @@ export function createCustomForm(context: PageContext, changes: ModelChanges): C
     $("modelCustomLabel")?.focus();
   }
 
-  /** A model that did not answer stays in the form, to be mended. Otherwise the form gives way to the list. */
+  /**
+   * A model that did not answer stays in the form, to be mended, with the key that was typed: the stored one goes to no
+   * other address. Otherwise the form gives way to the list.
+   */
   function leaveForm({ probeDeferred, preset }: SavedModel): void {
     const hadFocus = $("modelAdvancedBlock")?.contains(document.activeElement);
-    draft = draftOf(probeDeferred ? preset : null);
+    draft = probeDeferred ? { ...draftOf(preset), apiKey: draft.apiKey } : draftOf(null);
     block.isOpen = probeDeferred === true;
     context.redraw();
     if (hadFocus) $(probeDeferred ? "modelCustomBaseUrl" : "modelPresetSelect")?.focus();

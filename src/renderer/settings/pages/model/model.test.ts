@@ -148,6 +148,10 @@ test("a model at an address that does not answer is saved, and stays open to be 
   await textOf("#modelCustomList").toContain("https://right.test/v1");
   await focused().toBe("modelPresetSelectCustomButton");
   expect(await calls("saveCustomModel")).toHaveLength(1);
+  expect(await calls("updateCustomModel")).toMatchObject([
+    ["custom-small-1", { baseUrl: "https://right.test/v1", apiKey: "secret" }],
+  ]);
+  expect(await at("#modelCustomApiKey").inputValue()).toBe("");
 });
 
 test("a refusal that comes after the sheet was closed is still told", async () => {
