@@ -107,6 +107,30 @@ test("a failure is told in the page's language, and stored as it always was", as
   expect(stored.ok && stored.conversation.at(-1)?.content).toContain("Authentication failed.");
 });
 
+test("a picture that was made anew is shown as it is now", async () => {
+  const pictures = [
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+    "iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAAAAADRSSBWAAAAC0lEQVR4nGNoaAAAAYMBARg1IhUAAAAASUVORK5CYII=",
+  ];
+  await beginConversation(app.page, "Chart");
+  // Below the answer, in it, and below it again.
+  for (const [width, answer] of [
+    [1, "Done."],
+    [2, "Done: ![Chart](chart.png)"],
+    [1, "Done."],
+  ] as const) {
+    const command = `echo ${pictures[width - 1]} | base64 -d > chart.png`;
+    gateway.reply([{ tool: "bash", input: { command, description: "Draw" } }], answer);
+    await app.say("Draw it.");
+    const widths = () =>
+      shown("article").evaluate((turn) =>
+        [...turn.querySelectorAll("img")].map(({ naturalWidth }) => naturalWidth),
+      );
+    await expect.poll(widths, WAIT).toEqual([width]);
+    await ended();
+  }
+});
+
 test("an unfinished plan takes nothing from what the agent said", async () => {
   await beginConversation(app.page, "Plan");
   gateway.reply([plan("pending")], "Later.", "Not now.", "Still not.", "I give up.");

@@ -1,4 +1,4 @@
-import { client } from "../base/index.ts";
+import { client, localMediaUrlFromPath } from "../base/index.ts";
 
 /** The pauses between the questions for a file that is not there: it may still be written or moved. */
 const LOCAL_MEDIA_RECOVERY_RETRY_DELAYS_MS = [120, 350, 900, 1800, 3500, 6000];
@@ -8,15 +8,19 @@ export type FoundMedia = { ok: true; url: string; path: string } | { ok: false; 
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
-/** The browser remembers a failed address, so the same file is asked for under a new one. */
-function cacheBustedUrl(url: string): string {
-  return `${url}${url.includes("?") ? "&" : "?"}v=${Date.now()}`;
+/**
+ * The browser remembers what it got for an address, or that it got nothing. A file that may have changed since is
+ * therefore asked for under a new one.
+ */
+export function renewedMediaUrl(path: string, time = Date.now()): string {
+  const url = localMediaUrlFromPath(path);
+  return url.startsWith("app-file:") ? `${url}${url.includes("?") ? "&" : "?"}v=${time}` : url;
 }
 
 async function askOnce(path: string): Promise<FoundMedia> {
   try {
     const answer = await client.localMediaStatus(path);
-    if (answer.ok) return { ok: true, url: cacheBustedUrl(answer.url), path: answer.path || path };
+    if (answer.ok) return { ok: true, url: renewedMediaUrl(answer.url), path: answer.path || path };
     return { ok: false, error: answer.error || "LOAD_FAILED", path };
   } catch {
     return { ok: false, error: "STATUS_UNAVAILABLE", path };

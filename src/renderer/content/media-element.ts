@@ -1,7 +1,7 @@
 import { el, t } from "../base/index.ts";
 import { showFile } from "./file-mentions.ts";
-import { findLocalMedia } from "./local-media.ts";
-import { localFilePathFromUrl, localMediaUrlFromPath } from "./markdown/addresses.ts";
+import { findLocalMedia, renewedMediaUrl } from "./local-media.ts";
+import { localFilePathFromUrl } from "./markdown/addresses.ts";
 import { openImageViewer } from "./viewers/image-viewer.ts";
 
 const LOADABLE = /^(?:https?|app-file|app-blob|blob|data):/i;
@@ -21,7 +21,7 @@ type MediaElement = HTMLImageElement | HTMLMediaElement;
  * have moved. Null for what the page has no way to load.
  */
 export function createMediaElement({ kind, source, name }: MediaSource): MediaElement | null {
-  const url = localMediaUrlFromPath(source);
+  const url = renewedMediaUrl(source);
   if (!LOADABLE.test(url)) return null;
   const element = kind === "image" ? createImage(name) : createPlayer(kind, name);
   element.classList.add("rich-media");

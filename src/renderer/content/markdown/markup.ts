@@ -2,13 +2,8 @@ import { Parser, Renderer, type Token, type Tokens } from "marked";
 import { blankLineOf } from "../../../shared/blanks/index.ts";
 import type { Formula } from "../../../shared/formulas/index.ts";
 import { decodePercents } from "../../../shared/values/index.ts";
-import {
-  linkAddress,
-  localFilePathFromUrl,
-  localMediaUrlFromPath,
-  resolveRelativeLocalPath,
-  sanitizeUrl,
-} from "./addresses.ts";
+import { renewedMediaUrl } from "../local-media.ts";
+import { linkAddress, localFilePathFromUrl, resolveRelativeLocalPath, sanitizeUrl } from "./addresses.ts";
 import { renderCode } from "./code-blocks.ts";
 import { escapeAttribute, escapeHtml } from "./escape.ts";
 import { endsLikeFile } from "./local-paths.ts";
@@ -21,6 +16,8 @@ import { createTagFilter, WRITTEN_MARK } from "./syntax/tags.ts";
 export interface MarkupTools {
   basePath: string;
   folder: string;
+  /** When its local pictures were asked for first. */
+  askedAt: number;
   /** The text does not grow any more. */
   isComplete: boolean;
   /** Is asked for each formula. */
@@ -161,7 +158,7 @@ class AnswerRenderer extends Renderer {
     const path = resolved ?? localFilePathFromUrl(source);
     const described = attributes({
       class: path ? "markdown-image markdown-local-file-image" : "markdown-image",
-      src: path ? localMediaUrlFromPath(path) : source,
+      src: path ? renewedMediaUrl(path, this.#tools.askedAt) : source,
       "data-local-file-path": path,
       title,
     });

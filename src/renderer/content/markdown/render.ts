@@ -26,6 +26,9 @@ export interface Drawn {
   fills: Iterator<void>[];
 }
 
+/** Since when each host has its text: drawn again, that keeps the pictures that it has. */
+const begunAt = new WeakMap<HTMLElement, number>();
+
 /** One render of a text for a host: its blocks, and elements for them that are safe to put into the page. */
 export class Render {
   readonly blocks: Token[];
@@ -54,7 +57,9 @@ export class Render {
       return renderer;
     };
     this.#host = host;
-    this.#tools = { basePath, folder, isComplete, math };
+    const askedAt = begunAt.get(host) ?? Date.now();
+    begunAt.set(host, askedAt);
+    this.#tools = { basePath, folder, askedAt, isComplete, math };
     this.#finish = finish;
     this.#manner = isComplete ? Symbol("complete") : `${renderer !== null} ${basePath} ${folder}`;
     this.#lexer = new AnswerLexer(text);

@@ -27,7 +27,7 @@ const a = 1;
 export function warmUpMarkdown(): void {
   const render = () => {
     const lexer = new AnswerLexer(SAMPLE);
-    const tools = { basePath: "", folder: "", isComplete: false, math: () => null };
+    const tools = { basePath: "", folder: "", askedAt: 0, isComplete: false, math: () => null };
     sanitizeMarkdownHtml(markupOf(lexer.readBlocks(SAMPLE), lexer, tools));
   };
   requestIdleCallback(() => {
