@@ -160,6 +160,20 @@ const NAMED = 10;
 export const firstNames = (names: readonly string[]): string =>
   names.slice(0, NAMED).join(", ") + (names.length > NAMED ? ` +${names.length - NAMED}` : "");
 
+const NAMED_OF_FOLDER = 3;
+const FOLDER = /^.*[/\\]/s;
+
+/** The same of files. Of many in one folder stands the folder with their number, since long paths hide how much they share. */
+export function firstFiles(files: readonly string[]): string {
+  const folderOf = (file: string) => FOLDER.exec(file)?.[0] ?? "";
+  const told = files.map((file) => {
+    const folder = folderOf(file);
+    const count = files.filter((other) => folderOf(other) === folder).length;
+    return folder && count > NAMED_OF_FOLDER ? `${folder} (${count})` : file;
+  });
+  return firstNames([...new Set(told)]);
+}
+
 /** The engine's `read` cuts longer lines, and its `grep` fails on much longer ones. */
 export const MAX_READABLE_LINE = 2000;
 const PIECE_OF_LINE = /.{1,1900}(?:\s|$)|.{1,1900}/gsu;

@@ -1,4 +1,4 @@
-import { type CodedMessage, distinct, firstNames } from "../../../../shared/values/index.ts";
+import { type CodedMessage, distinct, firstFiles } from "../../../../shared/values/index.ts";
 import { realPathOf } from "../../../base/index.ts";
 import { type AlikeFile, isClosing, type WrittenFile } from "../../../files/index.ts";
 import { type MessageEnvelope, messageText } from "../../../store/index.ts";
@@ -23,8 +23,8 @@ export const notesOnAlike = (
 ): (CodedMessage & { readonly isClosed: boolean })[] =>
   Object.entries(LIKE_PRIVATE).flatMap(([sign, code]) => {
     const files = alike.filter((file) => file.sign === sign);
-    const names = firstNames(files.map(({ name }) => name));
-    const originals = firstNames(distinct(files.map(({ original }) => original)));
+    const names = firstFiles(files.map(({ name }) => name));
+    const originals = firstFiles(distinct(files.map(({ original }) => original)));
     return files.length > 0 ? { code, params: { names, originals }, isClosed: files.some(isClosing) } : [];
   });
 

@@ -1,7 +1,7 @@
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
-import { firstNames } from "../../../../shared/values/index.ts";
+import { firstFiles } from "../../../../shared/values/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
 import { findReadOf, findToldOf, takeListedPlaces } from "../../../files/index.ts";
@@ -174,9 +174,9 @@ async function withListedPlaces(ending: Ending, listed: readonly string[]): Prom
   const read = await findReadOf(folder, listed, work);
   const notes = [
     ...(ending.payload.notes ?? []),
-    { code: NEWLY_PRIVATE, params: { names: firstNames(listed) } },
-    ...(read.length > 0 ? [{ code: "MODEL_KNOWS_PRIVATE", params: { names: firstNames(read) } }] : []),
-    ...(told.length > 0 ? [{ code: "OTHERS_TELL_PRIVATE", params: { names: firstNames(told) } }] : []),
+    { code: NEWLY_PRIVATE, params: { names: firstFiles(listed) } },
+    ...(read.length > 0 ? [{ code: "MODEL_KNOWS_PRIVATE", params: { names: firstFiles(read) } }] : []),
+    ...(told.length > 0 ? [{ code: "OTHERS_TELL_PRIVATE", params: { names: firstFiles(told) } }] : []),
   ];
   return { ...ending, payload: { ...ending.payload, notes } };
 }
