@@ -1,5 +1,7 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
@@ -27,6 +29,8 @@ const verdictSchema = z.object({
   folder: z.string(),
   /** None for a whole version, or where git has put nothing aside. */
   files: z.array(z.string()),
+  /** Those that are gone by it. */
+  removed: z.array(z.string()).optional(),
   /** Files in which the user may have written while a command ran, with the command that brings copies from before. */
   doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string().optional() })).optional(),
   /** What git has not finished, as in `git merge`, in which folder, and which branch that has left for a single commit. */
@@ -59,10 +63,13 @@ export class FileVerdicts {
   });
 
   /** Never throws: what the user asked for is done. */
-  add(verdict: Omit<FileVerdict, "at">): void {
-    if (!MORE_THAN_FILES.has(verdict.kind) && verdict.files.length === 0) return;
+  add(verdict: Omit<FileVerdict, "at" | "removed">): void {
+    const { kind, files } = verdict;
+    if (!MORE_THAN_FILES.has(kind) && files.length === 0) return;
+    const removed = kind === "taken_back" ? files.filter((file) => !existsSync(file)) : [];
+    const added = { ...verdict, ...(removed.length > 0 && { removed }), at: Date.now() };
     try {
-      this.#document.update((known = []) => [...known, { ...verdict, at: Date.now() }].slice(-KEPT_VERDICTS));
+      this.#document.update((known = []) => [...known, added].slice(-KEPT_VERDICTS));
     } catch (error) {
       getLogger("file-changes").warn("the model will not be told: %s", errorMessage(error));
     }
@@ -99,6 +106,16 @@ export class FileVerdicts {
         .map((one) => describe(one)),
       ...left.map((one) => describe(one, "A turn of another conversation")),
     ].join("\n");
+  }
+
+  /** Whether the user has had this removed, or files in it, and has not brought them back since. By its name in a workspace. */
+  hasRemoved(name: string): boolean {
+    const isAmong = (files: readonly string[], { folder }: FileVerdict) =>
+      files.some((file) => isPathIn(path.join(folder, name), file));
+    const latest = this.#document
+      .readOr([])
+      .findLast((one) => one.kind === "restored" || isAmong(one.files, one));
+    return latest !== undefined && isAmong(latest.removed ?? [], latest);
   }
 
   /** Whether turns have left something unfinished in the folder's git, which may be over by now. */

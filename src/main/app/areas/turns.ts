@@ -154,6 +154,7 @@ export function wireTurns(app: Needs): TurnsArea {
         const open = isLeft ? await workspaceVersionService.findUnfinished(folder, 0) : [];
         return app.fileVerdicts.toldSince(since, sessionId, folder, open);
       },
+      hasUserRemoved: (name) => app.fileVerdicts.hasRemoved(name),
       nameFilesLeftBy: (sessionId, turns) =>
         nameFiles(folderOf(sessionId), fileChanges.filesLeftBy(sessionId, turns)),
       noteTakenBack(sessionId, turns) {

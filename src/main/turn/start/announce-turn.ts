@@ -1,4 +1,4 @@
-import { type CodedMessage, firstNames } from "../../../shared/values/index.ts";
+import { type CodedMessage, firstFiles } from "../../../shared/values/index.ts";
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import type { PrivateNews } from "../../files/index.ts";
@@ -20,16 +20,17 @@ export function tellGoneModel(turn: StartingTurn): void {
  * closed stands below the answer: among the steps, which are folded, they would hardly see it.
  */
 export function tellPrivateNews(turn: StartingTurn, news: PrivateNews | null): void {
-  const { state } = turn;
+  const { core, state } = turn;
   const amongSteps = (note: CodedMessage) =>
     noticeSink(turn)({ ...note, level: "warning", panel: true, done: true });
   const belowAnswer = (note: CodedMessage) => {
     state.notesForAnswer = [...state.notesForAnswer, note];
   };
   const tell = (show: typeof belowAnswer, code: string, names: readonly string[] = []) => {
-    if (names.length > 0) show({ code, params: { names: firstNames(names) } });
+    if (names.length > 0) show({ code, params: { names: firstFiles(names) } });
   };
-  tell(amongSteps, "privatePlaceLost", news?.lost);
+  const lost = news?.lost.filter((name) => !core.services.workspace.hasUserRemoved(name));
+  tell(amongSteps, "privatePlaceLost", lost);
   tell(belowAnswer, "privatePlaceFound", news?.closed);
   for (const { isClosed, ...note } of notesOnAlike(news?.alike ?? []))
     (isClosed ? belowAnswer : amongSteps)(note);

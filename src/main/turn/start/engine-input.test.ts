@@ -1,3 +1,5 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import { MEDIA_PREVIEW_LABELS, upsertTimelineTool } from "../../../shared/turn/index.ts";
@@ -7,6 +9,7 @@ import {
   extractLayerText,
   isInternalRecoveryPromptText,
 } from "../../engine-text/index.ts";
+import { lookForPrivatePlaces } from "../../files/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { FileVerdicts } from "../../workspace/index.ts";
 import type { TurnStartOptions } from "../model/index.ts";
@@ -80,6 +83,27 @@ it("says what messages that were taken back have left in files, also after one t
   await guardTurnStart(core, session, "7% dearer", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "platform_context");
   expect(told).toContain('not what was done for them in "prices.csv"');
+});
+
+it("asks after private files that are gone, by their folder where they are many, but not after those that the user has rejected", async () => {
+  const verdicts = new FileVerdicts();
+  const { folder } = sessions;
+  const { core, session, events } = startFixture(sessions.start(), {
+    projectManager: { find: () => ({ path: folder }) as never },
+    workspace: { hasUserRemoved: (name) => verdicts.hasRemoved(name) },
+  });
+  const rejected = ["claim.csv", "Letters/ann.csv"];
+  const gone = ["wages.csv", ...[1, 2, 3, 4].map((month) => `Wages/${month}.csv`)];
+  for (const each of ["Letters", "Wages"]) mkdirSync(path.join(folder, each));
+  for (const name of [...rejected, ...gone]) writeFileSync(path.join(folder, name), name);
+  writeFileSync(path.join(folder, ".ignore"), ["# private", "claim.csv", "Letters", ...gone].join("\n"));
+  await lookForPrivatePlaces(folder);
+  for (const name of ["claim.csv", "Letters", ...gone]) rmSync(path.join(folder, name), { recursive: true });
+  const files = rejected.map((name) => path.join(folder, name));
+  verdicts.add({ kind: "taken_back", sessionId: "another", folder, files });
+  await guardTurnStart(core, session, "a reminder for Ann", [], {});
+  const told = events.flatMap((event) => (event.type === "engine.warning" ? [event.payload.notice] : []));
+  expect(told).toMatchObject([{ code: "privatePlaceLost", params: { names: "wages.csv, Wages/ (4)" } }]);
 });
 
 it("tells user and model of the mails that the conversation does not show", async () => {

@@ -187,6 +187,7 @@ function neighbours(runner: TurnRunner): Overrides {
       versions: versionsFixture(),
       takeJobChanges: () => undefined,
       fileVerdictsSince: async () => "",
+      hasUserRemoved: () => false,
       nameFilesLeftBy: () => "",
       tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
     },

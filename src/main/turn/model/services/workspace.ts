@@ -22,6 +22,8 @@ export interface WorkspaceServices {
   readBefore(sessionId: string, turnId: string, file: string): Promise<Uint8Array | null>;
   /** For the model: what the user did to files since then, null before the first message, and what is open in git; "" for nothing. */
   fileVerdictsSince(since: number | null, sessionId: string, folder: string): Promise<string>;
+  /** Whether the user has had this removed by a button. By its name in a workspace. */
+  hasUserRemoved(name: string): boolean;
   /** For the model: the files that still hold what these turns did, also by commands; "" for none. */
   nameFilesLeftBy(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): string;
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
