@@ -1,6 +1,7 @@
 import type { MemoryProposal } from "../../shared/channels/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf } from "../../shared/values/index.ts";
 import { JsonDocument } from "../base/index.ts";
+import { filesGivenTo } from "../config/index.ts";
 import { appendLearnedConvention, conventionKey, listLearnedConventions } from "./conventions.ts";
 import { extractMemoryProposalFromRecord, type FinishedTurn } from "./proposal-detection.ts";
 import { keyOfRule } from "./rule-text.ts";
@@ -54,7 +55,10 @@ export function promoteMemoryProposalsFromRecord(
     return { status: "duplicate", key };
   const createdAt = new Date().toISOString();
   const { turnId, sessionId } = turn;
-  const proposal: MemoryProposal = { key, ...candidate, status: "proposed", turnId, sessionId, createdAt };
+  const proposal: MemoryProposal = {
+    ...{ key, ...candidate, status: "proposed", turnId, sessionId, createdAt },
+    ...(filesGivenTo(sessionId).length > 0 && { knowsPrivate: true }),
+  };
   writeProposals(projectId, [...known, proposal]);
   return { status: "proposed", proposal };
 }

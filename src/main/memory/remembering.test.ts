@@ -4,6 +4,7 @@ import { buildTaskPrompt } from "../../shared/conversation/index.ts";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
 import { startupProblems } from "../base/index.ts";
 import { useDataFolder } from "../config/data-folder-fixture.ts";
+import { noteCopy } from "../config/index.ts";
 import {
   appendLearnedConvention,
   approveMemoryProposal,
@@ -158,6 +159,12 @@ describe("proposals", () => {
     for (const asked of ["以后每周都按这个流程做周报", "Remember to send the weekly report"])
       propose(asked, "turn.completed", [{ id: "1", name, input, status: "done" }]);
     expect(listMemoryProposals("p")).toEqual([]);
+  });
+
+  it("tell where their conversation has read something private, since all others get them", () => {
+    noteCopy(at("copy.csv"), [at("patients.csv")], "s");
+    propose("Remember: no calls to Ann's home");
+    expect(listMemoryProposals("p")).toMatchObject([{ sessionId: "s", knowsPrivate: true }]);
   });
 
   it("take the rules as the model has put them, all at once, and none of a scene's words", () => {

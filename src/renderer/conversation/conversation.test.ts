@@ -273,6 +273,7 @@ test("a suggestion to remember takes neither focus nor Enter, and is made once",
   await page.keyboard.press("Enter");
   expect(await page.locator("#promptInput").inputValue()).toBe("half a sentence\n");
   expect(await page.locator(".proposal-message").allInnerTexts()).toEqual(["Always metric"]);
+  expect(await page.locator(".proposal-title").innerText()).toMatch(/^Remember this.* in every conversation/);
   const edgeOf = (selector: string, edge: "top" | "bottom") =>
     page.locator(selector).evaluate((element, side) => element.getBoundingClientRect()[side], edge);
   expect(await edgeOf(".proposal-card", "bottom")).toBeLessThanOrEqual(
@@ -298,13 +299,16 @@ test("the conversation's latest suggestion to remember, if nobody has answered i
     const proposals = ["a early proposed", "a late proposed", "b other proposed", "b done dismissed"].map(
       (one) => {
         const [sessionId, key, status] = one.split(" ");
-        return { sessionId, key, status, text: `Always ${key}` };
+        return { sessionId, key, status, text: `Always ${key}`, knowsPrivate: key === "late" };
       },
     );
     main.answers.listMemoryProposals = () => ({ ok: true, proposals });
   });
   await refresh();
   await expect.poll(() => text(".proposal-message")).toBe("Always late");
+  expect(await text(".proposal-title")).toMatch(
+    /^This conversation has read what you keep private\. .* in every/,
+  );
   await bench.page.getByRole("button", { name: "Remember" }).click();
   await expect.poll(() => bench.calls("approveMemoryProposal")).toEqual([["a", "late"]]);
   await inPage((base) => base.store.set("activeSessionId", "b"));

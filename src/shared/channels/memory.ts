@@ -21,6 +21,8 @@ export interface MemoryProposal {
   status: "proposed" | "approved" | "dismissed";
   turnId?: string | null;
   sessionId?: string;
+  /** Its conversation has read private files, of which it may tell something. */
+  knowsPrivate?: boolean;
   createdAt?: string;
   approvedAt?: string;
   approvedBy?: string;

@@ -177,7 +177,7 @@ export type TaskRunPayload = {
 };
 
 /** What a turn suggests to remember; `key` names it in the answer. */
-export type MemoryProposalNotice = { key: string; text: string };
+export type MemoryProposalNotice = { key: string; text: string; knowsPrivate?: boolean };
 
 type CheckpointRestore = { sessionId: string; checkpointId: string; restoreId: string };
 

@@ -1,10 +1,8 @@
-import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
+import type { MemoryProposalNotice, RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { client, showProposal, showToast, t } from "../../base/index.ts";
 
-interface MemoryProposal {
+interface MemoryProposal extends MemoryProposalNotice {
   sessionId: string;
-  key: string;
-  text: string;
 }
 
 /** What the person was asked already. A proposal may be told again, and must not be asked again. */
@@ -14,11 +12,8 @@ let lastAnswer: Promise<void> = Promise.resolve();
 
 /** Asks whether to remember what a turn suggests. Every later prompt carries what is approved here. */
 export function handleMemoryProposalEvents(events: readonly RuntimeEvent[]): void {
-  for (const { type, sessionId, payload } of events) {
-    if (type !== "memory.proposal") continue;
-    const { key, text } = payload.proposal;
-    askOnce({ sessionId, key, text });
-  }
+  for (const { type, sessionId, payload } of events)
+    if (type === "memory.proposal") askOnce({ ...payload.proposal, sessionId });
 }
 
 function askOnce(proposal: MemoryProposal): void {
@@ -45,9 +40,9 @@ export async function askLatestProposal(sessionId: string | null): Promise<void>
   }
 }
 
-async function ask({ sessionId, key, text }: MemoryProposal): Promise<void> {
+async function ask({ sessionId, key, text, knowsPrivate }: MemoryProposal): Promise<void> {
   const isApproved = await showProposal({
-    title: t("memory.proposalTitle"),
+    title: t(knowsPrivate ? "memory.proposalAmongPrivate" : "memory.proposalTitle"),
     message: t("memory.proposalMessage", { text }),
     acceptText: t("memory.proposalApprove"),
     refuseText: t("memory.proposalDismiss"),
