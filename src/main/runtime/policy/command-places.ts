@@ -213,8 +213,17 @@ export function placesAskedAbout(
     removed.length > 0 && command.calls.every((call) => call.program === "rm" || isCleaning(call));
   const others = isAll ? [] : outside.filter((place) => isUsers(place) && !removed.includes(place));
   if ([...removed, ...others].some((place) => place.startsWith(UNKNOWN))) return null;
-  return { deletes: seenFrom(cwd, removed), changes: seenFrom(cwd, others) };
+  return { deletes: seenFrom(cwd, withoutInner(removed)), changes: seenFrom(cwd, withoutInner(others)) };
 }
+
+/** A folder that the question is about stands for all that lies deeper. */
+function withoutInner(places: readonly string[]): string[] {
+  return places.filter((place) => !places.some((other) => isInsideFolder(other, knownPartOf(place))));
+}
+
+/** The folder of a name that only the running command knows. */
+const knownPartOf = (place: string): string =>
+  place.includes(UNKNOWN) ? path.dirname(place.slice(0, place.indexOf(UNKNOWN) + 1)) : place;
 
 /** Also what `git clean` removes, such as settings that git ignores. None where the command throws away more than has a name. */
 function placesGoing(command: CommandReading): string[] {
@@ -269,9 +278,7 @@ function entriesOf(place: string): Dirent[] {
 function seenFrom(cwd: string, places: readonly string[]): string[] {
   const seen = (place: string) =>
     isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place);
-  const folders = places
-    .filter((place) => place.includes(UNKNOWN))
-    .map((place) => path.dirname(place.slice(0, place.indexOf(UNKNOWN) + 1)));
+  const folders = places.filter((place) => place.includes(UNKNOWN)).map(knownPartOf);
   const others = places.filter((place) => !folders.some((folder) => isFolderOrInside(folder, place)));
   return distinct([...folders.map((folder) => `${seen(folder)}/`), ...others.map(seen)]);
 }

@@ -410,6 +410,9 @@ it.each<[string, boolean, string[] | null, string[]?]>([
     true,
     ["/srv/"],
   ],
+  // A folder stands for all in it.
+  ["cd /srv && TOVIX_ASK=/srv bash -c 'mkdir old && mv *.JPG old/ && mv a.jpg old/b.jpg'", true, ["/srv"]],
+  ["rm -r data/old data/old/a.md", true, [], ["data/old"]],
   ["cp a.md b.md; cp a.md /srv/fees-$(date +%F).md; cp b.md /etc/b.md", false, ["/srv/", "/etc/b.md"]],
   ["rm -r data/$(cat name) ./$(cat name)", true, [], ["data/", "/folder/app/"]],
   // They do more than a list of places says.
