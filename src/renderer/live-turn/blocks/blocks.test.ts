@@ -146,15 +146,18 @@ test("what did not change is not touched, and what goes is released", async () =
 
 test("the cards of a file that was taken back go with it, and come back with it", async () => {
   const { page } = bench;
-  await show({ type: "artifact", path: "/w/it's new.md" }, { type: "artifact", path: "/w/other.md" });
+  await show(
+    { type: "artifact", path: "/w/it's new.md" },
+    { type: "artifact", path: "/home/ann/Old phone/other.md" },
+  );
   const redraw = () =>
     page.evaluate(() => (globalThis.base as unknown as Blocks).redrawFile("/w/it's new.md"));
   const names = () => host().locator(":scope > :visible .assistant-generated-file-path").allInnerTexts();
   await redraw();
-  expect(await names()).toEqual(["/w/other.md"]);
+  expect(await names()).toEqual(["…/Old phone/other.md"]);
   await page.evaluate(() => {
     globalThis.fakeMain.answer = () => ({ ok: true, text: "" });
   });
   await redraw();
-  expect(await names()).toEqual(["/w/it's new.md", "/w/other.md"]);
+  expect(await names()).toEqual(["/w/it's new.md", "…/Old phone/other.md"]);
 });

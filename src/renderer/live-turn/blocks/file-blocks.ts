@@ -23,7 +23,9 @@ export function fileNameNodes(block: ResultBlock): HTMLElement[] {
   const name = nameOf(block);
   const path = el("code", "assistant-generated-file-path", { title: name, dir: "auto" });
   const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
-  if (start > 0) path.append(el("span", "assistant-file-folder", { textContent: name.slice(0, start) }));
+  // Of the way from the disk's root on there would be room for its beginning alone.
+  const folder = name.slice(0, start).replace(/^(?:[a-z]:)?[/\\].*[/\\](?=[^/\\]+[/\\]$)/i, "…/");
+  if (folder) path.append(el("span", "assistant-file-folder", { textContent: folder }));
   path.append(...namesInOrder(name.slice(start)));
   const nodes: HTMLElement[] = [path];
   const size = bytesText(block.bytes);
