@@ -19,6 +19,7 @@ const REPORT = {
       detail: "退出",
     },
     { id: "new.check", status: "ok", code: "NEW", label: "", detail: "" },
+    { id: "model.connectivity", status: "error", code: "NEW", label: "", detail: "connect ECONNREFUSED" },
   ],
   context: {},
 };
@@ -54,7 +55,7 @@ test("the diagnose action runs the checks; a failed run keeps the report, which 
   await answer("runSupportDiagnostics", REPORT);
   await inPage((base) => base.settings.openDiagnostics());
   await textOf("#supportDiagnosticsList li").toMatch(
-    /Start of the engine.*exit code 3.*Fault\|new.check\s+OK/s,
+    /Start of the engine.*exit code 3.*Fault\|Connection to the model.*ECONNREFUSED.*Fault\|new.check\s+OK/s,
   );
   await answer("runSupportDiagnostics", { ok: false, error: "FAILED" });
   await at("#supportDiagnosticsRunBtn").click();
@@ -63,4 +64,6 @@ test("the diagnose action runs the checks; a failed run keeps the report, which 
   await at("#supportDiagnosticsSendBtn").click();
   await textOf("#supportDiagnosticsSendStatus").toContain("not connected to an online service");
   expect(await calls("submitDiagnosticsFeedback")).toEqual([[{ message: "", diagnostic: REPORT }]]);
+  await at("#supportDiagnosticsList button").click();
+  await textOf("#settingsPageTitle").toBe("Model");
 });

@@ -20,13 +20,21 @@ function summaryText({ status, issueCount: count }: DiagnosticsReport["summary"]
 
 export function drawReport({ summary, checks }: DiagnosticsReport): TemplateResult {
   return html`<h4 id="supportDiagnosticsSummary" class="diagnostics-summary is-${summary.status}">${summaryText(summary)}</h4>
-    <ul id="supportDiagnosticsList" class="settings-card diagnostics-list">${checks.map(drawCheck)}</ul>`;
+    <ul id="supportDiagnosticsList" class="settings-card diagnostics-list">${troublesFirst(checks).map(drawCheck)}</ul>`;
 }
+
+const troublesFirst = (checks: readonly DiagnosticCheck[]): DiagnosticCheck[] =>
+  checks.toSorted((one, other) => Number(one.status === "ok") - Number(other.status === "ok"));
 
 function drawCheck(check: DiagnosticCheck): TemplateResult {
   const { status, label, detail } = wordsOf(check);
   return html`<li class="settings-row is-${check.status}">
     <div><span class="settings-row-name">${label}</span>${detail ? note(detail) : nothing}</div>
+    ${
+      check.id.startsWith("model.") && check.status !== "ok"
+        ? html`<button type="button" class="btn btn-edged" data-opens-settings="model">${t("settings.diagnosticsOpenModel")}</button>`
+        : nothing
+    }
     <span class="settings-pill ${check.status === "ok" ? "is-on" : ""}">${status}</span>
   </li>`;
 }
