@@ -39,7 +39,7 @@ export function lookAtPush(
 }
 
 /**
- * Ends with the calls that the model has sent before this one, or while the user is asked about one of them. Several of a step run
+ * Ends with the calls that the model has sent before this one, but for those about which the user is asked. Several of a step run
  * side by side, and an earlier one may make a commit, or take the user's work out of it.
  */
 async function earlierCallsOf(turn: Turn, callId: string | undefined): Promise<void> {
@@ -48,7 +48,12 @@ async function earlierCallsOf(turn: Turn, callId: string | undefined): Promise<v
   await becomes(() => turn.activeTools.has(callId), CALLS_KNOWN_MS);
   const calls = [...turn.activeTools.keys()];
   const earlier = calls.slice(0, Math.max(0, calls.indexOf(callId)));
-  const isOver = () => turn.awaitsUser || !earlier.some((id) => turn.activeTools.has(id));
+  const isOver = () => {
+    const asked = [...turn.pendingPermissions.values()].map(({ subject }) => subject.callId);
+    return (
+      turn.pendingQuestions.size > 0 || earlier.every((id) => !turn.activeTools.has(id) || asked.includes(id))
+    );
+  };
   await becomes(isOver, EARLIER_CALLS_WAIT_MS);
 }
 

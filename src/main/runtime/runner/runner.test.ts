@@ -804,19 +804,23 @@ describe("requests of the engine", () => {
       view.engineSays("message.part.updated", {
         part: { type: "tool", tool: "bash", callID, state: { status, input: {} } },
       });
-    view.engineSays("permission.asked", {
-      ...{ id: "per_1", permission: "bash", patterns: ["git push"], metadata: { command: "git push" } },
-      tool: { callID: "push" },
-    });
+    const ask = (callID: string, command: string) =>
+      view.engineSays("permission.asked", {
+        ...{ id: `per_${callID}`, permission: "bash", patterns: [command], metadata: { command } },
+        tool: { callID },
+      });
+    ask("push", "git push");
     await new Promise(setImmediate);
-    call("without", "running");
-    call("push", "running");
+    for (const id of ["without", "push", "clean"]) call(id, "running");
+    // The question about a later call is no reason to look earlier.
+    ask("clean", "git clean -fdx");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
     // So long, a look would have found what the other call takes out.
-    await new Promise(setImmediate);
+    await new Promise((resolve) => setTimeout(resolve, 100));
     committed.pop();
     call("without", "completed");
-    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
-    expect(draftsOf("permission.requested")[0]?.payload).not.toHaveProperty("publishes");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    expect(draftsOf("permission.requested")[1]?.payload).not.toHaveProperty("publishes");
   });
 
   it("hold no command to account for what the model has moved by a patch", async () => {
