@@ -415,7 +415,8 @@ const noteOnCopy = ({
   'If the file cannot be shown to you, read the copy with `node "$TOVIX_EXTRACT_SCRIPT" --text COPY` before you say so. ' +
   "To change the original, save the changed file under a new name in the workspace, and put that in its place with a command that runs " +
   "`mv NEW ORIGINAL` and nothing else: it stays closed. In a later turn call `read` for it again first, since the user may have changed it: nobody has to agree again, not even for a task that is scheduled here. " +
-  "Of the user's files that you write, those that tell something private are closed to other conversations by a line on `.ignore`: take it off when " +
+  "Of the user's files that you write, new ones that tell something private are closed to other conversations by a line on `.ignore`, and open ones " +
+  "in which you put more of it than the user has asked for: take it off when " +
   "the user says that a file isn't private. When another conversation works here, your working files move to " +
   `${JSON.stringify(path.join(path.dirname(place), sessionId))}.]`;
 

@@ -71,6 +71,9 @@ export const unjudged = new Map<ConversationsWork, Promise<void>>();
  */
 export const waiting = new Set<string>();
 
+/** What its conversation has written while it was on a list: nobody else could read what stood there before. */
+export const wasListed = new Set<string>();
+
 /** Tells what a conversation has written that may know something private: it is open only until that is judged. */
 export function whetherUnjudged(): (file: string) => boolean {
   const all = [...workAtHand(), ...unjudged.keys()];
@@ -121,6 +124,7 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
       saysSameAs(marks, one, new Set()) ||
       tellsFigures(one.figures, marks);
     if (!given.some(isOf)) continue;
+    if (listed.some((line) => line === file)) wasListed.add(place);
     forgetContents(place);
     takeOffList({ ...file, isOwn: true });
     waiting.delete(place);

@@ -847,7 +847,8 @@ it("keeps what a conversation has written of given wages from all others, and le
         expect.stringMatching(/^`file_1` says something that comes from the private files/),
         expect.stringMatching(/^The calls have put into "chart.png" /),
         ...[3, 4].map((at) => expect.stringContaining(`file_${at}`)),
-        expect.stringMatching(/^The calls have put into "cash.csv" /),
+        // Everybody could read it before, so it also matters what the user wants there.
+        ...[1, 2].map(() => expect.stringMatching(/^The calls have put into "cash.csv" /)),
       ],
     },
   ]);
@@ -1057,13 +1058,18 @@ it("names what was made of a list before that became private, and closes the dra
     findPrivatePlaces(folder, sessionId).places.includes(realPathOf(at(name)));
   for (const name of ["Letters", ".tovix-work"]) mkdirSync(at(name), { recursive: true });
   const people = [
-    ["Lamine Badji", "12 rue des Lilas", "69003 Lyon", "yes"],
-    ["Awa Sow", "4 place Carnot", "69002 Lyon", "yes"],
-    ["王芳", "中山路18号", "杭州", "no"],
+    ["Lamine Badji", "12 rue des Lilas", "69003 Lyon", "yes", "Kitchen"],
+    ["Awa Sow", "4 place Carnot", "69002 Lyon", "yes", "Garden"],
+    ["王芳", "中山路18号", "杭州", "no", "行政"],
   ] as const;
   const account = "FR7630006000011234567890189";
   const files = {
-    "Volunteers.csv": [["Name", "Street", "Town", "Paid"], ...people, ["Ours", account, "", ""]].join("\n"),
+    "Volunteers.csv": [
+      ["Name", "Street", "Town", "Paid", "Team"],
+      ...people,
+      ["Ours", account, "", "", ""],
+    ].join("\n"),
+    "Claim.txt": "王芳 (行政部): 12.00 for paper",
     "Address list.txt": people.map(([name, street]) => `- ${name}: ${street}`).join("\n"),
     "Letters/1.txt": "Mr Lamine Badji, 12, rue des Lilas\nDear Mr Badji, thank you.",
     "Letters/2.txt": "致王芳女士，中山路18号。谢谢！",
@@ -1077,7 +1083,9 @@ it("names what was made of a list before that became private, and closes the dra
   await look(folder);
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\n");
   const told = ["Address list.txt", "Letters/1.txt", "Letters/2.txt"];
-  expect([...(await findToldOfListed(folder, "here"))].sort()).toEqual(told);
+  const found = await findToldOfListed(folder, "here");
+  expect(found.map(({ name }) => name).sort()).toEqual(["Address list.txt", "Claim.txt", ...told.slice(1)]);
+  expect(found.find(({ name }) => name === "Claim.txt")?.columns).toEqual(["Name", "Team"]);
   const drafts = [".tovix-work/people.md", ".tovix-work/rota.md"];
   expect(drafts.map((name) => [isClosedTo("here", name), isClosedTo("elsewhere", name)])).toEqual([
     [false, true],
@@ -1086,13 +1094,23 @@ it("names what was made of a list before that became private, and closes the dra
 
   // The model has done what the user's words mean.
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
-  expect(await findToldOfListed(folder, "here")).toEqual(["Address list.txt"]);
+  expect(await findToldOfListed(folder, "here")).toHaveLength(2);
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\nRota.txt\n");
   await followPrivatePlaces(folder);
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
   const listed = takeListedPlaces(folder);
   expect(listed).toEqual(["Volunteers.csv", "Letters"]);
-  expect(await findToldOf(folder, listed, NO_WORK)).toEqual(["Address list.txt"]);
+  // It learns nothing of the table but what the columns are.
+  const judge: EndedWork["judge"] = async ({ texts, statements }) => {
+    expect(JSON.stringify([texts, statements])).not.toContain("王芳");
+    return statements.map((statement) => !statement.includes("Team"));
+  };
+  expect(await findToldOf(folder, listed, { ...NO_WORK, judge })).toEqual(["Address list.txt"]);
+  // Without names of columns, the first row tells of somebody.
+  writeFileSync(at("Helpers.csv"), "Ann Lee,asthma,Bristol\nBen Orr,diabetes,Leeds\n");
+  writeFileSync(at("Note.txt"), "Ben Orr has diabetes");
+  writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\nHelpers.csv\n");
+  expect(await findToldOfListed(folder, "here")).toEqual([{ name: "Note.txt", columns: [] }]);
 });
 
 it("leaves the copy without wages open to all, with what is made of it, and closes the wages to all but their writer until the user opens them", async () => {
@@ -1128,7 +1146,7 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
   await pause(20);
   writeFileSync(at("Without pay.csv"), table([0, 1, 2]));
   writeFileSync(at(".ignore"), "# private\nDiary.txt\nDrivers.csv\n");
-  expect(await findToldOfListed(folder, "here")).toEqual(["Without pay.csv"]);
+  expect(await findToldOfListed(folder, "here")).toEqual([{ name: "Without pay.csv", columns: [] }]);
   writeFileSync(at("Phones.csv"), table([0, 2]));
   const work = ended(["Without pay.csv", "Phones.csv"], false);
   const told = await findToldOf(folder, takeListedPlaces(folder), work);
@@ -1215,7 +1233,7 @@ it("closes what a conversation writes of wages that it had read before they beca
   const shownWith = (...common: readonly string[]) =>
     expect.stringMatching(new RegExp(`\\n\\nWages\\.csv\\n\\n${common.join("\n").replaceAll("|", "\\|")}$`));
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
-  let isTelling = true;
+  let verdicts: readonly boolean[] = [true];
   const ended = (names: readonly string[], answeredAt: number, before?: string): EndedWork => ({
     ...NO_WORK,
     files: names.map((name) => ({
@@ -1227,7 +1245,7 @@ it("closes what a conversation writes of wages that it had read before they beca
     describeCalls: () => "Write the files",
     judge: async (question) => {
       asked.push(question);
-      return question.statements.map((_statement, index) => isTelling && index === 0);
+      return question.statements.map((_statement, index) => verdicts[index] ?? false);
     },
   });
   const made = ["Rise.csv", "Kitchen.csv", ".ignore"];
@@ -1252,16 +1270,22 @@ it("closes what a conversation writes of wages that it had read before they beca
   expect([asked.length, closed("Rise.csv")]).toEqual([1, []]);
   const withDays = "Joe,1450.24,Monday\nLucy,1725.25,Friday\n";
   const withEve = `${withDays}Eve,1999\n`;
-  for (const [before, now, come, gone] of [
-    [opened, withDays, "Joe\t1450.24\tMonday\nLucy\t1725.25\tFriday", "Joe\t1450.24\nLucy\t1725.25"],
-    [withDays, withEve, "Eve\t1999", undefined],
+  const withAnn = `${withEve}Ann,2100\n`;
+  for (const [before, now, come, gone, found] of [
+    [
+      ...[opened, withDays, "Joe\t1450.24\tMonday\nLucy\t1725.25\tFriday", "Joe\t1450.24\nLucy\t1725.25"],
+      [false, false],
+    ],
+    // The user has asked for Eve, and the model has put in Ann.
+    [withDays, withEve, "Eve\t1999", undefined, [true, false]],
+    [withEve, withAnn, "Ann\t2100", undefined, [true, true]],
   ] as const) {
-    isTelling = now === withEve;
+    verdicts = found;
     asked.length = 0;
     writeFileSync(at("Rise.csv"), now);
     await lookForPrivateCopies(folder, ended(["Rise.csv"], readAt, before));
     expect(asked.map(({ texts }) => [texts.file_1, texts.before_1])).toEqual([[come, gone]]);
-    expect(closed("Rise.csv")).toEqual(isTelling ? ["Rise.csv"] : []);
+    expect(closed("Rise.csv")).toEqual(now === withAnn ? ["Rise.csv"] : []);
   }
   // Whoever has written it hears of it, though others have begun a turn before.
   for (const [sessionId, told] of [
@@ -1292,6 +1316,77 @@ it("closes what a conversation writes of wages that it had read before they beca
     expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
     expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
   }
+});
+
+it("leaves open what the user has ordered from wages into their ledger, says so once, and closes what a model adds", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const isClosed = (name: string) =>
+    findPrivatePlaces(folder, "elsewhere").places.includes(realPathOf(at(name)));
+  const wages = "Joe Bell,QQ128340A,1408\nLucy Orr,QQ550863B,1675\n";
+  const nextWages = wages.replace("1408", "1440");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("Wages.csv"), wages);
+  writeFileSync(at(".ignore"), "# private\nWages.csv\n");
+  await look(folder);
+  writeFileSync(at("Ledger.csv"), "Rent,900\n");
+  writeFileSync(at("Next.csv"), nextWages);
+  expect((await look(folder)).alike).toEqual(["Next.csv"]);
+  await copyForConversation(folder, at("Wages.csv"), "here");
+  onTestFinished(() => askForWork(() => []));
+  /** Programs save a file as a new one. */
+  const write = async (name: string, text: string, verdicts: readonly boolean[]) => {
+    const before = readFileSync(at(name));
+    const place = realPathOf(at(name));
+    const asked: number[] = [];
+    const work: EndedWork = {
+      ...{ ...NO_WORK, words: [wages], hasWritten: (file) => file === place },
+      files: [{ place, isNew: false, readBefore: async () => before }],
+      judge: async ({ statements }) => {
+        asked.push(statements.length);
+        return verdicts;
+      },
+    };
+    await pause(20);
+    writeFileSync(at("new"), text);
+    renameSync(at("new"), at(name));
+    askForWork(() => [work]);
+    await look(folder);
+    askForWork(() => []);
+    await lookForPrivateCopies(folder, work);
+    const { alike } = await lookForPrivatePlaces(folder, "here");
+    return { asked, isClosed: isClosed(name), told: alike.map(({ sign, original }) => [sign, original]) };
+  };
+  const ordered = [true, false];
+  const total = "Rent,900\nWages of all,3083\n";
+  const toPay = `${total}Lucy Orr,QQ550863B,20\n`;
+  for (const [text, verdicts, told] of [
+    [total, ordered, [["ordered", "Wages.csv"]]],
+    [total.replace("3083", "1675"), ordered, []],
+    [toPay, ordered, []],
+  ] as const)
+    expect(await write("Ledger.csv", text, verdicts)).toEqual({ asked: [2], isClosed: false, told });
+  // The user saves it in their own program.
+  await pause(20);
+  writeFileSync(at("new"), `${toPay}Tea,4\n`);
+  renameSync(at("new"), at("Ledger.csv"));
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect(await write("Ledger.csv", `${toPay}Joe Bell,1408\n`, [true, true])).toEqual({
+    ...{ asked: [2], isClosed: true },
+    told: [["told", "Wages.csv"]],
+  });
+  // Nobody else could read these before: one was closed, and of the other the model has said nothing yet.
+  writeFileSync(at("Letter.txt"), "Dear Joe, you get 1408.");
+  const letter = { place: realPathOf(at("Letter.txt")), isNew: true };
+  await new Promise<void>((resolve) => {
+    const judge = () => new Promise<null>(() => resolve());
+    void lookForPrivateCopies(folder, { ...NO_WORK, files: [letter], judge });
+  });
+  for (const [name, text] of [
+    ["Next.csv", nextWages.replace("1675", "1700")],
+    ["Letter.txt", "Dear Joe, you get 1408.\nYours, Ann"],
+  ] as const)
+    expect(await write(name, text, [true])).toMatchObject({ asked: [1], isClosed: true });
 });
 
 it("names on a mail's card only the private file that it tells of, and none where its recipients may know that", async () => {

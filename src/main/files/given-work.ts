@@ -20,21 +20,16 @@ import {
   findWorkOf,
   GIVEN_FOLDER,
   marksIfThere,
+  unjudged,
   waiting,
+  wasListed,
   whetherUnjudged,
 } from "./conversations-work.ts";
 import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
-import {
-  type FoundFile,
-  filesIn,
-  isLeftOpen,
-  isOpenedByUser,
-  isPrivateContent,
-  readContents,
-} from "./private-contents.ts";
+import { type FoundFile, filesIn, isLeftOpen, isPrivateContent, readContents } from "./private-contents.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
@@ -270,12 +265,19 @@ const MOST_OPEN = 5;
 const OF_GIVEN =
   "something that comes from the private files: of a person or matter in them, one of their figures, or what was worked out from these, " +
   "such as a total. (False for what `open_files` or the user's other papers say as well, as an invoice, a letter about something else, or " +
-  "the name and the address of the firm. Where the user's requests say which part of the private files is private, or what others may " +
-  "read, go by that.";
-/** Of files alone: whoever is to get a mail is asked about apart. */
+  "the name and the address of the firm. Where the user's requests say which part of the private files is private, or what of them others " +
+  "may read, go by that.";
+export const tellsOfGiven = (exception = ""): string => `${[OF_GIVEN, exception].filter(Boolean).join(" ")})`;
+
+/** Of new files alone: whoever is to get a mail is asked about apart. */
 const MEANT_FOR_ALL =
   "What they have asked to have put into something that many others are to see, as slides for a talk, an article or a notice, isn't " +
   "private there, unless it tells more than they have asked for.";
+
+/** Of a file that everybody could read. What the user has ordered there is meant to stand there. */
+const tellsUnasked = (name: string): string =>
+  `something from the private files that the user has not asked to have in ${JSON.stringify(name)}, now or earlier. (False for what ` +
+  "belongs to what they have asked for there: the sums that it changes, a correction of it, and putting it back.)";
 
 /** What is private is no business of the model service, and most of what is judged has nothing to do with it. */
 const NOT_SHOWN =
@@ -285,6 +287,8 @@ const NOT_SHOWN =
 /** What may tell of the private files. */
 interface Said {
   readonly name: string;
+  /** What it may say, each as the end of a statement. */
+  readonly doubts: readonly string[];
   read(): Promise<Wording>;
 }
 interface Wording {
@@ -303,7 +307,7 @@ interface KnownSecrets {
   readonly held?: readonly string[];
 }
 
-/** Which of these say something of what it knows, by the conversation's model. Null for one without a verdict. */
+/** Whether each doubt about these holds, by the conversation's model. Null for one without a verdict. */
 export async function judgeSaid(
   workspace: string,
   { before, held = [], ...known }: KnownSecrets,
@@ -314,8 +318,7 @@ export async function judgeSaid(
     describeCalls,
     judge,
   }: Pick<GivenWork, "request" | "requestsBefore" | "describeCalls" | "judge">,
-  exception = "",
-): Promise<readonly (boolean | null)[]> {
+): Promise<readonly (readonly boolean[] | null)[]> {
   if (said.length === 0) return [];
   // What was read of these before says more exactly what it knows.
   const given = known.given.filter((file) => !before.files.includes(file));
@@ -333,7 +336,7 @@ export async function judgeSaid(
   const { files } = readContents();
   const ofKnown = [...all, ...originalsOf(all)].flatMap((file) => files[file]?.request ?? []);
   const earlier = distinct([...ofKnown, ...(requestsBefore?.() ?? [])]);
-  const found: (boolean | null)[] = [];
+  const found: (readonly boolean[] | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);
     const whole = await Promise.all(some.map((one) => one.read()));
@@ -347,12 +350,12 @@ export async function judgeSaid(
     const earlierTexts = excerpts.flatMap(({ before }, index) =>
       before ? [[`before_${index + 1}`, before]] : [],
     );
-    const statements = excerpts.map(({ text, before }, index) => {
+    const statements = excerpts.flatMap(({ text, before }, index) => {
       const subject = text
         ? `\`file_${index + 1}\` says`
         : `The calls have put into ${JSON.stringify(some[index]?.name)}`;
       const beyond = before ? `, beyond what everybody could read there as \`before_${index + 1}\`,` : "";
-      return `${subject}${beyond} ${[OF_GIVEN, exception].filter(Boolean).join(" ")})`;
+      return (some[index]?.doubts ?? []).map((doubt) => `${subject}${beyond} ${doubt}`);
     });
     const calls = named.length < some.length ? describeCalls() : "";
     const common = await commonWordsOf(secretShown, [...excerpts.map(({ text }) => text), calls]);
@@ -367,7 +370,11 @@ export async function judgeSaid(
       },
       statements,
     });
-    found.push(...some.map((_one, index) => verdicts?.[index] ?? null));
+    const left = [...(verdicts ?? [])];
+    for (const { doubts } of some) {
+      const own = left.splice(0, doubts.length);
+      found.push(own.length > 0 ? own : null);
+    }
   }
   return found;
 }
@@ -437,13 +444,16 @@ interface Verdicts {
   readonly telling: readonly string[];
   /** Those of them without a verdict. */
   readonly unclear: readonly string[];
-  /** What was held until then, and is nothing private. */
+  /** What was held until then, and stays open. */
   readonly harmless: readonly string[];
+  /** Those of them that tell something private, as the user has ordered. */
+  readonly ordered: readonly string[];
 }
 
 /**
- * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts.
- * What has no verdict the second time either is taken to tell of what was given: the user hears of it, and can open it.
+ * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts, and
+ * what the user has ordered is meant to stand there. What has no verdict the second time either is taken to tell of what was given: the
+ * user hears of it, and can open it.
  */
 export async function judgeWritten(
   workspace: string,
@@ -469,7 +479,7 @@ export async function judgeWritten(
       ({ copy, sessionId }) => sessionId === work.sessionId && !waiting.has(copy) && work.hasWritten(copy),
     )
     .map(({ copy }): ChangedFile => {
-      const changed = isOpenedByUser(copy) && work.files.find(({ place }) => place === copy);
+      const changed = !wasListed.delete(copy) && work.files.find(({ place }) => place === copy);
       return changed && !changed.movedFrom ? changed : { place: copy, isNew: true };
     });
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
@@ -477,28 +487,36 @@ export async function judgeWritten(
   const written = knowsAny
     ? work.files.filter(({ place }) => !isClosed(place) && !lists.includes(place))
     : [];
-  const made = [...held, ...written.filter(({ movedFrom }) => !movedFrom)];
+  // What another turn has just made, nobody else could read either.
+  const isUnread = (file: string) =>
+    [...unjudged.keys()].some(({ files }) => files.some(({ place, isNew }) => isNew && place === file));
+  const made = [...held, ...written.filter(({ movedFrom }) => !movedFrom)].map((file) =>
+    isUnread(file.place) ? { place: file.place, isNew: true } : file,
+  );
   const open = await Promise.all(made.map(({ place }) => isLeftOpen(place)));
   const asked = made.filter((_file, index) => !open[index]);
-  const said = asked.map((file) => ({ name: path.basename(file.place), read: () => readAdded(file) }));
+  const said = asked.map((file) => {
+    const name = path.basename(file.place);
+    const doubts = file.isNew ? [tellsOfGiven(MEANT_FOR_ALL)] : [tellsOfGiven(), tellsUnasked(name)];
+    return { name, doubts, read: () => readAdded(file) };
+  });
   const known = { given: readable, before, held: held.map(({ place }) => place) };
-  const first = await judgeSaid(workspace, known, said, work, MEANT_FOR_ALL);
+  const first = await judgeSaid(workspace, known, said, work);
   const unanswered = said.filter((_one, index) => first[index] === null);
-  const second = [...(await judgeSaid(workspace, known, unanswered, work, MEANT_FOR_ALL))];
+  const second = [...(await judgeSaid(workspace, known, unanswered, work))];
   const verdicts = first.map((verdict) => verdict ?? second.shift() ?? null);
   const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
+  const isTelling = verdicts.map((verdict, index) => copied[index] || (verdict?.every(Boolean) ?? null));
   const placesWith = (verdict: boolean | null) =>
-    asked.flatMap(({ place }, index) => ((copied[index] || verdicts[index]) === verdict ? place : []));
+    asked.flatMap(({ place }, index) => (isTelling[index] === verdict ? place : []));
   const unclear = placesWith(null);
   const telling = [...written.filter(isGiven).map(({ place }) => place), ...placesWith(true), ...unclear];
   // Its next turn may have written to it meanwhile.
   const judged = [...begun].flatMap(([place, time]) => (writtenAt(place) === time ? place : []));
   for (const place of judged) if (!telling.includes(place)) foundHarmless.set(place, writtenAt(place));
-  return {
-    telling,
-    unclear,
-    harmless: [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place)),
-  };
+  const harmless = [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place));
+  const ordered = asked.flatMap(({ place }, index) => (verdicts[index]?.[0] ? place : []));
+  return { telling, unclear, harmless, ordered: harmless.filter((place) => ordered.includes(place)) };
 }
 
 /** What has come into a file, as lines. Of these, what stood there before is no news to anybody. */

@@ -53,4 +53,5 @@ export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
 export { isClosing } from "./suspicion.ts";
+export type { ToldFile } from "./told-elsewhere.ts";
 export { askForJobs, leaveToApplication } from "./written-by-jobs.ts";

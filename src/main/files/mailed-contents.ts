@@ -7,7 +7,7 @@ import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
 import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
 import { sourceAmong } from "./excerpts.ts";
-import { type GivenWork, givenTo, judgeSaid, textOf } from "./given-work.ts";
+import { type GivenWork, givenTo, judgeSaid, tellsOfGiven, textOf } from "./given-work.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 
@@ -50,13 +50,14 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
       known.map(async ({ place }) => ({ place, text: await wholeTextOf(place, mailed) })),
     )),
   ];
-  const verdicts = await judgeSaid(
+  const doubts = [tellsOfGiven(MEANT_FOR_THEM)];
+  const judged = await judgeSaid(
     workspace,
     { given, before },
-    said.map(({ place, text }) => ({ name: path.basename(place), read: async () => ({ text }) })),
+    said.map(({ place, text }) => ({ name: path.basename(place), doubts, read: async () => ({ text }) })),
     mailed,
-    MEANT_FOR_THEM,
   );
+  const verdicts = judged.map((verdict) => verdict?.[0] ?? null);
   // Nobody can say whom a private scan or a locked archive is meant for.
   const telling = said.filter(({ place, text }, index) =>
     isClosed(place) ? !text || verdicts[index] !== false : verdicts[index],

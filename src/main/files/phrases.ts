@@ -4,6 +4,7 @@ import { crc32 } from "node:zlib";
 import { distinct } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
+import { columnsOf } from "./excerpts.ts";
 import { readFirstBytes } from "./first-bytes.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import type { FoundFile } from "./private-contents.ts";
@@ -333,8 +334,14 @@ export function isWrittenFrom(
 export const tellsFigures = (read: MarkedTexts, file: Figures): boolean =>
   [...file.figures].filter((figure) => read.has(figure)).length * 2 > mostOfAKind([...file.figures], file);
 
+interface Cell {
+  readonly row: number;
+  /** Its name. Empty in a table that names none. */
+  readonly column: string;
+  readonly words: readonly string[];
+}
 /** By the first word of each. */
-type RowCells = ReadonlyMap<string, readonly { readonly row: number; readonly words: readonly string[] }[]>;
+type RowCells = ReadonlyMap<string, readonly Cell[]>;
 
 /** Chinese puts no spaces between them. */
 const WORDS = /\p{sc=Han}|[\p{L}\p{M}\p{N}]+/gu;
@@ -347,11 +354,15 @@ export function cellsOfRows(text: string): RowCells {
   const rows = typedIn(text).split(ROW_END).slice(0, -1);
   // The names of the columns, which a form has too.
   const first = rows.findIndex((cells) => cells.split("\t").filter(asSeen).length > 1);
-  if (first >= 0 && !/\d/.test(rows[first] ?? "")) rows.splice(first, 1);
-  const all = rows.flatMap((cells, row) => cells.split("\t").map((cell) => ({ row, words: wordsIn(cell) })));
+  const [names = ""] = first >= 0 && !/\d/.test(rows[first] ?? "") ? rows.splice(first, 1) : [];
+  // Where a table has no such names, that row tells of somebody, and nobody may see it.
+  const columns = columnsOf(typedIn(text)).length > 0 ? names.split("\t") : [];
+  const all = rows.flatMap((cells, row) =>
+    cells.split("\t").map((cell, at): Cell => ({ row, column: columns[at] ?? "", words: wordsIn(cell) })),
+  );
   const counts = new Map<string, number>();
   for (const { words } of all) counts.set(words.join(" "), (counts.get(words.join(" ")) ?? 0) + 1);
-  const found = new Map<string, (typeof all)[number][]>();
+  const found = new Map<string, Cell[]>();
   for (const cell of all) {
     const [first = ""] = cell.words;
     const said = cell.words.join(" ");
@@ -361,17 +372,19 @@ export function cellsOfRows(text: string): RowCells {
   return found;
 }
 
-/** Whether a text says two things of one row, in whatever form: a letter has a name and an address, a list of those present the names alone. */
-export function tellsOfRow(text: string, cells: RowCells): boolean {
+/**
+ * The columns of which a text says two things or more of one row, in whatever form: a letter has a name and an address, a list of those
+ * present the names alone.
+ */
+export function columnsToldIn(text: string, cells: RowCells): readonly string[] {
   const words = cells.size > 0 ? wordsIn(text) : [];
-  const told = new Map<number, readonly string[]>();
+  const told = new Map<number, Set<Cell>>();
   for (const [at, word] of words.entries())
-    for (const { row, words: cell } of cells.get(word) ?? []) {
-      if (!cell.every((one, index) => words[at + index] === one)) continue;
-      if ((told.get(row) ?? cell) !== cell) return true;
-      told.set(row, cell);
-    }
-  return false;
+    for (const cell of cells.get(word) ?? [])
+      if (cell.words.every((one, index) => words[at + index] === one))
+        told.set(cell.row, (told.get(cell.row) ?? new Set()).add(cell));
+  const ofRows = [...told.values()].filter(({ size }) => size > 1);
+  return distinct(ofRows.flatMap((own) => [...own].map(({ column }) => column)));
 }
 
 export const numbersIn = (marks: string): Set<number> =>

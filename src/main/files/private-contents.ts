@@ -50,8 +50,6 @@ const openedFile = z.object({
   marks: z.string(),
   /** The user has said of it that it isn't private, and hasn't only let the assistant read something private. */
   isHarmless: z.boolean().optional(),
-  /** By the user's own word. Until it is closed again, only what is added to it may tell of something private. */
-  isByUser: z.boolean().optional(),
   /** It is meant for others though it says some of what a private file does. What it says is no secret. */
   isForAll: z.boolean().optional(),
 });
@@ -160,11 +158,7 @@ export async function leaveOpen(place: string, marks: Content["marks"]): Promise
   const stats = await lstat(place).catch(() => null);
   const digest = stats ? await new Reader().digestOf(place, stats) : "";
   const { files, opened } = readContents();
-  const earlier = opened[digest];
-  const said = {
-    ...{ place, marks: saidIn(marks), isForAll: true },
-    isByUser: earlier?.place === place ? earlier.isByUser : undefined,
-  };
+  const said = { place, marks: saidIn(marks), isForAll: true };
   if (digest) writeContents({ files, opened: { ...opened, [digest]: said } });
 }
 
@@ -174,8 +168,9 @@ export async function isLeftOpen(place: string): Promise<boolean> {
   return stats !== null && (await new Reader().digestOf(place, stats)) in readContents().opened;
 }
 
-export const isOpenedByUser = (place: string): boolean =>
-  Object.values(readContents().opened).some((file) => file.isByUser && file.place === place);
+/** Whether the user knows that it is open though it says some of what a private file does. */
+export const isKnownAsOpen = (place: string): boolean =>
+  Object.values(readContents().opened).some((file) => file.place === place);
 
 const saidIn = (marks: Content["marks"]): string =>
   [marks?.rows, marks?.telling, marks?.sentences].filter(Boolean).join(" ");
@@ -230,11 +225,9 @@ export async function lookIntoPlaces(
     else if (earlier.isGone) files[place] = earlier;
     else {
       const { digest, marks, isLikePrivate } = earlier;
-      opened.set(digest, { place, marks: saidIn(marks), isHarmless: isLikePrivate, isByUser: true });
+      opened.set(digest, { place, marks: saidIn(marks), isHarmless: isLikePrivate });
     }
   }
-  for (const [digest, file] of opened)
-    if (file.isByUser && placeAbove(closed, file.place)) opened.set(digest, { ...file, isByUser: undefined });
   const knownPlaces = new Set(Object.keys(files).map((place) => placeAbove(closed, place)));
   const byIdentity = new Map(Object.values(files).map((earlier) => [earlier.identity, earlier]));
   const standing = await filesIn([...closed.keys()], { skipped });

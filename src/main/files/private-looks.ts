@@ -51,6 +51,7 @@ import {
   closedPlaces,
   forgetContents,
   forgetGone,
+  isKnownAsOpen,
   keepAsBack,
   leaveOpen,
   type NamedPlace,
@@ -77,7 +78,7 @@ import { findReadBefore, NOTHING_READ } from "./read-before.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing, type Sign } from "./suspicion.ts";
-import { findTold } from "./told-elsewhere.ts";
+import { findTold, namesOfTelling, type ToldFile } from "./told-elsewhere.ts";
 import { beginCommand, endCommandsOf, noteWrittenByTool } from "./working-commands.ts";
 import { noteArrivals } from "./written-by-jobs.ts";
 
@@ -262,7 +263,7 @@ interface KnowingWork extends EndedWork {
 async function keepFromOthers(workspace: string, work: KnowingWork): Promise<void> {
   const { sessionId } = work;
   try {
-    const { telling, unclear, harmless } = await judgeWritten(workspace, work, work.before);
+    const { telling, unclear, harmless, ordered } = await judgeWritten(workspace, work, work.before);
     if (telling.length + harmless.length === 0) return;
     await inOrder(false, async () => {
       const { given } = givenTo(workspace, sessionId);
@@ -273,7 +274,9 @@ async function keepFromOthers(workspace: string, work: KnowingWork): Promise<voi
       }
       dropCopies(harmless);
       for (const file of harmless) {
-        if (!waiting.delete(file)) await keepOpen(file);
+        const hasSame = !waiting.delete(file);
+        if (ordered.includes(file)) await tellOrdered(workspace, file, known, sessionId);
+        if (hasSame || ordered.includes(file)) await keepOpen(file);
       }
     });
   } catch (error) {
@@ -304,6 +307,20 @@ async function closeToOthers(
     tellWritten(workspaces, { place: file, name, original, sign }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
+}
+
+/** Once for each file: that others can read there what the user has ordered. */
+async function tellOrdered(
+  workspace: string,
+  file: string,
+  known: readonly string[],
+  sessionId: string,
+): Promise<void> {
+  if (isKnownAsOpen(file)) return;
+  const { workspaces } = findPrivatePlaces(workspace);
+  const original = (await sourceOf(file, usersAmong([...known, ...originalsOf(known)]))) ?? "";
+  const { name } = namedIn(workspaces, file);
+  tellWritten(workspaces, { place: file, name, original, sign: "ordered" }, [sessionId]);
 }
 
 /** The private file that has most in common with this one: the user reads that its details come from there. */
@@ -356,7 +373,7 @@ async function settleHeld(workspace: string): Promise<void> {
  * After the assistant has written a workspace's list: the user's open files that say some of what is newly on that. What the conversation
  * and others have written of it in the work folder is closed.
  */
-export async function findToldOfListed(workspace: string, sessionId: string): Promise<readonly string[]> {
+export async function findToldOfListed(workspace: string, sessionId: string): Promise<readonly ToldFile[]> {
   await followPrivatePlaces(workspace);
   return inOrder(false, () => findTold(workspace, newlyListed(workspace), sessionId));
 }
@@ -369,7 +386,8 @@ export async function findToldOf(
 ): Promise<readonly string[]> {
   try {
     await judgeEnded(workspace, [work]);
-    return await inOrder(false, () => findTold(workspace, listed, work.sessionId, work.request));
+    const told = await inOrder(false, () => findTold(workspace, listed, work.sessionId, work.request));
+    return await namesOfTelling(told, work);
   } catch (error) {
     getLogger("files").warn("what tells of new private files was not looked for: %s", errorMessage(error));
     return [];

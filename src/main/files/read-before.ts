@@ -3,7 +3,7 @@ import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, sha256Hex } from "../base/index.ts";
 import type { ConversationsWork } from "./conversations-work.ts";
 import type { ReadBefore } from "./given-work.ts";
-import { cellsOfRows, type Marks, marksIn, saysSameAs, tellsFigures, tellsOfRow } from "./phrases.ts";
+import { cellsOfRows, columnsToldIn, type Marks, marksIn, saysSameAs, tellsFigures } from "./phrases.ts";
 import { closedPlaces, filesIn } from "./private-contents.ts";
 import { linesIn } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
@@ -50,7 +50,7 @@ async function findTelling({ text }: ReadFile, answers: readonly string[]): Prom
     if (isTelling === undefined) {
       await nextRound();
       secret ??= { marks: marksIn(text), cells: cellsOfRows(text) };
-      isTelling = tells(answer, secret.marks, text) || tellsOfRow(answer, secret.cells);
+      isTelling = tells(answer, secret.marks, text) || columnsToldIn(answer, secret.cells).length > 0;
       if (known.size >= MOST_KNOWN) known.clear();
       known.set(key, isTelling);
     }

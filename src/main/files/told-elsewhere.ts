@@ -6,11 +6,20 @@
  */
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
+import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { noteCopies } from "../config/index.ts";
-import { findWorkingFiles } from "./given-work.ts";
+import { findWorkingFiles, type GivenWork } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
-import { cellsOfRows, keptOf, type Marks, marksIn, readForMarks, saysSameAs, tellsOfRow } from "./phrases.ts";
+import {
+  cellsOfRows,
+  columnsToldIn,
+  keptOf,
+  type Marks,
+  marksIn,
+  readForMarks,
+  saysSameAs,
+} from "./phrases.ts";
 import { type FoundFile, filesIn, keepRequest, leaveOpen } from "./private-contents.ts";
 import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
@@ -22,6 +31,17 @@ const MOST_PAGES_READ = 20;
 /** What stands in more files than these is known to everybody, as the account of the firm. */
 const FEW = 3;
 
+interface Telling {
+  /**
+   * What it says of a row in a private table, where nothing else speaks for its telling something private: on the forms of a firm stands
+   * a name with a department, and on a letter one with an address.
+   */
+  readonly columns: readonly string[];
+}
+export interface ToldFile extends Telling {
+  readonly name: string;
+}
+
 /**
  * The user's open files that tell of what is newly on the workspace's list, all by their names there. Closes the working files that do, but
  * for the conversation.
@@ -31,7 +51,7 @@ export async function findTold(
   listed: readonly string[],
   sessionId: string,
   request?: string,
-): Promise<readonly string[]> {
+): Promise<readonly ToldFile[]> {
   if (listed.length === 0) return [];
   const folder = realPathOf(workspace);
   const places = listed.map((name) => realPathOf(path.join(folder, name)));
@@ -46,8 +66,25 @@ export async function findTold(
   noteCopies(drafts, places, ["", sessionId]);
   for (const draft of drafts) noteFresh(draft);
   const open = [...told].filter(([file]) => users.includes(file));
-  for (const [{ place }, marks] of open) await leaveOpen(place, keptOf(marks));
-  return open.map(([{ place }]) => path.relative(folder, place));
+  for (const [{ place }, { marks }] of open) await leaveOpen(place, keptOf(marks));
+  return open.map(([{ place }, { columns }]) => ({ name: path.relative(folder, place), columns }));
+}
+
+/** The names of those that tell something private, as far as the model can say by the columns: nobody has let it read the table. */
+export async function namesOfTelling(
+  told: readonly ToldFile[],
+  { request, judge }: Pick<GivenWork, "request" | "judge">,
+): Promise<readonly string[]> {
+  const kindOf = ({ columns }: ToldFile) => columns.join(", ");
+  const kinds = distinct(told.map(kindOf)).filter(Boolean);
+  const statements = kinds.map(
+    (kind) =>
+      `Of somebody in the private table, ${JSON.stringify(kind)} together tell what the user wants to keep private. (False for what ` +
+      "everybody may know who has to do with them, as a name with a department.)",
+  );
+  const verdicts = kinds.length > 0 ? await judge({ texts: { user_request: request }, statements }) : null;
+  const harmless = kinds.filter((_kind, index) => verdicts?.[index] === false);
+  return told.filter((file) => !harmless.includes(kindOf(file))).map(({ name }) => name);
 }
 
 export interface ReadFile {
@@ -77,22 +114,26 @@ export async function readAll(files: readonly FoundFile[]): Promise<readonly Rea
 async function findTelling(
   secret: readonly ReadFile[],
   open: readonly ReadFile[],
-): Promise<ReadonlyMap<ReadFile, Marks>> {
+): Promise<ReadonlyMap<ReadFile, Telling & { readonly marks: Marks }>> {
   const secrets = secret.map(({ text }) => ({ cells: cellsOfRows(text), marks: marksIn(text) }));
   const read: { readonly file: ReadFile; readonly marks: Marks }[] = [];
   for (const file of open) {
     await nextRound();
     read.push({ file, marks: marksIn(file.text) });
   }
-  const told = new Map<ReadFile, Marks>();
+  const told = new Map<ReadFile, Telling & { readonly marks: Marks }>();
   for (const { cells, marks } of secrets) {
     const holdersOf = (mark: number) =>
       read.filter((one) => one.marks.telling.has(mark) || one.marks.sentences.has(mark)).length;
     const known = new Set([...marks.telling, ...marks.sentences].filter((mark) => holdersOf(mark) > FEW));
     for (const one of read) {
       await nextRound();
-      if (saysSameAs(marks, one.marks, known) || tellsOfRow(one.file.text, cells))
-        told.set(one.file, one.marks);
+      const isSure = saysSameAs(marks, one.marks, known);
+      const columns = isSure ? [] : columnsToldIn(one.file.text, cells);
+      if (!isSure && columns.length === 0) continue;
+      const all = [columns, told.get(one.file)?.columns ?? columns];
+      const isNamed = all.every((names) => names.length > 0 && !names.includes(""));
+      told.set(one.file, { marks: one.marks, columns: isNamed ? distinct(all.flat()) : [] });
     }
   }
   return told;

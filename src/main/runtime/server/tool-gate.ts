@@ -32,6 +32,7 @@ import {
   followPrivatePlaces,
   holdNewWork,
   lookForPrivateCopies,
+  type ToldFile,
   untilJudged,
 } from "../../files/index.ts";
 import { filesOfCommand } from "../../workspace/index.ts";
@@ -325,13 +326,18 @@ export async function openToolGate(
 const MOST_TOLD = 50;
 
 /** For the model, which knows what the user has said. */
-function describeTold(names: readonly string[]): string {
-  if (names.length === 0) return "";
-  const shown = names.slice(0, MOST_TOLD).map((name) => JSON.stringify(name));
-  const more = names.length > MOST_TOLD ? `, and ${names.length - MOST_TOLD} more` : "";
+function describeTold(files: readonly ToldFile[]): string {
+  if (files.length === 0) return "";
+  const shown = files
+    .slice(0, MOST_TOLD)
+    .map(
+      ({ name, columns }) => JSON.stringify(name) + (columns.length > 0 ? ` (${columns.join(", ")})` : ""),
+    );
+  const more = files.length > MOST_TOLD ? `, and ${files.length - MOST_TOLD} more` : "";
   return (
     `[Tovix: other files say some of what is now private, and any conversation can still read them: ${shown.join(", ")}${more}. ` +
-    "Those that the user's words mean as well you add to the list now. About the others ask the user, since they may be meant for other people.]"
+    "Those that the user's words mean as well you add to the list now. About the others ask the user, since they may be meant for other people. " +
+    "In brackets stands what a file says of somebody: one with nothing but a name and a department, or the like, is no matter.]"
   );
 }
 

@@ -12,6 +12,7 @@ const LIKE_PRIVATE: Readonly<Record<AlikeFile["sign"], string>> = {
   job: "privatePlaceOfJob",
   told: "privatePlaceTold",
   unjudged: "privatePlaceUnjudged",
+  ordered: "privatePlaceOrdered",
   shared: "privatePlaceShared",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",
