@@ -8,7 +8,7 @@ import {
 } from "../../context/index.ts";
 import { stageLargeInputText } from "../../documents/index.ts";
 import { resolveContextBudget } from "../../engine-text/index.ts";
-import { askYesOrNo, assessWorkspaceWrite, findSecretMarks } from "../../evidence/index.ts";
+import { askYesOrNo, assessWorkspaceWrite, fewAtOnce, findSecretMarks } from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
 import { askModel } from "../../models/index.ts";
 import {
@@ -85,6 +85,7 @@ export function wireEngine(
   let keeper: FolderKeeper | undefined;
   const ask = (sessionId: string, question: Parameters<typeof askModel>[1]) =>
     askModel(app.models.environmentOf(sessionId), question);
+  const askOfCards = fewAtOnce(ask);
   const engine = createEngineHost({
     sessions,
     projects,
@@ -119,7 +120,7 @@ export function wireEngine(
         write: (sessionId, grants) => void sessions.setPermissionGrants(sessionId, grants),
       },
       assessWorkspaceWrite,
-      askYesOrNo: (...question) => askYesOrNo({ ask }, ...question),
+      askYesOrNo: (...question) => askYesOrNo({ ask: askOfCards }, ...question),
       findSecrets: async (engineSessionId, read, signal) => {
         const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));
         const runner = runners.find((each) => each?.agentResumeId === engineSessionId);

@@ -1,4 +1,5 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { fewAtOnce } from "./few-at-once.ts";
 import { findSecretMarks } from "./secret-marks.ts";
 import { type JudgeGateway, SemanticJudge } from "./semantic-judge.ts";
 
@@ -56,4 +57,30 @@ it("asks a second time which marks stand for secrets when the service was busy",
     .mockResolvedValueOnce({ ok: false, error: "HTTP_529" })
     .mockResolvedValue({ ok: true, texts: ['{"opening":[1]}'] });
   expect(await findSecretMarks({ ask }, "s", { source: "{}", excerpt: "⟦1 a⟧" })).toEqual([1]);
+});
+
+it("gives each of many questions its time with a model that answers one after another, and waits for none that is silent", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+  const askedBy = (answersAfter: number) => {
+    let before: Promise<unknown> = Promise.resolve();
+    return fewAtOnce(async (_id, { timeoutMs }) => {
+      const answer = before.then(() => pause(answersAfter));
+      before = answer;
+      const isLate = await Promise.race([answer.then(() => false), pause(timeoutMs).then(() => true)]);
+      return isLate ? { ok: false, error: "late", timedOut: true } : { ok: true, texts: [] };
+    });
+  };
+  const answered = async (answersAfter: number) => {
+    const ask = askedBy(answersAfter);
+    const begun = Date.now();
+    const question = { user: "", maxTokens: 1, timeoutMs: 20_000 };
+    const answers = Promise.all(Array.from({ length: 13 }, () => ask("s", question)));
+    const outcome = answers.then((all) => [all.filter(({ ok }) => ok).length, Date.now() - begun]);
+    await vi.runAllTimersAsync();
+    return outcome;
+  };
+  expect(await answered(15_000)).toEqual([13, 13 * 15_000]);
+  expect(await answered(3_600_000)).toEqual([0, 3 * 20_000]);
 });
