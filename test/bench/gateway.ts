@@ -151,6 +151,10 @@ function probeAnswer(request: ModelRequest, { probe }: GatewayOptions): Step[] |
   );
 }
 
+/** For `judge`: that none of the statements is true. */
+export const noneIsTrue = ({ userText }: ModelRequest): string =>
+  JSON.stringify({ true: userText.match(/true\|false/g)?.map(() => false) });
+
 const ASKS_FOR_SECRETS = /^Lines that were read on somebody's computer/;
 
 /** As a model would tell from the names before the marks. */

@@ -10,7 +10,7 @@ import {
   removeFolders,
   startApplication,
 } from "../bench/application.ts";
-import { type Script, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { noneIsTrue, type Script, type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
 import { lacksKeyStore, startKeyStore } from "../bench/key-store.ts";
 import { lacksMailServer, type MailServer, startMailServer } from "../bench/mail-server.ts";
 import { lacksPrograms } from "../bench/programs.ts";
@@ -57,7 +57,7 @@ describe.skipIf(lacksKeyStore() || lacksMailServer() || lacksPrograms("soffice")
 
     beforeAll(async () => {
       [gateway, mail, keyStore] = await Promise.all([
-        startGateway({ key: KEY, model: "own-model" }),
+        startGateway({ key: KEY, model: "own-model", judge: noneIsTrue }),
         startMailServer(),
         startKeyStore(),
       ]);

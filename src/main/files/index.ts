@@ -21,7 +21,13 @@ export {
   withOpenCopies,
 } from "./live-path.ts";
 export { findBlackened, findOutdated } from "./made-copies.ts";
-export { findAttachedPrivate, findMailedPrivate, findMisplaced, ownNameOf } from "./mailed-contents.ts";
+export {
+  findAttachedPrivate,
+  findMailedPrivate,
+  findMisplaced,
+  ownNameOf,
+  uncheckedFiles,
+} from "./mailed-contents.ts";
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { PlaceWatch } from "./place-watch.ts";

@@ -106,7 +106,7 @@ interface Looked extends Omit<Mailed, "describeCalls"> {
   readonly readOfRecipients: string;
 }
 
-/** The files that a mail seems to bring, or to lack, by mistake, as the conversation's model reads it. None where it says nothing clear. */
+/** The files that a mail seems to bring, or to lack, by mistake, as the conversation's model reads it. */
 export async function findMisplaced(
   workspace: string,
   { sessionId, files, words, request, judge, readParts, readOfRecipients }: Looked,
@@ -141,8 +141,13 @@ export async function findMisplaced(
     },
     statements: faults.map(({ statement }) => statement),
   });
-  return faults.filter((_fault, index) => verdicts?.[index]).map(({ fault, name }) => ({ fault, name }));
+  if (!verdicts) return uncheckedFiles(files);
+  return faults.filter((_fault, index) => verdicts[index]).map(({ fault, name }) => ({ fault, name }));
 }
+
+/** What the card of a mail says when nobody could tell whether it brings the right files. */
+export const uncheckedFiles = (files: readonly unknown[]): MisplacedFile[] =>
+  files.length > 0 ? [{ fault: "unchecked", name: "" }] : [];
 
 const READ_OF_THEM =
   "(Lines that the sender's files or mails have with the recipients' addresses. One may be that of somebody else than `mail` or its files name.)";

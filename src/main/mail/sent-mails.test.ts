@@ -10,8 +10,8 @@ const HERE = { sessionId: "here", turnId: "turn" };
 test.each([
   ["that was refused", 403, [[], []]],
   ["that nobody confirmed, also when it is worded anew", 504, [[false], [false]]],
-  ["that went out", 202, [[true], []]],
-  ["that went out after its task was stopped", 202, [[true], []], AbortSignal.abort()],
+  ["that went out, also when it is worded anew", 202, [[true], [true]]],
+  ["that went out after its task was stopped", 202, [[true], [true]], AbortSignal.abort()],
 ])("tells of a mail %s", async (_case, status, isConfirmed, hangUp?: AbortSignal) => {
   const { accounts, answers, mail, sentMails } = mailFixture();
   await accounts.saveAccount(ACCOUNT);
@@ -46,45 +46,55 @@ test("a mail that a turn has not begun to send does not go once that has ended",
   expect(JSON.stringify(answer)).toContain("stopped the turn");
 });
 
-test("a conversation and its copies tell what they have sent to the same people", () => {
-  const { sentMails } = mailFixture();
-  sentMails.begin({ ...LETTER, to: "li@example.test, wu@example.test" }, HERE)("sent");
+test("an order that is done again names the mail of the same subject, for some days, and nothing else", () => {
+  const { sentMails, write } = mailFixture();
+  const letter = (subject: string, content: string) => ({
+    ...{ to: LETTER.to, subject, text: content },
+    attachments: [{ path: write(`${content}.pdf`, content) }],
+  });
+  const rent = letter("New rent", "820 from May");
+  sentMails.begin({ ...rent, to: "li@example.test, wu@example.test" }, HERE)("sent");
+  sentMails.begin(letter("Running costs", "95"), HERE)("sent");
   sentMails.noteCopy("here", "copy");
-  sentMails.begin({ ...LETTER, to: "wu@example.test" }, { ...HERE, sessionId: "copy" })("sent");
+  expect(["here", "copy"].map((id) => sentMails.sentFrom(id).length)).toEqual([2, 2]);
+  const again = letter("New rent", "From May on it is 820");
+  const named = (more = {}, date = "") =>
+    sentMails
+      .before({ ...again, ...more }, date ? { date } : null)
+      .map(({ to, subject }) => [subject, ...to]);
   // Of the two recipients this mail goes to one.
-  const recipients = (sessionId: string) => sentMails.before(REWORDED, sessionId).flatMap(({ to }) => to);
-  expect(["here", "copy", "elsewhere"].map(recipients)).toEqual([
-    ["li@example.test"],
-    ["li@example.test"],
-    [],
-  ]);
-  expect(["here", "copy"].map((id) => sentMails.sentFrom(id).length)).toEqual([1, 2]);
+  expect(named()).toEqual([["New rent", "li@example.test"]]);
+  expect(named({ subject: "Keys" })).toEqual([]);
+  // A thread goes on under one subject.
+  expect(named({ to: "li@example.test, wu@example.test", replyToUid: 7 }, "2999-01-01")).toEqual([]);
+  vi.useFakeTimers({ now: Date.now() + 7 * 24 * 60 * 60_000 });
+  expect(named()).toEqual([]);
+  vi.useRealTimers();
 });
 
-test("an answer to the same mail from another conversation is named, however it is worded", () => {
+test("an answer to the same mail is named, however it is worded", () => {
   const { sentMails } = mailFixture();
   const answer = { ...LETTER, replyToUid: 7 };
   sentMails.begin(answer, HERE)("sent");
   const again = { ...REWORDED, subject: "Re: Offer", replyToUid: "7" };
-  const named = (mail: object, sessionId: string) =>
-    sentMails.before(mail, sessionId).map(({ subject, answersSame = false }) => [subject, answersSame]);
-  expect(named(again, "elsewhere")).toEqual([["Offer", true]]);
-  expect(named(again, "here")).toEqual([["Offer", false]]);
-  expect(named({ ...again, replyToUid: 8 }, "elsewhere")).toEqual([]);
-  expect(named({ ...again, to: "wu@example.test" }, "elsewhere")).toEqual([]);
+  const named = (mail: object) =>
+    sentMails.before(mail).map(({ subject, answersSame = false }) => [subject, answersSame]);
+  expect(named(again)).toEqual([["Offer", true]]);
+  expect(named({ ...again, replyToUid: 8 })).toEqual([]);
+  expect(named({ ...again, to: "wu@example.test" })).toEqual([]);
 });
 
 test("one in doubt is named before any other mail to the same person, until the user has sent that", () => {
   const { sentMails } = mailFixture();
   sentMails.begin({ ...LETTER, to: "wu@example.test, li@example.test" });
   const invoice = { ...LETTER, subject: "Invoice", text: "It is attached" };
-  const [mayBeSecond] = sentMails.before(invoice);
-  expect(mayBeSecond).toMatchObject({ subject: "Offer", isConfirmed: false });
-  expect(mayBeSecond).not.toHaveProperty("isOtherMatter");
+  expect(sentMails.before(invoice)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
   // What answers a mail of theirs is hardly that one in other words.
   const answer = { ...invoice, replyToUid: 7 };
-  expect(sentMails.before(answer)).toMatchObject([{ subject: "Offer", isOtherMatter: true }]);
-  expect(sentMails.before({ ...answer, text: LETTER.text })[0]).not.toHaveProperty("isOtherMatter");
+  expect(sentMails.before(answer)).toEqual([]);
+  expect(sentMails.before({ ...answer, text: LETTER.text })).toMatchObject([{ subject: "Offer" }]);
+  sentMails.begin(answer)("sent");
+  expect(sentMails.before(invoice)[0]).toMatchObject({ subject: "Offer", isConfirmed: false });
   sentMails.begin(invoice)("sent");
   expect(sentMails.before({ ...invoice, subject: "Thanks" })).toEqual([]);
   // The same one again is still the second.
@@ -98,16 +108,16 @@ test("within a thread, an answer in other words to a mail that came since is ano
   sentMails.begin(rider);
   const [earlier, later] = [-60_000, 60_000].map((by) => ({ date: new Date(Date.now() + by).toISOString() }));
   const three = { ...rider, text: "We are three", replyToUid: 2 };
-  const isOther = (mail: object, answered = later) =>
-    sentMails.before(mail, "", answered).map(({ isOtherMatter }) => isOtherMatter ?? false);
-  expect(isOther(three)).toEqual([true]);
-  expect(isOther({ ...three, text: rider.text })).toEqual([false]);
-  expect(isOther({ ...three, replyToUid: 1 })).toEqual([false]);
-  expect(isOther(three, earlier)).toEqual([false]);
+  const isInDoubt = (mail: object, answered = later) =>
+    sentMails.before(mail, answered).some(({ isConfirmed }) => !isConfirmed);
+  expect(isInDoubt(three)).toBe(false);
+  expect(isInDoubt({ ...three, text: rider.text })).toBe(true);
+  expect(isInDoubt({ ...three, replyToUid: 1 })).toBe(true);
+  expect(isInDoubt(three, earlier)).toBe(true);
   sentMails.begin(three, HERE, { answered: later ?? null })("sent");
-  expect(isOther({ ...three, text: "At eight", replyToUid: 3 })).toEqual([]);
+  expect(isInDoubt({ ...three, text: "At eight", replyToUid: 3 })).toBe(false);
   // Nobody knows yet whether this one has gone.
-  expect(isOther(rider)).toEqual([false]);
+  expect(isInDoubt(rider)).toBe(true);
 });
 
 test("one in doubt is named again before what it holds, under whichever subject, after other mails too", () => {
@@ -125,6 +135,19 @@ test("one in doubt is named again before what it holds, under whichever subject,
   expect(named(another)).toEqual([]);
 });
 
+test("a logo that stands in each mail doesn't make it the one in doubt once more", () => {
+  const { sentMails, write } = mailFixture();
+  const attachments = [{ path: write("logo.png", "logo") }];
+  const mail = (subject: string) => ({
+    ...{ ...LETTER, subject, text: subject, attachments },
+    html: `<img src="cid:logo.png">${subject}`,
+  });
+  sentMails.begin(mail("Offer"));
+  sentMails.begin(mail("Parking"))("sent");
+  expect(sentMails.before(mail("Keys"))).toEqual([]);
+  expect(sentMails.before({ ...mail("Offer"), subject: "Yours" })).toMatchObject([{ subject: "Offer" }]);
+});
+
 test("a mail whose sending a crash cut off is in doubt until it is sent again, and that one is named for weeks", () => {
   const { sentMails } = mailFixture();
   sentMails.begin(LETTER);
@@ -135,7 +158,8 @@ test("a mail whose sending a crash cut off is in doubt until it is sent again, a
   sentMails.begin(REWORDED)("failed");
   expect(sentMails.before(REWORDED)).toMatchObject([{ isConfirmed: false }]);
   sentMails.begin(REWORDED)("sent");
-  expect(sentMails.before(LETTER)).toEqual([]);
+  expect(sentMails.before(LETTER)[0]).toMatchObject({ isConfirmed: true });
+  expect(sentMails.before(LETTER)[0]).not.toHaveProperty("isSame");
   expect(sentMails.before(REWORDED)).toMatchObject([{ isSame: true }]);
   vi.useFakeTimers({ now: Date.now() + 32 * 24 * 60 * 60_000 });
   expect(sentMails.before(REWORDED)).toMatchObject([{ isSame: true }]);
@@ -159,7 +183,7 @@ test("the same files are named before they go to the same person again, in whate
   for (const files of [[offer, terms], [call]]) sentMails.begin(mail(String(files), files), HERE)("sent");
   const named = (files: readonly string[], more = {}, date = "") =>
     sentMails
-      .before(mail("Your offer", files, more), "elsewhere", date ? { date } : null)
+      .before(mail("Your offer", files, more), date ? { date } : null)
       .map(({ sameFiles }) => sameFiles);
   const [earlier, later] = [-60_000, 60_000].map((by) => new Date(Date.now() + by).toISOString());
   expect(named([write("offer for Li.pdf", "12,200")])).toEqual([["offer for Li.pdf"]]);

@@ -107,7 +107,7 @@ export class SentMails {
       this.#change((mails) =>
         outcome === "failed"
           ? mails.filter(({ head, at }) => head !== mail.head || at !== mail.at)
-          : // The user knew of the doubtful ones before when they agreed to this one.
+          : // Before the user agreed to this one, they were told of the doubtful ones that it might repeat.
             [
               ...mails
                 .filter(
@@ -115,7 +115,9 @@ export class SentMails {
                     other.head !== mail.head || other.isConfirmed || isOtherMatter(other, mail, answered),
                 )
                 .map((other) =>
-                  other.isConfirmed ? other : { ...other, toldTo: distinct([...other.toldTo, ...mail.to]) },
+                  other.isConfirmed || isOtherMatter(other, mail, answered)
+                    ? other
+                    : { ...other, toldTo: distinct([...other.toldTo, ...mail.to]) },
                 ),
               { ...mail, isConfirmed: true, isLate: outcome === "late" },
             ],
@@ -147,21 +149,19 @@ export class SentMails {
   }
 
   /**
-   * What to tell before this message goes: one that was the same, those in doubt that went to the same people, what else its
-   * conversation has sent them, and what another has answered them to the same mail, or has brought them, if that was all of its files.
-   * Whether that was about the same matter in other words, only its reader knows. Each names only the recipients whom it shares with this
-   * message.
+   * What to tell before this message goes: one that was the same, those in doubt that went to the same people, and what has lately had
+   * its subject, has answered the same mail or has brought them all of its files. Whether that was about the same matter in other words,
+   * only its reader knows. Each names only the recipients whom it shares with this message.
    */
-  before(message: unknown, sessionId = "", answered: Answered = null): EarlierMail[] {
+  before(message: unknown, answered: Answered = null): EarlierMail[] {
     const marks = marksOf(message);
     const { to, head, words } = marks;
     const isSame = (mail: StartedMail) => mail.head === head && mail.words === words;
-    const isOther = (mail: StartedMail) => !mail.isConfirmed && isOtherMatter(mail, marks, answered);
+    const isOther = (mail: StartedMail) => isOtherMatter(mail, marks, answered);
+    const isUntold = (mail: StartedMail) =>
+      mail.to.some((one) => to.includes(one) && (!mail.toldTo.includes(one) || holdsSame(mail, marks)));
     const mayBeSecond = (mail: StartedMail) =>
-      mail.isConfirmed
-        ? isSame(mail)
-        : (mail.head === head && !isOther(mail)) ||
-          mail.to.some((one) => to.includes(one) && (!mail.toldTo.includes(one) || holdsSame(mail, marks)));
+      mail.isConfirmed ? isSame(mail) : !isOther(mail) && (mail.head === head || isUntold(mail));
     const recent = this.#document.readOr([]).filter(isRecent);
     const found = recent.filter(mayBeSecond);
     const latest = found.filter(
@@ -170,28 +170,25 @@ export class SentMails {
     const others = recent.filter(
       (mail) => mail.isConfirmed && !isSame(mail) && mail.to.some((address) => to.includes(address)),
     );
-    const isFromHere = (mail: StartedMail) => mail.sessionIds.includes(sessionId);
-    const answer = others.findLast(
-      (mail) => marks.answers !== "" && mail.answers === marks.answers && !isFromHere(mail),
-    );
+    const answer = others.findLast((mail) => marks.answers !== "" && mail.answers === marks.answers);
     // Who has written since has perhaps asked for it once more.
     const isAskedFor = ({ at }: StartedMail) => marks.answers !== "" && Date.parse(answered?.date ?? "") > at;
     const files = filesBeside(message);
     const broughtAll = ({ contents }: StartedMail) =>
       files.length > 0 && files.every((file) => contents.includes(markOfFile(file.path)));
-    const bringing = found.some(isSame)
-      ? undefined
-      : others.findLast((mail) => broughtAll(mail) && !isAskedFor(mail));
-    const here = others.filter(isFromHere).slice(-MAX_NAMED);
+    const isLately = ({ at }: StartedMail) => Date.now() - at < TOLD_UNASKED_MS;
+    const unlessSame = found.some(isSame) ? [] : others;
+    const bringing = unlessSame.findLast((mail) => broughtAll(mail) && !isAskedFor(mail));
+    const namedAlike = unlessSame.findLast(
+      (mail) => mail.subject === marks.subject && isLately(mail) && !isOther(mail),
+    );
     return distinct([
       ...latest.slice(-MAX_NAMED),
-      ...[answer, bringing].filter((mail) => mail !== undefined),
-      ...here,
+      ...[namedAlike, answer, bringing].filter((mail) => mail !== undefined),
     ]).map((mail) => ({
       to: mail.to.filter((address) => to.includes(address)),
       ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
-      ...(isOther(mail) && { isOtherMatter: true }),
       ...(mail === answer && { answersSame: true }),
       ...(mail === bringing && { sameFiles: files.map(({ filename }) => filename) }),
     }));
@@ -258,14 +255,15 @@ function marksOf(message: unknown): Marks {
   const markOf = (...parts: unknown[]) => sha256Hex(JSON.stringify(parts));
   const written = [plainText(text).trim(), textOf(html)];
   const files = attachments.map((file) => file.path);
+  const beside = filesBeside(message).map((file) => file.path);
   return {
     ...{ to, subject, answers: repliesTo ? markOf(repliesTo) : "" },
     head: markOf(to, subject),
     words: markOf(...written, ...files),
     // Between two tries a file may have gone to another folder.
     contents:
-      files.length > 0
-        ? files.flatMap((file) => [
+      beside.length > 0
+        ? beside.flatMap((file) => [
             markOf(path.basename(file), statSync(file, { throwIfNoEntry: false })?.size),
             markOfFile(file),
           ])

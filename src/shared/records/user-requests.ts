@@ -36,9 +36,7 @@ export type EarlierMail = {
   readonly isConfirmed: boolean;
   /** Word for word the one that is to be sent. */
   readonly isSame?: boolean;
-  /** The one that is to be sent is hardly this one once more. */
-  readonly isOtherMatter?: boolean;
-  /** Another conversation has sent it, and it answers the mail that the one to be sent answers. */
+  /** It answers the mail that the one to be sent answers. */
   readonly answersSame?: boolean;
   /** The names of all files that the one to be sent brings, when this one has brought them already. */
   readonly sameFiles?: readonly string[];
@@ -70,9 +68,9 @@ export type ToldPrivate = {
   readonly inWords: boolean;
 };
 
-/** A file that seems to be wrong for its mail. One that is missing has no name. */
+/** A file that seems to be wrong for its mail. One that is missing has no name, nor have those that nobody could check. */
 export type MisplacedFile = {
-  readonly fault: "forOthers" | "contradicts" | "missing";
+  readonly fault: "forOthers" | "contradicts" | "missing" | "unchecked";
   readonly name: string;
 };
 

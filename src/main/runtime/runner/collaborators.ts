@@ -65,10 +65,7 @@ export interface RunnerCollaborators {
    * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its tool can't read it, its account, a file or a
    * recipient does not exist, or it answers a mail that nobody has read. `neverSeen` are its recipients of whom no mail tells.
    */
-  readonly mailFactsOf?: (
-    message: Readonly<Record<string, unknown>>,
-    sessionId: string,
-  ) =>
+  readonly mailFactsOf?: (message: Readonly<Record<string, unknown>>) =>
     | (Pick<
         CardFacts,
         | "mailFrom"

@@ -5,7 +5,13 @@ import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
-import { findBlackened, findMailedPrivate, findMisplaced, findOutdated } from "../../files/index.ts";
+import {
+  findBlackened,
+  findMailedPrivate,
+  findMisplaced,
+  findOutdated,
+  uncheckedFiles,
+} from "../../files/index.ts";
 import { addressingOf } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
@@ -14,10 +20,8 @@ import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
-export const mailFactsOf = (
-  { collaborators, sessionId }: RunningTurn,
-  { toolName, input }: PermissionSubject,
-) => (SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input, sessionId) : undefined);
+export const mailFactsOf = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) =>
+  SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input) : undefined;
 
 export async function doubtsAboutRecipients(
   run: RunningTurn,
@@ -51,9 +55,7 @@ export async function findOtherMatters(
   subject: PermissionSubject,
 ): Promise<readonly number[]> {
   const { sessionId, collaborators, turn } = run;
-  const doubtful = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(
-    ({ isConfirmed, isOtherMatter }) => !isConfirmed && !isOtherMatter,
-  );
+  const doubtful = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(({ isConfirmed }) => !isConfirmed);
   if (doubtful.length === 0) return [];
   const attached = recordsOf(subject.input.attachments).map(
     ({ path: file, filename }) => textOf(filename) || path.basename(textOf(file)),
@@ -148,6 +150,6 @@ async function misplacedIn(run: RunningTurn, { input }: PermissionSubject) {
     return await findMisplaced(cwd ?? "", { ...mailedBy(run, input), readOfRecipients });
   } catch (error) {
     log.warn("not known whether a mail has the right files: %s", failureText(error));
-    return [];
+    return uncheckedFiles(attachedFiles(input));
   }
 }

@@ -47,14 +47,19 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   forOthers: "seems to be meant for somebody else, or to hold something that is",
   contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
   missing: "a file that should be attached seems to be missing",
+  unchecked: "nobody could check whether its files are the right ones",
 };
 
 /** The card said so to the user, who may have refused for that. */
-async function tellDoubtsAboutFiles({ subject, facts }: PendingPermission): Promise<string> {
-  const { misplaced = [], mailFrom = "" } = facts;
-  const told = misplaced.map(({ fault, name }) =>
-    name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault],
-  );
+async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promise<string> {
+  const { misplaced = [], mailFrom = "", mailAnswered, unknownTo, mistypedTo } = facts;
+  const answersOthers = mailAnswered?.isOthers && !unknownTo && !mistypedTo;
+  const told = [
+    ...misplaced.map(({ fault, name }) =>
+      name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault],
+    ),
+    ...(answersOthers ? ["none of the recipients appears in the email that this one answers"] : []),
+  ];
   const warned = told.length > 0 ? `The user was warned, which may be the reason: ${told.join("; ")}.` : "";
   return [warned, await tellWhatIsUnseen(subject.input, mailFrom)].filter(Boolean).join(" ");
 }
@@ -130,7 +135,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
     ...(isForOnce && { tellAfter: async () => allowedOnce(always.names) }),
-    ...(isRefusedMail && { tellAfter: () => tellDoubtsAboutFiles(pending) }),
+    ...(isRefusedMail && { tellAfter: () => tellDoubtsAboutMail(pending) }),
     ...(message && { message }),
     ...(decision.allow && allowedReach(run, judge(run, subject))),
   });

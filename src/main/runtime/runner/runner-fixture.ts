@@ -149,6 +149,8 @@ export function makeRunner(
     runtimeIdentity,
     hooks: { observe: vi.fn() },
     timing: TIMING,
+    // As a model that finds nothing wrong.
+    askYesOrNo: async (_id, { statements }) => statements.map(() => false),
     ...given,
   });
   runner.bindOrchestrator({

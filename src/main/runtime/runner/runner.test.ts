@@ -269,6 +269,7 @@ describe("requests of the engine", () => {
     ["a mail's letter", "mail_send_mail", (file: string) => ({ text: "Hi", attachments: [{ path: file }] })],
     ["a command's script", "bash", (file: string) => ({ command: `git push && node "${file}"` })],
   ])("tell whether %s was written anew since the user wrote", async (_what, permission, metadataOf) => {
+    dataFolderForTest();
     const { runner, begin, draftsOf, later } = makeRunner();
     const view = await begin("Send it");
     const file = path.join(folderForTest(), "letter 1.cjs");
@@ -422,13 +423,13 @@ describe("requests of the engine", () => {
     const view = await begin("Send Li the offer");
     const metadata = { to: "li@example.test", subject: "Offer" };
     for (const [index, expected] of [
-      [true, undefined, undefined],
-      [undefined, undefined, undefined],
+      ["Your offer", "Thanks"],
+      ["Interview", "Your offer", "Thanks"],
     ].entries()) {
       view.engineSays("permission.asked", { id: `per_${index}`, permission: "mail_send_mail", metadata });
       await later(() => expect(draftsOf("permission.requested")).toHaveLength(index + 1));
       const { mailsBefore: told } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
-      expect(recordsOf(told).map(({ isOtherMatter }) => isOtherMatter)).toEqual(expected);
+      expect(recordsOf(told).map(({ subject }) => subject)).toEqual(expected);
     }
     expect(asked[0]?.statements).toHaveLength(2);
   });
@@ -492,6 +493,7 @@ describe("requests of the engine", () => {
   });
 
   it("say of a mail's file that it may show what is black in a copy", async () => {
+    dataFolderForTest();
     const [scan = "", black = ""] = ["scan.jpg", "black.pdf"].map((name) => path.join(folderForTest(), name));
     for (const file of [scan, black]) writeFileSync(file, file);
     const list = path.join(WORKSPACE, WORK_FOLDER, MAKINGS_LIST);
@@ -515,6 +517,7 @@ describe("requests of the engine", () => {
   });
 
   it("tell the model that a PDF is older than its letter, and the user when it means that one", async () => {
+    dataFolderForTest();
     const at = (name: string) => path.join(WORKSPACE, name);
     const list = at(path.join(WORK_FOLDER, MAKINGS_LIST));
     mkdirSync(path.dirname(list), { recursive: true });
@@ -967,6 +970,7 @@ describe("requests of the engine", () => {
   });
 
   it("send an attached file only as the card has last shown it", async () => {
+    dataFolderForTest();
     const approveSending = vi.fn();
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { approveSending });
     const view = await begin("Send the offer to Li");
@@ -999,7 +1003,9 @@ describe("requests of the engine", () => {
       new Promise<readonly boolean[] | null>((answer) => {
         asked.push({ mail: Object.values(texts).join("\n"), answer });
       });
-    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+    const mailFactsOf = () => ({ mailAnswered: { subject: "", from: "", date: "", isOthers: true } });
+    const means = { askYesOrNo, mailFactsOf };
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, means);
     const view = await begin("Send everybody their letter");
     const mail = (to: string, letterFor: string, text = `Hello ${to}`) => {
       const file = path.join(WORKSPACE, `Letter ${letterFor}.txt`);
@@ -1032,24 +1038,34 @@ describe("requests of the engine", () => {
     askedOf("ben")?.answer([true, true, false]);
     askedOf("dev")?.answer(null);
     askedOf("li")?.answer([false, false, false]);
-    await later(() => expect(sent().sort()).toEqual(["dev", "li"]));
     const name = "Letter Dev.txt";
     const both = ["forOthers", "contradicts"].map((fault) => ({ fault, name }));
-    expect(cards().slice(3)).toEqual([["ben", both]]);
+    const unchecked = [{ fault: "unchecked", name: "" }];
+    await later(() =>
+      expect([sent(), cards().slice(3).sort()]).toEqual([
+        ["li"],
+        [
+          ["ben", both],
+          ["dev", unchecked],
+        ],
+      ]),
+    );
     // Whoever has read that may still mean it.
-    runner.respondPermission("ben", { allow: true });
-    await later(() => expect(sent()).toContain("ben"));
+    for (const id of ["ben", "dev"]) runner.respondPermission(id, { allow: true });
+    await later(() => expect(sent().sort()).toEqual(["ben", "dev", "li"]));
 
     // Most mails bring no file, and cost no question.
     mail("eva", "", "See you on Monday");
     mail("hu", "", "您好，请查收附件。");
     await later(() => expect(asked).toHaveLength(4));
     askedOf("hu")?.answer([true]);
-    await later(() => expect(cards().slice(6)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
+    await later(() => expect(cards().slice(7)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
     runner.respondPermission("hu", { allow: false });
     await later(() => expect(sent()).toContain("hu"));
     const [, answer] = view.respondPermission.mock.lastCall as unknown as [string, PermissionReply];
-    expect(answer.message).toContain("a file that should be attached seems to be missing");
+    expect(answer.message).toContain(
+      "a file that should be attached seems to be missing; none of the recipients appears in the email that this one answers",
+    );
     // What the user has said on one card holds for the next.
     runner.respondPermission("eva", { allow: false, words: "Not on Monday!!" });
     view.message("assistant", [read("")]);

@@ -7,7 +7,7 @@ import {
   NOBODY_AGREES_NOW,
   USER_NOT_ASKED,
 } from "../../../shared/engine-plugins/index.ts";
-import type { EarlierMail, GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
+import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
@@ -174,7 +174,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
   const { neverSeen: _, mailsBefore = [], ...mailFacts } = mailFactsOf(run, subject) ?? {};
-  const isOther = ({ at }: EarlierMail) => subject.otherMatters?.includes(at);
+  const earlierMails = mailsBefore.filter(({ at }) => !subject.otherMatters?.includes(at));
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   const { own: publishes = [], secret = [] } = run.turn.workPushed.get(markOf(subject)) ?? {};
   return {
@@ -190,9 +190,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
-    ...(mailsBefore.length > 0 && {
-      mailsBefore: mailsBefore.map((mail) => (isOther(mail) ? { ...mail, isOtherMatter: true } : mail)),
-    }),
+    ...(earlierMails.length > 0 && { mailsBefore: earlierMails }),
     ...(changedCard && { changedCard }),
     ...changedSources(run, subject),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),

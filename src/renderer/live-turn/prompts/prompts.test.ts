@@ -135,7 +135,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
   });
   for (const warning of [
     "“Offer” may already have gone out to wu@a.test",
-    "“Thanks” went to wu@a.test",
+    "“Thanks” has already gone to wu@a.test",
     "An answer to the same email has already gone to hu@a.test",
     "Already sent to eva@a.test",
     "Please check b.pdf: what was taken out of b-black.pdf",
@@ -155,7 +155,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     await expect.poll(() => card(/Send/).getByText(warning).count(), { message: warning }).toBe(1);
   // What is usual stands below what needs a look.
   const told = (await card(/Send/).last().locator("p").allTextContents()).join("\n");
-  expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” went.*: b\.pdf\./s);
+  expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” has.*: b\.pdf\./s);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const plain = "Plain text, which some mail programs show instead";
   expect(mails).toEqual([
@@ -256,6 +256,24 @@ test("one answer for several mails repeats what their cards warn of, and what ma
   await expect.poll(answered).toEqual(four);
   await button("Send all 3 anyway").click();
   await expect.poll(answered).toEqual([...four, ...["eva", "rui", "amal"].map((id) => [id, true])]);
+});
+
+test("a mail whose files nobody could check says so, and is allowed on its own card alone", async () => {
+  await change((base) => {
+    const unchecked = [{ fault: "unchecked" as const, name: "" }];
+    for (const [id, misplaced] of Object.entries({ li: [], wu: [], dev: unchecked }))
+      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, { misplaced });
+  });
+  expect(await card(/Send/).getByText("It could not be checked").count()).toBe(1);
+  expect(
+    await card(/The 2 other mails/)
+      .locator("p:visible")
+      .allTextContents(),
+  ).toEqual(["Left out, since their files could not be checked: dev@a.test"]);
+  await button("Allow all 2").click();
+  await expect
+    .poll(() => bench.calls("respondPermission"))
+    .toMatchObject(["li", "wu"].map((id) => ({ 1: id, 2: true })));
 });
 
 test("a mail's card says what it tells of private files, and which file of one customer another would get as well", async () => {

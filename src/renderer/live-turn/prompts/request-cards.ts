@@ -48,6 +48,7 @@ import { actionButton, actionRow, openCardLater, promptCard } from "./prompt-car
 import {
   filesOfSeveral,
   fileWarnings,
+  isUnchecked,
   isUsual,
   mayArriveTwice,
   namesOf,
@@ -322,11 +323,16 @@ interface MailGroup {
   readonly foundNothing: boolean;
 }
 
-/** What may arrive twice is answered apart, so that nobody sends it again along with the rest. */
-export const groupsOfMails = (mails: readonly PermissionRequest[]): PermissionRequest[][] =>
-  [mails.filter(mayArriveTwice), mails.filter((mail) => !mayArriveTwice(mail))].filter(
+/**
+ * What may arrive twice is answered apart, so that nobody sends it again along with the rest, and each mail whose files nobody could check
+ * on its own card alone.
+ */
+export function groupsOfMails(mails: readonly PermissionRequest[]): PermissionRequest[][] {
+  const checked = mails.filter((mail) => !isUnchecked(mail));
+  return [checked.filter(mayArriveTwice), checked.filter((mail) => !mayArriveTwice(mail))].filter(
     ({ length }) => length > 1,
   );
+}
 
 /**
  * One answer for several mails, below their own cards. Those are long, so it names all that it holds for once more, where
@@ -346,8 +352,11 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   for (const { text, isGrave } of sharedWarnings(mails)) card.append(stake(text, isGrave));
   card.append(fileWarnings(mails, cards, ({ text, isGrave }) => stake(text, isGrave)));
   if (foundNothing) card.append(note(t("permission.foundNothing")));
-  if (!isRepeated && others.length > 0)
-    card.append(note(t("permission.mails.leftOut", { to: namesOf(others) })));
+  const unchecked = others.filter(isUnchecked);
+  const twice = isRepeated ? [] : others.filter((mail) => !isUnchecked(mail));
+  if (twice.length > 0) card.append(note(t("permission.mails.leftOut", { to: namesOf(twice) })));
+  if (unchecked.length > 0)
+    card.append(note(t("permission.mails.leftUnchecked", { to: namesOf(unchecked) })));
   const list = el("pre", "assistant-prompt-subject", { dir: pageDirection() });
   const own = differencesAmong(
     mails.map(({ input }) => textOf(input?.text) || wordsOfPage(textOf(input?.html))),

@@ -15,12 +15,15 @@ export interface Warning {
 export const sentenceOf = ({ key, params, to }: Warning): string => t(key, { ...params, ...(to && { to }) });
 
 /** Another mail to the same person is an ordinary thing. */
-export const isUsual = ({ isConfirmed, isSame, isOtherMatter }: EarlierMail): boolean =>
-  isOtherMatter || (isConfirmed && !isSame);
+export const isUsual = ({ isConfirmed, isSame }: EarlierMail): boolean => isConfirmed && !isSame;
 
 /** Whether its recipients would have the same mail twice, or might. */
 export const mayArriveTwice = ({ mailsBefore = [] }: PermissionRequest): boolean =>
   !mailsBefore.every(isUsual);
+
+/** Nobody else has looked whether it brings the right files, so the user has to. */
+export const isUnchecked = ({ misplaced = [] }: PermissionRequest): boolean =>
+  misplaced.some(({ fault }) => fault === "unchecked");
 
 /** All but those about earlier mails, which a card names one by one. */
 export function warningsOf(request: PermissionRequest): Warning[] {
@@ -53,7 +56,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
     ...misplaced.map(({ fault, name }) => ({
-      ...{ key: `permission.misplaced.${fault}`, isGrave: true },
+      ...{ key: `permission.misplaced.${fault}`, isGrave: fault !== "unchecked" },
       params: { name: tellNames([name]) },
     })),
     ...(renewedFiles.length > 0
@@ -130,13 +133,11 @@ function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] 
 }
 
 const earlierOnes = ({ mailsBefore = [] }: PermissionRequest): Warning[] =>
-  mailsBefore
-    .filter((mail) => isUsual(mail) && mail.isConfirmed)
-    .flatMap(({ to, answersSame, sameFiles }) => {
-      const wrote = sameFiles ? "permission.mails.broughtSame" : "permission.mails.wroteBefore";
-      const key = answersSame ? "permission.mails.answeredBefore" : wrote;
-      return to.map((one) => ({ key, to: one }));
-    });
+  mailsBefore.filter(isUsual).flatMap(({ to, answersSame, sameFiles }) => {
+    const wrote = sameFiles ? "permission.mails.broughtSame" : "permission.mails.wroteBefore";
+    const key = answersSame ? "permission.mails.answeredBefore" : wrote;
+    return to.map((one) => ({ key, to: one }));
+  });
 
 interface SharedWarning {
   readonly text: string;
