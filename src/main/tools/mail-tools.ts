@@ -88,7 +88,7 @@ export const MAIL_TOOL_FORMS = {
         .array(attachment)
         .optional()
         .describe(
-          "files to attach, given by local path (read from disk at send time): each one that the text calls attached, since nothing else is. They arrive whole, with all sheets, columns and comments: attach only what the recipients are to see, if need be as a copy without the rest",
+          "files to attach, given by local path (read from disk at send time): each one that the text calls attached, since nothing else is. They arrive whole, with all sheets, columns and comments: attach only what the recipients are to see, if need be as a copy without the rest. An invitation to a meeting that has changed keeps the UID of the one sent before, with a higher SEQUENCE, and METHOD:CANCEL calls that one off; with a new UID both stay in their calendars",
         ),
     },
     annotations: { destructiveHint: true, openWorldHint: true },
