@@ -9,8 +9,11 @@ export function firstText(block: LooseRecord, ...names: string[]): string {
   return names.map((name) => textOf(block[name])).find((text) => text !== "") ?? "";
 }
 
+/** Without its folder, which would leave no room for the name. */
 export const blockName = (block: LooseRecord): string =>
-  firstText(block, "title", "relativePath", "fileName", "path") || t("artifact.untitled");
+  firstText(block, "title") ||
+  firstText(block, "relativePath", "fileName", "path").split(/[/\\]/).at(-1) ||
+  t("artifact.untitled");
 
 /** A control that is a drawing only. */
 export function iconButton(drawing: string, label: string, onClick: () => void): HTMLButtonElement {

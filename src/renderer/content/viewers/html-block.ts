@@ -14,7 +14,7 @@ export function renderHtmlBlock(block: LooseRecord): HTMLElement {
   const given = firstText(block, "html", "text") || decodeBase64Text(firstText(block, "data"));
   const section = el("section", "assistant-renderer-block assistant-renderer-html");
   const header = el("header", "renderer-header");
-  const title = el("strong", "renderer-title", { fileName: name, title: name });
+  const title = el("strong", "renderer-title", { fileName: name, title: path || name });
   header.append(title, createRevealButton(path), copyPathButton(block));
   if (path) header.append(openFileButton(path, "btn btn-edged"));
   section.append(header);

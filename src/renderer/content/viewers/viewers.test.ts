@@ -48,12 +48,14 @@ test("a document opens whatever its name, zooms within its limits and finds word
   await bench.load('<main id="host" style="width: 700px"></main>');
   await content();
   await page.evaluate(() => {
-    const block = { type: "pdf", path: "/home/50% of #1.pdf", title: "Half" };
+    const name = "50% of #1.pdf";
+    const block = { type: "pdf", path: `/home/${name}`, relativePath: `Costs/2026/${name}` };
     document.querySelector("#host")?.append(globalThis.content.renderPdfBlock(block));
   });
   const block = page.locator(".assistant-renderer-pdf");
   await block.locator(".pdf-page.is-rendered").first().waitFor();
   expect(asked).toContain("/media/media//home/50% of #1.pdf");
+  expect(await block.locator(".renderer-title").textContent()).toBe("50% of #1.pdf");
   expect(await block.locator(".pdf-page-label").textContent()).toMatch(/^1 \/ [56]$/);
   const [zoomOut, zoomIn] = ["Zoom out", "Zoom in"].map((name) => block.getByRole("button", { name }));
   for (let step = 0; step < 2; step += 1) await zoomOut?.click();

@@ -46,7 +46,7 @@ function createHeader(block: LooseRecord): HTMLElement {
     onClick: () => void openPdfViewer(block),
   });
   header.append(
-    el("strong", "renderer-title", { fileName: name, title: name }),
+    el("strong", "renderer-title", { fileName: name, title: path || name }),
     el("span", "renderer-size", { textContent: size, dir: "ltr" }),
     openFileButton(path, "btn"),
     createRevealButton(path),

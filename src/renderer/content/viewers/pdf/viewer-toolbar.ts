@@ -35,7 +35,7 @@ export function createViewerToolbar(block: LooseRecord, actions: ViewerActions):
   const path = firstText(block, "path");
   const counter = el("span", "pdf-page-label", { textContent: t("renderer.pdfLoading"), dir: "auto" });
   const title = el("div", "pdf-viewer-title");
-  title.append(el("h2", "", { fileName: name, title: name }), counter);
+  title.append(el("h2", "", { fileName: name, title: path || name }), counter);
 
   const searchBox = el("input", "field", {
     type: "search",
