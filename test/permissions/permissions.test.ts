@@ -138,6 +138,23 @@ test("a private place is opened only by the user's leave", async () => {
     rmSync(path.join(workspace, name), { recursive: true });
 });
 
+test("the model puts a file back as it was, though something else is private", async () => {
+  const [list, rota] = [".ignore", "rota.csv"].map((name) => path.join(workspace, name)) as [string, string];
+  writeFileSync(list, "# private\nWages\n");
+  mkdirSync(path.join(workspace, "Wages"));
+  writeFileSync(rota, "Monday,Ben,late\n");
+  gateway.reply([bash("echo Monday,Ben > rota.csv")], "The remarks are gone.");
+  await app.say("Take the remarks out.");
+  await answeredWith("The remarks are gone.");
+  const putBack = bash("mv .tovix-work/earlier/rota.csv/* rota.csv");
+  gateway.reply([read(".tovix-work/earlier/rota.csv")], [putBack], "They are back.");
+  await app.say("No, put them back.");
+  await answeredWith("They are back.");
+  expect(toolAnswers(-2)).toEqual([expect.stringMatching(/\.csv\n\n\(1 entries\)/)]);
+  expect(readFileSync(rota, "utf8")).toBe("Monday,Ben,late\n");
+  for (const place of [list, rota, path.join(workspace, "Wages")]) rmSync(place, { recursive: true });
+});
+
 test("who calls a list private hears which files say the same, and so does the model", async () => {
   const at = (name: string) => path.join(workspace, name);
   const files = {

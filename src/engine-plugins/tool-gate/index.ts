@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { isFileUrl } from "../../shared/addresses/index.ts";
@@ -5,10 +6,13 @@ import {
   BROWSER_ARGUMENT,
   CALL_TIME_VARIABLE,
   type CommandLaunch,
+  EARLIER_FOLDER,
+  type EarlierFile,
   type EndedCall,
   FAILED_STEP,
   type GatedCall,
   type GateVerdict,
+  isPathIn,
   jobToolOf,
   KEPT_PRIVATE_NAME,
   LAUNCH_ARGUMENT,
@@ -119,6 +123,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const refused = new RecentlyUsed(50, () => new Set<string>());
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
+  /** By the calls for what a file held before, what is missing there. */
+  const earlier = new RecentlyUsed(50, () => ({ note: "" }));
   /** By the calls that run, what was on the workspace's list of private places as they began. */
   const lists = new RecentlyUsed(50, () => ({ before: listedPrivate(directory) }));
   const secrets = new SecretQuestions();
@@ -213,6 +219,17 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     if (!give(verdict)) throw new Error(allow ? message : refusalText(message));
   }
 
+  async function bringEarlier(callID: string, filePath: string): Promise<void> {
+    const [folder, place] = [path.join(directory, EARLIER_FOLDER), path.resolve(directory, filePath)];
+    if (!isPathIn(folder, place) || place === folder) return;
+    // One of the copies.
+    if (statSync(place, { throwIfNoEntry: false })?.isFile()) return;
+    const earlierOf = path.relative(folder, place).split(path.sep).join("/");
+    const { allow, message = "" } = await askHost({ directory, earlierOf });
+    if (!allow) throw new Error(message);
+    earlier.use(callID).note = message;
+  }
+
   function endOfRun(sessionID: string): AbortSignal {
     const run = runs.get(sessionID) ?? new AbortController();
     runs.set(sessionID, run);
@@ -277,6 +294,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const isCommand = tools.includes(tool);
       // For a command the host looks itself, when the user has answered.
       if (!isCommand) await passPrivateFiles({ tool, sessionID, callID, args });
+      if (tool === "read") await bringEarlier(callID, readToolInput(args, "filePath"));
       // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
       const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;
       const shown = pages.use(sessionID);
@@ -344,6 +362,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const copy = copies.use(callID);
       // A model that takes no pages gets nothing else of them.
       if (copy.place) notes.push(noteOnCopy(copy));
+      const { note } = earlier.use(callID);
+      if (note) notes.push(note);
       if (listedPrivate(directory) !== lists.use(callID).before)
         await failOpen(async () => {
           const sessionId = liveConversation(conversationOf(sessionID));
@@ -471,7 +491,16 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
 }
 
 async function askHost(
-  call: GatedCall | EndedCall | ShownJob | LeftPlaces | WantedFile | WrittenFiles | WrittenList | ReadExcerpt,
+  call:
+    | GatedCall
+    | EndedCall
+    | ShownJob
+    | LeftPlaces
+    | EarlierFile
+    | WantedFile
+    | WrittenFiles
+    | WrittenList
+    | ReadExcerpt,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {
   try {

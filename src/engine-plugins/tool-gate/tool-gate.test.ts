@@ -251,3 +251,28 @@ it("tells a mail of a private file which copy the conversation was given, and as
   expect(refusal).toMatch(/read a copy of it: "\/given\/1-costs\.csv"\. To read or send it, name that copy/);
   expect(refusalIn(String(refusal))).toEqual({ refused: true, userAnswer: "private" });
 });
+
+it("has the host bring what a file held before, as the model looks for that, and tells what is missing", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  const read = async (filePath: string) => {
+    asked.length = 0;
+    const call = { tool: "read", sessionID: "ses_8", callID: filePath, args: { filePath } };
+    const result = { title: "", output: "", metadata: {} };
+    await hooks["tool.execute.before"]?.(call, call);
+    await hooks["tool.execute.after"]?.(call, result);
+    return { ...result, asked: [...asked] };
+  };
+  verdict = { allow: true, message: "[Tovix: not all is here.]" };
+  expect(await read(".tovix-work/earlier/a/plan.md")).toMatchObject({
+    output: expect.stringContaining("not all is here"),
+    asked: [{ directory, earlierOf: "a/plan.md" }],
+  });
+  const copy = `${directory}/.tovix-work/earlier/plan.md/2027-01-01_08.00.00.md`;
+  mkdirSync(path.dirname(copy), { recursive: true });
+  writeFileSync(copy, "x");
+  for (const other of [copy, ".tovix-work/earlier", "plan.md"]) expect((await read(other)).asked).toEqual([]);
+  verdict = { allow: false, message: "There is nothing else." };
+  await expect(read(".tovix-work/earlier/plan.md")).rejects.toThrow("There is nothing else.");
+});

@@ -4,7 +4,6 @@ import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { FileChange } from "../../shared/records/index.ts";
-import { distinct } from "../../shared/values/index.ts";
 import {
   errorMessage,
   findFilesInUse,
@@ -23,10 +22,7 @@ export interface FileChangeChannelContext extends ChannelContext {
   readonly fileChanges: TurnFileChanges;
   readonly fileVerdicts: FileVerdicts;
   /** Null where no versions can be kept. */
-  readonly workspaceVersionService: Pick<
-    WorkspaceVersionService,
-    "keepBeforeReject" | "copyingCommand"
-  > | null;
+  readonly workspaceVersionService: Pick<WorkspaceVersionService, "keepBeforeReject"> | null;
 }
 
 const FILE_IN_USE = "FILE_IN_USE";
@@ -63,7 +59,7 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     try {
       const changedAt = fileChanges.changedAt(sessionId, filePath);
       const folder = await keepPresentFiles(context, sessionId, changedAt);
-      const tell = await tellingTakenBack(context, sessionId, folder, openIn(sessionId, [filePath]));
+      const tell = tellingTakenBack(context, sessionId, folder, openIn(sessionId, [filePath]));
       await fileChanges.rejectChange(sessionId, filePath, await withinWorkspace(context, sessionId));
       tell([{ filePath, ok: true }]);
       return { ok: true };
@@ -85,7 +81,7 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     const changedAt = others.length === 0 ? fileChanges.changedAt(sessionId, filePath) : undefined;
     const folder = await keepPresentFiles(context, sessionId, changedAt);
     const within = await withinWorkspace(context, sessionId);
-    const tell = await tellingTakenBack(context, sessionId, folder, openIn(sessionId, filePaths));
+    const tell = tellingTakenBack(context, sessionId, folder, openIn(sessionId, filePaths));
     const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
     tell(results);
     noteInUse(context, sessionId, results);
@@ -108,7 +104,7 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
     const folder = await keepPresentFiles(context, sessionId);
     const changes = recordWithChanges(context, sessionId, turnId)?.fileChanges ?? [];
-    const tell = await tellingTakenBack(context, sessionId, folder, changes);
+    const tell = tellingTakenBack(context, sessionId, folder, changes);
     const results = await revert(sessionId, turnId, false);
     tell(results);
     noteInUse(context, sessionId, results);
@@ -125,30 +121,21 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   });
 }
 
-/**
- * Answers what tells the model of the files that went back, and where it finds what the user may have written in them while a
- * command ran. To be called before they go.
- */
-async function tellingTakenBack(
+/** Answers what tells the model of the files that went back, and in which of them the user may have written while a command ran. */
+function tellingTakenBack(
   context: FileChangeChannelContext,
   sessionId: string,
   folder: string,
   changes: readonly Pick<FileChange, "filePath" | "userWork">[],
-): Promise<(results: readonly RevertedFile[]) => void> {
-  const files = distinct(
-    changes.flatMap(({ filePath, userWork }) => (userWork && userWork !== "between" ? filePath : [])),
-  );
-  const copying =
-    files.length > 0 ? await context.workspaceVersionService?.copyingCommand(folder, files) : "";
+): (results: readonly RevertedFile[]) => void {
+  const isDoubtful = ({ userWork }: (typeof changes)[number]) => userWork && userWork !== "between";
+  const doubtful = changes.filter(isDoubtful).map(({ filePath }) => filePath);
   return (results) => {
-    const done = doneOf(results);
-    const doubtful =
-      copying || copying === null
-        ? [{ files: files.filter((file) => done.includes(file)), copying: copying ?? undefined }]
-        : [];
+    const files = doneOf(results);
+    const kept = context.workspaceVersionService ? files.filter((file) => doubtful.includes(file)) : [];
     context.fileVerdicts.add({
-      ...{ kind: "taken_back", sessionId, folder, files: done },
-      doubtful: doubtful.filter((one) => one.files.length > 0),
+      ...{ kind: "taken_back", sessionId, folder, files },
+      doubtful: kept.length > 0 ? [{ files: kept }] : [],
     });
   };
 }

@@ -230,8 +230,7 @@ it("keeps one version for all files that are rejected one after another, and a n
 it("tells the model where to find what the user may have written in a file that went back", async () => {
   const { fileChanges, fileVerdicts, sessions } = bench.context;
   const id = sessions.activeSessionId ?? "";
-  const copyingCommand = async (_folder: string, files: readonly string[]) => `copy ${files.join()}`;
-  const workspaceVersionService = { keepBeforeReject: async () => () => true, copyingCommand };
+  const workspaceVersionService = { keepBeforeReject: async () => () => true };
   Object.assign(bench.context, { workspaceVersionService });
   const [sure = "", doubtful = ""] = ["sure.txt", "doubtful.txt"].map((name) => {
     const filePath = file(name, "old");
@@ -243,7 +242,7 @@ it("tells the model where to find what the user may have written in a file that 
   await bench.ask(members.rejectChanges, id, [sure, doubtful], null);
   const told = fileVerdicts.toldSince(0, id, workspace);
   expect(told).toContain('took back your latest changes to "sure.txt", "doubtful.txt". ');
-  expect(told).toContain(`copies from before with \`copy ${doubtful}\``);
+  expect(told).toMatch(/ran while "doubtful.txt" changed.* `read` `.tovix-work\/earlier\/PATH`/);
 });
 
 it("leaves a new file that neither the trash takes nor a version holds", async () => {

@@ -31,6 +31,7 @@ export {
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { PlaceWatch } from "./place-watch.ts";
+export { findPrivateAmong } from "./private-among.ts";
 export {
   closeAgain,
   closeCopiesElsewhere,

@@ -130,7 +130,10 @@ async function findAlike(
 }
 
 /** Since when each content is private. */
-function secretsIn(files: Contents["files"], opened: { has(digest: string): boolean }): Map<string, number> {
+export function secretsIn(
+  files: Contents["files"],
+  opened: { has(digest: string): boolean },
+): Map<string, number> {
   const secrets = new Map<string, number>();
   for (const { digest, since } of Object.values(files))
     if (!opened.has(digest)) secrets.set(digest, Math.min(since, secrets.get(digest) ?? since));

@@ -110,7 +110,7 @@ export async function findSimilarFiles(
   return found;
 }
 
-async function compare(
+export async function compare(
   come: readonly FoundFile[],
   judge: SecretMarks,
   { files, opened, secrets }: Compared,

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
-import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { EARLIER_FOLDER, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
@@ -31,8 +31,8 @@ const verdictSchema = z.object({
   files: z.array(z.string()),
   /** Those that are gone by it. */
   removed: z.array(z.string()).optional(),
-  /** Files in which the user may have written while a command ran, with the command that brings copies from before. */
-  doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string().optional() })).optional(),
+  /** Files in which the user may have written while a command ran. */
+  doubtful: z.array(z.object({ files: z.array(z.string()) })).optional(),
   /** What git has not finished, as in `git merge`, in which folder, and which branch that has left for a single commit. */
   operation: z.string().optional(),
   project: z.string().optional(),
@@ -164,9 +164,7 @@ function describe(verdict: FileVerdict, turn = "Your turn"): string {
       ...doubtful.map(
         (one) =>
           `A command of yours ran while ${nameFiles(folder, one.files)} changed. What the user may have written there meanwhile went too. ` +
-          (one.copying
-            ? `Should they miss any of it, get copies from before with \`${one.copying}\`, and put back only their lines.`
-            : 'Should they miss any of it, "Versions" has the files from before; no command can read these.'),
+          `Should they miss any of it, \`read\` \`${EARLIER_FOLDER}/PATH\`, which brings copies from before, and put back only their lines.`,
       ),
     ].join(" ");
   if (kind === "left")

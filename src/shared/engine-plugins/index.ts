@@ -100,6 +100,16 @@ export interface WrittenList {
   readonly sessionId: string;
 }
 
+/** Has a folder for each file of the workspace, by its path there. As the model reads that, it is filled with what the file held before. */
+export const EARLIER_FOLDER = ".tovix-work/earlier";
+
+/** The model reads such a folder. The answer's message says what is missing there. */
+export interface EarlierFile {
+  readonly directory: string;
+  /** By its path in the workspace, with forward slashes. */
+  readonly earlierOf: string;
+}
+
 /** A private file that a conversation is to read. It gets a copy without a question if it knows already what the file holds. */
 export interface WantedFile {
   readonly directory: string;

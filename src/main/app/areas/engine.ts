@@ -111,6 +111,7 @@ export function wireEngine(
         findUnsent: async (...command) =>
           keeper?.findUnsent(...command) ?? { commits: [], committed: [], secret: [], open: [], named: "" },
         copyHeld: async (...files) => keeper?.copyHeld(...files),
+        copyEarlier: async (...file) => keeper?.copyEarlier(...file) ?? { allow: true },
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",
         hasTurnWritten: (...file) => keeper?.hasTurnWritten(...file) ?? false,

@@ -199,6 +199,7 @@ export function wireTurns(app: Needs): TurnsArea {
     },
     findUnsent: (...command) => fileChanges.findUnsent(...command),
     copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
+    copyEarlier: (...file) => workspaceVersionService.copyEarlier(...file),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
     hasTurnWritten: (...file) => fileChanges.hasTurnWritten(...file),
     describeLossSince(folder, since, meant = new Set(), turnId) {

@@ -8,8 +8,9 @@ import type { WorkspaceGate } from "./workspace-gate.ts";
 export const answersOf = ({
   keeper,
   findSecrets,
-}: RunnerServices): Pick<ServeProfile, "describeLossSince" | "findSecrets"> => ({
+}: RunnerServices): Pick<ServeProfile, "describeLossSince" | "copyEarlier" | "findSecrets"> => ({
   describeLossSince: keeper && ((...loss) => keeper.describeLossSince(...loss)),
+  copyEarlier: keeper && ((...file) => keeper.copyEarlier(...file)),
   findSecrets,
 });
 

@@ -22,7 +22,10 @@ export interface CompactionMemory {
 }
 
 /** What is known of the versions of a folder. */
-export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "copyHeld" | "describeLossSince"> &
+export type FolderKeeper = Pick<
+  WorkspaceVersionService,
+  "findUnkept" | "copyHeld" | "copyEarlier" | "describeLossSince"
+> &
   Pick<TurnFileChanges, "findUnsent" | "holdUnkept" | "hasTurnWritten">;
 
 /** The tokens with which tool servers recognise the turn that calls them. */

@@ -34,6 +34,7 @@ const keeperOf = (files: string[] | null, held: string[] = []) => ({
     named: "",
   }),
   copyHeld: async () => undefined,
+  copyEarlier: async () => ({ allow: true }),
   holdUnkept: async () => async () => "",
   describeLossSince: async () => "",
   hasTurnWritten: () => false,

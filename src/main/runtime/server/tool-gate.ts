@@ -90,8 +90,9 @@ export async function openToolGate(
   announce: (frame: { readonly directory: string; readonly payload: EngineEvent }) => void,
   {
     describeLossSince = async () => "",
+    copyEarlier = async () => ({ allow: true }),
     findSecrets = async () => null,
-  }: Pick<ServeProfile, "describeLossSince" | "findSecrets"> = {},
+  }: Pick<ServeProfile, "describeLossSince" | "copyEarlier" | "findSecrets"> = {},
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
   /** By the calls of commands that may run. The engine tells of no end where a command was stopped. */
@@ -137,6 +138,16 @@ export async function openToolGate(
     }
     if (isPlainRecord(body) && typeof body.listedIn === "string") {
       void answerWith(findToldOfListed(body.listedIn, textOf(body.sessionId)).then(describeTold), response);
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.earlierOf === "string") {
+      void copyEarlier(textOf(body.directory), body.earlierOf).then(
+        (verdict) => sendJson(response, verdict),
+        (error) => {
+          const message = `The saved versions could not be read: ${errorMessage(error)}`;
+          sendJson(response, { allow: false, message } satisfies GateVerdict);
+        },
+      );
       return;
     }
     if (isPlainRecord(body) && typeof body.wantedFile === "string") {

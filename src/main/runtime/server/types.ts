@@ -1,4 +1,5 @@
 import type { GlobalHealthResponse, PermissionRequest, QuestionRequest } from "@opencode-ai/sdk/v2/client";
+import type { GateVerdict } from "../../../shared/engine-plugins/index.ts";
 import type { EngineClient, LaunchTerms, SessionData, SessionParameters } from "./client-types.ts";
 
 /** What makes one engine server. Conversations that ask for the same profile share its process. */
@@ -15,6 +16,10 @@ export interface ServeProfile {
   readonly configContent: string;
   /** Which of the user's files in a folder were lost since then, in words for the model. No part of the identity either. */
   readonly describeLossSince?: ((folder: string, since: number) => Promise<string>) | undefined;
+  /** Puts what this file of a folder held before where the model can read it. */
+  readonly copyEarlier?:
+    | ((folder: string, file: string) => Promise<Pick<GateVerdict, "allow" | "message">>)
+    | undefined;
   readonly findSecrets?: FindSecrets | undefined;
 }
 

@@ -498,6 +498,17 @@ export class IgnoredFiles {
     return holdsSame(path.join(this.#root, file), this.#placeOf(copy)).catch(() => false);
   }
 
+  /** What the file has held before, as far as there are copies. */
+  async contentsOf(file: string) {
+    const [now] = await this.#examineAll([file]);
+    const copies = (await this.#copies()).filter((copy) => copy.file === file && copy.stamp !== now?.stamp);
+    return copies.map(({ folder, keptAt, until }) => ({
+      revision: REVISION + folder,
+      foundAt: keptAt,
+      until,
+    }));
+  }
+
   /** Null for the name of another version. */
   async read(revision: string, files: readonly string[]) {
     if (!isCopyOfIgnored(revision)) return null;

@@ -1,7 +1,12 @@
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { isPathIn, PASSED_OVER_LIST, SAVED_VERSIONS } from "../../../shared/engine-plugins/index.ts";
+import {
+  EARLIER_FOLDER,
+  isPathIn,
+  PASSED_OVER_LIST,
+  SAVED_VERSIONS,
+} from "../../../shared/engine-plugins/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import {
   decodeText,
@@ -524,7 +529,7 @@ interface KeptVersion {
  * For the model: brings copies of a version's files into a new folder below the work folder. Beside those from another time,
  * they would all be put back together.
  */
-export function copyingCommand({ store, root, id }: KeptVersion, files: readonly string[]): string {
+function copyingCommand({ store, root, id }: KeptVersion, files: readonly string[]): string {
   ensureWorkFolder(root, COPIES);
   const folder = `${WORK_FOLDER}/${COPIES}/${new Date().toISOString().replaceAll(":", "-")}`;
   const named = files.slice(0, NAMED_FILES).map(quoted).join(" ");
@@ -532,7 +537,7 @@ export function copyingCommand({ store, root, id }: KeptVersion, files: readonly
 }
 
 /** Where something is private, no command can read the saved versions, which hold it too. */
-export const areVersionsClosed = (root: string, places = findPrivatePlaces(root).places): boolean =>
+const areVersionsClosed = (root: string, places: readonly string[]): boolean =>
   SAVED_VERSIONS.some((name) => places.includes(realPathOf(path.join(root, name))));
 
 /** A private file that the user has moved or deleted is theirs alone, and its name may tell something. */
@@ -559,7 +564,7 @@ export function describeLoss(
   const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);
   const remedy = areVersionsClosed(version.root, places)
-    ? 'tell the user that "Versions" brings them back: what is private here closes the saved versions to you'
+    ? `\`read\` \`${EARLIER_FOLDER}/PATH\` for each of them, which brings copies from before, and ${putBack}`
     : `get copies with \`${copyingCommand(version, named)}\`, and ${putBack}`;
   return (
     `[Tovix: ${what}: ${nameSome(files)}. ${why} If that was not meant, ` +

@@ -35,15 +35,14 @@ import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { isPicture, withDocumentTexts } from "./document-texts.ts";
+import { copyEarlier } from "./earlier-contents.ts";
 import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { type ChangedOutside, forgetHeldFiles, holdFiles } from "./held-files.ts";
 import { IgnoredFiles } from "./ignored-files.ts";
 import {
-  areVersionsClosed,
   COMPARED_BYTES,
-  copyingCommand,
   describeLoss,
   findLost,
   findOrigins,
@@ -1263,24 +1262,6 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * For the model: the command that brings copies of these files as they were last kept. Empty where the version has none of
-   * them, and null where no command can read it. Never throws.
-   */
-  copyingCommand(folder: string, files: readonly string[]): Promise<string | null> {
-    const workspace = this.#workspace(folder);
-    const finding = this.#read(folder, async (store, root) => {
-      if (!workspace.newest) return "";
-      const { id, stored } = await listOnce(workspace, store, workspace.newest.id);
-      const held = files
-        .map((file) => path.relative(root, file).split(path.sep).join("/"))
-        .filter((one) => stored.has(one));
-      if (held.length === 0) return "";
-      return areVersionsClosed(root) ? null : copyingCommand({ store, root, id }, held);
-    });
-    return finding.catch(without(""));
-  }
-
-  /**
    * Which files may have changed since a version, and where those that are gone have been moved. What was put aside in a
    * stash since then has changed too. None where no file that is there has changed since `time`: most commands only read.
    */
@@ -1668,6 +1649,12 @@ export class WorkspaceVersionService {
       }
       return readStored(store, revision, paths, (await filesIn(workspace, store, revision)).stored);
     });
+  }
+
+  /** For the model, which is about to read what a file of the folder held before. */
+  copyEarlier(folder: string, file: string): ReturnType<typeof copyEarlier> {
+    const { ignored } = this.#workspace(folder);
+    return this.#read(folder, (store, root) => copyEarlier({ store, ignored, root }, file));
   }
 
   /** When the files of a version were last written, as far as that is known. Never throws. */

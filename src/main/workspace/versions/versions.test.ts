@@ -26,6 +26,7 @@ import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
 import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
 import { realPathOf } from "../../base/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
 import { AGENT_GUIDE_I18N } from "../../skills/personas/index.ts";
 import { aWorkspace } from "../folder-fixture.ts";
 import { GitFinder } from "./find-git.ts";
@@ -110,22 +111,15 @@ test("a restore removes no file that was only renamed, where the disk ignores ca
   ]);
 });
 
-test("the assistant brings a file back by the commands that its guide names", async () => {
-  const { root, at, write, save } = setUp("git", { "price list.txt": "one" });
+test("the assistant finds the name of a deleted file by the command in its guide", async () => {
+  const { root, at, save } = setUp("git", { "price list.txt": "one", notes: "1" });
   await save();
-  write("price list.txt", "two");
+  rmSync(at("price list.txt"));
   await save();
-  const [list = "", put = ""] =
-    AGENT_GUIDE_I18N.en.platformFacts.join("\n").match(/(?<=`)git --git-dir[^`]+/g) ?? [];
-  const run = (command: string) => {
-    const words = ["-c", command.replaceAll("PATH", "price list.txt")];
-    const { stdout, stderr } = spawnSync("/bin/sh", words, { cwd: root, encoding: "utf8" });
-    expect(stderr).toBe("");
-    return stdout;
-  };
-  const [, earlier = ""] = run(list).split("\n");
-  run(put.replace("VERSION", earlier.split(" ")[0] ?? ""));
-  expect(readFileSync(at("price list.txt"), "utf8")).toBe("one");
+  const guide = AGENT_GUIDE_I18N.en.platformFacts.join("\n");
+  const [command = ""] = guide.match(/(?<=`)git --git-dir[^`]+/) ?? [];
+  const { stdout, stderr } = spawnSync("/bin/sh", ["-c", command], { cwd: root, encoding: "utf8" });
+  expect([stdout, stderr]).toEqual([expect.stringMatching(/ago\n\nprice list.txt\n$/), ""]);
 });
 
 describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
@@ -416,12 +410,59 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       "# private\nsalaries.txt\nlist.txt\n",
       "# private\nsalaries.txt",
     ]);
-    // The versions hold what is private too, so the model is told of no command that reads them.
+    // The versions hold what is private too, so the model is told of no command that reads them all.
     const { capturedAt } = await service.captureBaseline(root);
     rmSync(at("notes.txt"));
     const told = await service.describeLossSince(root, capturedAt);
-    expect([told.includes('"notes.txt"'), told.includes("get copies")]).toEqual([true, false]);
-    expect(await service.copyingCommand(root, [at("notes.txt")])).toBeNull();
+    expect(told).toMatch(/"notes.txt".* `read` `.tovix-work\/earlier\/PATH`/);
+    expect(told).not.toContain("version-");
+  });
+
+  test("the model gets what a file has held, whatever else is private, and nothing that is private by now", async () => {
+    const wages = Array.from({ length: 9 }, (_, row) => `Person ${row},Road ${row},${4000 + row * 137}.25`);
+    const staff = wages.map((line) => line.replace(/,[^,]+$/, ""));
+    const { root, at, write, service, begin } = setUp(mode, {
+      ...{ ".ignore": "# private\nwages\nopened.txt", "wages/2026.csv": "Ann,4000", ".env": "K=1" },
+      ...{ "staff.csv": wages.join("\n"), "moved.txt": "Ann is ill", "opened.txt": "Ann owes 50" },
+      "a/ledger.csv": "rent,old remark",
+    });
+    utimesSync(at("a/ledger.csv"), 0, 1_600_000_000);
+    await begin();
+    write("a/ledger.csv", "rent");
+    write(".env", "K=2");
+    write("staff.csv", staff.join("\n"));
+    write("wages/all.csv", wages.join("\r\n"));
+    renameSync(at("moved.txt"), at("wages/moved.txt"));
+    write("opened.txt", "Ann is well");
+    write(".ignore", "# private\nwages");
+    await begin();
+    write("opened.txt", "Ann is very well");
+    await begin();
+
+    const contentsOf = async (file: string) => {
+      const { allow, message } = await service.copyEarlier(root, file);
+      const folder = at(`.tovix-work/earlier/${file}`);
+      const copies = allow ? readdirSync(folder).map((name) => path.join(folder, name)) : [];
+      return { texts: copies.map((copy) => readFileSync(copy, "utf8")), copies, message };
+    };
+    const { texts, copies, message } = await contentsOf("a/ledger.csv");
+    expect([texts, message, lstatSync(copies[0] ?? "").mtimeMs]).toEqual([
+      ["rent,old remark"],
+      undefined,
+      1_600_000_000_000,
+    ]);
+    expect((await contentsOf(".env")).texts).toEqual(["K=1"]);
+    expect(await contentsOf("opened.txt")).toMatchObject({
+      texts: ["Ann is well"],
+      message: expect.stringContaining("not all is here"),
+    });
+    for (const file of ["wages/2026.csv", "staff.csv", "moved.txt", "../data/a", "nothing.txt"])
+      expect(await contentsOf(file), file).toMatchObject({
+        texts: [],
+        message: expect.stringMatching(/only the user brings back, under "Versions"/),
+      });
+    write(".ignore", "# private\nwages\na");
+    expect(findPrivatePlaces(root).places).toContain(realPathOf(at(".tovix-work/earlier/a/ledger.csv")));
   });
 
   test("before changes are taken back, it is known which new files a version has", async () => {

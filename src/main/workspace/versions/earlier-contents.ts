@@ -1,0 +1,156 @@
+/*
+ * "Put it back as it was" is mostly said of a column or a sentence, which the model alone can bring back. The saved versions hold what is
+ * private too and are closed to it then, so it gets copies of what this one file has held.
+ */
+import { chmod, readdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { wallClockOf } from "../../../shared/calendar/index.ts";
+import {
+  EARLIER_FOLDER,
+  type GateVerdict,
+  isPathIn,
+  PASSED_OVER_LIST,
+  privateNamesIn,
+} from "../../../shared/engine-plugins/index.ts";
+import { ensureWorkFolder } from "../../base/index.ts";
+import { noteCopy } from "../../config/index.ts";
+import { findPrivateAmong, findPrivatePlaces } from "../../files/index.ts";
+import { contentOf, mapFew } from "./disk.ts";
+import type { IgnoredFiles } from "./ignored-files.ts";
+import { readStored, withoutPrivate } from "./lost-files.ts";
+import { staysInside } from "./policy.ts";
+import type { FoundContent, KeptFile, StoredFile, VersionStore } from "./store.ts";
+import { dateBack } from "./written-time.ts";
+
+/** The latest. The user finds older ones under "Versions". */
+const MOST_COPIES = 20;
+
+interface Place {
+  readonly store: VersionStore;
+  readonly ignored: IgnoredFiles;
+  readonly root: string;
+}
+
+interface EarlierContent {
+  readonly foundAt: number;
+  /** The file was private then, or became so later. */
+  readonly isClosed: boolean;
+  readonly read: () => Promise<KeptFile | undefined>;
+}
+
+/** Fills the file's folder below `EARLIER_FOLDER`, and says what is missing there. What the file holds now is left out. */
+export async function copyEarlier(
+  place: Place,
+  file: string,
+): Promise<Pick<GateVerdict, "allow" | "message">> {
+  const { root } = place;
+  const isOpen = withoutPrivate(root, findPrivatePlaces(root).places, [file]).length > 0;
+  const contents = isOpen && staysInside(file) ? await findContents(place, file) : [];
+  const open = contents.filter(({ isClosed }) => !isClosed).slice(0, MOST_COPIES);
+  if (open.length === 0) return nothingEarlier(file);
+  const original = path.join(root, file);
+  const names = [path.basename(EARLIER_FOLDER), ...file.split("/")];
+  await rm(ensureWorkFolder(root, ...names), { recursive: true });
+  const folder = ensureWorkFolder(root, ...names);
+  let areCopied = false;
+  try {
+    // Of two that were written in the same second the later one stays.
+    for (const { read, foundAt } of open.reverse()) {
+      const kept = await read();
+      if (kept) await putCopy(original, folder, kept, kept.writtenAt || foundAt);
+    }
+    const closed = await findPrivateAmong(folder, root);
+    for (const copy of closed) await rm(copy);
+    areCopied = (await readdir(folder)).length > 0;
+    if (!areCopied) return nothingEarlier(file);
+    // Once the file is private, these are too.
+    noteCopy(folder, [original]);
+    const isPart = closed.length > 0 || contents.some(({ isClosed }) => isClosed);
+    return { allow: true, ...(isPart && { message: `[Tovix: not all is here. ${CLOSED}]` }) };
+  } finally {
+    if (!areCopied) await rm(folder, { recursive: true });
+  }
+}
+
+/** The latest first. */
+async function findContents({ store, ignored }: Place, file: string): Promise<readonly EarlierContent[]> {
+  const [latest] = await store.history(1);
+  const paths = new Set([file, PASSED_OVER_LIST]);
+  const all = latest && (await store.pastContents(paths, latest.id));
+  const opened = await findOpening(store, all?.get(PASSED_OVER_LIST) ?? [], file);
+  const past = all?.get(file) ?? [];
+  // To list the files of each version would take seconds.
+  const last = past[0] && (await store.filesOf(past[0].version)).stored.get(file);
+  const reading = (id: string, known?: ReadonlyMap<string, StoredFile>) => async () => {
+    const kept = (await readStored(store, id, [file], known)).get(file);
+    return kept && { ...kept, writtenAt: (await store.writtenTimes(id)).get(file) };
+  };
+  const lost = ((await store.withLost?.()) ?? []).filter(({ files }) => files?.includes(file));
+  const contents = [
+    ...past.map(({ version, digest, foundAt }) => ({
+      foundAt,
+      isClosed: foundAt <= opened.at && digest !== opened.digest,
+      read: reading(version, last && new Map([[file, { ...last, digest }]])),
+    })),
+    ...lost.map(({ id, timestamp }) => ({
+      foundAt: timestamp,
+      isClosed: timestamp <= opened.at,
+      read: reading(id),
+    })),
+    ...(await ignored.contentsOf(file)).map(({ revision, foundAt, until = Date.now() }) => ({
+      foundAt,
+      isClosed: until <= opened.at,
+      read: async () => (await ignored.read(revision, [file]))?.get(file),
+    })),
+  ];
+  return contents.toSorted((one, other) => other.foundAt - one.foundAt);
+}
+
+/** When a version first found the file open again that had been private, and what it held then. */
+async function findOpening(
+  store: VersionStore,
+  lists: readonly FoundContent[],
+  file: string,
+): Promise<{ readonly at: number; readonly digest?: string | undefined }> {
+  const texts = store.read
+    ? await store.read(lists.map(({ digest }) => digest))
+    : new Map(
+        await mapFew(lists, async ({ version, digest }) => {
+          const read = await readStored(store, version, [PASSED_OVER_LIST]);
+          return [digest, read.get(PASSED_OVER_LIST)?.content] as const;
+        }),
+      );
+  const last = lists.findIndex(({ digest }) =>
+    privateNamesIn(String(texts.get(digest) ?? "")).some((name) =>
+      isPathIn(name.normalize(), file.normalize()),
+    ),
+  );
+  if (last < 0) return { at: 0 };
+  const opening = lists[last - 1];
+  if (!opening) return { at: Number.POSITIVE_INFINITY };
+  const { stored } = await store.filesOf(opening.version);
+  return { at: opening.foundAt, digest: stored.get(file)?.digest };
+}
+
+async function putCopy(
+  original: string,
+  folder: string,
+  { content, mode, putAt }: KeptFile,
+  writtenAt: number,
+): Promise<void> {
+  const time = wallClockOf(new Date(writtenAt)).replace("T", "_").replaceAll(":", ".");
+  const copy = path.join(folder, time + path.extname(original));
+  if (putAt) await putAt(copy, () => undefined);
+  else if (!content || (await contentOf(original))?.equals(content)) return;
+  else await writeFile(copy, content);
+  if (mode) await chmod(copy, mode);
+  dateBack(original, writtenAt, copy);
+}
+
+const CLOSED =
+  'What is private, or was then, only the user brings back, under "Versions", the shield beside the name of the workspace.';
+
+const nothingEarlier = (file: string): Pick<GateVerdict, "allow" | "message"> => ({
+  allow: false,
+  message: `There is nothing else for you that ${JSON.stringify(file)} has held. Is this its path in the workspace? ${CLOSED}`,
+});
