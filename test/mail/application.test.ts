@@ -173,7 +173,12 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const bash = (command: string): Step => ({ tool: "bash", input: { command, description: "Work" } });
       const note = bash("echo one >> sent.csv; echo two >> sent.csv");
       const mails = recipients.map((to) => send({ to }));
-      await turn([[bash("cat sent.csv prices.csv")], [note, ...mails]], async () => {
+      writeFileSync(path.join(folder, "letter.docx"), "PK\0old");
+      await turn([[bash("ls -l letter.docx")]]);
+      // It takes its names from elsewhere, and so long that somebody could have saved something meanwhile.
+      const make = `setTimeout(() => fs.writeFileSync(["letter", "docx"].join("."), "PK\\0new"), 1200)`;
+      const steps = [[bash("cat sent.csv prices.csv")], [bash(`node -e '${make}'`)]];
+      await turn([...steps, [note, ...mails]], async () => {
         const all = app.page.getByRole("button", { name: "Allow all 2" });
         await all.waitFor(WAIT);
         await vi.waitUntil(() => readFileSync(path.join(folder, "sent.csv"), "utf8").includes("two"), WAIT);
@@ -182,7 +187,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
         const changed = "prices.csv changed after being read";
         for (const card of cards) await card.getByText(changed).first().waitFor(WAIT);
         const texts = await app.page.getByText("changed after being read").allInnerTexts();
-        expect(texts.join()).not.toContain("sent.csv");
+        expect(texts.join()).not.toMatch(/sent\.csv|letter\.docx/);
         await all.click();
       });
       expect(

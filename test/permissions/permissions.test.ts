@@ -447,20 +447,22 @@ test("the model learns that a command has cost a file of the user, and brings it
   expect(left).toEqual(["one", "two"]);
 });
 
-test("a file outside of the workspace stays as a command has changed it, and whoever rejects that is told so", async () => {
+test("outside of the workspace a file stays as a command has changed it, and goes back to where it was moved from", async () => {
   await useMode("ask");
-  gateway.reply(
-    [bash(`TOVIX_ASK='${outside}' sh -c 'echo raised > "${outside}"'`)],
-    "The prices are raised.",
-  );
+  const folder = path.dirname(outside);
+  writeFileSync(path.join(folder, "lake.jpg"), "photo");
+  const work = `echo raised > "${outside}"; mkdir "${folder}/Old"; mv "${folder}/lake.jpg" "${folder}/Old"`;
+  gateway.reply([bash(`TOVIX_ASK='${folder}' sh -c '${work}'`)], "The prices are raised.");
   await app.say("Raise the prices in my list.");
   await press("Allow once");
   await answeredWith("The prices are raised.");
   expect(contents()).toEqual(["kept", "raised\n"]);
   await app.page.locator("#diffToggleBtn").click();
-  const changed = app.page.locator("#diffPanel .diff-file-header", { hasText: "file.txt" });
-  await changed.locator(".diff-reject-btn").click();
-  await app.page.getByText("Outside the workspace, and left as it is").first().waitFor();
+  const cardOf = (hasText: string) => app.page.locator("#diffPanel .diff-file", { hasText });
+  await cardOf("file.txt").getByText("Outside the workspace, so it stays as it is").waitFor();
+  expect(await cardOf("file.txt").locator(".diff-reject-btn").isVisible()).toBe(false);
+  await cardOf("lake.jpg").locator(".diff-reject-btn").click();
+  await expect.poll(() => existsSync(path.join(folder, "lake.jpg"))).toBe(true);
   expect(contents()).toEqual(["kept", "raised\n"]);
 });
 

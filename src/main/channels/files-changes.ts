@@ -29,7 +29,7 @@ const FILE_IN_USE = "FILE_IN_USE";
 
 /**
  * The user's word on what the agent wrote. What is written back comes from the main process's own record, never
- * from the page, and only below the conversation's workspace folder.
+ * from the page, and only below the conversation's workspace folder. Elsewhere files only go back to where they were moved from.
  */
 export function registerFileChangeChannels(context: FileChangeChannelContext): void {
   const { shell, fileChanges, fileVerdicts } = context;
@@ -209,6 +209,8 @@ async function withinWorkspace(context: ChannelContext, sessionId: string) {
       if (target && hasWritesBeside(target)) throw new Error("FILE_CHANGED_SINCE");
       return target;
     },
+    /** Its record names the place without links. One that stands there now may lead anywhere. */
+    resolveMoved: (filePath: string) => (realPathOf(filePath) === filePath ? filePath : null),
   };
 }
 

@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -199,6 +200,36 @@ describe("judging what the agent wrote", () => {
       expect(contents()).toEqual(["old", "old"]);
     },
   );
+});
+
+it("moves files back outside of the workspace too, but through no link that has come since", async () => {
+  const { fileChanges, sessions } = bench.context;
+  const id = sessions.activeSessionId ?? "";
+  const [desk, secrets] = [bench.newFolder("desk"), bench.newFolder("secrets")];
+  for (const name of ["1.jpg", "key"]) writeFileSync(path.join(desk, name), name);
+  const places = ["1.jpg", "key"].map((name) => path.join(desk, "Old", name));
+  const turn = { sessionId: id, turnId: "t1", turnStartedAt: Date.now() + 1000 };
+  const end = await fileChanges.holdUnkept(workspace, [desk], { ...turn, id: "mv", input: {} });
+  mkdirSync(path.join(desk, "Old"));
+  for (const movedTo of places) {
+    const moved = { file: path.join(desk, path.basename(movedTo)), before: undefined, movedTo };
+    renameSync(moved.file, movedTo);
+    bench.movedOutside.push(moved);
+  }
+  await end();
+  const reject = () => bench.ask(members.rejectChanges, id, places, null);
+  renameSync(path.join(desk, "Old"), path.join(desk, "Older"));
+  symlinkSync(secrets, path.join(desk, "Old"));
+  writeFileSync(path.join(secrets, "key"), "secret");
+  const refused = places.map((filePath) => ({ filePath, ok: false, error: "PATH_OUTSIDE_PROJECT" }));
+  expect(await reject()).toEqual({ ok: false, results: refused });
+  rmSync(path.join(desk, "Old"));
+  renameSync(path.join(desk, "Older"), path.join(desk, "Old"));
+  expect(await reject()).toMatchObject({ ok: true });
+  expect(["1.jpg", "key"].map((name) => readFileSync(path.join(desk, name), "utf8"))).toEqual([
+    "1.jpg",
+    "key",
+  ]);
 });
 
 it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {

@@ -22,6 +22,8 @@ export class ChannelBench {
   readonly busy = new Set<string>();
   readonly opened: string[] = [];
   readonly ended: string[] = [];
+  /** What a command is said to have moved outside of the workspace, as it ends. */
+  readonly movedOutside: { file: string; before: undefined; movedTo: string }[] = [];
   #handlers = new Map<string, (...args: unknown[]) => unknown>();
   #context: (FileChannelContext & WorkspaceChannelContext) | null = null;
 
@@ -114,7 +116,10 @@ export class ChannelBench {
         push: () => undefined,
         versions: {
           whenUnchanging: async () => undefined,
-          holdUnkept: async () => async () => "",
+          holdUnkept: async (_folder, _places, _turn, watch) => async () => {
+            await watch?.noteOutside?.(this.movedOutside);
+            return "";
+          },
           findUnsent: async () => ({ commits: [], committed: [], secret: [], open: [], named: "" }),
           committedSince: async () => null,
           writtenTimes: async () => new Map(),

@@ -10,10 +10,8 @@ import { MOMENT_MS } from "./versions/index.ts";
 export interface MarkedChange {
   readonly location: string;
   readonly changedAt: number;
-  /** The words that have come and gone. For what has none, its folder and kind. */
+  /** The words that have come and gone. A new file has none, nor has what is no text. */
   readonly marks: readonly string[];
-  readonly hasWords: boolean;
-  readonly isNew: boolean;
   /** The call that ran then speaks of it, and of its place. */
   readonly isTold: boolean;
 }
@@ -63,7 +61,6 @@ function tellsOf(order: Order, location: string, marks: readonly string[]): bool
   return isPlaceTold && marks.every((mark) => order.words.has(mark.slice(1)));
 }
 
-/** Without both contents only the kind of the file counts. */
 export function markChange(
   location: string,
   before: FileContent | undefined,
@@ -72,12 +69,8 @@ export function markChange(
 ): MarkedChange {
   const texts = before && after ? [before, after].map(decodeText) : [];
   const words = texts.every(isPlainText) ? changedWords(texts) : [];
-  const isNew = before === null;
-  const kind = `${isNew ? "new" : "changed"} ${path.dirname(location)}/*${path.extname(location)}`;
-  const hasWords = words.length > 0;
-  const isTold = hasWords && tellsOf(orderOf(call, folder), location, words);
-  const marks = hasWords ? words.slice(0, MOST_WORDS) : [kind];
-  return { location, changedAt: lastChangeOf(location), marks, hasWords, isNew, isTold };
+  const isTold = words.length > 0 && tellsOf(orderOf(call, folder), location, words);
+  return { location, changedAt: lastChangeOf(location), marks: words.slice(0, MOST_WORDS), isTold };
 }
 
 function changedWords([before = "", after = ""]: readonly string[]): string[] {
@@ -104,9 +97,9 @@ const MOST_SAVED_BY_HAND = 5;
 
 /**
  * What these files may hold of the user's, who could have saved them while a program worked on the others. A program does the same
- * to all of them, or goes through many. Whoever saves a few leaves something in each that none of the others got in that moment.
- * New files of one kind in one folder are one piece of work, however long each takes. A change of which the command speaks is the
- * command's, though the user may have made the same one there.
+ * to all of them, or goes through many. Whoever saves a few texts leaves something in each that none of the others got in that
+ * moment. A change of which the command speaks is the command's, though the user may have made the same one there. What has no
+ * words to tell that, such as a letter in Word, is the program's too: it made what it was run for, and mostly names none of it.
  */
 export function findUsersParts(
   changes: readonly MarkedChange[],
@@ -120,15 +113,15 @@ export function findUsersParts(
     }
   const isNear = (one: MarkedChange, other: MarkedChange) =>
     Math.abs(one.changedAt - other.changedAt) < MOMENT_MS;
-  const isLikeOthers = (one: MarkedChange, mark: string) => {
-    const marked = byMark.get(mark) ?? [];
-    if (!one.hasWords && marked.length > (one.isNew ? 1 : MOST_SAVED_BY_HAND)) return true;
-    return marked.some((other) => other !== one && isNear(one, other));
-  };
-  const unlike = new Set(changes.filter((one) => !one.marks.every((mark) => isLikeOthers(one, mark))));
+  const isLikeOthers = (one: MarkedChange, mark: string) =>
+    byMark.get(mark)?.some((other) => other !== one && isNear(one, other)) ?? false;
+  const hasWords = ({ marks }: MarkedChange) => marks.length > 0;
+  const unlike = new Set(
+    changes.filter((one) => !(hasWords(one) && one.marks.every((mark) => isLikeOthers(one, mark)))),
+  );
   const partIn = (one: MarkedChange) => {
-    if (!unlike.has(one)) return one.hasWords ? undefined : "perhaps";
-    if (one.isTold) return "perhaps";
+    if (!unlike.has(one)) return undefined;
+    if (one.isTold || !hasWords(one)) return "perhaps";
     const savedAtOnce = [...unlike].filter((other) => isNear(one, other));
     return savedAtOnce.length > MOST_SAVED_BY_HAND ? "perhaps" : "unclear";
   };

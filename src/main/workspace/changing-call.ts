@@ -186,7 +186,7 @@ export function namesFolderOf(
 
 /**
  * What a file that changed while the call ran may hold of the user's, who could have saved it meanwhile. No system tells who has
- * written a file, so one of which the call does not speak may be theirs altogether. What they had saved before is told apart as
+ * written a file, so one of which the call does not speak may be theirs altogether, if anything else speaks for that. What they had saved before is told apart as
  * a call begins.
  */
 export function usersPartIn(

@@ -3,13 +3,21 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, isInsideFolder, isOnlyWhileOpen } from "../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  isInsideFolder,
+  isOnlyWhileOpen,
+  realPathOf,
+  wasOpenInEditor,
+} from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, mayHaveMade, namesFile, readCommand, usersPartIn } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
 import { describeCutNumbers, isWorkbook } from "./cut-numbers.ts";
 import { factsOf, isEditedMove, NO_FILE } from "./file-change.ts";
-import { digestOf } from "./file-content.ts";
+import { areOnOneDisk, digestOf } from "./file-content.ts";
 import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
@@ -168,20 +176,32 @@ export class CommandChanges {
     return versions.findUnsent(turn.folder, pushes, turn.turnId, () => others.turnsWork(turn));
   }
 
-  /** No reject reaches these, and whoever takes all back has to know that they stay as they are. */
-  async #recordOutside(folder: string, command: Command, changed: readonly ChangedOutside[]): Promise<void> {
+  /**
+   * The user has opened these places to the command, so what changes there meanwhile is its work, named or not, unless something
+   * speaks for somebody else. A place is recorded without links: one that comes later must lead no file elsewhere.
+   */
+  async #recordOutside(folder: string, command: Command, found: readonly ChangedOutside[]): Promise<void> {
+    const placeOf = (file: string) => (isFolderOrInside(folder, file) ? file : realPathOf(file));
+    const changed = found.map(({ movedTo, ...one }) => ({
+      ...{ ...one, file: placeOf(one.file) },
+      ...(movedTo && { movedTo: placeOf(movedTo) }),
+    }));
     const mayBeWork = workIn(folder, command.sessionId);
     const isWork = (location: string) => mayBeWork(location) && !isOnlyWhileOpen(location);
     const taken = new Set(changed.map(({ file }) => file));
     for (const one of changed) {
       await nextRound();
-      // The user may work there too.
       const isItsWork =
-        usersPartIn(command, one.file) !== "unclear" &&
-        this.#parts.makers.leftBy(command, one.file) !== "others";
+        this.#parts.makers.leftBy(command, one.file) !== "others" &&
+        (usersPartIn(command, one.file) !== "unclear" || !this.#mayBeOthers(command, one));
       const hasNewPlace = one.movedTo !== undefined && isWork(one.movedTo) && !taken.has(one.movedTo);
       if (isItsWork && isWork(one.file)) this.#recordOneOutside(folder, command, one, hasNewPlace);
     }
+  }
+
+  #mayBeOthers({ sessionId, startedAt }: Command, { file, movedTo }: ChangedOutside): boolean {
+    if (!movedTo && wasOpenInEditor(file)) return true;
+    return this.#parts.others.changesAt(sessionId, file, startedAt).length > 0;
   }
 
   /** As in the workspace, both places of a moved file tell of it. The turn may have moved it before, and back now. */
@@ -215,14 +235,16 @@ export class CommandChanges {
         records.record(sessionId, { ...facts, location: from, after: contentIfReadable(from) });
       return;
     }
+    const isOnlyMoved = now !== undefined && !isEdited && (!movedTo || hasNewPlace);
+    const fate = isOnlyMoved && areOnOneDisk(now, from) ? { outside: "moved" as const } : {};
     // All lines of a moved file would stand there as removed, and as added.
     const gone = now === undefined ? {} : { before: undefined, movedTo: now };
-    records.record(sessionId, { ...facts, location: from, after: null, ...gone });
+    records.record(sessionId, { ...facts, ...fate, location: from, after: null, ...gone });
     if (now === undefined || (movedTo && !hasNewPlace)) return;
     const before = isEdited ? {} : { original: NO_FILE, originalDigest: null, before: undefined };
     // To read a thousand photos that have only moved would take seconds.
     const after = isEdited || isInsideFolder(folder, now) ? contentIfReadable(now) : undefined;
-    records.record(sessionId, { ...facts, ...before, after, location: now, movedFrom: from });
+    records.record(sessionId, { ...facts, ...before, ...fate, after, location: now, movedFrom: from });
   }
 
   /** For a model at work, which would go on with lines that are gone. The next message tells those that have ended. */

@@ -52,7 +52,10 @@ export const isEditedMove = ({ entry, originalDigest }: Change): boolean =>
 export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepted && !isSettled;
 
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
-  Pick<FileDiffEntry, "turnId" | "firstTurnId" | "toolId" | "movedTo" | "movedFrom" | "userWork"> & {
+  Pick<
+    FileDiffEntry,
+    "turnId" | "firstTurnId" | "toolId" | "movedTo" | "movedFrom" | "outside" | "userWork"
+  > & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
     /** Undefined for a file that is too large to be read. */

@@ -66,6 +66,14 @@ export function bringBack(
 /** A script can be run again, by those who may read the file now. */
 const withRunBits = (now = 0, before = 0) => now | (before & 0o111 & ((now & 0o444) >> 2));
 
+/** Whether a file can be moved from one place to the other without being copied. */
+export const areOnOneDisk = (one: string, other: string): boolean => diskOf(one) === diskOf(other);
+
+const diskOf = (place: string): number | undefined =>
+  place === path.dirname(place)
+    ? statOrNull(place)?.dev
+    : (statOrNull(place)?.dev ?? diskOf(path.dirname(place)));
+
 /**
  * Moves a file or folder, with whatever was written to it since it was moved last. False where it is gone, its new place is taken,
  * or that lies on another disk.

@@ -174,6 +174,7 @@ export class FolderChanges {
         compareAgain,
         callOf,
         isNamed,
+        isInOthersHands: (location) => this.#parts.others.areAtWorkIn(sessionId, turnId, location),
         mostOfJobs,
         leave,
         follow: (from, to) =>

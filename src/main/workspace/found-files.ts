@@ -131,6 +131,8 @@ export interface Search extends EndedWork {
   callOf(location: string, facts: Pick<TouchedFile, "wasThere" | "movedTo">): ChangingCall | null | undefined;
   /** Whether the call speaks of the file, or a command that ran with it. */
   isNamed(location: string, call: ChangingCall): boolean;
+  /** Whether somebody else is at work in the file, whatever a command has done meanwhile. */
+  isInOthersHands?(location: string): boolean;
   /** How many bytes background jobs can have written as it changed. Undefined where none may have changed it. */
   mostOfJobs?(location: string): number | undefined;
   /** Gets the files of which nobody knows whose they are. */
@@ -163,6 +165,7 @@ export async function findChangedFiles(
     isUntouched = () => false,
     callOf,
     isNamed,
+    isInOthersHands = () => false,
     mostOfJobs = () => undefined,
     leave,
     follow,
@@ -325,8 +328,8 @@ export async function findChangedFiles(
     const mayBeUsers = after !== null && (!isMoved || isEdited);
     const mayHoldUsers =
       usersPartIn(call, location, isOwn) !== undefined && !(isOwn && spellsOut(call, { before, after }));
-    const named = isOwn ? "perhaps" : usersParts.get(location);
-    const users = mayHoldUsers ? named : undefined;
+    const unnamed = mayHoldUsers && isInOthersHands(location) ? "unclear" : usersParts.get(location);
+    const users = mayHoldUsers ? (isOwn ? "perhaps" : unnamed) : undefined;
     // A new file that a call speaks of is that call's.
     const perhapsUsers = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
     const userWork = isUnclear ? "unclear" : perhapsUsers;

@@ -1,6 +1,13 @@
 import { existsSync, lstatSync, readdirSync, rmdirSync } from "node:fs";
 import path from "node:path";
-import { errorMessage, getLogger, isInsideFolder, realPathOf, statOrNull } from "../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  isInsideFolder,
+  realPathOf,
+  statOrNull,
+} from "../base/index.ts";
 
 /** The folders that a turn has worked in, and made: none of these stays behind empty when its files are taken back. */
 export class MadeFolders {
@@ -65,13 +72,14 @@ export class MadeFolders {
   }
 
   #isMade(folder: string): boolean {
-    if (!this.#workspace || !isInsideFolder(this.#workspace, folder)) return false;
+    if (!this.#workspace || isFolderOrInside(folder, this.#workspace)) return false;
     const stats = lstatSync(folder, { throwIfNoEntry: false });
     // One that is gone already, with the folder around it still there.
     if (!stats) return true;
     const isNew = this.#renamed.has(folder) || stats.birthtimeMs >= this.#since;
     // An older one can only have been moved into a new one.
-    return stats.isDirectory() && (isNew || this.#isMade(path.dirname(folder)));
+    const mayHaveCome = isInsideFolder(this.#workspace, folder);
+    return stats.isDirectory() && (isNew || (mayHaveCome && this.#isMade(path.dirname(folder))));
   }
 }
 

@@ -1,3 +1,4 @@
+import { wasOpenInEditor } from "../base/index.ts";
 import { callAt, mayHaveMade, namesFile, namesFolderOf, usersPartIn } from "./changing-call.ts";
 import {
   type Change,
@@ -50,9 +51,11 @@ export class OthersWork {
         .commandsAt(changedAt, folder)
         .some((one) => one.turnId === turnId && mayHaveMade(one, absolute));
       if (!change && hasRun) this.#parts.records.of(sessionId).mixed.set(absolute, turnId);
-      if (!change || isGone) return !change;
-      const now = readFileAsItIs(absolute);
-      if (digestOf(now.content) === change.entry.digest) return false;
+      if (isGone) return !change;
+      const now = change && readFileAsItIs(absolute);
+      if (now && digestOf(now.content) === change.entry.digest) return false;
+      this.#parts.records.of(sessionId).saved.set(absolute, turnId);
+      if (!now) return true;
       const facts = besideWork(change, now, change.isAccepted);
       const before = facts.accepted ?? facts.original;
       const shown = before && "content" in before ? before.content : undefined;
@@ -60,6 +63,11 @@ export class OthersWork {
       else this.#parts.records.record(sessionId, { ...facts, before: shown, after: now.content }, change);
       return false;
     });
+  }
+
+  /** Whether somebody else is at work in a file, and so may have saved it again while a command of the turn ran. */
+  areAtWorkIn(sessionId: string, turnId: string, location: string): boolean {
+    return wasOpenInEditor(location) || this.#parts.records.of(sessionId).saved.get(location) === turnId;
   }
 
   /** Those that the turn has not written last, as far as anybody knows. */

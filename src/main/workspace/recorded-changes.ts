@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { distinct } from "../../shared/values/index.ts";
+import { isInsideFolder } from "../base/index.ts";
 import type { ChangingCall } from "./changing-call.ts";
 import {
   type Change,
@@ -46,6 +47,8 @@ interface ConversationChanges {
    * turn may have written then is in none of its changes, and stays when these are taken back.
    */
   readonly mixed: Map<string, string>;
+  /** Files that others have saved between the calls of a turn, each with its latest such turn. */
+  readonly saved: Map<string, string>;
   /** New files of which nobody knows whether a turn of this or of another conversation has made them. No reject takes them away. */
   readonly unclear: Set<string>;
   /** By turn. */
@@ -155,6 +158,7 @@ export class RecordedChanges {
       knownTurns: new Set(),
       comparedTurns: new Set(),
       mixed,
+      saved: new Map(),
       folders: new Map(),
     };
     this.#conversations.set(sessionId, fresh);
@@ -204,7 +208,13 @@ export class RecordedChanges {
     const { isAccepted, isSettled = false } = like;
     const { changes, knownTurns, mixed } = this.of(sessionId);
     const isMixed = mixed.get(facts.location) === facts.turnId;
-    const more = { ...this.#firstAttemptAt(facts.turnId), ...(isMixed && { userWork: "between" as const }) };
+    const folder = this.folderOf(sessionId);
+    const isElsewhere = folder !== null && !isInsideFolder(folder, facts.location);
+    const more = {
+      ...this.#firstAttemptAt(facts.turnId),
+      ...(isMixed && { userWork: "between" as const }),
+      ...(isElsewhere && !facts.outside && { outside: "changed" as const }),
+    };
     const change = Object.assign(createChange({ ...facts, ...more }), { isAccepted, isSettled });
     const index = changes.findIndex((other) => isSameFile(other, change));
     const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;

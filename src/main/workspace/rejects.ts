@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { distinct } from "../../shared/values/index.ts";
+import { isInsideFolder } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, createChange, factsOf, isEditedMove, isOpen, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent, moveToFree, onDisk } from "./file-content.ts";
@@ -103,9 +104,11 @@ export class Rejects {
   async #withLeftInGit(sessionId: string, results: readonly RevertedFile[]): Promise<RevertedFile[]> {
     const folder = this.#parts.records.folderOf(sessionId);
     if (!folder) return [...results];
-    const nameOf = (filePath: string) =>
-      nameIn(folder, { location: this.#parts.records.locate(sessionId, filePath) ?? filePath });
-    const going = results.flatMap(({ filePath, ok }) => (ok ? nameOf(filePath) : []));
+    const placeOf = (filePath: string) => this.#parts.records.locate(sessionId, filePath) ?? filePath;
+    const nameOf = (filePath: string) => nameIn(folder, { location: placeOf(filePath) });
+    const going = results.flatMap(({ filePath, ok }) =>
+      ok && isInsideFolder(folder, placeOf(filePath)) ? nameOf(filePath) : [],
+    );
     if (going.length === 0) return [...results];
     const ours = new Set(
       this.#parts.records
@@ -365,7 +368,8 @@ export class Rejects {
       const present = contentIfReadable(location) ?? null;
       return digestOf(present) === entry.digest ? present : textLeft(entry);
     };
-    const contents = changes.map((change) => ({
+    const own = changes.filter(({ location }) => isInsideFolder(folder, location));
+    const contents = own.map((change) => ({
       change,
       file: nameIn(folder, change),
       read: () => read(change),
@@ -415,10 +419,11 @@ export class Rejects {
     reverted: readonly RevertedChange[],
     trial: TrialFiles | undefined,
   ): Promise<ReadonlySet<string>> {
-    const folder = this.#parts.records.folderOf(sessionId);
-    const [first] = reverted;
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const own = reverted.filter(({ change }) => isInsideFolder(folder, change.location));
+    const [first] = own;
     if (!folder || !first) return new Set();
-    const files = reverted.map(({ change, removed }) => {
+    const files = own.map(({ change, removed }) => {
       const { movedFrom, digest } = change.entry;
       const contentLeft = (): FileContent | undefined => {
         if (!removed) return movedFrom ? (trial ?? onDisk).read(movedFrom).content : null;
@@ -457,10 +462,11 @@ export class Rejects {
       const { change, removed } = revert;
       const { filePath, movedTo } = change.entry;
       const error = await errorOf(() => {
-        const target = targetOf(filePath, options);
+        const placeOf = (place: string) => targetOf(place, options, { isMoved: !removed });
+        const target = placeOf(filePath);
         if (removed) bringAgain(target, removed);
         // The other of its two places comes next, and has the file then.
-        else if (movedTo ? !moveToFree(target, targetOf(movedTo, options)) : !existsSync(target))
+        else if (movedTo ? !moveToFree(target, placeOf(movedTo)) : !existsSync(target))
           throw new Error("FILE_CHANGED_SINCE");
         conversation.reverted = conversation.reverted.filter((other) => other !== revert);
         // The user has judged it.

@@ -2,7 +2,7 @@ import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, type FileDiffEntry, isEditedMove, isOpen, nameIn } from "./file-change.ts";
-import { digestOf, type FileContent, readFileAsItIs } from "./file-content.ts";
+import { digestOf, type FileContent, readFileAsItIs, writtenAt } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { standsSince } from "./makers.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
@@ -227,11 +227,15 @@ export class Review {
       const [first, last] = [changes[0], changes.at(-1)];
       // A moved file goes back as a whole.
       if (changes.some(({ entry }) => entry.movedTo ?? entry.movedFrom)) {
-        const { movedFrom = "", digest: left } = last?.entry ?? {};
+        const { movedFrom = "", digest: left, leftAt } = last?.entry ?? {};
         const digest = last && isEditedMove(last) ? last.originalDigest : left;
         const both = [...(open.get(movedFrom) ?? []), ...changes];
-        const isBack = both.length === 2 && movedFrom && standsSince(place) === null;
-        if (isBack && digestOf(contentIfReadable(movedFrom)) === digest) this.end(sessionId, both);
+        if (both.length !== 2 || !movedFrom || standsSince(place) !== null) continue;
+        const isBack =
+          leftAt === undefined
+            ? digestOf(contentIfReadable(movedFrom)) === digest
+            : writtenAt(movedFrom) === leftAt;
+        if (isBack) this.end(sessionId, both);
         continue;
       }
       // Most stand as they were left, and are not read.

@@ -19,6 +19,8 @@ import { byPlace } from "./undone-changes.ts";
 export interface RevertOptions {
   /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
   resolvePath(filePath: string): string | null;
+  /** The same for a file that only moves from or to there, also outside of the workspace. */
+  resolveMoved?(filePath: string): string | null;
   /** Whether the user has made this place private since a file was moved there. What it holds must not stand openly again. */
   isPrivate?(filePath: string): boolean;
   /** Removes new files. Those that it leaves there count as not taken back. */
@@ -90,8 +92,10 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   const moveBack = async (change: Change, to: string, origin?: Change): Promise<boolean> => {
     mayLeave(change.location, to);
     refuseOthersWork(change);
-    const [from, target] = [targetOf(change.entry.filePath, options), targetOf(to, options)];
-    const edit = isEditedMove(change) ? await readEdit(change, from) : undefined;
+    const isEdited = isEditedMove(change);
+    const placeOf = (place: string) => targetOf(place, options, { isMoved: !isEdited });
+    const [from, target] = [placeOf(change.entry.filePath), placeOf(to)];
+    const edit = isEdited ? await readEdit(change, from) : undefined;
     if (!files.moveToFree(from, target)) return false;
     if (edit) files.bringBack(target, edit.earlier, edit.file.digest);
     folders.noteRemoval(change.location);
@@ -274,8 +278,8 @@ async function contentsNeeded(
   return needed;
 }
 
-export function targetOf(filePath: string, { resolvePath }: RevertOptions): string {
-  const target = resolvePath(filePath);
+export function targetOf(filePath: string, options: RevertOptions, { isMoved = false } = {}): string {
+  const target = options.resolvePath(filePath) ?? (isMoved ? options.resolveMoved?.(filePath) : null);
   if (!target) throw new Error("PATH_OUTSIDE_PROJECT");
   return target;
 }

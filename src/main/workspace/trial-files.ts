@@ -3,6 +3,7 @@ import path from "node:path";
 import { isInsideFolder, realPathOf } from "../base/index.ts";
 import type { Change } from "./file-change.ts";
 import {
+  areOnOneDisk,
   digestOf,
   type EarlierFile,
   type FileContent,
@@ -82,7 +83,7 @@ export class TrialFiles implements Files {
   moveToFree(...places: [from: string, to: string]): boolean {
     const [from = "", to = ""] = places.map(realPathOf);
     const found = this.#find(from);
-    if (!isThere(found) || isThere(this.#find(to))) return false;
+    if (!isThere(found) || isThere(this.#find(to)) || !areOnOneDisk(from, to)) return false;
     for (const [place, content] of typeof found === "string" && isFolder(found) ? [...this.#places] : [])
       if (isInsideFolder(from, place)) this.#places.set(path.join(to, path.relative(from, place)), content);
     this.#places.set(to, found);

@@ -155,6 +155,19 @@ async function runTurn(
   });
 }
 
+/** A turn in which one shell command does this elsewhere, in folders that the user has opened to it. */
+async function runElsewhere(turnId: string, work: string, places: readonly string[], env: object = {}) {
+  const baseline = await versions.captureBaseline(folder);
+  await pause(20);
+  const started = { id: work, input: { command: work } };
+  const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
+  const end = await changes.holdUnkept(folder, places, { ...turn, ...started });
+  execFileSync("/bin/sh", ["-ec", work], { cwd: places[0], env: { ...process.env, ...env } });
+  await end();
+  const calls = [{ ...started, startedAt: turn.turnStartedAt, endedAt: Date.now() }];
+  await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+}
+
 describe("recording", () => {
   it("keeps one change for each turn and file, with all lines that a reject takes back", async () => {
     put("a.md", "one\ntwo\n");
@@ -303,6 +316,7 @@ it("says that a file outside of the workspace stays as a command has left it, un
     writeFileSync(place, content);
     put("list.txt", turnId);
     // The user is at work beside it.
+    writeFileSync(path.join(desk, ".~lock.letter.odt#"), "Ann");
     writeFileSync(path.join(desk, "letter.odt"), `Mine ${turnId}`);
     await end();
     const calls = [{ ...started, startedAt: turn.turnStartedAt, endedAt: Date.now() }];
@@ -330,20 +344,8 @@ it("calls only those files outside of the workspace deleted that are, wherever c
     writeFileSync(path.join(desk, name), `all of ${name}`);
     utimesSync(path.join(desk, name), index, index);
   }
-  const command = async (turnId: string, work: string) => {
-    const baseline = await versions.captureBaseline(folder);
-    await pause(20);
-    const started = { id: work, input: { command: work } };
-    const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
-    const end = await changes.holdUnkept(folder, [desk, stick], { ...turn, ...started });
-    execFileSync("/bin/sh", ["-c", work], {
-      cwd: desk,
-      env: { ...process.env, WORKSPACE: folder, STICK: stick },
-    });
-    await end();
-    const calls = [{ ...started, startedAt: turn.turnStartedAt, endedAt: Date.now() }];
-    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
-  };
+  const command = (turnId: string, work: string) =>
+    runElsewhere(turnId, work, [desk, stick], { WORKSPACE: folder, STICK: stick });
   const nameOf = (place = "") =>
     path
       .relative(desk, place)
@@ -393,6 +395,100 @@ it("calls only those files outside of the workspace deleted that are, wherever c
   ]);
   await command("t2", "mv $STICK/a.jpg 1.jpg");
   expect(told().filter((one) => !one.includes("mine.jpg"))).toEqual([deleted, "list.txt modified +2 -1"]);
+});
+
+describe("photos outside of the workspace, sorted by a loop that names none of them,", () => {
+  const photos = ["1.jpg", "2.jpg", "lake.jpg", "lake best.jpg"];
+  const moves = {
+    ...anywhere,
+    resolvePath: (file: string) => (file.startsWith(folder) ? file : null),
+    resolveMoved: (file: string) => file,
+  };
+  let desk = "";
+  const present = () =>
+    readdirSync(desk, { recursive: true })
+      .map((name) => [String(name), path.join(desk, String(name))] as const)
+      .map(([name, file]) => (statSync(file).isDirectory() ? name : `${name}: ${readFileSync(file, "utf8")}`))
+      .sort();
+  const before = photos.map((name) => `${name}: photo ${name.slice(0, 4)}`).sort();
+  const files = () => changes.openChanges("s1").map(({ filePath }) => filePath);
+
+  beforeEach(async () => {
+    desk = folderForTest();
+    for (const name of photos) writeFileSync(path.join(desk, name), `photo ${name.slice(0, 4)}`);
+    const sort = 'mkdir -p 2014/July; for f in *.jpg; do sleep 0.3; mv "$f" 2014/July; done';
+    await runElsewhere("t1", sort, [desk]);
+    expect(files()).toHaveLength(2 * photos.length);
+  });
+
+  it("go back with the names and folders that they had, and are sorted again where the user regrets that", async () => {
+    const sorted = present();
+    await changes.revertTurnChanges("s1", "t1", moves);
+    expect([present(), files()]).toEqual([before, []]);
+    expect(await changes.undoRevertTurn("s1", "t1", moves)).toMatchObject({ ok: true });
+    expect(present()).toEqual(sorted);
+  });
+
+  it("stay where something else has their old place by now", async () => {
+    writeFileSync(path.join(desk, "1.jpg"), "mine");
+    const results = await changes.rejectChanges("s1", files(), moves);
+    expect(results.flatMap(({ filePath, error }) => error ?? path.relative(desk, filePath))).toContain(
+      "PATH_OUTSIDE_PROJECT",
+    );
+    const stays = ["2014", "2014/July", "2014/July/1.jpg: photo 1.jp"];
+    expect(present()).toEqual(["1.jpg: mine", ...stays, ...before.slice(1)].sort());
+  });
+
+  it.each([
+    ["the assistant", () => runElsewhere("t2", "sleep 1.1; mv 2014/July/* .; rm -r 2014", [desk])],
+    ["the user", async () => execFileSync("/bin/sh", ["-c", "mv 2014/July/* ."], { cwd: desk })],
+  ])("are no longer listed once they are back, put there by %s", async (_who, putBack) => {
+    await putBack();
+    await changes.endCommitted("s1");
+    expect(files()).toEqual([]);
+  });
+});
+
+it("takes what a slow script has made for its work, though it names none of that, unless somebody else is at work there", async () => {
+  const letter = (text: string) => Buffer.from(`PK\0${text}`);
+  const names = ["Doyle.docx", "Doyle.pdf", "open.docx", "saved.docx"];
+  for (const name of names) put(name, letter("Kieran"));
+  const baseline = await versions.captureBaseline(folder);
+  await pause(20);
+  put("saved.docx", letter("mine"));
+  await pause(20);
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
+  const input = { command: "node make.cjs" };
+  const end = await changes.holdUnkept(folder, [], { ...turn, id: "bash", input });
+  const startedAt = Date.now();
+  await pause(1100);
+  put("~$en.docx", "Ann");
+  for (const name of [...names, "new.docx"]) put(name, letter("Kieron"));
+  await pause(20);
+  // They look at it already.
+  put("~$new.docx", "Ann");
+  await end();
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now(), input }];
+  await changes.takeFolderChanges("s1", {
+    turnId: "t1",
+    baseline: () => baseline,
+    calls,
+    names: () => false,
+  });
+  const listed = changes
+    .openChanges("s1")
+    .map(({ fileName, userWork }) => [
+      fileName,
+      userWork,
+      changes.hasTurnWritten(folder, "t1", at(fileName)),
+    ]);
+  expect(listed.sort()).toEqual([
+    ["Doyle.docx", "perhaps", true],
+    ["Doyle.pdf", "perhaps", true],
+    ["new.docx", undefined, true],
+    ["open.docx", "unclear", false],
+    ["saved.docx", "unclear", false],
+  ]);
 });
 
 it("never throws away what the user has renamed: private, ignored by git, or with two conversations at work", async () => {
@@ -1486,11 +1582,9 @@ describe("a reject takes back none of the work that another conversation or the 
     const end = await begin(anna);
     expect(writers()).toEqual([]);
     put(file, table("anna"));
-    put("saved.xlsx", table("user"));
     expect(writers()).toEqual(["anna"]);
     await end();
     expect(writers()).toEqual(["anna"]);
-    expect(changes.hasTurnWritten(folder, anna.turnId, at("saved.xlsx"))).toBe(false);
     put(file, table("user"));
     expect(writers()).toEqual([]);
     await work(ben, table("ben"));
@@ -2954,16 +3048,23 @@ it("names as perhaps the user's too what a command has changed late enough for t
   const command = { id: "bash", name: "bash", input: { command: line } };
   const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
   const startedAt = Date.now();
+  let written = 0;
+  jobs = [jobWith({ tellsEnd: false })];
+  jobsAtWork = [{ id: "job", cwd: folder, begun: 0, countWritten: () => written }];
+  onTestFinished(() => {
+    jobs = [];
+  });
   const end = await changes.holdUnkept(folder, [], { ...turn, ...command });
   await pause(20);
   put("seats.csv", "new");
   await pause(1100);
   for (const name of ["plan.md", "cover.png"]) put(name, "new");
+  written += 100;
   put("hours.txt", 'Closed on "Golden" Week\n');
   await end();
   const told = () =>
     Object.fromEntries(changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]));
-  // Of the last one, the command itself says what it writes.
+  // Of the last one, the command itself says what it writes, and of the cover only at its end that no job has made it.
   const named = { "plan.md": "perhaps", "seats.csv": undefined, "hours.txt": undefined };
   expect(told()).toEqual({ ...named, "cover.png": "unclear" });
   const result = generatedMediaBlock("image", "", [{ path: at("cover.png"), bytes: 3 }]);
@@ -2981,6 +3082,7 @@ it("leaves to the user what they may have saved while a command ran that does no
   }
   const baseline = await versions.captureBaseline(folder);
   await pause(20);
+  put(".~lock.budget.csv#", "Ann");
   const [raised, weekly] = [rent.replace("10", "12"), rent.replace("day", "week")];
   for (const files of [
     { "plan.xlsx": "new", "report.xlsx": "new", "cover.png": "new", "Memos/a.txt": raised },
@@ -3046,8 +3148,8 @@ describe("of files that changed in one moment while a command ran that names non
     ],
     ["nothing of several new files of a kind", { "Ada.docx": "Dear Ada", "Bo.docx": "Dear Bo" }, {}, {}],
   ])("%s", async (_, made, alsoSaved, apart, mayHoldMore = false) => {
-    for (const [name, text] of Object.entries({ ...old, "zones.ts": `use("zones");\n`, "api.md": "" }))
-      put(name, text);
+    const stood = { ...old, "zones.ts": `use("zones");\n`, "api.md": "", "holidays.ts": "" };
+    for (const [name, text] of Object.entries(stood)) put(name, text);
     const baseline = await versions.captureBaseline(folder);
     await pause(20);
     for (const [name, text] of Object.entries({ ...made, ...alsoSaved })) put(name, text);

@@ -9,6 +9,7 @@ import { CommandOrder } from "./command-order.ts";
 import { compareFiles } from "./document-lines.ts";
 import { EarlierFiles } from "./earlier-files.ts";
 import { type FileDiffEntry, isOpen } from "./file-change.ts";
+import { digestOf } from "./file-content.ts";
 import { FolderChanges } from "./folder-changes.ts";
 import { contentIfReadable, type EndedWork, type VersionFiles } from "./found-files.ts";
 import { JobChanges } from "./job-changes.ts";
@@ -224,16 +225,17 @@ export class TurnFileChanges {
       .some((command) => command.sessionId === sessionId && namesFile(command, file));
   }
 
-  /**
-   * Whether a call of the turn has written the file last, as far as anybody knows. A command may run still, and what it does not
-   * name the user may have saved meanwhile.
-   */
+  /** Whether a call of the turn has written the file last, as far as anybody knows. A command may run still. */
   hasTurnWritten(folder: string, turnId: string, file: string): boolean {
     const maker = this.#makers.of(file, []);
     if (maker !== undefined && maker !== turnId) return false;
     const commands = this.#makers.commandsAt(lastChangeOf(file), folder);
     const own = commands.filter((command) => command.turnId === turnId);
-    return own.length > 0 ? own.some((command) => namesFile(command, file)) : maker === turnId;
+    if (own.some((command) => namesFile(command, file))) return true;
+    const changes = own.slice(0, 1).flatMap(({ sessionId }) => this.#records.ofTurn(sessionId, turnId));
+    const { entry } = changes.find(({ location }) => location === file) ?? {};
+    if (!entry) return maker === turnId;
+    return entry.userWork !== "unclear" && entry.digest === digestOf(contentIfReadable(file));
   }
 
   /** The files that still hold what turns have done. Of one from before the last restart its stored record tells. */

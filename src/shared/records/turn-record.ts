@@ -93,10 +93,12 @@ export type FileChange = {
   movedTo?: string;
   /** Where a new file stood before. */
   movedFrom?: string;
+  /** Of the user's files outside of the workspace, which no version has: what was only "moved" can go back, and nothing else. */
+  outside?: "moved" | "changed";
   /**
    * "between": somebody else has written to the file between two changes of the turn, and taking it back would take
-   * that along. "perhaps": the file changed while a command ran that speaks of it, and the user may have saved something there
-   * too. "unclear": the command does not, so the change may be the user's altogether, or a background job's. It is no result, and
+   * that along. "perhaps": the file changed while a command ran, and the user may have saved something there too.
+   * "unclear": something speaks for the user or a background job, so the change may be theirs altogether. It is no result, and
    * goes back only when the user means that very file.
    */
   userWork?: "between" | "perhaps" | "unclear";

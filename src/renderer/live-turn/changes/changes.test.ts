@@ -228,6 +228,24 @@ test("one file of a task does not go back unasked where more of that task stays"
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
+test("outside of the workspace, only what was moved has a button that takes it back, and nothing offers a version of it", async () => {
+  const photo = {
+    filePath: "/photos/Old/lake.jpg",
+    movedFrom: "/photos/lake.jpg",
+    outside: "moved" as const,
+  };
+  await change("prices.xlsx", { filePath: "/desk/prices.xlsx", outside: "changed" });
+  await bench.page.locator("#diffToggleBtn").click();
+  const buttons = () => textsOf("#diffPanel .btn:not([hidden])");
+  expect(await buttons()).toEqual(["Accept all", "Accept"]);
+  expect(await textsOf(".diff-file-reason")).toEqual([expect.stringContaining("ask the assistant")]);
+  await change("lake.jpg", { ...photo, status: "added" });
+  await expect.poll(buttons).toEqual(["Reject all", "Accept all", "Accept", "Reject", "Accept"]);
+  await press("Reject");
+  await expect.poll(() => textsOf(".toast-msg")).toEqual(["Files moved back to where they were: 1"]);
+  expect(await bench.page.getByRole("button", { name: "Undo", exact: true }).count()).toBe(0);
+});
+
 test("the user is asked before a new file is removed", async () => {
   await inPage(({ main }) => {
     main.answers.foreseeReject = () => ({

@@ -8,7 +8,7 @@ export const changeList = createChangeList();
 
 /** A file that a turn has changed. */
 export interface ChangedFile
-  extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom" | "firstTurnId"> {
+  extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside" | "firstTurnId"> {
   isDeleted: boolean;
 }
 
@@ -26,6 +26,9 @@ export function getActiveTurnDiffEntries(sessionId: string): FileDiff[] {
 /** Whether all that is new in the file may be the user's own. Whoever rejects "all" does not mean that. */
 export const mayBeYours = ({ sessionId, filePath }: Pick<FileDiff, "sessionId" | "filePath">): boolean =>
   changeList.open(sessionId).some((change) => change.filePath === filePath && change.userWork === "unclear");
+
+/** Whether no "Reject" can bring it back. */
+export const staysOutside = ({ outside }: Pick<FileChange, "outside">): boolean => outside === "changed";
 
 /** Whether something that these turns have changed waits for the user's word. */
 export const isUpForReview = (sessionId: string, turnIds: readonly string[]): boolean =>
@@ -69,13 +72,14 @@ export function resolveTurnDiffEntries(
   const all = [...fileChanges, ...seen];
   const files = new Map(oncePerMove(all, all).map((file) => [file.filePath, file]));
   return [...files.values()].map(
-    ({ filePath, fileName, status, movedTo, movedFrom, userWork, firstTurnId }) => ({
+    ({ filePath, fileName, status, movedTo, movedFrom, outside, userWork, firstTurnId }) => ({
       // One that has left the workspace has no entry of its own there.
       filePath: movedTo ?? filePath,
       fileName: movedTo?.split(/[\\/]/).at(-1) ?? fileName,
       isDeleted: status === "deleted" && !movedTo,
       ...(userWork && { userWork }),
       ...(movedFrom && { movedFrom }),
+      ...(outside && { outside }),
       ...(firstTurnId && { firstTurnId }),
     }),
   );

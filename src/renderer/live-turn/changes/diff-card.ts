@@ -3,7 +3,7 @@ import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { client, el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
-import { changeList } from "./changes.ts";
+import { changeList, staysOutside } from "./changes.ts";
 import { changedLines, diffLineElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, refusalOf, rejectFileChanges, type Versions } from "./review.ts";
@@ -20,6 +20,7 @@ const LASTING_REASONS: Readonly<Record<string, string>> = {
   FILE_TOO_LARGE: "diff.staysTooLarge",
   EARLIER_CONTENT_UNKNOWN: "diff.staysTooLate",
   HOLDS_OTHERS_WORK: "diff.staysOthersWork",
+  PATH_OUTSIDE_PROJECT: "diff.staysOutside",
 };
 
 export interface DiffCard {
@@ -72,10 +73,11 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: V
   actions.append(list, reject, accept);
   const reason = el("p", "diff-file-reason");
   const tellRefusal = () => {
-    const text = LASTING_REASONS[refusalOf(entry)];
+    const error = staysOutside(entry) ? "PATH_OUTSIDE_PROJECT" : refusalOf(entry);
+    const text = LASTING_REASONS[error];
     reason.textContent = text ? t(text) : "";
     reason.hidden = !text;
-    list.hidden = !text;
+    list.hidden = !text || entry.outside !== undefined;
     reject.hidden = Boolean(text);
   };
   tellRefusal();

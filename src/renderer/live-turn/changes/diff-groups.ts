@@ -5,7 +5,7 @@ import type { FileDiff } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { el, icon, isolatedPath, t } from "../../base/index.ts";
 import { requestOf } from "./change-list.ts";
-import { mayBeYours } from "./changes.ts";
+import { mayBeYours, staysOutside } from "./changes.ts";
 import type { DiffCard } from "./diff-card.ts";
 import { nameTask, putTogether } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges, type Versions } from "./review.ts";
@@ -92,6 +92,7 @@ function actionsFor(
   });
   const reject = el("button", "btn", { type: "button", title: t("diff.rejectAllHint") });
   reject.append(icon(undo, { hasDirection: true }), t("diff.rejectThese"));
+  reject.hidden = entries.every(staysOutside);
   reject.addEventListener("click", async () => {
     accept.disabled = true;
     reject.disabled = true;

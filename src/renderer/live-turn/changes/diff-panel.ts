@@ -2,7 +2,7 @@ import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
-import { getActiveTurnDiffEntries, mayBeYours, onDiffEntriesChange } from "./changes.ts";
+import { getActiveTurnDiffEntries, mayBeYours, onDiffEntriesChange, staysOutside } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { createDiffGroups } from "./diff-groups.ts";
 import {
@@ -132,7 +132,7 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[], versions: Vers
     acceptAll.title = t("diff.acceptAllHint");
     rejectAll.textContent = t("diff.rejectAll");
     rejectAll.title = t("diff.rejectAllHint");
-    rejectAll.hidden = shown().every(mayBeYours);
+    rejectAll.hidden = shown().every((entry) => mayBeYours(entry) || staysOutside(entry));
   };
   toggle.addEventListener("click", () => {
     list.hidden = !list.hidden;

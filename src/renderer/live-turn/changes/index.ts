@@ -9,6 +9,7 @@ export {
   leftByOtherAttempts,
   onDiffEntriesChange,
   resolveTurnDiffEntries,
+  staysOutside,
 } from "./changes.ts";
 export { changedLines } from "./diff-lines.ts";
 export { initDiffPanel } from "./diff-panel.ts";

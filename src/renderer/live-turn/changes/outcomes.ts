@@ -5,7 +5,7 @@ import { el, getLocale, isolatedPath, showToast, store, t } from "../../base/ind
 import { runtimeStore } from "../runtime.ts";
 import { requestOf } from "./change-list.ts";
 
-type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
+type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside"> &
   Partial<Pick<FileDiff, "turnId" | "firstTurnId">>;
 
 /** What becomes of a file when all goes that was done to it since a task began. */
@@ -15,6 +15,7 @@ const FATES = {
   merged: "diff.fateMerged",
   removed: "diff.fateRemoved",
   restored: "diff.fateRestored",
+  outside: "diff.fateRestored",
 };
 
 const REASONS: Record<string, string> = {
@@ -83,9 +84,9 @@ const inOneLine = (names: readonly string[]): string =>
 
 const namesOf = (files: readonly NamedFile[]): string[] => distinct(files.map(nameOf));
 
-/** A text that names files. */
+/** A text that names files, or counts them. */
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
-  t(text, { files: listFiles(namesOf(files)) });
+  t(text, { files: listFiles(namesOf(files)), count: files.length });
 
 /** By the text that says what becomes of them, those that go back first. */
 export function outcomesOf(
@@ -98,8 +99,9 @@ export function outcomesOf(
     ...results.filter((result) => result.ok),
     ...results.filter((result) => !result.ok),
   ]) {
-    const text = ok ? texts[became] : (REASONS[error] ?? "diff.rejectFailed");
     const named = files.filter((file) => file.filePath === filePath);
+    const fate = named.some(({ outside }) => outside) ? "outside" : became;
+    const text = ok ? texts[fate] : (REASONS[error] ?? "diff.rejectFailed");
     if (named.length > 0) outcomes.set(text, [...(outcomes.get(text) ?? []), ...named]);
   }
   return outcomes;
@@ -224,7 +226,10 @@ export function foretell(
     const staysInPart = became === "partly" || rest.length > 0;
     unusual.push(going.some(mayHoldYours) || staysInPart || Boolean(isStaged || isCommitted));
   }
-  const isKept = foreseen.some(({ ok, became }) => ok && became !== "removed");
+  const areOutside = new Set(files.flatMap(({ filePath, outside }) => (outside ? filePath : [])));
+  const isKept = foreseen.some(
+    ({ filePath, ok, became }) => ok && became !== "removed" && !areOutside.has(filePath),
+  );
   const tasksOf = (isGoing: boolean) =>
     foreseen.flatMap(({ filePath, ok }) =>
       ok === isGoing ? (histories.get(filePath) ?? []).map(taskOf) : [],

@@ -169,6 +169,7 @@ const NOTICES = {
   merged: "diff.takenBack",
   partly: "diff.takenBack",
   removed: "diff.removed",
+  outside: "diff.movedBack",
 };
 
 /** Time to read what has become of the files. */
@@ -193,7 +194,9 @@ function tellOutcome(
       files.flatMap(({ filePath, movedFrom }) => [filePath, ...(movedFrom ? [movedFrom] : [])]),
     );
     const undo = () => versions.undoReject(entries[0]?.sessionId ?? "", distinct(places));
-    showActionToast(words, t("common.undo"), undo, "info", UNDO_MS);
+    // No version has those outside of the workspace, and half of a task would come again.
+    if (taken.some(([, files]) => files.some(({ outside }) => outside))) showToast(words, "info", UNDO_MS);
+    else showActionToast(words, t("common.undo"), undo, "info", UNDO_MS);
   }
   for (const [text, files] of outcomes) if (!good.has(text)) showToast(tellOf(text, files), "warning");
   tellLeftInGit(entries, results);

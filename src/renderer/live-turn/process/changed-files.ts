@@ -1,7 +1,7 @@
 import file from "lucide-static/icons/file-text.svg?raw";
 import { el, icon, t } from "../../base/index.ts";
 import { revealLocalFileInFolder } from "../../content/index.ts";
-import type { ChangedFile } from "../changes/index.ts";
+import { type ChangedFile, staysOutside } from "../changes/index.ts";
 import { createFold, writeFoldText } from "./fold.ts";
 import type { EntryContext } from "./model/render-view.ts";
 import { counted } from "./model/summary.ts";
@@ -18,7 +18,7 @@ export function renderChangedFilesGroup(
   const list = el("div", "assistant-process-changes-list");
   list.append(...files.map(renderFile));
   body.append(list);
-  if (sessionId && turnId && !files.every(isPerhapsYours))
+  if (sessionId && turnId && !files.every((file) => isPerhapsYours(file) || staysOutside(file)))
     body.append(createRevertButton({ sessionId, turnId }, files));
   return createFold("assistant-process-group assistant-process-group-changes", {
     text: headingOf(files, isStopped),
