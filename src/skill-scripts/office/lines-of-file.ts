@@ -36,9 +36,18 @@ export async function linesOfFile(
   return lines;
 }
 
+/** More than any cell shows. */
+const MOST_DIGITS = 14;
+
+/** A program that saves a workbook may cut the last digits of a time or a quotient, and nobody has changed anything there. */
+const numberIn = (value: string) =>
+  value.length > MOST_DIGITS && /[.e]/i.test(value) && Number.isFinite(Number(value))
+    ? String(Number(Number(value).toPrecision(MOST_DIGITS)))
+    : value;
+
 function linesOf(xml: string, shared: readonly string[], { keepsEmpty = false } = {}): string[] {
   const lines: string[] = [];
-  let [line, depth, isShared, hasFormula] = ["", 0, false, false];
+  let [line, depth, isShared, isNumber, hasFormula] = ["", 0, false, false, false];
   const end = () => {
     const text = line.replace(/[\s|]+$/, "").trim();
     if (text || keepsEmpty) lines.push(text);
@@ -47,14 +56,15 @@ function linesOf(xml: string, shared: readonly string[], { keepsEmpty = false } 
   for (const [, begun, head = "", text = "", ended] of xml.matchAll(MARKUP)) {
     if (begun === "tc") depth += 1;
     else if (begun === "c") {
-      [isShared, hasFormula] = [/\bt="s"/.test(head), false];
+      [isShared, isNumber, hasFormula] = [/\bt="s"/.test(head), !/\bt="(?!n")/.test(head), false];
       if (head.endsWith("/")) line += " | ";
     } else if (begun === "t") line += decodeXml(text);
     else if (begun === "f") {
       hasFormula = true;
       // New rows above it change the places that it names.
       if (text) line += `=${decodeXml(text).replace(/(?<=[A-Z]\$?)\d+/g, "")}`;
-    } else if (begun === "v" && !hasFormula) line += isShared ? (shared[Number(text)] ?? "") : text;
+    } else if (begun === "v" && !hasFormula)
+      line += isShared ? (shared[Number(text)] ?? "") : isNumber ? numberIn(text) : text;
     else if (ended === "tc" || ended === "c") {
       depth -= ended === "tc" ? 1 : 0;
       line = `${line.trimEnd()} | `;

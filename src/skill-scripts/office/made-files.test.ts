@@ -8,6 +8,7 @@ import { lockOf, noteWritten } from "./made-files.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
+import { recalculate } from "./sheets/recalculate.ts";
 import { setCells } from "./sheets/set-cells.ts";
 import { makePresentation } from "./slides/make-presentation.ts";
 import { replaceText } from "./templates/replace-text.ts";
@@ -201,4 +202,33 @@ test("a chart that was drawn last costs no question, and the pages of a PDF that
   noteWritten(at("a.pdf"), readFileSync(at("a.pdf")));
   expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ error: "UNDOES_CHANGES" });
   expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ ok: true });
+});
+
+test("a workbook with times can be made again after its formulas were computed, since nobody has changed it", async () => {
+  const workbook = (last: string) => ({
+    sheets: [
+      {
+        name: "S",
+        columns: [{ header: "At", format: "datetime" }],
+        rows: Array.from({ length: 40 }, (_, minute) => [`2026-09-14 06:${minute + 10}`]).concat([[last]]),
+      },
+    ],
+  });
+  const { at, run, write } = desk({
+    "a.json": workbook("2026-09-15 07:00"),
+    "c.json": { "S!B2": "late" },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = readFileSync(at("a.xlsx"));
+  await run(recalculate, "a.xlsx");
+  expect(readFileSync(at("a.xlsx"))).not.toEqual(made);
+  write("a.json", workbook("2026-09-15 08:00"));
+  expect(await run(makeWorkbook, "a.json a.xlsx")).toEqual({ ok: true, output: at("a.xlsx") });
+  // Whoever computes the formulas behind each making has been told of a change that goes, too.
+  await run(setCells, "a.xlsx c.json a.xlsx");
+  expect(await run(makeWorkbook, "a.json a.xlsx")).toMatchObject({ error: "UNDOES_CHANGES" });
+  const refused = readFileSync(at("a.xlsx"));
+  await run(recalculate, "a.xlsx");
+  expect(readFileSync(at("a.xlsx"))).not.toEqual(refused);
+  expect(await run(makeWorkbook, "a.json a.xlsx")).toMatchObject({ ok: true, undone: {} });
 });

@@ -3,7 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileS
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
-import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
+import { fieldsOf, parseJson, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
 
@@ -115,8 +115,8 @@ interface Making {
   readonly lines: readonly string[];
   /** Changes that the agent has undone knowingly. It may make them anew each time. */
   readonly undone: readonly string[];
-  /** The state for which it has been told what would be undone. */
-  readonly told?: string;
+  /** The state for which it has been told what would be undone, and the marks of that: recalc.cjs makes another state of it. */
+  readonly told?: readonly string[];
 }
 
 export async function noteMade(
@@ -169,8 +169,10 @@ export async function changesUndone(file: string, { lines: next }: Made): Promis
   if (!all.length) return null;
   // Charts are drawn into a workbook last, each time that it is made.
   const marks = all.filter((line) => !isChart(line)).map(markOf);
-  const isKnown = making.told === state || marks.every((mark) => making.undone.includes(mark));
-  if (!isKnown) await noteMaking(file, { ...making, told: state });
+  const { undone, told = [] } = making;
+  const known = new Set([...undone, ...told]);
+  const isKnown = known.has(state) || marks.every((mark) => known.has(mark));
+  if (!isKnown) await noteMaking(file, { ...making, told: [state, ...marks] });
   const listed = { lost: lost.slice(0, MAX_LISTED), back: back.slice(0, MAX_LISTED) };
   const more = all.length - listed.lost.length - listed.back.length;
   return { undone: { ...listed, ...(more > 0 && { more }) }, marks, isKnown };
@@ -199,7 +201,7 @@ function makingOf(file: string): Making | null {
     made: uniqueStrings(made),
     lines: uniqueStrings(lines),
     undone: uniqueStrings(undone),
-    told: textOf(told),
+    told: uniqueStrings(told),
   };
 }
 
