@@ -278,7 +278,7 @@ test.each(ODD)(
       (name, place) => `${label.replace("%", `${place + 1}`)}${name}${name}`,
     );
     const { change } = await desk([
-      ...clauses.flatMap((clause) => [clause, "Lorem ipsum."]),
+      ...clauses.flatMap((clause) => [clause, "Lorem ipsum, lorem dolor, lorem sit."]),
       ...[...naming.split("|"), ...others.split("|")].map((one) => `Lorem ${one} ipsum.`),
     ]);
     const [, , , fourth = ""] = clauses;
@@ -308,7 +308,7 @@ test.each<[string, string[], Record<string, string>, Record<string, unknown>]>([
       ],
     ],
     { "La entrega es en Vigo en una semana.": "La garantía dura un año." },
-    { otherNumbers: expect.stringMatching(/ \| el punto 3, y \| los puntos 2 a 4\.$/) },
+    { linesToCheck: ["según el punto 3, y no el punto", "Cesan los puntos 2 a 4."] },
   ],
   [
     "has another sub-clause, also in a range around it",
@@ -345,6 +345,7 @@ test("of many numbers those in running text are shown first, and the others can 
   const rows = Array.from({ length: 90 }, (_, place) => `#Soil ${place} has 3`);
   const { change } = await desk([
     ...["1. Aims", "2. Soil", ...rows, "3. Rain", "It fell as under 3, on all plots.", "4. End"],
+    "Under trees, under roofs and under rocks it did not.",
   ]);
   const { otherNumbers } = await change("a.docx b.docx", { "2. Soil": "2. Sea\n3. Soil" });
   expect(otherNumbers).toContain("as under 3, on");
@@ -919,18 +920,21 @@ test.each([
 });
 
 test.each([
-  ["", { otherNumbers: expect.stringMatching(/Chapter 2 .*chapter 2/) }],
-  ["Chapter ", { linesToCheck: ["Chapter 2 shows it.", "Much. See chapter 2."] }],
+  ["", "chapter"],
+  ["Chapter ", "chapter"],
+  ["", "Kapitel"],
 ])(
-  "headings that begin with %j and a number are chapters, and what names one by it is shown",
-  async (word, named) => {
+  "headings that begin with %j and a number are what the text calls them, and what names one by %j is shown",
+  async (word, name) => {
+    const measures = ["It stays below 2 K.", "This one is below 2 K.", "So is that, below 2 K."];
+    const linesToCheck = [`See ${name} 2.`, `As in ${name} 2.`];
     const { change } = await desk([
-      ...[`=${word}1 Aims`, "Chapter 2 shows it.", `=${word}2 Results`, "Much. See chapter 2."],
+      ...[`=${word}1 Aims`, linesToCheck[0] ?? "", ...measures, `=${word}2 Results`, linesToCheck[1] ?? ""],
     ]);
     const added = { [`${word}2 Results`]: `# ${word}2 Ethics\nNo names.\n# ${word}3 Results` };
     expect(await change("a.docx b.docx", added)).toMatchObject({
       numbersChanged: { [`${word}2`]: `${word}3` },
-      ...named,
+      linesToCheck,
     });
     expect(await change("a.docx b.docx", { [`# ${word}2 Results`]: "" })).toMatchObject({
       numbersChanged: { [`${word}2`]: "taken out" },

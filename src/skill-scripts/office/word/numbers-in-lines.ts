@@ -77,6 +77,9 @@ export function relativeIn(
   return undefined;
 }
 
+/** "At 4%" and "on 2 May" name nothing. */
+export const LONGEST_PREPOSITION = 2;
+
 /** So many articles or paragraphs away. */
 export const MOST_BESIDE = 2;
 
@@ -86,24 +89,33 @@ const BEFORE_NEXT = new RegExp(
   "gu",
 );
 
+/** Of a sentence or a part of one, also behind "2 to 4". The point of "3.5" is none, and neither is the end of a cell. */
+const AT_END = /^(?:[\s\p{Pd},]+(?:\p{L}{1,3}\s+)?\p{N}+)*\s*[\p{Term}\p{Pe}\p{Pf}](?!\p{N})/u;
+/** One of so many. */
+const LEAST_ENDS = 4;
+
 /**
  * Words that in this text mostly have a number behind them, as "clause" has, and "for" has not. Where `all` numbers of a row
- * are given, it is mostly one of these: a text with four figures and "plot 17" names no figure by "plot".
+ * are given, it is mostly one of these: a text with four figures and "plot 17" names no figure by "plot". Nor is
+ * the "3" of "below 3 K" a chapter's: a measure goes on with its unit, where "see chapter 3" can end.
  */
 export function wordsForNames(
   lines: Iterable<Pick<Line, "shown">>,
 ): (word: string, all?: ReadonlySet<string>) => boolean {
-  const followers = new Map<string, { readonly numbers: string[]; words: number }>();
+  const followers = new Map<string, { readonly numbers: string[]; words: number; ends: number }>();
   for (const { shown } of lines)
-    for (const [, word = "", number] of shown.matchAll(BEFORE_NEXT)) {
-      const known = followers.get(word.toLowerCase()) ?? { numbers: [], words: 0 };
+    for (const { 0: found, 1: word = "", 2: number, index } of shown.matchAll(BEFORE_NEXT)) {
+      const known = followers.get(word.toLowerCase()) ?? { numbers: [], words: 0, ends: 0 };
       followers.set(word.toLowerCase(), known);
       if (number) known.numbers.push(arabicText(number));
       else known.words += 1;
+      const end = index + found.length + (number?.length ?? 0);
+      if (number && AT_END.test(shown.slice(end, end + NEAR))) known.ends += 1;
     }
   return (word, all) => {
-    const { numbers = [], words = 0 } = followers.get(word.toLowerCase()) ?? {};
+    const { numbers = [], words = 0, ends = 0 } = followers.get(word.toLowerCase()) ?? {};
     const others = all ? numbers.filter((number) => !all.has(number)) : [];
+    if (all && LEAST_ENDS * ends < numbers.length) return false;
     return numbers.length > 0 && words <= 2 * numbers.length && 2 * others.length < numbers.length;
   };
 }
@@ -332,9 +344,16 @@ function isNamedIn(spot: Spot, row: Row, search: Search): boolean {
   const isSaidHere = /\p{sc=Han}/u.test(word)
     ? [...word].some((one) => words.some((name) => name.endsWith(one)) || rest.slice(0, 3).includes(one))
     : words.some((name) => isSaid(word, name));
+  // "Chapter 5", where the text mostly has a number of the row behind that word. "Kim [5]" is a source.
+  const isNameHere = (name: string) =>
+    name.length > LONGEST_PREPOSITION &&
+    !/\p{Ps}$/u.test(lead) &&
+    ![...search.captions].some((label) => isSaid(label, name)) &&
+    search.isNaming(name, row.all);
   // "The fifth clause"
   const isOfClause =
-    words.some((name) => name.endsWith("§") || isClauseWord(name)) || isClauseWord(rest.trimStart());
+    words.some((name) => name.endsWith("§") || isClauseWord(name) || isNameHere(name)) ||
+    isClauseWord(rest.trimStart());
   if (isSaidHere || (isOfClause && !search.captions.has(word))) return true;
   if ((article || !row.written) && words.some((name) => search.isNaming(name))) return true;
   // "Five (5) days" is in no row of "5.", but "第五条" is.

@@ -4,7 +4,7 @@
  */
 import type { CountedInWords } from "./headings-in-words.ts";
 import { type Row, wordOf } from "./numbered-things.ts";
-import { isInSquareBrackets, type State, wordsForNames } from "./numbers-in-lines.ts";
+import { isInSquareBrackets, LONGEST_PREPOSITION, type State, wordsForNames } from "./numbers-in-lines.ts";
 import { inFigures, isClauseWord, isInWords, isSameWord } from "./numbers-in-words.ts";
 import { arabicOf, romanOf } from "./typed-numbers.ts";
 
@@ -19,8 +19,6 @@ const WORD = /[\p{L}\p{M}\p{N}]+(?:[-’'.][\p{L}\p{M}\p{N}]+)*/gu;
 const WITHIN_PHRASE = /^(?:[^\S\n]|[,\p{Pd}\p{Pi}\p{Pf}"„])+$/u;
 /** Such as "and" between two numbers, and "Art." in front of one. */
 const LONGEST_JOINT = 4;
-/** "At 4%" and "on 2 May" name nothing. */
-const LONGEST_PREPOSITION = 2;
 /** Words that stand behind so many others, as "the" and "is" do, are no numbers. */
 const COMMON = 12;
 const MOST_BEHIND = 4;
