@@ -142,11 +142,24 @@ export function partLines(
   // What stands behind the phrase goes into the new paragraph.
   const asParagraphs = (text: string) => (isLast ? text.trimEnd() : text).replace(/\s*\n\s*/g, NEW_PARAGRAPH);
   if (isEntry) return { above, words: asParagraphs(rest), below: [] };
-  if (!isSentence(input) || !isRunningText(all)) return { above, words: rest, below: [] };
+  const ended = (text: string) => (isAboveFormula(paragraph) ? `${text.trimEnd()}.` : text);
+  if (!isSentence(ended(input)) || !isRunningText(ended(all))) return { above, words: rest, below: [] };
   const between = below.slice(0, -1).filter((line) => line.trim());
   return between.every(isSentence)
     ? { above, words: asParagraphs(rest), below: [] }
     : { above, words: asParagraphs(`${words}\n${below.at(-1)}`), below: [], between };
+}
+
+/** "The load follows from" is a sentence with the formula below it, which may have a number in its table. */
+function isAboveFormula(paragraph: Element): boolean {
+  const next = besideIt(paragraph, "nextSibling");
+  return (
+    next !== null &&
+    hasFormula(next) &&
+    elementsIn(next, "t").every(
+      (piece) => nearest(piece, ["oMath"]) || !/\p{L}{2}/u.test(piece.textContent ?? ""),
+    )
+  );
 }
 
 /** Sentences, and headings between them. The lines of an address have none below each. */

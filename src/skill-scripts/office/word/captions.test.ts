@@ -3,12 +3,15 @@ import path from "node:path";
 import {
   Bookmark,
   Document,
+  Math as Equation,
   ImageRun,
   LevelFormat,
+  MathRun,
   Packer,
   Paragraph,
   type ParagraphChild,
   SimpleField,
+  Tab,
   Table,
   TableCell,
   TableRow,
@@ -122,16 +125,14 @@ test("a new table between others takes the look and number of their captions, an
   expect(answer).not.toHaveProperty("newLinesToCheck");
   expect(await linesWith("a.docx")).toEqual([
     "Caption: Table {1}: Districts",
-    "Normal: Table 2 has the codes:",
+    "Normal: {Table 2} has the codes:",
     "Caption: Table {2}: Codes",
     "Caption: Table {3}: Reasons",
     "Normal: As {Table 3} shows.",
   ]);
-  // What is typed may mean something else.
-  expect(await run(replaceText, "a.docx out.json b.docx")).toMatchObject({
-    linesToCheck: ["Table 2 has the codes"],
-  });
-  expect((await linesWith("b.docx")).slice(-3)).toEqual([
+  expect(await run(replaceText, "a.docx out.json b.docx")).not.toHaveProperty("linesToCheck");
+  expect((await linesWith("b.docx")).slice(-4)).toEqual([
+    "Normal: {Table 1} has the codes:",
     "Caption: Table {1}: Codes",
     "Caption: Table {2}: Reasons",
     "Normal: As {Table 2} shows.",
@@ -634,4 +635,55 @@ test("a picture that comes without a number goes on among the numbered ones, cou
   );
   await run(makeWordDocument, "chinese.md b.docx --template old.docx");
   expect(await captions("b.docx")).toEqual(["图一 Depth", "图二 Loss", "图二 Width"]);
+});
+
+test("where Word counts the formulas, it counts a new one too, and what names it or the old one leads there", async () => {
+  const tab = () => new TextRun({ children: [new Tab()] });
+  const formula = (name: string, number: string) =>
+    new Paragraph({
+      children: [
+        ...[tab(), new Equation({ children: [new MathRun(name)] }), tab()],
+        new Bookmark({ id: `_eq${name}`, children: [text("("), field("SEQ Equation", number), text(")")] }),
+      ],
+    });
+  const children = [
+    ...[new Paragraph("Start."), formula("a", "1")],
+    new Paragraph({
+      children: [
+        text("with "),
+        new Equation({ children: [new MathRun("P")] }),
+        text(" the load. It follows from"),
+      ],
+    }),
+    ...[
+      formula("b", "2"),
+      new Paragraph({ children: [text("By "), field("REF _eqb \\h", "(2)"), text(".")] }),
+    ],
+  ];
+  const { run, lines } = desk({
+    "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "part.json": JSON.stringify({ "load. It": "load.\nIt" }),
+    "new.md":
+      "---\nafter: with $P$ the load\nbefore: It follows\n---\n$$c=1 \\tag{2}$$\n\nSee (2): (1) sun, (2) rain.",
+    "other.md": "---\nafter: It follows\nbefore: By (3)\n---\n$$d=1 \\tag{3}$$",
+  });
+  await run(replaceText, "a.docx part.json b.docx");
+  expect(await run(makeWordDocument, "new.md c.docx --template b.docx")).toMatchObject({
+    numbersChanged: { "(2)": "(3)" },
+  });
+  const other = await run(makeWordDocument, "other.md d.docx --template c.docx");
+  expect(other).not.toHaveProperty("referencesToCheck");
+  expect(await lines("d.docx")).toEqual(
+    [
+      ...[
+        "Start.",
+        "a({1})",
+        "with P the load.",
+        "c=1({2})",
+        "See {(2)}: (1) sun, (2) rain.",
+        "It follows from",
+      ],
+      ...["d=1({3})", "By {(3)}."],
+    ].map((line) => `Normal: ${line}`),
+  );
 });

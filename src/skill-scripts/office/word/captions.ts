@@ -10,6 +10,7 @@ import { hasOtherThanText, nearest, textOfParagraph } from "../templates/paragra
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, wantedNumber, writeField } from "./fields.ts";
+import { labelOfFormula } from "./formula-numbers.ts";
 import { HAN_NUMBER, JOINT_SIGN, plainNumber } from "./typed-numbers.ts";
 
 const SEQUENCE = /^\s*SEQ\s+"?([^\s"\\]+)/i;
@@ -27,7 +28,7 @@ const NO_NUMBER = "0";
 /** A number further behind belongs to no caption. */
 const LONGEST_LABEL = 40;
 
-/** Of new captions, as their writer counted, which may differ from how the whole document counts. */
+/** Of new captions and formulas, as their writer counted, which may differ from how the whole document counts. */
 export const typedLabels = new WeakMap<Element, string>();
 
 const COUNT = String.raw`(?:\d+|${HAN_NUMBER})`;
@@ -530,7 +531,8 @@ function labelsIn({ fields, numbers }: Pick<Count, "fields" | "numbers">): Map<E
   const labels = new Map<Element, ClauseNumber>();
   for (const field of fields.filter((one) => isSequence(one) || numbers.has(one.mark))) {
     const paragraph = nearest(field.mark, ["p"]);
-    const label = sequenceOf(inFile(field)) && !isDrawnAgain(field) && labelOf(field);
+    const label =
+      sequenceOf(inFile(field)) && !isDrawnAgain(field) && (labelOfFormula(field) || labelOf(field));
     const first = paragraph && labels.get(paragraph);
     // The same in another language.
     const isSame = first && numberIn(first.label) === numberIn(label || "");

@@ -79,6 +79,7 @@ import {
 } from "./look-of-text.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
+import { countNewFormulas } from "./new-formula-numbers.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes } from "./notes.ts";
 import { bringOldPictures } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
@@ -93,6 +94,7 @@ import {
   placeIn,
   wordsOfContents,
 } from "./place-of-text.ts";
+import { referToNew } from "./references-to-new.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 import { turnPages } from "./turned-pages.ts";
 
@@ -324,6 +326,8 @@ export async function putInto(
     fresh.filter((copy) => isInFile(copy) && !isHeading(copy, styles)),
     isSameDocument,
   );
+  countNewFormulas(document, { fresh: fresh.filter(isInFile), replaced });
+  referToNew(document, fresh.filter(isInFile));
   for (const line of ofParts) leavingBlocks.delete(line);
   const standing = parted.flatMap((copy) => kept.blocks.get(copy) ?? brought.blocks.get(copy) ?? copy);
   const gone = replaced.flatMap((block) => {

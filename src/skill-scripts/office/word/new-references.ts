@@ -87,7 +87,7 @@ async function sourcesIn(
   );
 }
 
-function leadTo(runs: readonly Element[], place: string, words: string): void {
+export function leadTo(runs: readonly Element[], place: string, words: string): void {
   const within = (name: string) => runs.flatMap((run) => elementsIn(run, name));
   const renamed = (instruction: string) =>
     instruction.replace(/^(\s*REF\s+"?)[^\s"\\]+/i, (_, start) => start + place);

@@ -1,5 +1,6 @@
 /* Where in a document a new text comes, and what it takes the place of. */
 import type { Element } from "@xmldom/xmldom";
+import { formulasIn } from "../../../shared/formulas/index.ts";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn } from "../office-package.ts";
@@ -98,6 +99,21 @@ export function wordsOfContents(body: Element): Set<Element> {
   return words;
 }
 
+/** The extracted text writes formulas in TeX, and the file in signs of Word's own. */
+const FORMULA = "\uFFFC";
+
+const withoutTex = (phrase: string) =>
+  [...formulasIn(phrase, () => true)].reduce((rest, [, { raw }]) => rest.replace(raw, FORMULA), phrase);
+
+function withoutFormulas(pieces: readonly Element[]): string {
+  const around = pieces.map((piece) => nearest(piece, ["oMath"]));
+  return pieces
+    .map(({ textContent }, index) =>
+      around[index] ? (around[index] === around[index - 1] ? "" : FORMULA) : textContent,
+    )
+    .join("");
+}
+
 /** The places of the blocks beside the new text, -1 for a side that is not named. */
 export function neighboursIn(
   body: Element,
@@ -106,11 +122,14 @@ export function neighboursIn(
 ): [number, number] {
   const contents = wordsOfContents(body);
   const bare = (text: string) => withoutSmallSigns(text.replace(/\s/g, ""));
-  const texts = blocks.map((block) => bare(joined(piecesOf(block).filter((piece) => !contents.has(piece)))));
+  const pieces = blocks.map((block) => piecesOf(block).filter((piece) => !contents.has(piece)));
+  const texts = pieces.map((some) => bare(joined(some)));
   const placesOf = (phrase: string) => {
     if (!phrase) return [-1];
-    const places = [...texts.keys()].filter((index) => texts[index]?.includes(bare(phrase)));
-    const whole = places.filter((index) => texts[index] === bare(phrase));
+    const words = bare(withoutTex(phrase));
+    const all = words.includes(FORMULA) ? pieces.map((some) => bare(withoutFormulas(some))) : texts;
+    const places = [...all.keys()].filter((index) => all[index]?.includes(words));
+    const whole = places.filter((index) => all[index] === words);
     if (places.length) return whole.length ? whole : places;
     throw refusal(
       "TEXT_NOT_FOUND",
