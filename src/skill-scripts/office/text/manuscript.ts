@@ -101,7 +101,7 @@ export type Block =
   | ParagraphBlock
   | ({ readonly kind: "quote" | "code"; readonly spans: readonly Span[] } & Aligned)
   | PictureBlock
-  | { readonly kind: "rule" | "pageBreak" }
+  | { readonly kind: "rule" | "pageBreak" | "contents" }
   | ItemBlock
   | TableBlock;
 
@@ -135,8 +135,10 @@ const settingsSchema = z.strictObject({
   tables: z.enum(["coloured", "three-line", "ruled"]).optional(),
   /** 公文 is the form in which Chinese offices write to each other. */
   style: z.enum(["plain", "公文"]).default("plain"),
-  /** The heading of the table of contents. Without one there is none. */
+  /** The heading of the table of contents. Without one there is none. It stands on top, unless the text has a place for it. */
   contents: z.string().default(""),
+  /** For a short text in a template whose chapters begin pages. */
+  newPages: z.enum(["none"]).optional(),
   redHead: z.string().default(""),
   number: z.string().default(""),
   /** Who has approved a letter to those above. */
@@ -339,6 +341,9 @@ const NO_TEXT = (file: string) =>
   `${file} is no plain text, so nothing was written. The first file that is named holds the text of the new document. ` +
   "A Word file is changed with replace_text.cjs, and make_docx.cjs takes one behind --template, for the look of the new one.";
 
+const NO_HEADING_OF_CONTENTS =
+  'Nothing was written: "<!-- contents -->" needs a heading right above it, or one in the head, such as "contents: Contents".';
+
 /** `isPart` tells whether the text is part of a document with headings of its own. It keeps its levels there. */
 export async function readManuscript(
   file: string,
@@ -396,6 +401,14 @@ export async function manuscriptOf(
     return picture;
   });
   const blocks = withFittedTables(read, { size, page, columns: settings.columns });
+  const place = blocks.findIndex(({ kind }) => kind === "contents");
+  const above = blocks[place - 1];
+  // Among the headings of the text, that of the contents would list itself.
+  if (above?.kind === "heading" && ["", plainText(above.spans)].includes(settings.contents)) {
+    settings.contents = plainText(above.spans);
+    blocks.splice(place - 1, 1);
+  }
+  if (place >= 0 && !settings.contents) throw refusal("INVALID_INPUT", NO_HEADING_OF_CONTENTS);
 
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
@@ -608,6 +621,7 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
         return [{ kind: "rule" }];
       case "html":
         if (/^\s*<!--\s*pagebreak\s*-->\s*$/i.test(token.text)) return [{ kind: "pageBreak" }];
+        if (/^\s*<!--\s*contents\s*-->\s*$/i.test(token.text)) return [{ kind: "contents" }];
         return paragraphOf([{ ...token, text: token.text.trim() }], load);
       default:
         return [];

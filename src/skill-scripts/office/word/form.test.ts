@@ -1110,3 +1110,51 @@ test.each([
     );
   },
 );
+
+test("the chapters of a memo stand on one page when it says so, in a template where each begins one", async () => {
+  const paragraph = { keepNext: true, pageBreakBefore: true };
+  const form = new Document({
+    styles: { default: { heading1: { paragraph } } },
+    sections: [{ children: [new Paragraph("[Text]")] }],
+  });
+  const memo =
+    "title: Memo\n---\n## News\n\nA pump.\n\n<!-- pagebreak -->\n\n## Values\n\n43 ppm.\n\n## End\n\nBye.";
+  const { make, part } = desk({
+    "t.docx": await Packer.toBuffer(form),
+    "a.md": `---\n${memo}`,
+    "b.md": `---\nnewPages: none\n${memo}`,
+  });
+  expect(await make("a.md a.docx --template t.docx")).toMatchObject({
+    newPages: expect.stringContaining('write "newPages: none" in the head'),
+  });
+  expect(await make("b.md b.docx --template t.docx")).not.toHaveProperty("newPages");
+  const breaks = (await part("b.docx", "word/document.xml")).match(/<w:pageBreakBefore[^>]*>/g);
+  expect(breaks).toEqual([
+    '<w:pageBreakBefore w:val="0"/>',
+    "<w:pageBreakBefore/>",
+    '<w:pageBreakBefore w:val="0"/>',
+  ]);
+});
+
+test("the contents stand where the text has a place for them, such as behind a cover", async () => {
+  const book = (head: string, heading: string) =>
+    `---\ntitle: Soups\n${head}---\nFor Anna.\n\n<!-- pagebreak -->\n\n${heading}<!-- contents -->\n\n# Leek\n\nCut it.`;
+  const { make, lines, part } = desk({
+    "a.md": book("", "# What is where\n\n"),
+    "b.md": book("contents: What is where\n", ""),
+    "both.md": book("contents: What is where\n", "# What is where\n\n"),
+    "c.md": book("", ""),
+    "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph("[Text]")] }] })),
+  });
+  for (const line of ["a.md a.docx", "b.md a.docx", "both.md a.docx", "a.md a.docx --template t.docx"]) {
+    await make(line);
+    const words = (await lines("a.docx")).map((one) => one.replace(/^.*?: |\d*$/g, ""));
+    expect(words.filter(Boolean)).toEqual([
+      ...["Soups", "For Anna.", "What is where", "Leek", "Leek", "Cut it."],
+    ]);
+    expect(await part("a.docx", "word/document.xml")).toMatch(
+      /<w:pageBreakBefore\/>(?:(?!<\/w:p>).)*What is where/,
+    );
+  }
+  expect(await make("c.md c.docx")).toMatchObject({ message: expect.stringContaining("needs a heading") });
+});

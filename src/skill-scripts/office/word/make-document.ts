@@ -64,6 +64,7 @@ import {
   TYPE_SCALE,
   WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
+import { watchChapterPages } from "./chapter-pages.ts";
 import { watchClauses } from "./clauses-of-form.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
@@ -142,8 +143,10 @@ export const makeWordDocument = officeCommand(
     const nameMarks = await nameMarksAfter(form);
     const oldFields = new Set(fieldsIn(await form.part("word/document.xml")).map(({ mark }) => mark));
     const numberClauses = await watchClauses(form);
+    const setPages = await watchChapterPages(form);
     const leftOut = await putInto(form, made, fitted);
     const clauses = await numberClauses();
+    const pages = await setPages(manuscript.newPages === "none");
     countSecondLines(await form.part("word/document.xml"));
     const toCheck = await renewReferences();
     const marksToCheck = await nameMarks(new Set(), null);
@@ -160,6 +163,7 @@ export const makeWordDocument = officeCommand(
       leftOut,
       ...(isTracked && { notTracked: NOT_TRACKED }),
       ...clauses,
+      ...(!isWithinText && pages),
       ...(isChapter && { title: MAY_BE_CHAPTER }),
       ...(manuscript.columns > 1 && { columns: COLUMNS_OF_PAGE }),
       ...toCheck,
@@ -226,7 +230,8 @@ function documentOf(manuscript: Manuscript): Document {
   const opening = isOfficial
     ? [...redHeadOf(manuscript), ...titleOf({ ...manuscript, byline: "" })]
     : titleOf(manuscript);
-  const rest = [...contentsOf(manuscript), ...parts.flat()];
+  const isPlaced = blocks.some(({ kind }) => kind === "contents");
+  const rest = [...(isPlaced ? [] : contentsOf(manuscript)), ...parts.flat()];
   // The second line ends the columns. Without one before it, LibreOffice puts the table on the next page.
   const belowTable = rest.at(-1) instanceof Table ? [tinyLine(), tinyLine()] : [];
   const [head, text] = columns > 1 ? [opening, [...rest, ...belowTable]] : [[], [...opening, ...rest]];
@@ -358,10 +363,13 @@ function titleOf({ title, subtitle, headSpans, byline, style, text, titleAlign }
 const layout = (): typeof import("docx/layout") => createRequire(import.meta.url)("docx/layout");
 
 /** With the page numbers as they are. Word can update them later. */
-function contentsOf({ contents, text }: Manuscript): (Paragraph | TableOfContents)[] {
+function contentsOf(
+  { contents, text }: Manuscript,
+  placing: IParagraphOptions = {},
+): (Paragraph | TableOfContents)[] {
   if (!contents) return [];
   return [
-    paragraph([{ text: contents }], { style: "ContentsHeading" }, directionOfLines(text)),
+    paragraph([{ text: contents }], { ...placing, style: "ContentsHeading" }, directionOfLines(text)),
     new TableOfContents(contents, {
       hyperlink: true,
       headingStyleRange: "1-3",
@@ -409,7 +417,7 @@ function partsOf(
   lists: Lists,
   { references, indented, titles, signed, abovePictures, aboveTables }: Kinds,
   around: Direction,
-): (Paragraph | Table)[] {
+): (Paragraph | Table | TableOfContents)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const isBelowTable = before?.kind === "table" && block.kind !== "heading";
   const spacing = {
@@ -544,6 +552,8 @@ function partsOf(
         ...(before?.kind === "rule" ? [new Paragraph({})] : []),
         new Paragraph({ ...placing, border: { bottom: lineOf(COLOURS.line) } }),
       ];
+    case "contents":
+      return contentsOf(manuscript, placing);
     case "pageBreak":
       return [];
   }

@@ -228,14 +228,15 @@ function markPlaces(text: Document, paragraphs: readonly Element[]): void {
   }
 }
 
-/** Whether a paragraph surely stands first on its page. */
-async function beginsPage(
+const settingIn = (one: Element | undefined, name: string) =>
+  (one && childOf(one, name)?.getAttribute("w:val")) ?? "";
+const formatOf = (one: Element | undefined) => one && childOf(one, "pPr");
+
+/** Whether a paragraph begins a page by its own format or by its style. */
+export async function pageBreaksBefore(
   file: OfficePackage,
-): Promise<(paragraph: Element | undefined, before: Element | undefined) => boolean> {
+): Promise<(paragraph: Element | undefined) => boolean> {
   const styles = file.has(STYLES) ? elementsIn(await file.part(STYLES), "style") : [];
-  const sections = elementsIn(await file.part(MAIN), "sectPr");
-  const settingIn = (one: Element | undefined, name: string) =>
-    (one && childOf(one, name)?.getAttribute("w:val")) ?? "";
   const isBroken = (format: Element | undefined, style: string, most = 9): boolean => {
     const own = format && childOf(format, "pageBreakBefore");
     if (own) return !/^(?:0|false|off)$/.test(own.getAttribute("w:val") ?? "");
@@ -244,14 +245,21 @@ async function beginsPage(
       base !== undefined && most > 0 && isBroken(childOf(base, "pPr"), settingIn(base, "basedOn"), most - 1)
     );
   };
-  const formatOf = (one: Element | undefined) => one && childOf(one, "pPr");
+  return (paragraph) => isBroken(formatOf(paragraph), settingIn(formatOf(paragraph), "pStyle"));
+}
+
+/** Whether a paragraph surely stands first on its page. */
+async function beginsPage(
+  file: OfficePackage,
+): Promise<(paragraph: Element | undefined, before: Element | undefined) => boolean> {
+  const isBroken = await pageBreaksBefore(file);
+  const sections = elementsIn(await file.part(MAIN), "sectPr");
   return (paragraph, before) => {
-    const format = formatOf(paragraph);
     const section = formatOf(before) && childOf(formatOf(before) as Element, "sectPr");
     const own = section && sections[sections.indexOf(section) + 1];
     return (
       !before ||
-      isBroken(format, settingIn(format, "pStyle")) ||
+      isBroken(paragraph) ||
       (own !== undefined && !/^(?:continuous|nextColumn)$/.test(settingIn(own, "type")))
     );
   };
