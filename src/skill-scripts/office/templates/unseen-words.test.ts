@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { makePresentation } from "../slides/make-presentation.ts";
 import { makeWordDocument } from "../word/make-document.ts";
 import { replaceText } from "./replace-text.ts";
 
@@ -177,4 +178,18 @@ test("who takes a person out everywhere is asked to read what is left, which no 
   expect(long).not.toHaveProperty("textLeft");
   expect(long.readWhole).toContain("--text shows it, of b.docx");
   expect(await replace(text, { "Ann Lee": "[X]" })).not.toHaveProperty("readWhole");
+});
+
+test("a chart that still shows the old figure is named", async () => {
+  const cwd = scratchFolder();
+  const chart = { type: "column", labels: ["A", "B"], series: [{ name: "Iron", values: [24, 0.51] }] };
+  const changes = { "51 %": "43 %", "7 of 24": "8 of 24" };
+  const slides = [{ title: "Iron: 51 % in 7 of 24", chart }];
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ title: "Oil", slides }));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  await runCommand(makePresentation, { cwd, args: ["a.json", "a.pptx"] });
+  const { stdout } = await runCommand(replaceText, { cwd, args: ["a.pptx", "c.json", "b.pptx"] });
+  expect(JSON.parse(stdout).stillIn).toEqual({
+    "perhaps the old figure, in a chart": [expect.stringMatching(/^ppt\/charts\/chart\d*\.xml: \[0\.51\]$/)],
+  });
 });

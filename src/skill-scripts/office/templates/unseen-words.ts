@@ -58,6 +58,10 @@ const PARTS_OF_NAMES = "perhaps part of a name";
 /** Whether these say the old figure, only a reader can tell. */
 const BESIDE_NEW_FIGURES = "perhaps in words, beside a new figure";
 
+/** The figures of a chart are no text, and stand in its own workbook too. */
+const OF_CHARTS = /^(?:word|ppt)\/charts\//;
+const PERHAPS_CHARTED = "perhaps the old figure, in a chart";
+
 const PERHAPS_PRICE = "perhaps the old price";
 
 const PERHAPS_DATE = "perhaps the old date";
@@ -101,6 +105,15 @@ function takenOut(
       .flat()
       .filter((word) => isPart(word) && !isWritten(word) && !numbering.has(word.toLowerCase()));
     return [old, ...names];
+  });
+}
+
+/** A chart may have "18 %" as 0.18. */
+function figuresTakenOut([old, fresh]: readonly [string, string]): number[] {
+  const written = new Set(amountsIn(fresh).map(({ value }) => value));
+  return amountsIn(old).flatMap(({ value, end }) => {
+    if (written.has(value)) return [];
+    return /^\s?%/.test(old.slice(end)) ? [value, value / 100] : value;
   });
 }
 
@@ -188,7 +201,9 @@ export async function findLeft(
     found.set(place, byPhrase.set(phrase, contexts));
   };
   const others = new Set<string>();
+  const charted = new Set([...Object.entries(changes), ...reworded].flatMap(figuresTakenOut));
   const look = ({ place, kind, cell, text }: TextLeft) => {
+    if (OF_CHARTS.test(place) && charted.has(Number(text))) add(PERHAPS_CHARTED, text, `${place}: [${text}]`);
     const numbers = findNumbers(text);
     // What a cell shows as part of a longer number is no trace of it.
     const isWhole = gone.has(text) || numbers.some(({ start, end }) => end - start === text.length);
