@@ -1,6 +1,7 @@
 import type { Line } from "tesseract.js";
 import { expect, test } from "vitest";
 import { withAmountsReadAlone } from "./amounts-alone.ts";
+import { UNREAD_FIGURE } from "./reading.ts";
 
 const [WIDTH, HEIGHT, TOP, FOOT, STEP] = [400, 80, 10, 26, 12];
 
@@ -65,4 +66,23 @@ test("an amount of which only a part was read is read again as far as its ink go
 test("figures behind a real Chinese sign, or with a first digit like the page's others, take no second look", async () => {
   expect(await amountOf("约620", "约620", "")).toEqual(["约620", 0]);
   expect(await amountOf("620", "620", "")).toEqual(["620", 0]);
+});
+
+test("a comma among uneven signs is taken for no amount that ends before it begins", async () => {
+  const picture = { data: new Uint8Array(WIDTH * HEIGHT).fill(240), width: WIDTH, height: HEIGHT };
+  const signs = [
+    { x0: 10, x1: 20, y0: 10, y1: 20 },
+    { x0: 30, x1: 40, y0: 14, y1: 33 },
+    { x0: 50, x1: 60, y0: 18, y1: 28 },
+    { x0: 70, x1: 73, y0: 24, y1: 30 },
+  ];
+  for (const { x0, x1, y0, y1 } of signs)
+    for (let y = y0; y < y1; y++) picture.data.fill(20, y * WIDTH + x0, y * WIDTH + x1);
+  const word = { text: UNREAD_FIGURE, symbols: [], bbox: { x0: 10, x1: 73, y0: 10, y1: 28 }, confidence: 40 };
+  const places: { x0: number; x1: number }[] = [];
+  await withAmountsReadAlone([{ words: [word] }] as unknown as Line[], picture, async (bbox) => {
+    places.push(bbox);
+    return [];
+  });
+  expect(places).toMatchObject([{ x0: 70, x1: 73 }]);
 });

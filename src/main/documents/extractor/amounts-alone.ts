@@ -119,7 +119,8 @@ function stretchAround(word: Bbox, picture: GreyPicture): Bbox | undefined {
   const [from, to] = [edgeOf(first, -1), edgeOf(first, 1)];
   if (!from || !to) return undefined;
   // The comma behind it belongs to the sentence.
-  const last = runs.findLast((run) => run.x1 <= to.x1 && run.y1 - run.y0 > digit / 2) ?? to;
+  const last =
+    runs.findLast((run) => run.x0 >= from.x0 && run.x1 <= to.x1 && run.y1 - run.y0 > digit / 2) ?? to;
   const rim = Math.round(COMMA_FOOT * digit);
   return { x0: from.x0, x1: last.x1, y0: Math.max(0, top - 1), y1: Math.min(picture.height, foot + rim) };
 }
