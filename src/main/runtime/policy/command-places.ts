@@ -9,7 +9,7 @@ import type { PlannedPush } from "../../workspace/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { isCleaning, placesCleaned } from "./shell/cleaned-places.ts";
-import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
+import { hasKnownFolder, MADE_IN_TEMP, SOME_NAME, UNKNOWN } from "./shell/expansion.ts";
 import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import {
@@ -165,12 +165,11 @@ export const filesMovedBy = (input: Input, cwd: string): string[] =>
 export const placesTakenAway = (input: Input, cwd: string): string[] =>
   patternsOf((readCall(input, cwd, homedir())?.calls ?? []).flatMap(takenAwayBy));
 
-/** `find` puts the names that it finds in for `{}`. */
 const patternsOf = (places: readonly string[]) =>
   distinct(
     places
       .filter((place) => path.isAbsolute(place))
-      .map((place) => path.normalize(place.replace(/%?\0|\{\}/g, "*").replace(/\[[^\]]*\]/g, "?"))),
+      .map((place) => path.normalize(place.replace(/%?\0/g, "*").replace(/\[[^\]]*\]/g, "?"))),
   );
 
 /** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
@@ -207,6 +206,8 @@ export function placesAskedAbout(
   const isUsers = (place: string) => !isFolderOrInside(MADE_IN_TEMP, place) && !isScratch(place);
   const removed = reason === "deletes" ? placesGoing(command).filter(isUsers) : [];
   if (removed.length === 0 && reason !== "changes_outside") return null;
+  // Which of the files there are meant, as by a search, the command itself says best.
+  if (removed.some((place) => place.includes(SOME_NAME))) return null;
   const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
   // Where it does nothing but remove them, the folder that it asks for stays.
   const isAll =
@@ -361,6 +362,6 @@ export const isScratchOf =
   (cwd: string, { isConfined }: { readonly isConfined: boolean }) =>
   (target: string): boolean =>
     target === MADE_IN_TEMP ||
-    (!target.includes(UNKNOWN) &&
+    (hasKnownFolder(target) &&
       (isInsideFolder(path.join(cwd, WORK_FOLDER), target) ||
         (isConfined && holdsForeignTempFiles && leavesWorkspace(target, cwd) && isInTemp(target, cwd))));

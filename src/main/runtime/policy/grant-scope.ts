@@ -10,7 +10,7 @@ import { gitFolderOf } from "../confinement/index.ts";
 import { placesClosedTo, placesFreeToReach, readCall } from "./command-places.ts";
 import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
-import { UNKNOWN } from "./shell/expansion.ts";
+import { hasKnownFolder, UNKNOWN } from "./shell/expansion.ts";
 import { programsNamed } from "./shell/network-needs.ts";
 import { readArguments } from "./shell/options.ts";
 import type { CommandReading } from "./shell/read-command.ts";
@@ -21,13 +21,16 @@ import { isInAny, leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
-/** What an "always" answer to a request covers: as much as the user can judge by its name, else this very call. */
+/**
+ * What an "always" answer to a request covers: as much as the user can judge by its name, else this very call. None for one that
+ * deletes what only the running command knows: the next time, that may be something else.
+ */
 export function grantScopeOf(
   toolName: string,
   input: Input,
   { reason, reach }: Pick<Judgement, "reason" | "reach">,
   context: PermissionContext,
-): GrantScope {
+): GrantScope | undefined {
   const tool = toolName.toLowerCase();
   const { cwd = "", home = homedir() } = context;
   const command = SHELL_TOOLS.includes(tool) ? readCall(input, cwd, home) : null;
@@ -51,6 +54,12 @@ export function grantScopeOf(
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {
     if (!command) return exact;
+    const isOpen = (place: string) => hasKnownFolder(place) && openFolderAround(place, context);
+    if (
+      reason === "deletes" &&
+      removedPlaces(command).some((place) => place.includes(UNKNOWN) && !isOpen(place))
+    )
+      return undefined;
     if (reason === "needs_network" || reason === "wants_more_reach")
       return scope(
         "program",
@@ -84,23 +93,22 @@ function doesOnlyWhatItRuns(command: CommandReading, context: PermissionContext)
 }
 
 /**
- * Where a command removes files. None when that is the whole workspace, or is known only once it runs, and none
- * elsewhere: nothing brings those back, whatever else the user allows there.
+ * Where a command removes files. None when that is the whole workspace, and none elsewhere: nothing brings those back,
+ * whatever else the user allows there.
  */
-function foldersEmptied(
-  command: CommandReading,
-  { cwd = "", openFolders = [] }: PermissionContext,
-): string[] {
-  const open = openFolders.filter((folder) => isInsideFolder(cwd, folder));
-  const places = removedPlaces(command);
-  if (places.some((place) => place.includes(UNKNOWN))) return [];
-  const folders = places.map((place) => {
+function foldersEmptied(command: CommandReading, context: PermissionContext): string[] {
+  const { cwd = "" } = context;
+  const folders = removedPlaces(command).map((place) => {
+    const open = openFolderAround(place, context);
+    if (open) return open;
     const isFile = /[*?[]/.test(place) || statSync(place, { throwIfNoEntry: false })?.isFile();
-    const folder = path.resolve(isFile ? path.dirname(place) : place);
-    return open.find((around) => isFolderOrInside(around, folder)) ?? folder;
+    return path.resolve(isFile ? path.dirname(place) : place);
   });
   return folders.every((folder) => isInsideFolder(cwd, folder)) ? folders : [];
 }
+
+const openFolderAround = (place: string, { cwd = "", openFolders = [] }: PermissionContext) =>
+  openFolders.find((folder) => isInsideFolder(cwd, folder) && isFolderOrInside(folder, place));
 
 /** More is a program, which nobody has written here. */
 const MAX_SCRIPT_BYTES = 1024 * 1024;

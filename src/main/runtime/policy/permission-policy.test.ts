@@ -419,6 +419,10 @@ it.each<[string, boolean, string[] | null, string[]?]>([
   ["cp a.md /srv/a.md; npm install", true, null],
   ["rm -r data && git reset --hard", true, null],
   ["rm -r $(cat list)", true, null],
+  // What they search for, only the command tells.
+  ["find . -name __pycache__ -prune -exec rm -rf {} +", true, null],
+  ["ls data | xargs -d '\\n' -I % sh -c 'rm -rf %/old'", true, null],
+  ["find /srv -name '*.sh' -exec chmod +x {} +", true, ["/srv/"]],
   ["git push", true, null],
 ])("names on the card of %j what the user is asked about", (command, canConfine, changes, deletes = []) => {
   const context = { cwd: "/folder/app", home: "/users/me", canConfine };
@@ -704,11 +708,16 @@ it.each([
   ["rm -rf dist && npm run build", "folder", ["/folder/app/dist"]],
   // All of an opened folder is.
   ["rm -rf out/may", "folder", ["/folder/app/out"]],
+  ["find out -name '*.o' -exec rm -rf {} +", "folder", ["/folder/app/out"]],
   ["rm -rf dist/* build", "folder", ["/folder/app/dist", "/folder/app/build"]],
   // No version holds what lies there, although the folder was opened.
   ["rm -rf /letters/may", "call", null],
   ["rm -rf ./*.log", "call", null],
-  ["rm -rf $DIR/old", "call", null],
+  // The next time, the same words may delete something else.
+  ["rm -rf $DIR/old", null, null],
+  ["find . -name __pycache__ -prune -exec rm -rf {} +", null, null],
+  ["find dist -type d -exec sh -c 'rm -rf {}' \\;", null, null],
+  ["ls data | xargs -d '\\n' -I % sh -c 'rm -rf %'", null, null],
   ["rm -rf dist; npm install", "call", null],
   ["cp a.txt /notes/may/", "folder", ["/notes"]],
   ["cp a.txt /users/me/", "call", null],
@@ -724,7 +733,8 @@ it.each([
   };
   const judged = judgeRequest("ask", "bash", { command }, context);
   const scope = grantScopeOf("bash", { command, description: "Says why" }, judged, context);
-  expect(scope).toEqual({ kind, names: names ?? grantScopeOf("bash", { command }, judged, context).names });
+  const ofSameCall = grantScopeOf("bash", { command }, judged, context);
+  expect(scope).toEqual(kind ? { kind, names: names ?? ofSameCall?.names } : undefined);
 });
 
 it("shows the secrets of an attached file, and not those that a command prints with it", () => {

@@ -1,5 +1,8 @@
 /** Stands for a piece of a word that only the running command knows. */
 export const UNKNOWN = "\0";
+/** Stands for a name that only the running command knows. Unlike a path, it leads nowhere else. */
+export const SOME_NAME = `%${UNKNOWN}`;
+export const hasKnownFolder = (place: string): boolean => !place.replaceAll(SOME_NAME, "").includes(UNKNOWN);
 
 /** More readings of one word are not followed. */
 const MAX_READINGS = 200;
@@ -30,7 +33,7 @@ export function expandWord(word: string, variables: Variables): string[] {
     .replace(TEMP_FILE, MADE_IN_TEMP)
     .replace(/^~(?:[\w.][\w.-]*)?(?=\/|$)/, "$HOME")
     .replace(/^~[+-]/, UNKNOWN);
-  const known = written.replaceAll("$(pwd)", `\${PWD}`).replace(PLAIN_NAME, `%${UNKNOWN}`);
+  const known = written.replaceAll("$(pwd)", `\${PWD}`).replace(PLAIN_NAME, SOME_NAME);
   return expand(withoutSubstitutions(known), variables);
 }
 

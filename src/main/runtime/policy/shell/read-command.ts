@@ -14,7 +14,7 @@ import {
   scriptsGivenTo,
   withoutLeadIn,
 } from "./starters.ts";
-import { filesWrittenBy, isKnownWriter, namesHandedOn } from "./written-files.ts";
+import { filesWrittenBy, isKnownWriter, namesHandedOn, withNamesIn } from "./written-files.ts";
 
 /** Where a command begins. */
 export interface CommandPlace {
@@ -149,11 +149,14 @@ class Reading implements CommandReading {
     const words = this.#withProgramExpanded(written);
     if (words.length === 0) return;
     this.#noteVariables(words);
-    const handedOn = namesHandedOn(programName(words[0]), words.slice(1), feeders);
-    for (const started of callsStartedBy(words, isJudged)) {
+    const names = namesHandedOn(programName(words[0]), words.slice(1), feeders);
+    if (names && !this.#spend(names.length * words.length)) return;
+    const filled = names && withNamesIn(words, names);
+    const whole = filled ?? words;
+    const added = filled ? [] : (names ?? []);
+    for (const started of callsStartedBy(whole, isJudged)) {
       if (!this.#spend(started.length + feeders.length)) return;
-      const isStarted = started !== words && !handedOn;
-      this.#note(started === words || !handedOn ? started : withNames(started, handedOn), isStarted);
+      this.#note(started === whole ? started : [...started, ...added], started !== whole && !names);
       this.runsDownload ||= runsDownload(started, feeders);
       if (INTERPRETERS.has(programName(started[0])))
         this.foreignScripts.push(
@@ -247,11 +250,6 @@ function pathsOf(word: string, variables: ReadonlyMap<string, readonly string[]>
     if (path.isAbsolute(name) || name.startsWith(UNKNOWN)) return [name];
     return folders.map((folder) => `${folder}/${name}`);
   });
-}
-
-function withNames(words: readonly string[], names: readonly string[]): readonly string[] {
-  if (!words.includes("{}")) return [...words, ...names];
-  return words.flatMap((word) => (word === "{}" ? names : [word]));
 }
 
 /** `curl … | sh`, with whatever in between, and `sh -c "$(curl …)"`. */

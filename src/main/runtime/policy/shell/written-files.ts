@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { ShellCall } from "../../../tools/index.ts";
-import { UNKNOWN } from "./expansion.ts";
+import { SOME_NAME, UNKNOWN } from "./expansion.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import { withoutLeadIn } from "./starters.ts";
 
@@ -131,13 +131,13 @@ export function filesWrittenBy(program: string, words: readonly string[]): reado
 /** They pass on some of the lines that they get, and add none. */
 const FILTERS = list("grep egrep rg sort uniq head tail tac shuf");
 
-/** What `find` and `xargs` put in for `{}`, or add at the end. `feeders` are the calls before it in its pipeline. */
+/** What `find` and `xargs` put in for a placeholder, or add at the end. `feeders` are the calls before it in its pipeline. */
 export function namesHandedOn(
   program: string,
   words: readonly string[],
   feeders: readonly ShellCall[],
 ): readonly string[] | null {
-  if (program === "find") return foldersSearched(words).map((folder) => `${folder}/{}`);
+  if (program === "find") return foundBy(words);
   return program === "xargs" || program === "parallel" ? namesPrinted(feeders) : null;
 }
 
@@ -146,11 +146,28 @@ function namesPrinted(feeders: readonly ShellCall[]): readonly string[] {
   // One that reads files prints what stands in them.
   const isFilter = FILTERS.includes(program) && readArguments(words, ["-n", "-c", "-e"]).operands.length < 2;
   if (isFilter && feeders.length > 1) return namesPrinted(feeders.slice(0, -1));
-  if (program === "find" && !words.some((word) => /^-(?:exec|printf)/.test(word)))
-    return foldersSearched(words).map((folder) => `${folder}/{}`);
+  if (program === "find" && !words.some((word) => /^-(?:exec|printf)/.test(word))) return foundBy(words);
   if (program === "echo") return words;
-  if (program === "ls") return [...readArguments(words).operands, "{}"];
-  return program === "git" && words[0] === "ls-files" ? ["{}"] : [UNKNOWN];
+  if (program === "ls") return [...readArguments(words).operands, SOME_NAME];
+  return program === "git" && words[0] === "ls-files" ? [SOME_NAME] : [UNKNOWN];
+}
+
+const foundBy = (words: readonly string[]) =>
+  foldersSearched(words).map((folder) => `${folder}/${SOME_NAME}`);
+
+const XARGS_VALUES = list("-I -0I -d -n -P -L -s -a");
+
+/** The call with the names in place of `{}`, or of what `xargs -I` gives for it. Null where it has no such place. */
+export function withNamesIn(call: readonly string[], names: readonly string[]): readonly string[] | null {
+  let program = 1;
+  while (call[program]?.startsWith("-")) program += XARGS_VALUES.includes(call[program] ?? "") ? 2 : 1;
+  const [mark = "{}"] = optionValues(readArguments(call.slice(1, program), XARGS_VALUES), ["-I"]);
+  const given = call.slice(program + 1);
+  if (!mark || !given.some((word) => word.includes(mark))) return null;
+  const filled = given.flatMap((word) =>
+    word.includes(mark) ? names.map((name) => word.replaceAll(mark, () => name)) : word,
+  );
+  return [...call.slice(0, program + 1), ...filled];
 }
 
 export function foldersSearched(words: readonly string[]): readonly string[] {
