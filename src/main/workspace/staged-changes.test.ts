@@ -1748,6 +1748,24 @@ it.each(["saves a file", "commits other lines of one"])(
   },
 );
 
+it("brings back one file of a stash that also holds what was staged then, and committed otherwise since", async () => {
+  put("mine.ts", "half done\n");
+  const told = await turn("t1", () => {
+    put("price.ts", "first\n");
+    git("add", "price.ts");
+    git("stash", "push", "-q", "--", "mine.ts");
+    put("price.ts", "second\n");
+    git("commit", "-qam", "price");
+    put("price.ts", "third\n");
+  });
+  const [, command = ""] = /bring it back with `(.+?)` before/.exec(told) ?? [];
+  expect(
+    await turn("t2", () => execFileSync("/bin/sh", ["-c", command], { cwd: folder, stdio: "pipe" })),
+  ).toBe("");
+  expect(git("status", "--porcelain")).toBe(" M mine.ts\n M price.ts\n");
+  expect(readFileSync(at("price.ts"), "utf8")).toBe("third\n");
+});
+
 it("tells after a crash of the work in a project that stands between conflict marks", async () => {
   git("clone", "-q", ".", "shop");
   const inShop = (...words: string[]) => git("-C", "shop", ...words);

@@ -11,7 +11,14 @@ import type { GitProgram } from "./find-git.ts";
 import { linesOfAll } from "./lost-files.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
-import { type Conflict, findUnfinished, type UnfinishedWork, wordInShell } from "./unfinished.ts";
+import {
+  type Conflict,
+  findUnfinished,
+  gitIn,
+  printStash,
+  type UnfinishedWork,
+  wordInShell,
+} from "./unfinished.ts";
 
 /** Below the work folder. */
 export const COPIES = "version-repositories";
@@ -745,25 +752,33 @@ export class RepositoryCopies {
       const [seconds, id = "", base = "", staged = "", untracked] = stash.split(" ");
       if (Number(seconds) < Math.floor(since / 1000)) return [];
       // What git does not follow yet is in a commit of its own.
-      return { place: index, base, staged, commits: [`${id} ${base}`, ...(untracked ? [untracked] : [])] };
+      const commits = [`${id} ${base}`, ...(untracked ? [untracked] : [])];
+      return { place: index, id, untracked, base, staged, commits };
     });
   }
 
   /** The commands that bring back what stashes from then on hold of these files, in an order in which their places stay right. */
-  async bringingBack(files: readonly string[], since: number): Promise<readonly string[]> {
+  async bringingBack(files: readonly string[], since: number, project: string): Promise<readonly string[]> {
     const missing = new Set(files);
     const commands: string[] = [];
     // As the files will stand then, git may have no trouble with them.
     const isLater = files.length > 0 && (await this.openBeforeStash(since)) !== null;
-    for (const { place, commits, base, staged } of await this.#stashesSince(since, this.#live)) {
+    for (const { place, commits, base, staged, ...stash } of await this.#stashesSince(since, this.#live)) {
       if (missing.size === 0) break;
       const held = [...(await this.#changesOf(commits, { renames: "--no-renames" })).keys()];
       if (!held.some((file) => missing.has(file))) continue;
       for (const file of held) missing.delete(file);
-      const pop = (option: string) => `stash pop${option}${place ? ` ${place}` : ""}`;
+      // One of a single file also holds all that was staged. What has become of that since, it would meet again.
+      if (!held.every((file) => files.includes(file))) {
+        const lacking = held.filter((file) => files.includes(file));
+        commands.unshift(`${printStash(project, stash, lacking)} | ${gitIn(project, "apply")}`);
+        continue;
+      }
+      const git = (command: string) => gitIn(project, command);
+      const pop = (option: string) => git(`stash pop${option}${place ? ` ${place}` : ""}`);
       const open = (isLater ? [] : await this.#findChanged(held)).map(wordInShell).join(" ");
       // Git takes nothing out into a file with open changes, unless these are staged for that moment.
-      if (open) commands.unshift(`add -- ${open}`, pop(""), `restore --staged -- ${open}`);
+      if (open) commands.unshift(git(`add -- ${open}`), pop(""), git(`restore --staged -- ${open}`));
       else commands.unshift(pop(isLater || (await this.#canStage(base, staged)) ? " --index" : ""));
     }
     return commands;

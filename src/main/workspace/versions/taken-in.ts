@@ -12,7 +12,7 @@ import { readPassedOver } from "./past-contents.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
-import { type OpenBeforeStash, wordInShell } from "./unfinished.ts";
+import { type OpenBeforeStash, printStash, wordInShell } from "./unfinished.ts";
 
 /** So much of a commit's id tells it from others. */
 const NAMED_LETTERS = 12;
@@ -560,15 +560,11 @@ export function describeDisplaced(
 }
 
 function describePopped(stash: PoppedStash, files: readonly string[]): string {
-  const { id, message, at, folder, untracked, newlyStaged } = stash;
+  const { id, message, at, folder, newlyStaged } = stash;
   const git = folder ? `git -C ${wordInShell(folder)}` : "git";
-  const changes = [
-    `${git} diff-tree -p --binary ${id}^ ${id}`,
-    ...(untracked ? [`${git} diff-tree -p --binary --root --no-commit-id ${untracked}`] : []),
-  ].join("; ");
   const wayBack = [
     `${git} stash store -m ${wordInShell(message)} ${id}`,
-    `{ ${changes}; } | ${git} apply -R`,
+    `${printStash(folder, stash)} | ${git} apply -R`,
     ...(newlyStaged.length > 0
       ? [`${git} restore --staged -- ${newlyStaged.map(wordInShell).join(" ")}`]
       : []),

@@ -41,6 +41,19 @@ export const wordInShell = (word: string): string =>
 export const gitIn = (project: string, command: string): string =>
   project ? `git -C ${wordInShell(project)} ${command}` : `git ${command}`;
 
+/** Prints what a stash holds, or holds of these files, for `git apply`. What git did not follow is in a commit of its own. */
+export function printStash(
+  project: string,
+  { id, untracked }: { readonly id: string; readonly untracked?: string | undefined },
+  files: readonly string[] = [],
+): string {
+  const chosen = files.length > 0 ? ` -- ${files.map(wordInShell).join(" ")}` : "";
+  const changes = gitIn(project, `diff-tree -p --binary ${id}^ ${id}${chosen}`);
+  return untracked
+    ? `{ ${changes}; ${gitIn(project, `diff-tree -p --binary --root --no-commit-id ${untracked}${chosen}`)}; }`
+    : changes;
+}
+
 export async function findUnfinished(store: string): Promise<Unfinished | null> {
   for (const [mark, operation] of Object.entries(GIT_MARKS)) {
     const stats = await examine(path.join(store, mark));

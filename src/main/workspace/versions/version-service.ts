@@ -1406,8 +1406,7 @@ export class WorkspaceVersionService {
         else if (conflict.isOpen) inConflict.push(place);
       }
       const missing = stashed.flatMap(({ file, conflict }) => (conflict ? [] : file));
-      for (const command of await repository.bringingBack(missing, since))
-        commands.push(gitIn(project, command));
+      commands.push(...(await repository.bringingBack(missing, since, project)));
       if (until || missing.length === 0) return;
       const open = await repository.openBeforeStash(since);
       if (open) until = { ...open, wayBack: gitIn(project, open.wayBack) };
