@@ -53,6 +53,7 @@ const newest = () => app.page.locator(".assistant-turn-article").last();
 const card = () => app.page.locator(".assistant-prompt-card[role=group]");
 const press = (name: string) => card().getByRole("button", { name }).first().click();
 const refusedRows = () => newest().getByText("Refused, not run").count();
+const ruledOutRows = () => newest().getByText("Stopped by Tovix, not run").count();
 const contents = () => [inside, outside].map((file) => readFileSync(file, "utf8"));
 
 /** What the model was told of its latest calls in one of its last requests. */
@@ -80,9 +81,9 @@ test("plan mode runs no command and writes no file, and the agent goes on", asyn
   await answeredWith("Here is my plan.");
   expect(toolAnswers()).toEqual(Array(5).fill(expect.stringContaining("Plan mode is on")));
   expect(contents()).toEqual(["kept", "kept"]);
-  await expect.poll(refusedRows).toBe(5);
+  await expect.poll(ruledOutRows).toBe(5);
   await app.page.reload();
-  await expect.poll(refusedRows).toBe(5);
+  await expect.poll(ruledOutRows).toBe(5);
 });
 
 test("nor does a sub-agent in plan mode", async () => {

@@ -156,6 +156,12 @@ export const answeredInWords = (words: string): string =>
 /** Part of each refusal of what a card would have asked, in a turn that nobody watches. */
 export const NOBODY_AGREES_NOW = "nobody can agree to that now";
 
+/** Part of each refusal that comes from the application alone. */
+const UNASKED = "the user was not asked";
+
+/** Begins the refusal of a call that the permission mode or the application itself rules out. */
+export const RULED_OUT = `Tovix has not let this run, and ${UNASKED}.`;
+
 /** Begins the refusal of a call that nobody was asked about, since the system would not take what it sends. */
 export const USER_NOT_ASKED = "The user was not asked, since the system's form does not take this.";
 
@@ -185,9 +191,10 @@ export function refusalText(message?: string): string {
  * What the error of a tool call says of one that was refused and never ran, as its metadata. Null for any other. The
  * engine keeps nothing else of a refusal.
  */
-export function refusalIn(
-  error: string,
-): { refused: true; userAnswer?: "words" | "none" | "notAsked" | "outdated" | "staged" | "private" } | null {
+export function refusalIn(error: string): {
+  refused: true;
+  userAnswer?: "words" | "none" | "notAsked" | "outdated" | "staged" | "private" | "unasked";
+} | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
   if ([ASKS_ONLY_ON_THEIR_WORD, HAS_COPY, OWN_DATA_CLOSED].some((words) => error.includes(words)))
     return { refused: true, userAnswer: "private" };
@@ -198,5 +205,6 @@ export function refusalIn(
   if (error.includes(USER_NOT_ASKED)) return { refused: true, userAnswer: "notAsked" };
   if (error.includes(FILE_OUTDATED)) return { refused: true, userAnswer: "outdated" };
   if (error.includes(PUSH_HELD)) return { refused: true, userAnswer: "staged" };
-  return error.includes(NOBODY_AGREES_NOW) ? { refused: true, userAnswer: "none" } : { refused: true };
+  if (error.includes(NOBODY_AGREES_NOW)) return { refused: true, userAnswer: "none" };
+  return error.includes(UNASKED) ? { refused: true, userAnswer: "unasked" } : { refused: true };
 }

@@ -5,6 +5,7 @@ import {
   ASKS_ONLY_ON_THEIR_WORD,
   FILE_OUTDATED,
   NOBODY_AGREES_NOW,
+  RULED_OUT,
   USER_NOT_ASKED,
 } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
@@ -244,7 +245,7 @@ const UNATTENDED_REFUSAL = `This needs the user's confirmation, and ${NOBODY_AGR
 export function automaticAnswer(run: RunningTurn, judgement: Judgement): PermissionReply {
   if (judgement.verdict === "allow") return { reply: "once", ...allowedReach(run, judgement) };
   const message = modeOf(run) === "plan" ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL;
-  return { reply: "reject", message: judgement.message ?? message };
+  return { reply: "reject", message: `${RULED_OUT} ${judgement.message ?? message}` };
 }
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {

@@ -16,6 +16,7 @@ const TOLD: ReadonlySet<string> = new Set([
     "outdated",
     "staged",
     "private",
+    "ruledOut",
     "stopped",
     "sent",
     "notSent",

@@ -40,7 +40,7 @@ export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
 export const isNotRun = (status: string): boolean =>
   [
     ...["waiting", "checking", "refused", "unanswered", "answered"],
-    ...["notTaken", "outdated", "staged", "private"],
+    ...["notTaken", "outdated", "staged", "private", "ruledOut"],
   ].includes(status);
 
 export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>

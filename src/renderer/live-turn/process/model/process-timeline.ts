@@ -41,6 +41,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   outdated: "outdated",
   staged: "staged",
   private: "private",
+  unasked: "ruledOut",
 };
 
 /** The ends of turns that the user or a crash has stopped. */
