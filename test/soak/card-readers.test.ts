@@ -17,7 +17,7 @@ import {
   textChunk,
 } from "../../src/main/character-worlds/testing/cards.ts";
 import { normalizeWorldBookCanonical } from "../../src/main/character-worlds/world-books/index.ts";
-import { seededRandom } from "../bench/seeded-random.ts";
+import { seededRandom } from "../../src/shared/testing/seeded-random.ts";
 
 const ROUNDS = Number(process.env.TOVIX_SOAK_ROUNDS ?? 2);
 const INPUTS = ROUNDS * 500;

@@ -1,4 +1,5 @@
 import { expect } from "vitest";
+import { seededRandom } from "../../../src/shared/testing/seeded-random.ts";
 import {
   makeFolders,
   type RunningApplication,
@@ -7,7 +8,6 @@ import {
 } from "../../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../../bench/gateway.ts";
 import { type KeyStore, lacksKeyStore, startKeyStore } from "../../bench/key-store.ts";
-import { seededRandom } from "../../bench/seeded-random.ts";
 import { SMS_CODE, startService } from "../../bench/service.ts";
 import { createSlowGit, type SlowGit } from "../../bench/slow-git.ts";
 import { CONTEXT_LIMITS, Summaries } from "./summaries.ts";
