@@ -1,8 +1,9 @@
 /* Which lines of a file are a conversation's own, where others have written to it as well: a commit of its work has no others. */
 import { decodeText, looksLikeText } from "../base/index.ts";
-import { replacementsIn } from "./merge.ts";
+import { merge, type Replacement, replacementsIn } from "./merge.ts";
 
 type Maker = "own" | "others" | "unclear";
+type Lines = string[];
 
 /** What a file held at some time, and who had made that of what it held before. */
 export interface FileState {
@@ -10,20 +11,16 @@ export interface FileState {
   readonly by: Maker;
 }
 
-/** What somebody has put in the place of other lines. */
 interface Step {
   readonly by: Maker;
-  readonly old: readonly Line[];
-  readonly fresh: Line[];
-  /** For lines of which only the commit tells that they were there: those that stand in their place. */
-  readonly instead?: readonly Line[];
+  readonly lines: Lines;
 }
 
-interface Line {
-  readonly text: string;
-  readonly madeIn: Step;
-  goneIn?: Step;
-  isCommitted?: boolean;
+/** What a commit and the conversation have made of a text. */
+interface Changes {
+  readonly committed: readonly Replacement[];
+  readonly own: readonly Replacement[];
+  readonly both: readonly Replacement[];
 }
 
 /**
@@ -35,146 +32,88 @@ export function ownWorkOn(committed: Buffer, states: readonly FileState[]): Buff
   const isText = contents.every((content) => looksLikeText(decodeText(content)));
   // Git may keep a text with other line ends than the disk has.
   const isPlain = !committed.includes("\r\n");
-  const linesOf = (content: Buffer) => {
+  const texts = contents.map((content) => {
     const text = content.toString("latin1");
     return isText ? (isPlain ? text.replaceAll("\r\n", "\n") : text).split("\n") : [text];
-  };
-  let lines: readonly Line[] | null = [];
-  for (const { content, by } of states) lines = lines && follow(lines, linesOf(content), by);
-  lines = lines && withCommitted(lines, linesOf(committed));
-  const kept = lines && keepOwn(lines);
-  return kept ? Buffer.from(kept.map(({ text }) => text).join("\n"), "latin1") : undefined;
-}
-
-const standingIn = (lines: readonly Line[]): readonly Line[] => lines.filter(({ goneIn }) => !goneIn);
-
-const textsOf = (lines: readonly Line[]): string[] => lines.map(({ text }) => text);
-
-/** All lines that ever stood there, with the next ones. Null where it takes too long to compare them. */
-function follow(lines: readonly Line[], texts: string[], by: Maker): readonly Line[] | null {
-  const standing = standingIn(lines);
-  const changes = replacementsIn(textsOf(standing), texts);
-  if (!changes) return null;
-  const added = new Map<Line | undefined, readonly Line[]>();
-  for (const { from, to, lines: next } of changes) {
-    const old = standing.slice(from, to);
-    // A renaming leaves each line in its place.
-    const isEach = old.length === next.length;
-    const whole: Step = { by, old, fresh: [] };
-    const steps = isEach ? old.map((line): Step => ({ by, old: [line], fresh: [] })) : [];
-    for (const [index, line] of old.entries()) line.goneIn = steps[index] ?? whole;
-    const fresh = next.map((text, index): Line => ({ text, madeIn: steps[index] ?? whole }));
-    for (const line of fresh) line.madeIn.fresh.push(line);
-    if (isEach) for (const [index, line] of old.entries()) added.set(line, fresh.slice(index, index + 1));
-    else added.set(standing[to - 1], fresh);
-  }
-  return [...(added.get(undefined) ?? []), ...lines.flatMap((line) => [line, ...(added.get(line) ?? [])])];
-}
-
-/** Marks those that the commit has. What never stood there as a turn began or ended is put where it would. */
-function withCommitted(lines: readonly Line[], committed: string[]): readonly Line[] | null {
-  const standing = standingIn(lines);
-  const changes = replacementsIn(textsOf(standing), committed);
-  if (!changes) return null;
-  const open = new Set(changes.flatMap(({ from, to }) => standing.slice(from, to)));
-  for (const line of standing) line.isCommitted = !open.has(line);
-  const unknown = new Map<Line | undefined, readonly Line[]>();
-  for (const { from, to, lines: texts } of changes) {
-    const last = standing[from - 1];
-    const next = standing[to];
-    let at = last ? lines.indexOf(last) + 1 : 0;
-    let missing: string[] = [];
-    const place = (end: number) => {
-      const instead = lines.slice(at, end).filter(({ goneIn }) => !goneIn);
-      const step: Step = { by: "others", old: [], fresh: [], instead };
-      const found = missing.map((text) => ({ text, madeIn: step, goneIn: step, isCommitted: true }));
-      if (found.length > 0) unknown.set(lines[at], found);
-      missing = [];
-    };
-    const end = next ? lines.indexOf(next) : lines.length;
-    for (const text of texts) {
-      const first = lines.slice(at, end).find((one) => one.goneIn && one.text === text);
-      if (first) {
-        const known = latestLike(first);
-        const index = lines.indexOf(known);
-        place(lines.indexOf(first));
-        known.isCommitted = true;
-        at = index + 1;
-        while (at < end && lines[at]?.madeIn === known.goneIn) at += 1;
-      } else missing.push(text);
-    }
-    place(end);
-  }
-  return [
-    ...lines.flatMap((line) => [...(unknown.get(line) ?? []), line]),
-    ...(unknown.get(undefined) ?? []),
+  });
+  const [last = []] = texts;
+  const steps = stepsOf(states, texts).slice(texts.findLastIndex((lines) => isSame(lines, last)));
+  const mirrored = steps.map(({ by, lines }) => ({ by, lines: lines.toReversed() }));
+  const [own, ...others] = [
+    putOn(last, steps, "others"),
+    ...(steps.some(({ by }) => by === "unclear") ? [putOn(last, steps, "own")] : []),
+    // Of several like lines in a row nobody knows which one is gone: there it matters from which end they are compared.
+    putOn(last.toReversed(), mirrored, "others")?.toReversed(),
   ];
+  const isSure = own && others.every((one) => one && isSame(one, own));
+  return isSure ? Buffer.from(own.join("\n"), "latin1") : undefined;
 }
 
-/** Where a line has stood in the same place several times, the commit mostly has the last one. */
-function latestLike(line: Line): Line {
-  let latest = line;
-  for (let next: Line | undefined = line; next?.goneIn; next = next.goneIn.fresh[0])
-    if (next.text === line.text) latest = next;
-  return latest;
+const isSame = (some: Lines, others: Lines): boolean =>
+  some.length === others.length && some.every((line, index) => line === others[index]);
+
+function stepsOf(states: readonly FileState[], texts: readonly Lines[]): readonly Step[] {
+  const written = new Set<string>();
+  return states.map(({ by }, index) => {
+    const [before, lines = []] = texts.slice(index);
+    const had = new Set(before);
+    const fresh = lines.filter((line) => !had.has(line));
+    // Where what the conversation had written once stands again, it may have done that itself, and no record tells it.
+    const isBack = by === "others" && fresh.some((line) => written.has(line));
+    if (by === "own") for (const line of fresh) written.add(line);
+    return { by: isBack ? "unclear" : by, lines };
+  });
 }
 
-/** Undefined for none. */
-const oneOf = (makers: readonly Maker[]): Maker | undefined =>
-  makers.every((maker) => maker === makers[0]) ? makers[0] : "unclear";
+/** Merges the conversation's steps into the commit. What is unclear counts as this maker's. Null where both have the same lines. */
+function putOn(committed: Lines, steps: readonly Step[], unclear: Maker): Lines | null {
+  /** The present text without those of the conversation's changes that the commit hasn't. */
+  let without: Lines | null = committed;
+  let present = committed;
+  for (const { by, lines } of steps) {
+    const isOwn = (by === "unclear" ? unclear : by) === "own";
+    if (!isOwn) without = merge(present, replacementsIn(present, without), replacementsIn(present, lines));
+    present = lines;
+    if (!without) return null;
+    const done = isOwn && compare(without, committed, present)?.both;
+    if (done) without = merge(without, done, []);
+    if (!without) return null;
+  }
+  const changes = compare(without, committed, present);
+  if (!changes) return null;
+  const had = new Set(without);
+  const fresh = new Set(changes.committed.flatMap(({ lines }) => lines.filter((line) => !had.has(line))));
+  // The commit may have the same work in another place.
+  const isMoved = changes.own.some(({ lines }) => lines.some((line) => fresh.has(line)));
+  return isMoved ? null : merge(without, changes.committed, changes.own);
+}
 
-/** Those of a commit of the conversation's own work. Null where somebody else has gone on with its lines. */
-function keepOwn(lines: readonly Line[]): readonly Line[] | null {
-  const origins = new Map<Step, { readonly makers: ReadonlySet<Maker>; readonly areOthers: boolean }>();
-  /** Who had a hand in a step's lines since they were committed, and whether all of them were others' new ones at first. */
-  const originOf = (step: Step): { readonly makers: ReadonlySet<Maker>; readonly areOthers: boolean } => {
-    const known = origins.get(step);
-    if (known) return known;
-    const earlier = step.old.map((line) => (line.isCommitted ? null : originOf(line.madeIn)));
-    const origin = {
-      makers: new Set([step.by, ...earlier.flatMap((one) => [...(one?.makers ?? [])])]),
-      areOthers: earlier.length > 0 ? earlier.every((one) => one?.areOthers) : step.by === "others",
-    };
-    origins.set(step, origin);
-    return origin;
-  };
-  const formerOwn = new Set(
-    lines.flatMap(({ goneIn, madeIn, text }) => (goneIn && madeIn.by === "own" ? text : [])),
+/** Null where it takes too long. */
+function compare(base: Lines, last: Lines, present: Lines): Changes | null {
+  const [others, all] = [replacementsIn(base, last), replacementsIn(base, present)];
+  if (!others || !all) return null;
+  // A name that the conversation has changed in others' new lines goes with these.
+  const own = all.filter(
+    ({ from, to, lines }) =>
+      to - from !== lines.length ||
+      !others.some((gone) => gone.lines.length === 0 && gone.from <= from && to <= gone.to),
   );
-  const makerOf = ({ madeIn, text }: Line): Maker => {
-    const { makers, areOthers } = originOf(madeIn);
-    // Where what it had written once stands again, it may have done that itself, and no record tells it.
-    if (formerOwn.has(text) && madeIn.old.some(({ isCommitted }) => isCommitted)) return "unclear";
-    // What the conversation has done to others' new lines goes with these.
-    return areOthers && !makers.has("unclear") ? "others" : (oneOf([...makers]) ?? "unclear");
-  };
-  const ends = new Map<Step, Maker>();
-  /** Who has taken the lines away in whose place a step has put others. */
-  const endOf = (step: Step): Maker => {
-    const known = ends.get(step);
-    if (known) return known;
-    const later = step.fresh.map((line) => (line.goneIn ? endOf(line.goneIn) : makerOf(line)));
-    // A turn may have committed it, and gone on with it. Where nothing is in its place, somebody had deleted it before.
-    const makers = step.instead?.flatMap(({ madeIn }) => [...originOf(madeIn).makers]);
-    const end = oneOf(makers ?? [step.by, ...later]) ?? step.by;
-    ends.set(step, end);
-    return end;
-  };
-  const makers = lines.map((line): Maker | "committed" | "gone" => {
-    if (line.isCommitted) return line.goneIn ? endOf(line.goneIn) : "committed";
-    return line.goneIn ? "gone" : makerOf(line);
-  });
-  if (makers.includes("unclear")) return null;
-  const isKept = (line: Line, index: number) =>
-    makers[index] === "committed" || makers[index] === (line.isCommitted ? "others" : "own");
-  // Amid a function of the user's, a line alone would make no sense.
-  const standing = lines.flatMap((line, index) => {
-    const isAdded = makers[index] === "own" && line.madeIn.old.length === 0;
-    return line.goneIn ? [] : isAdded ? "added" : makers[index];
-  });
-  const isAmid = standing.some((maker, index) => {
-    const isFirst = maker === "added" && standing[index - 1] === "others";
-    return isFirst && standing.slice(index).find((next) => next !== "added") === "others";
-  });
-  return isAmid ? null : lines.filter(isKept);
+  const committed = others.flatMap((change) => partsOf(change, own));
+  return { committed, own, both: own.filter((change) => committed.includes(change)) };
+}
+
+/** The change, parted where it begins or ends with one of these. */
+function partsOf(change: Replacement, others: readonly Replacement[]): readonly Replacement[] {
+  const { from, to, lines } = change;
+  for (const part of others) {
+    const isFirst = part.from === from && part.to <= to;
+    const isLast = part.from >= from && part.to === to;
+    const start = isFirst ? 0 : lines.length - part.lines.length;
+    const end = start + part.lines.length;
+    if (!(isFirst || isLast) || start < 0 || !isSame(lines.slice(start, end), part.lines)) continue;
+    const before = { from, to: part.from, lines: lines.slice(0, start) };
+    const after = { from: part.to, to, lines: lines.slice(end) };
+    return [before, part, after].filter((one) => one === part || one.to > one.from || one.lines.length > 0);
+  }
+  return [change];
 }

@@ -261,6 +261,28 @@ describe("a push", () => {
     expect(await look("t1")).toEqual({ committed: [], open: [] });
   });
 
+  it.each([
+    ["a line of the assistant's", "for p\n\nnew\n  warn"],
+    ["a line that the user has changed", "new\n  warn\n\nfor p"],
+  ])("names nobody's work when %s is put in its right place", async (_, broken) => {
+    const text = (lines: string) => `a\n\n${lines}\n\nb\n`;
+    const commit = (lines: string) => {
+      const content = readFileSync(at("price.ts"), "utf8");
+      put("price.ts", text(lines));
+      git("commit", "-qm", "price", "--", "price.ts");
+      put("price.ts", content);
+    };
+    commit("for p\n  warn");
+    put("price.ts", text("for p\n  warn # why"));
+    await turn("t1", () => {
+      put("price.ts", text("new\n\nfor p\n  warn # why"));
+      commit(broken);
+    });
+    git("push", "-q");
+    expect(await turn("t2", () => commit("new\n\nfor p\n  warn"))).toBe("");
+    expect(await look("t2")).toEqual({ committed: [], open: [] });
+  });
+
   it("is told of after a script has made it, once, and without a way out of the commit that others may have", async () => {
     const release = () => {
       put("price.ts", "14\n");

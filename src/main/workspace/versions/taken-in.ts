@@ -378,13 +378,18 @@ function takeOut(
   return isUnclear ? "unclear" : "nothing";
 }
 
-/** Whether a text has each line as often as one of two others, or between that: it is the one with changes of the other alone. */
+/** Whether a text is on the way from one to another: it has a part of the changes between them, each line in its place. */
 function isBetween(text: Buffer, one: Buffer, other: Buffer): boolean {
-  const counts = [text, one, other].map(countLines);
-  return distinct(counts.flatMap((lines) => [...lines.keys()])).every((line) => {
-    const [count = 0, ...ends] = counts.map((lines) => lines.get(line) ?? 0);
-    return Math.min(...ends) <= count && count <= Math.max(...ends);
-  });
+  const [lines = [], ...ends] = [text, one, other].map((content) =>
+    content.toString("latin1").split(/\r?\n/),
+  );
+  const [first = [], last = []] = ends;
+  const wayFrom = (from: string[], to: string[]) =>
+    replacementsIn(from, to)?.reduce(
+      (sum, change) => sum + change.to - change.from + change.lines.length,
+      0,
+    ) ?? Number.NaN;
+  return text.equals(one) || wayFrom(first, lines) + wayFrom(lines, last) === wayFrom(first, last);
 }
 
 function countLines(text: Buffer): ReadonlyMap<string, number> {
@@ -477,7 +482,8 @@ export function describeDisplaced(
       ...(instead
         ? [
             `If not, and it is not pushed, run \`${wayBack}\`: the same commit without that takes its place, and the files ` +
-              "stay as they are. A tag on it has to be set anew.",
+              "stay as they are. Nobody has run it like that, and your lines may need some of those: try that commit by itself " +
+              "before a push. A tag on it has to be set anew.",
           ]
         : []),
       ...(parent
