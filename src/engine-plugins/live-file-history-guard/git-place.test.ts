@@ -9,8 +9,10 @@ const IDENTITY = ["-c", "user.name=Tom", "-c", "user.email=tom@example.com"];
 
 /** A repository with one commit on "main", and another on "giftcards" that changes the same line. */
 function repository(folder = folderForTest()) {
+  // Before any answer of the conversations.
+  const env = { ...process.env, GIT_EDITOR: "true", GIT_COMMITTER_DATE: "2020-01-01T12:00:00Z" };
   const git = (...args: string[]) => {
-    const options = { cwd: folder, stdio: "pipe", env: { ...process.env, GIT_EDITOR: "true" } } as const;
+    const options = { cwd: folder, stdio: "pipe", env } as const;
     execFileSync("git", [...IDENTITY, ...args], options);
   };
   const write = (name: string, text: string) => writeFileSync(path.join(folder, name), text);
@@ -25,6 +27,7 @@ function repository(folder = folderForTest()) {
   git("switch", "-c", "giftcards");
   commit("50");
   git("switch", "main");
+  env.GIT_COMMITTER_DATE = "";
   return { folder, git, write, commit };
 }
 
@@ -59,7 +62,9 @@ async function conversation(folder: string, sessionID: string) {
       const sent = structuredClone(messages);
       await hooks["experimental.chat.messages.transform"]?.({}, { messages: sent });
       return sent.flatMap(({ parts }, index) =>
-        [...(parts[0]?.text ?? "").matchAll(/Git is now (.*?)\. /g)].map(([, place]) => `${index}: ${place}`),
+        [...(parts[0]?.text ?? "").matchAll(/(?:Git is now|reflog says:) (.*?)\. /g)].map(
+          ([, place]) => `${index}: ${place}`,
+        ),
       );
     },
   };
@@ -76,7 +81,7 @@ test("the model learns what Git is in the middle of, once in each conversation t
   write("notes.txt", "my open work");
   const rebase = () => expect(() => git("rebase", "--autostash", "giftcards")).toThrow();
   await first.run(rebase);
-  expect(await first.told()).toEqual([]);
+  expect(await first.told()).toEqual(['1: "commit: 45"']);
 
   const next = await conversation(folder, "next");
   const open = "in the middle of `git rebase`, on no branch, with open work set aside in Git's autostash";
@@ -112,8 +117,29 @@ test("the model learns that others have switched the branch, also while it thoug
   reopened.say("user", 0);
   reopened.say("assistant", Date.now() - 60_000);
   reopened.say("user");
-  expect(await reopened.told()).toEqual([`2: ${moved}`]);
+  expect(await reopened.told()).toEqual([`2: ${moved}`, '2: "commit: 60"']);
   await reopened.takeBack();
   reopened.say("user");
-  expect(await reopened.told()).toEqual([`2: ${moved}`]);
+  expect(await reopened.told()).toEqual([`2: ${moved}`, '2: "commit: 60"']);
+});
+
+test("the model learns of a commit that others have made before it can amend it, once, and of none of its own", async () => {
+  const { folder, git, commit } = repository();
+  const fix = await conversation(folder, "amend");
+  fix.say("user");
+  await fix.told();
+  await fix.run(() => commit("60"));
+  expect(await fix.told()).toEqual([]);
+  commit("70");
+  // Nothing new, though HEAD has moved.
+  git("switch", "giftcards");
+  git("switch", "main");
+  fix.say("user");
+  const told = ['2: "commit: 70"'];
+  expect(await fix.told()).toEqual(told);
+  await fix.run(() => git("commit", "--amend", "-m", "seventy"));
+  expect(await fix.told()).toEqual(told);
+  const next = await conversation(folder, "later");
+  next.say("user");
+  expect(await next.told()).toEqual([]);
 });

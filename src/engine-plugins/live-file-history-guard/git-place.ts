@@ -9,8 +9,10 @@ import { append, type Messages, newestPartAt } from "./known-files.ts";
 
 const MARKS = { ...GIT_MARKS, BISECT_LOG: "bisect" };
 const BRANCH = /^ref: refs\/heads\/(.+)/;
-/** When git went from one branch or commit to another, and from which, in its own record. */
-const MOVES = /> (\d+) [+-]\d+\tcheckout: moving from (\S+) to /g;
+/** In Git's own record, a line for each place that HEAD has had: the commit, when, and by what. */
+const HEADS = /^\S+ (\S+) .*> (\d+) [+-]\d+(?:\t(.*))?$/gm;
+const SWITCH = /^checkout: moving from (\S+) to /;
+const TOLD_COMMITS = 5;
 
 interface Memory {
   /**
@@ -19,13 +21,22 @@ interface Memory {
   place?: string | null | undefined;
   /** Where it stood before others changed that, until the model is told. */
   left?: string | undefined;
+  /** How often HEAD had moved when last looked at. */
+  moves: number;
+  /** What Git's record says of the commits that others have put there since, until the model is told. */
+  readonly commits: Set<string>;
   /** The calls of this step: what changes while they run may be their own doing, of which their output tells. */
   readonly running: Set<string>;
   /** By the part below which they stand, so that they stand there in every later request too. */
   readonly notes: Map<string, string>;
 }
 
-const memories = new RecentlyUsed<Memory>(128, () => ({ running: new Set(), notes: new Map() }));
+const memories = new RecentlyUsed<Memory>(128, () => ({
+  moves: 0,
+  commits: new Set(),
+  running: new Set(),
+  notes: new Map(),
+}));
 
 /** Before a call begins, and again when its permission card has been answered. */
 export async function noteGitBefore(sessionID: string, callID: string, directory: string): Promise<void> {
@@ -37,7 +48,9 @@ export async function noteGitBefore(sessionID: string, callID: string, directory
 export async function noteGitAfter(sessionID: string, callID: string, directory: string): Promise<void> {
   const memory = memories.use(sessionID);
   memory.running.delete(callID);
-  if (memory.place !== undefined) memory.place = await placeOfGit(directory);
+  if (memory.place === undefined) return;
+  memory.place = await placeOfGit(directory);
+  memory.moves = (await headsOf(directory)).length;
 }
 
 /** The message that told of it may be gone. */
@@ -45,25 +58,29 @@ export function forgetGitPlace(sessionID: string): void {
   const memory = memories.use(sessionID);
   memory.place = undefined;
   memory.left = undefined;
+  memory.commits.clear();
 }
 
-/** Tells where Git stands when others have changed that, or when it is in the middle of something as a conversation begins. */
+/**
+ * Tells where Git stands when others have changed that, or when it is in the middle of something as a conversation begins, and
+ * what others have committed: a model that takes the newest commit for its own amends it.
+ */
 export async function tellGitPlace(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const memory = memories.use(sessionID);
   // Those of the step before that were stopped have no end of their own.
   memory.running.clear();
-  memory.place ??= await placeBefore(messages, directory);
+  if (typeof memory.place !== "string") Object.assign(memory, await standBefore(messages, directory));
   await look(memory, directory);
-  const { place, left } = memory;
+  const { place, left, commits } = memory;
   const newest = newestPartAt(Date.now(), messages);
-  if (newest) memory.left = undefined;
-  if (newest && place && left !== undefined && left !== place) {
-    const before = left && ` (before: ${left})`;
-    memory.notes.set(
-      newest.id,
-      `[Tovix: Git is now ${place}${before}. Look at \`git status\` before you change or commit anything there, and see ` +
-        "where a commit that you have just made went. Tell the user if it matters for what they ask.]",
-    );
+  if (newest) {
+    const notes = [
+      place && left !== undefined && left !== place ? describeMove(place, left) : "",
+      commits.size > 0 ? describeCommits([...commits]) : "",
+    ].filter(Boolean);
+    if (notes.length > 0) memory.notes.set(newest.id, notes.join("\n"));
+    memory.left = undefined;
+    commits.clear();
   }
   for (const part of messages.flatMap(({ parts }) => parts)) {
     const note = memory.notes.get(part.id);
@@ -71,26 +88,59 @@ export async function tellGitPlace(sessionID: string, messages: Messages, direct
   }
 }
 
+function describeMove(place: string, left: string): string {
+  const before = left && ` (before: ${left})`;
+  return (
+    `[Tovix: Git is now ${place}${before}. Look at \`git status\` before you change or commit anything there, and see ` +
+    "where a commit that you have just made went. Tell the user if it matters for what they ask.]"
+  );
+}
+
+function describeCommits(commits: readonly string[]): string {
+  const named = commits.slice(-TOLD_COMMITS).map((one) => JSON.stringify(one));
+  return (
+    `[Tovix: HEAD has moved, and by no command whose end you have seen. The reflog says: ${named.join(", ")}. Unless you know ` +
+    "it for your own, that is the user's or somebody else's work: amend or undo it only if they ask for just that. If " +
+    "your last command has done so, bring it back from `git reflog`, and tell them.]"
+  );
+}
+
 async function look(memory: Memory, directory: string): Promise<void> {
   if (typeof memory.place !== "string") return;
   const now = await placeOfGit(directory);
   if (now !== memory.place) memory.left ??= memory.place;
   memory.place = now;
+  const heads = await headsOf(directory);
+  const before = new Set(heads.slice(0, memory.moves).map(({ commit }) => commit));
+  for (const { commit, by } of heads.slice(memory.moves))
+    if (!before.has(commit) && !SWITCH.test(by)) memory.commits.add(by);
+  memory.moves = heads.length;
 }
 
 /**
- * Where it stood at the end of the last answer, which an engine that was started anew has not seen. Empty for what has to be told
- * in any case.
+ * Where it stood at the end of the last answer, which an engine that was started anew has not seen. The place is empty for what
+ * has to be told in any case.
  */
-async function placeBefore(messages: Messages, directory: string): Promise<string | null> {
+async function standBefore(messages: Messages, directory: string): Promise<Pick<Memory, "place" | "moves">> {
   const git = await readGit(directory);
-  if (!git) return null;
-  if (!git.branch || git.operation) return "";
+  if (!git) return { place: null, moves: 0 };
   const last = messages.findLast(({ info }) => info.role === "assistant")?.info;
   const end = last?.role === "assistant" ? (last.time.completed ?? last.time.created) : Date.now();
-  const moves = [...(await textAt(git.store, "logs/HEAD")).matchAll(MOVES)];
-  const next = moves.find(([, seconds]) => Number(seconds) * 1000 > end);
-  return placeOn(next?.[2] ?? git.branch);
+  const heads = await headsOf(directory);
+  const moves = heads.filter(({ at }) => at <= end).length;
+  if (!git.branch || git.operation) return { place: "", moves };
+  const next = heads.slice(moves).find(({ by }) => SWITCH.test(by));
+  return { place: placeOn(SWITCH.exec(next?.by ?? "")?.[1] ?? git.branch), moves };
+}
+
+/** The oldest first. */
+async function headsOf(directory: string) {
+  const store = await storeAbove(directory);
+  const record = store ? await textAt(store, "logs/HEAD") : "";
+  return [...record.matchAll(HEADS)].map(([, commit = "", seconds, by = ""]) => ({
+    ...{ commit, by },
+    at: Number(seconds) * 1000,
+  }));
 }
 
 async function placeOfGit(directory: string): Promise<string | null> {
