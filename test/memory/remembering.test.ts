@@ -32,7 +32,7 @@ test("what is remembered reaches the workspace's next conversation, until the Me
   const agree = () => page.getByRole("button", { name: "Remember", exact: true }).click();
   await scene.ask(`remember: ${RULE}`, "Done.");
   await agree();
-  await page.getByText("Remembered for this workspace.").waitFor();
+  await page.getByText(/^Remembered for /).waitFor();
   await beginConversation(page, "Next");
   await scene.ask("Hello", "Done.");
   expect(scene.known()).toContain(RULE);

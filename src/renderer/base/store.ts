@@ -79,9 +79,12 @@ export function createStore(): PageStore {
 
 export const store: PageStore = createStore();
 
+/** Undefined once the conversation is gone. */
+export const workspaceOf = (sessionId: string): ProjectSummary | undefined =>
+  store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId));
+
 /** The folder of a conversation's workspace. */
-export const workspaceFolderOf = (sessionId: string): string =>
-  store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId))?.path ?? "";
+export const workspaceFolderOf = (sessionId: string): string => workspaceOf(sessionId)?.path ?? "";
 
 /** Tells when another conversation is shown. The one on screen is set again whenever the state is read anew. */
 export function onConversationChange(listener: () => void): void {

@@ -273,7 +273,9 @@ test("a suggestion to remember takes neither focus nor Enter, and is made once",
   await page.keyboard.press("Enter");
   expect(await page.locator("#promptInput").inputValue()).toBe("half a sentence\n");
   expect(await page.locator(".proposal-message").allInnerTexts()).toEqual(["Always metric"]);
-  expect(await page.locator(".proposal-title").innerText()).toMatch(/^Remember this.* in every conversation/);
+  expect(await page.locator(".proposal-title").innerText()).toMatch(
+    /^Remember this.* in every conversation of .*Quarterly review/,
+  );
   const edgeOf = (selector: string, edge: "top" | "bottom") =>
     page.locator(selector).evaluate((element, side) => element.getBoundingClientRect()[side], edge);
   expect(await edgeOf(".proposal-card", "bottom")).toBeLessThanOrEqual(

@@ -688,10 +688,10 @@ it("marks a steer's message, and the answer that a newer turn replaces", async (
 });
 
 it.each<[string, string[], boolean[] | null, boolean]>([
-  ["an order", [], [true], false],
-  ["a rule", [], [false], true],
+  ["an order", [], [false], false],
+  ["a rule", [], [true], true],
   ["a rule, where no model can tell", [], null, true],
-  ["what the agent has suggested itself", ["tovix_tool_broker_tovix_remember"], [true], true],
+  ["what the agent has suggested itself", ["tovix_tool_broker_tovix_remember"], [false], true],
 ])('offers to remember %s after "remember: …": %#', async (_case, tools, ruling, isOffered) => {
   const kept = { source: "explicit_remember", status: "proposed", createdAt: "" } as const;
   const proposal = { key: "k", text: "the pills at nine", ...kept };

@@ -1,5 +1,5 @@
 import type { MemoryProposalNotice, RuntimeEvent } from "../../../shared/runtime-events/index.ts";
-import { client, showProposal, showToast, t } from "../../base/index.ts";
+import { client, showProposal, showToast, t, workspaceOf } from "../../base/index.ts";
 
 interface MemoryProposal extends MemoryProposalNotice {
   sessionId: string;
@@ -41,8 +41,12 @@ export async function askLatestProposal(sessionId: string | null): Promise<void>
 }
 
 async function ask({ sessionId, key, text, knowsPrivate }: MemoryProposal): Promise<void> {
+  // Whoever reads the card may have gone to another workspace.
+  const workspace = workspaceOf(sessionId)?.name;
+  // What a conversation has suggested goes with it.
+  if (!workspace) return;
   const isApproved = await showProposal({
-    title: t(knowsPrivate ? "memory.proposalAmongPrivate" : "memory.proposalTitle"),
+    title: t(knowsPrivate ? "memory.proposalAmongPrivate" : "memory.proposalTitle", { workspace }),
     message: t("memory.proposalMessage", { text }),
     acceptText: t("memory.proposalApprove"),
     refuseText: t("memory.proposalDismiss"),
@@ -56,7 +60,7 @@ async function ask({ sessionId, key, text, knowsPrivate }: MemoryProposal): Prom
     if (isGone && !isApproved) return;
     const answer = isGone ? await client.rememberConvention(sessionId, text) : decided;
     if (!answer.ok) throw new Error(answer.detail || answer.error);
-    if (isApproved) showToast(t("memory.proposalApproved"), "success");
+    if (isApproved) showToast(t("memory.proposalApproved", { workspace }), "success");
   } catch (error) {
     console.error("[memory] the answer to a proposal was not taken:", error);
     // It is still open, and may be asked about when it is told of again.

@@ -263,8 +263,9 @@ async function proposeMemory(
 }
 
 /**
- * "Remember: wake me at nine" begins like a rule. Whoever is offered to keep it takes the reminder for arranged. What the
- * agent has suggested by its tool, it has judged already.
+ * "Remember: wake me at nine" begins like a rule, and "write into the readme that it gets no new features from now on" has the
+ * words of one. Whoever is offered to keep such an order takes it for arranged, or has it done again in each conversation. What
+ * the agent has suggested by its tool, it has judged already.
  */
 async function isOrder(
   { evidence }: TurnServices,
@@ -274,10 +275,10 @@ async function isOrder(
 ): Promise<boolean> {
   const isOfAgent = tools.some(({ name }) => ownToolOf(name ?? "")?.tool === REMEMBER_TOOL);
   if (isOfAgent || source === "distilled_solution") return false;
-  const statement = `With ${JSON.stringify(text)} the user wants something to be done, or to be reminded of something, at once or at some time. (False when it is a fact, a wish or a rule that the assistant is to heed in later conversations.)`;
+  const statement = `When the user's request has been carried out, ${JSON.stringify(text)} still tells the assistant what to know or how to work in later conversations about other things. (False when it is an order that is then done, also one to write a rule or a fact into a file, or to remind the user of something.)`;
   const question = { texts: { user_request: user?.text ?? "" }, statements: [statement] };
-  const [isTrue = false] = (await evidence.askYesOrNo(sessionId, question)) ?? [];
-  return isTrue;
+  const [isRule = true] = (await evidence.askYesOrNo(sessionId, question)) ?? [];
+  return !isRule;
 }
 
 function attempt(failure: string, action: () => unknown): void {
