@@ -282,6 +282,7 @@ it.each([
   ],
   ["md5sum *", `${KEY}  image.png`],
   ["time", "real\t0m10.278s"],
+  ["git diff", "+    parcelrate 12 --to FR --size 60x40x40\n+A box of 60x40x12.5cm"],
   [
     "t-test.py",
     "late     9.1\nName: n, dtype: float64\nTtestResult(statistic=np.float64(-2.8284), pvalue=np.float64(5.69e-05), df=np.int64(14))\nsince np.datetime64('2026-05-01')\nمبخرة1.250",

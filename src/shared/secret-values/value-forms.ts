@@ -18,6 +18,8 @@ const KNOWN_FORMS = [
   new RegExp(`^\\d*(?:${ELEMENT}[\\d₀-₉]*(?:[·.]\\d*)?)+[\\d⁺⁻+-]*$`),
   // Times, as calendars and programs write them.
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
+  // Length, width and height.
+  /^(?:\d+(?:[.,]\d+)?x){2}\d+(?:[.,]\d+)?(?:[cm]?m)?$/i,
   // Short hashes, also as Git prints a range, and places in memory.
   /^0x[\dA-F]+$|^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
   // Programs and licences with their version, as in "AGPL-3.0-or-later".
