@@ -1,5 +1,7 @@
+import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { mailFixture } from "./mail-fixture.ts";
+import { SentMails } from "./sent-mails.ts";
 
 const ACCOUNT = { id: "a", provider: "outlook", account: "ann@example.test", oauth: { clientId: "client" } };
 const LETTER = { to: "Li <li@example.test>", subject: "Offer", text: "Hello" };
@@ -44,6 +46,16 @@ test("a mail that a turn has not begun to send does not go once that has ended",
   const request = { id: "a", confirmed: true, message: LETTER };
   const answer = await mail.runMailAction("send", request, async () => true, undefined, HERE);
   expect(JSON.stringify(answer)).toContain("stopped the turn");
+});
+
+test("after a crash a mail has gone out, has not, or nobody knows", async () => {
+  const { sentMails, file } = mailFixture();
+  const [sent, begun, waiting] = ["Rent", "Costs", "Keys"].map((subject) => ({ ...LETTER, subject }));
+  sentMails.begin(sent, HERE)("sent");
+  sentMails.begin(begun, HERE);
+  const restarted = new SentMails(() => path.join(path.dirname(file), "sent-mails.json"));
+  const ends = [sent, begun, waiting].map((mail) => restarted.endOf(mail, HERE.turnId));
+  expect(await Promise.all(ends)).toEqual(["done", null, "stopped"]);
 });
 
 test("an order that is done again names the mail of the same subject, for some days, and nothing else", () => {

@@ -127,14 +127,20 @@ export class SentMails {
 
   /**
    * For a turn that has ended: settles once it is known what became of this message. One that was not on its way by then does
-   * not go any more.
+   * not go any more. Null for one that an earlier run of the application had begun to send, and nobody has confirmed.
    */
-  async endOf(message: unknown, turnId: string): Promise<MailEnd> {
+  async endOf(message: unknown, turnId: string): Promise<MailEnd | null> {
     this.#endedTurns.add(turnId);
     const { head, words } = marksOf(message);
     const send = this.#sends.findLast((one) => one.turnId === turnId && one.marks === head + words);
-    if (!send) return "stopped";
-    return (await send.isSent) ? "done" : "failed";
+    if (send) return (await send.isSent) ? "done" : "failed";
+    const isOfThisRun = (mail: StartedMail) =>
+      this.#sends.some((one) => one.turnId === turnId && one.marks === mail.head + mail.words);
+    const begun = this.#document
+      .readOr([])
+      .filter((mail) => mail.turnId === turnId && mail.head === head && !isOfThisRun(mail));
+    if (begun.length === 0) return "stopped";
+    return begun.some((mail) => mail.words === words && mail.isConfirmed) ? "done" : null;
   }
 
   /** The messages with these ids have gone out: somebody has answered them, or they lie in the folder for sent mail. */

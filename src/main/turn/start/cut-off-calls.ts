@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { ConversationMessage, ToolRecord } from "../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
@@ -12,15 +13,18 @@ const NEVER_RUN =
   "The turn before was cut off. These of its calls never ran, so nothing of them has been sent or changed:";
 const RAN_SINCE =
   "After one of those, these similar calls did run. Where one of them did what a call above was for, as a mail does that was corrected, that is done, so do not do it again:";
+const WENT_OUT =
+  "The turn before was cut off while these mails were being sent. They did go out, so do not send them again:";
+
 const CUT_OFF =
   "The turn before was cut off while these calls ran. What they had sent, ordered or changed by then stands, and may have been paid for. Look for it before you do the same again. Where it can't be seen, and a second time would cost money or reach other people, tell the user so and ask first:";
 
 const CUT_OFF_HERE =
   "The turn before was cut off while these calls ran. They could reach nobody, so nothing was sent, ordered or paid for. What they write may be there in part: look at it, then do them again as needed:";
 
-/** What is known by now of a mail that a stop has met, by the status of its step. */
+/** What is known by now of a mail that a stop or a crash has met, by the status of its step. */
 const NOT_SENT: Readonly<Record<string, string>> = {
-  stopped: "not begun when the user stopped the turn",
+  stopped: "not on its way when the turn was cut off",
   failed: "the mail server did not take it",
 };
 
@@ -42,7 +46,15 @@ export function tellCutOffCalls(last: ConversationMessage | undefined): string {
   );
   const cutOff = tools.filter(wasCutOff);
   const notSent = (tool: ToolRecord) => NOT_SENT[mailEnds.get(tool.id) ?? ""];
-  const neverRun = [...tools.filter(isRefused), ...cutOff.filter(notSent)];
+  // Of what was called again word for word, the last call tells.
+  const isLast = (tool: ToolRecord, index: number) =>
+    !tools
+      .slice(index + 1)
+      .some((later) => later.name === tool.name && isDeepStrictEqual(later.input, tool.input));
+  const neverRun = tools
+    .filter(isLast)
+    .filter((tool) => isRefused(tool) || (wasCutOff(tool) && notSent(tool)));
+  const wentOut = cutOff.filter((tool) => mailEnds.get(tool.id) === "done");
   const begun = cutOff.filter((tool) => !mailEnds.has(tool.id) && attemptsOf(tool).length > 0);
   return [
     ...listed(NEVER_RUN, neverRun, (tool) => `: ${(wasCutOff(tool) && notSent(tool)) || whyNotRun(tool)}`),
@@ -51,6 +63,7 @@ export function tellCutOffCalls(last: ConversationMessage | undefined): string {
       ranSince(neverRun, tools),
       ({ result }) => `: answered ${shorten(toolResultText(result), VALUE_CHARS)}`,
     ),
+    ...listed(WENT_OUT, wentOut, () => ""),
     ...listed(CUT_OFF, begun.filter(mayReachOthers), () => ""),
     ...listed(
       CUT_OFF_HERE,

@@ -165,6 +165,9 @@ it("says which calls of a turn that was cut off never ran, and which may have do
     { ...mail("chart"), name: "bash", metadata: { [RAN_OFFLINE]: true } },
     { ...mail("amal@a.test"), metadata: { refused: true } },
     open,
+    // Answered in words, then called again as it was.
+    { ...mail("xi@a.test"), metadata: { refused: true, userAnswer: "words" } },
+    { ...mail("xi@a.test"), id: "again" },
   ];
   const steps = { timeline: [], activityLabel: null };
   for (const [to, status] of Object.entries({ "not-begun": "stopped", "gone-out": "done", li: "failed" }))
@@ -178,9 +181,9 @@ it("says which calls of a turn that was cut off never ran, and which may have do
   await guardTurnStart(core, session, "go on", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
   expect(told).toMatch(
-    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*not-begun@a\.test.*stopped the turn\n.*may have been paid for.*\n.*li@a\.test.*\n.*nothing was sent.*\n- bash .*chart/,
+    /never ran.*\n- mail_send_mail .*not-begun@a\.test.*not on its way.*\n.*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*did go out.*\n.*gone-out@a\.test.*\n.*may have been paid for.*\n.*li@a\.test.*\n.*xi@a\.test.*\n.*nothing was sent.*\n- bash .*chart/,
   );
-  expect(told).not.toMatch(/rates|done@a\.test|gone-out|do not carry it out/);
+  expect(told).not.toMatch(/rates|done@a\.test|do not carry it out/);
 });
 
 it("names the corrected mail that went out beside the one that never did", async () => {

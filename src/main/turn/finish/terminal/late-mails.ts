@@ -3,14 +3,20 @@ import { errorMessage } from "../../../base/index.ts";
 import type { MailEnd } from "../../../mail/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 
-/** A stop does not hold up a mail that is on its way. Its step says how that has ended as soon as it is known. */
-export function noteLateMails({ core, sessionId, turnId }: Ending, record: TurnRecord): void {
+/**
+ * A stop does not hold up a mail that is on its way, and one may have gone out just before the application died. Its step says how that
+ * has ended as soon as it is known.
+ */
+export function noteLateMails(
+  { core, sessionId, turnId }: Pick<Ending, "core" | "sessionId" | "turnId">,
+  record: Pick<TurnRecord, "timeline" | "tools" | "assistantText">,
+): void {
   const { mail, eventBus } = core.services;
   for (const { id, input } of record.timeline.filter(isCutShortMail)) {
     // The user has said no, or nothing.
     if (record.tools.some((tool) => tool.id === id && tool.metadata?.refused)) continue;
-    const note = (status: MailEnd) => {
-      if (core.isClosed) return;
+    const note = (status: MailEnd | null) => {
+      if (core.isClosed || !status) return;
       const result = status === "stopped" ? null : JSON.stringify({ ok: status === "done" });
       const step = { id, status, result };
       attempt("end of a mail not noted: %s", () => {

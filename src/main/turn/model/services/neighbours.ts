@@ -85,7 +85,7 @@ export interface MailServices {
   /** What the conversation, or the one that it is a copy of, has sent in the last days, or may have. */
   sentFrom(sessionId: string): readonly OwnMail[];
   /** For a turn that has ended. Settles once it is known what became of this message of it. */
-  endOf(message: unknown, turnId: string): Promise<MailEnd>;
+  endOf(message: unknown, turnId: string): Promise<MailEnd | null>;
 }
 
 export interface UsageServices {
