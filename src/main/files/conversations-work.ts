@@ -209,9 +209,13 @@ export const copyIfKnown = async (
   sessionId: string,
   readDocument: ReadDocument,
 ): Promise<GivenCopy | null> =>
-  (await mayStillRead(file, sessionId)) || (await findKnownCopy(workspace, file, sessionId))
+  (await isKnownTo(workspace, file, sessionId))
     ? giveCopy(workspace, file, sessionId, { readDocument })
     : null;
+
+/** Whether the conversation gets a private file without a question. */
+export const isKnownTo = async (workspace: string, file: string, sessionId: string): Promise<boolean> =>
+  (await mayStillRead(file, sessionId)) || (await findKnownCopy(workspace, file, sessionId)) !== "";
 
 /** As a turn begins, whose model may go on with the copies that it knows. */
 export async function renewCopies(workspace: string, sessionId: string): Promise<void> {

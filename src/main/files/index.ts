@@ -7,6 +7,7 @@ export {
   type ConversationsWork,
   copyForConversation,
   copyIfKnown,
+  isKnownTo,
 } from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
@@ -46,6 +47,7 @@ export {
   holdNewWork,
   lookForPrivateCopies,
   lookForPrivatePlaces,
+  lookOnceFound,
   noticePrivatePlaces,
   untilJudged,
 } from "./private-looks.ts";

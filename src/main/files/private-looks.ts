@@ -184,8 +184,9 @@ function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
 }
 
 /** The same as a conversation's turn begins, and with copies, for which all files are looked at. */
-export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise<PrivateNews> =>
-  inOrder(true, async () => {
+export async function lookForPrivatePlaces(workspace: string, sessionId = ""): Promise<PrivateNews> {
+  await untilHeld(sessionId);
+  return inOrder(true, async () => {
     await keepWork();
     putWorkingFilesAway(workspace, sessionId);
     const gone = await followIn(workspace, true);
@@ -200,6 +201,7 @@ export const lookForPrivatePlaces = (workspace: string, sessionId = ""): Promise
     forgetGone(closedPlaces(linesIn(folders)));
     return { lost: lost.map(({ name }) => name), ...takeNews(folders, sessionId) };
   });
+}
 
 export interface EndedWork extends ConversationsWork, GivenWork {}
 
@@ -207,6 +209,39 @@ export interface EndedWork extends ConversationsWork, GivenWork {}
 export async function lookForPrivateCopies(workspace: string, ...ended: EndedWork[]): Promise<void> {
   await judgeEnded(workspace, ended);
   await readPhrases();
+}
+
+/** Of conversations that know something private, until others can't read what their turns have left. */
+const unheld = new Map<Promise<unknown>, string>();
+
+/**
+ * The same for a turn that could not wait until it was known what its commands had changed, as when the user stops it, or the application
+ * has died. Until that is held, no turn of another conversation begins.
+ */
+export async function lookOnceFound(
+  workspace: string,
+  sessionId: string,
+  finding: Promise<EndedWork>,
+): Promise<void> {
+  endCommandsOf(sessionId);
+  const holding = finding.then(async (work) => {
+    await holdWritten(workspace, work);
+    // Not waited for here: it may take a minute.
+    return { judging: lookForPrivateCopies(workspace, work) };
+  });
+  if (filesGivenTo(sessionId).length > 0) unheld.set(holding, sessionId);
+  try {
+    await (await holding).judging;
+  } catch (error) {
+    getLogger("files").warn("what %s has left was not looked at: %s", sessionId, errorMessage(error));
+  } finally {
+    unheld.delete(holding);
+  }
+}
+
+async function untilHeld(sessionId = ""): Promise<void> {
+  const others = [...unheld].flatMap(([holding, writer]) => (writer === sessionId ? [] : holding));
+  if (others.length > 0) await withinTime(Promise.allSettled(others), MOST_WAITING_MS, () => undefined);
 }
 
 function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
@@ -246,6 +281,7 @@ export async function untilJudged(
   files: readonly string[],
   sessionId: string,
 ): Promise<void> {
+  await untilHeld(sessionId);
   if (unjudged.size === 0) return;
   const isOpen = findOpenFiles(workspace, sessionId);
   const held = new Set(files.filter((file) => !isOpen(file)).map(realPathOf));
@@ -348,11 +384,13 @@ const keptOfFile = async (file: string) => {
 const keepOpen = async (file: string) => leaveOpen(file, await keptOfFile(file));
 
 /** As the application starts, so that the user hears of what it closes before they need it elsewhere. */
-export const closeUnjudged = (workspace: string): Promise<void> =>
-  inOrder(false, async () => {
+export async function closeUnjudged(workspace: string): Promise<void> {
+  await untilHeld();
+  await inOrder(false, async () => {
     await keepWork();
     await settleHeld(workspace);
   });
+}
 
 /** What nobody has judged, since the application has ended before. What the user has taken off their list needs no note any more. */
 async function settleHeld(workspace: string): Promise<void> {

@@ -2250,6 +2250,19 @@ describe("what several turns have done to a file", () => {
     expect(open().sort()).toEqual(["1.jpg", "1.pdf", "2.jpg", "2.pdf"].map((name) => `scans/bills/${name}`));
   });
 
+  it("is known to whoever asks while a long look goes on", async () => {
+    const baseline = await versions.captureBaseline(folder);
+    const calls = [
+      { id: "1", startedAt: Date.now(), endedAt: Date.now() + 1000, input: { command: "make" } },
+    ];
+    put("letter.txt", "Hello");
+    const ended = { turnId: "t1", baseline: () => baseline, calls, names: () => true };
+    const first = changes.takeFolderChanges("s1", ended);
+    await changes.takeFolderChanges("s1", ended);
+    expect(open()).toEqual(["letter.txt"]);
+    await first;
+  });
+
   it("has what a tool had written just before the application was killed, and not what was accepted by then", async () => {
     put("letter.txt", "Hello,\nBye\n");
     put("list.txt", "one\n");

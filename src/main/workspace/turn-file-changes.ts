@@ -58,7 +58,7 @@ export class TurnFileChanges {
   readonly #merged: MergedWork;
   readonly #rejects: Rejects;
   readonly #uncompared = new UncomparedTurns();
-  readonly #comparing = new Set<Promise<unknown>>();
+  readonly #comparing = new Map<string, Promise<unknown>>();
   readonly #isClosing: () => boolean;
 
   constructor({
@@ -131,20 +131,24 @@ export class TurnFileChanges {
     return this.#jobs.take(sessionId, turnId, jobIds);
   }
 
-  /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. */
+  /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. A second call waits for that. */
   async takeFolderChanges(sessionId: string, work: EndedWork): Promise<void> {
     const folder = this.#records.folderOf(sessionId);
     const { comparedTurns } = this.#records.of(sessionId);
-    if (!folder || comparedTurns.has(work.turnId)) return;
+    if (!folder) return;
+    if (comparedTurns.has(work.turnId)) {
+      await this.#comparing.get(work.turnId);
+      return;
+    }
     comparedTurns.add(work.turnId);
     this.#records.noteChange(sessionId);
     const comparison = this.#compareFolder(sessionId, folder, work);
-    this.#comparing.add(comparison);
+    this.#comparing.set(work.turnId, comparison);
     try {
       await comparison;
       if (!this.#isClosing()) this.#uncompared.end({ sessionId, turnId: work.turnId });
     } finally {
-      this.#comparing.delete(comparison);
+      this.#comparing.delete(work.turnId);
     }
     await this.endCommitted(sessionId);
   }
@@ -329,7 +333,7 @@ export class TurnFileChanges {
   /** When the application ends. Whoever goes on with the files afterwards finds them told apart from the turn's work. */
   async close(): Promise<void> {
     this.#write();
-    await Promise.allSettled(this.#comparing);
+    await Promise.allSettled(this.#comparing.values());
     this.#write();
   }
 

@@ -15,6 +15,7 @@ import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import { isTerminalType } from "../events/index.ts";
 import { takeFolderChanges } from "../finish/archive/folder-changes.ts";
+import { closePrivateWork, type DoneWork } from "../finish/archive/turn-archive.ts";
 import { workspaceFolderOf } from "../finish/archive/workspace-folder.ts";
 import {
   buildTurnArtifacts,
@@ -22,7 +23,9 @@ import {
   declaredBlocks,
   RESULT_BLOCK_SCHEMA_VERSION,
 } from "../finish/artifacts/index.ts";
+import { attempt } from "../finish/terminal/ending.ts";
 import { noteLeftInGit } from "../finish/terminal/late-git.ts";
+import { noteLateMails } from "../finish/terminal/late-mails.ts";
 import { partedBySteps } from "../finish/terminal/terminal-narrative.ts";
 import type { TurnCore } from "../model/index.ts";
 import { STEP_EVENT_TYPES, stepsSoFar } from "./steps-so-far.ts";
@@ -181,7 +184,9 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     const meta = { ...loss.facts, terminal: loss.terminal, notes: [note] };
     text = storeAnswer(core, turn, meta, text, { streamed, work });
     findChangesSoFar(core, turn, work);
-    const answer = { turnId, meta, assistantText: text, tools: work.tools ?? [], startedAt: turn.createdAt };
+    const { timeline, tools = [] } = work;
+    const answer = { turnId, meta, assistantText: text, timeline, tools, startedAt: turn.createdAt };
+    attempt("ends of mails not asked for: %s", () => noteLateMails({ core, sessionId, turnId }, answer));
     noteLeftInGit({ core, sessionId }, answer).catch((error) =>
       log.warn("what a lost turn has left open in git is not told: turn=%s %s", turnId, errorMessage(error)),
     );
@@ -255,31 +260,40 @@ export function takeChangesLeftOver(core: TurnCore): void {
 }
 
 function findChangesSoFar(core: TurnCore, turn: TurnInput, work: Work): void {
-  takeChangesSoFar(core, turn, work).catch((error) =>
+  const finding = takeChangesSoFar(core, turn, work);
+  finding.catch((error) =>
     log.warn("changes of a lost turn left out: turn=%s %s", turn.turnId, errorMessage(error)),
   );
+  closePrivateWork(core.services, turn.sessionId, finding);
 }
 
 /** What its commands had deleted and changed when they broke off is up for review, as after any other turn. */
 async function takeChangesSoFar(
   { services }: TurnCore,
-  { sessionId, turnId }: TurnInput,
-  { tools = [] }: Work,
-): Promise<void> {
-  const ran = tools.filter(({ metadata }) => !metadata?.refused);
+  { sessionId, turnId, userText }: TurnInput,
+  work: Work,
+): Promise<DoneWork> {
+  // The application may die again before they are found.
+  services.workspace.noteUncompared({ sessionId, turnId });
+  const ran = (work.tools ?? []).filter(({ metadata }) => !metadata?.refused);
   const folder = workspaceFolderOf(services, sessionId);
   // The first may have waited for its card while others ran.
   const begunAt = Math.min(...ran.flatMap(({ startedAt }) => startedAt || []));
   const hasBegun = folder && Number.isFinite(begunAt);
   const found = hasBegun ? await services.workspace.versions.baselineAt(folder, begunAt, turnId) : null;
+  // What has changed since then is the work of others.
+  const tools = ran.map((tool) => ({ ...tool, endedAt: tool.endedAt ?? endOfRunAt(tool.startedAt ?? 0) }));
+  const baseline = () => found;
   await takeFolderChanges(services, {
     sessionId,
     turnId,
-    baseline: () => found,
+    tools,
+    baseline,
     isBrokenOff: true,
-    // What has changed since then is the work of others.
-    tools: ran.map((tool) => ({ ...tool, endedAt: tool.endedAt ?? endOfRunAt(tool.startedAt ?? 0) })),
+    hasEnded: true,
   });
+  const fileChanges = [...services.workspace.getDiffsForTurn(sessionId, turnId)];
+  return { turnId, tools, fileChanges, user: { text: userText, files: [] } };
 }
 
 /** The steps that the page had shown, with cards for the files that they made. The answer is kept without them, too. */

@@ -1,6 +1,9 @@
+import path from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import { lostTurnNote, type RuntimeEventType } from "../../../shared/runtime-events/index.ts";
+import { realPathOf } from "../../base/index.ts";
+import { copyForConversation, findPrivatePlaces, lookForPrivatePlaces } from "../../files/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import { OWNER } from "../../sessions/sessions-fixture.ts";
 import { NOTHING_LEFT_IN_GIT } from "../turn-core-fixture.ts";
@@ -160,6 +163,56 @@ it("after a hard kill says what the turn has left open in git", async () => {
     expect.objectContaining({ assistantText: assistant }),
   );
   expect(events.at(-1)).toMatchObject({ type: "assistant.checked", payload: { assistant } });
+});
+
+it("after a hard kill closes what the turn had written of private files before anybody else begins, and says which mail went out", async () => {
+  const { folder } = fixture;
+  const [pupils, letter] = ["pupils.csv", "letter.md"].map((name) => path.join(folder, name)) as [
+    string,
+    string,
+  ];
+  fixture.write("pupils.csv", "Joe Bell,epilepsy\n");
+  fixture.write(".ignore", "# private\npupils.csv\n");
+  fixture.write("letter.md", "Joe has epilepsy.");
+  const started = (id: string, name: string, input: object): Reported => [
+    "tool.started",
+    { id, name, input },
+  ];
+  const mails = ["li", "wu", "xi"].map((to) => started(to, "mail_send_mail", { to }));
+  await killAfter([started("1", "bash", { command: "python letters.py" }), ...mails]);
+  vi.useRealTimers();
+  const ends: Readonly<Record<string, string | null>> = { li: "done", wu: "stopped", xi: null };
+  const changes: unknown[] = [];
+  let find: () => void = () => undefined;
+  const found = new Promise<void>((resolve) => {
+    find = resolve;
+  });
+  const recordStepEnd = vi.fn(() => true);
+  const { core, sessionId } = fixture.launch({
+    projectManager: { find: () => ({ path: folder }) } as never,
+    evidence: { askYesOrNo: async () => null } as never,
+    mail: { endOf: async ({ to }: { to: string }) => ends[to] } as never,
+    workspace: {
+      ...{ noteUncompared: () => undefined, takeJobChanges: () => undefined },
+      ...{ versions: { baselineAt: async () => null }, hasCommandWritten: () => true },
+      tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
+      takeFolderChanges: () => found,
+      getDiffsForTurn: () => changes,
+    } as never,
+  });
+  Object.assign(core.transcriptStore, { recordStepEnd });
+  await copyForConversation(folder, pupils, sessionId);
+  core.restorePendingTurns(sessionId);
+  const begun = lookForPrivatePlaces(folder, "another").then(
+    () => findPrivatePlaces(folder, "another").places,
+  );
+  changes.push({ filePath: letter, status: "added" });
+  find();
+  expect(await begun).toContain(realPathOf(letter));
+  expect(recordStepEnd.mock.calls.map((call: unknown[]) => call[2])).toEqual([
+    { id: "li", status: "done", result: '{"ok":true}' },
+    { id: "wu", status: "stopped", result: null },
+  ]);
 });
 
 it("after a hard kill tells of no doubt where each call had ended, or still waited for its card", async () => {

@@ -1,13 +1,17 @@
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import type { FileChange } from "../../../shared/records/index.ts";
 import { MEDIA_PREVIEW_LABELS, upsertTimelineTool } from "../../../shared/turn/index.ts";
+import { realPathOf } from "../../base/index.ts";
 import {
   type AnswerEvidenceResult,
   type AnswerRequest,
   asWritten,
   EvidenceLedger,
 } from "../../evidence/index.ts";
+import { copyForConversation, findPrivatePlaces, lookForPrivatePlaces } from "../../files/index.ts";
 import { setLocale } from "../../preferences/index.ts";
 import { contractOf } from "../../tasks/contract/contract-fixture.ts";
 import { enqueueMessage } from "../intake/turn-admission.ts";
@@ -41,6 +45,43 @@ it("names a file that was closed to others below the answer that has written it,
   expect(noted).toMatchObject([{ turnId, meta: { notes }, record: { meta: { notes } } }]);
   expect(answers()).toEqual(["Done.", "Done."]);
 });
+
+it.each(["turn.interrupted", "turn.failed"] as const)(
+  "after %s closes what the turn has written of private files before another conversation begins",
+  async (type) => {
+    const { folder } = fixture;
+    const letter = path.join(folder, "teachers", "Ann.md");
+    const changes: unknown[] = [];
+    let find: () => void = () => undefined;
+    const found = new Promise<void>((resolve) => {
+      find = resolve;
+    });
+    const { core, sessionId, state, run } = fixture.bench({
+      workspace: {
+        takeFolderChanges: () => found,
+        getDiffsForTurn: () => changes as never,
+        hasCommandWritten: () => true,
+      },
+      evidence: { askYesOrNo: async () => null },
+    });
+    fixture.write("pupils.csv", "Joe Bell,epilepsy\n");
+    fixture.write(".ignore", "# private\npupils.csv\n");
+    await copyForConversation(folder, path.join(folder, "pupils.csv"), sessionId);
+    run("a note for each teacher");
+    fixture.write("teachers/Ann.md", "Joe has epilepsy.");
+    state.tools.set("1", { id: "1", name: "bash", status: "running", input: { command: "python notes.py" } });
+    await core._finalize(sessionId, type);
+    const isClosedTo = (reader: string) =>
+      findPrivatePlaces(folder, reader).places.some((place) => isPathIn(place, realPathOf(letter)));
+    const begun = lookForPrivatePlaces(folder, "another").then(() => isClosedTo("another"));
+    // Its own next turn waits for nothing.
+    await lookForPrivatePlaces(folder, sessionId);
+    changes.push({ filePath: letter, status: "added" });
+    find();
+    expect([await begun, isClosedTo(sessionId)]).toEqual([true, false]);
+    await expect.poll(() => readFileSync(path.join(folder, ".ignore"), "utf8")).toContain("Ann.md");
+  },
+);
 
 describe("the end of a turn", () => {
   it("is the same in ledger, transcript and events, and frees the conversation without a wait", async () => {

@@ -10,7 +10,7 @@ import { jobsFoundEnded, type TurnServices } from "../../model/index.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
 
 /** The end waits so long for a large folder. What is found later still reaches the page. */
-const COMPARISON_WAIT_MS = 5000;
+export const COMPARISON_WAIT_MS = 5000;
 
 interface EndingTurn {
   readonly sessionId: string;
@@ -21,6 +21,8 @@ interface EndingTurn {
   /** Asked when the folder's version from before the turn is there. */
   readonly baseline: () => WorkspaceVersionBaseline | null;
   readonly isBrokenOff?: boolean;
+  /** Whether it has ended already, so that nobody waits for it any more. */
+  readonly hasEnded?: boolean;
 }
 
 /** Finds what the turn's calls have changed without telling. Takes no time where none could have. Never throws. */
@@ -54,5 +56,6 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
       getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
     );
   // Else only what the user has committed can be found.
-  if (calls.length > 0) await withinTime(comparison, COMPARISON_WAIT_MS, () => undefined);
+  if (turn.hasEnded) await comparison;
+  else if (calls.length > 0) await withinTime(comparison, COMPARISON_WAIT_MS, () => undefined);
 }

@@ -8,11 +8,17 @@ import type {
   ToolRecord,
   TurnRecord,
 } from "../../../../shared/records/index.ts";
+import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, shorten, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { toolResultText } from "../../../evidence/index.ts";
-import { type ConversationsWork, type EndedWork, lookForPrivateCopies } from "../../../files/index.ts";
+import {
+  type ConversationsWork,
+  type EndedWork,
+  lookForPrivateCopies,
+  lookOnceFound,
+} from "../../../files/index.ts";
 import type {
   CommittedMessage,
   TurnArchiving,
@@ -21,7 +27,7 @@ import type {
   TurnServices,
   TurnState,
 } from "../../model/index.ts";
-import { takeFolderChanges } from "./folder-changes.ts";
+import { COMPARISON_WAIT_MS, takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
 import { WorkspaceIndexUpkeep } from "./workspace-index-upkeep.ts";
@@ -77,22 +83,41 @@ function followUp(
 
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
+  const finding = findChanges(services, sessionId, record);
   // The turn may have begun to keep something private: what it holds now is known then, whatever becomes of it.
   const hasBeenJudged = record.meta.notes?.some(({ code }) => code === NEWLY_PRIVATE) === true;
-  void lookForPrivateCopies(
-    workspacePath,
-    ...(hasBeenJudged ? [] : [endedWorkOf(services, sessionId, record)]),
-  );
+  if (hasBeenJudged) void lookForPrivateCopies(workspacePath);
+  else closePrivateWork(services, sessionId, finding);
   index.afterTurn(workspacePath, record.fileChanges);
-  saveVersion(services, sessionId, workspacePath, record).catch((error) =>
+  saveVersion(services, sessionId, workspacePath, record, finding).catch((error) =>
     log.warn("[workspace-version] automatic snapshot failed: %s", errorMessage(error)),
   );
+}
+
+/** Known already, except after a turn whose end could not wait for it, or only for a part. */
+async function findChanges(services: TurnServices, sessionId: string, record: TurnRecord): Promise<DoneWork> {
+  const { turnId, tools, meta } = record;
+  const baseline = () => meta.workspaceVersionBaseline ?? null;
+  await takeFolderChanges(services, { sessionId, turnId, tools, baseline, hasEnded: true });
+  return { ...record, fileChanges: [...services.workspace.getDiffsForTurn(sessionId, turnId)] };
+}
+
+/** What the turn has written of something private, as soon as all that it has changed is known. */
+export function closePrivateWork(
+  services: TurnServices,
+  sessionId: string,
+  finding: Promise<DoneWork>,
+): void {
+  const folder = workspaceFolderOf(services, sessionId);
+  if (!folder) return;
+  const ended = finding.then((work) => endedWorkOf(services, sessionId, work));
+  void lookOnceFound(folder, sessionId, ended);
 }
 
 /** Below the answer of a turn that has put something on the list of private places. What it has written was judged before that was said. */
 export const NEWLY_PRIVATE = "NEWLY_PRIVATE";
 
-type DoneWork = Pick<TurnRecord, "turnId" | "fileChanges" | "tools" | "user">;
+export type DoneWork = Pick<TurnRecord, "turnId" | "fileChanges" | "tools" | "user">;
 
 function workOf(
   { workspace, sessionManager }: TurnServices,
@@ -198,13 +223,12 @@ async function saveVersion(
   services: TurnServices,
   sessionId: string,
   workspacePath: string,
-  { turnId, terminal, meta, tools, user }: TurnRecord,
+  { turnId, terminal, user }: TurnRecord,
+  finding: Promise<unknown>,
 ): Promise<void> {
   const { workspace, eventBus, sessionManager } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId ?? "";
-  // Done already, except after a turn whose end could not wait for it.
-  const baseline = () => meta.workspaceVersionBaseline ?? null;
-  await takeFolderChanges(services, { sessionId, turnId, tools, baseline });
+  await withinTime(finding, COMPARISON_WAIT_MS, () => undefined);
   const diffs = workspace.getDiffsForTurn(sessionId, turnId);
   const result = await workspace.versions.autoSaveTurn({
     workspacePath,
