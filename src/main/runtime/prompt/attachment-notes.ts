@@ -19,6 +19,13 @@ const PRIVATE_REASON =
   "closed to this conversation, since the user keeps it private or another conversation has it from something private; nothing of it was " +
   `copied for you. ${ASKS_ONLY_ON_THEIR_WORD} this very file, call \`read\` with its path: they are then asked`;
 
+const KNOWN_REASON =
+  "the user keeps it private and has let this conversation read it. Call `read` with its path: that asks nobody, and tells you where your " +
+  "copy lies";
+
+/** How the conversation comes to a file: by any tool, by its own copy, or only when the user allows it. */
+export type FileAccess = "open" | "known" | "closed";
+
 /** Why nothing of an attachment travels along, and how it is read. */
 export async function pathOnlyReason({ source, kind }: AttachmentRecord, livePath: string): Promise<string> {
   if (!source) return localIntelligenceReason(kind || "file");
@@ -58,7 +65,7 @@ export async function inspectPath(filePath: string): Promise<Stats | null> {
 export async function buildAttachmentIndex(
   attachments: readonly AttachmentRecord[],
   services: Pick<PromptServices, "resolveLiveFilePath">,
-  isOpen: (file: string) => boolean,
+  accessTo: (file: string) => Promise<FileAccess>,
 ): Promise<string> {
   if (attachments.length === 0) return "";
   const entries = await Promise.all(
@@ -66,7 +73,7 @@ export async function buildAttachmentIndex(
       indexEntry(attachment, {
         livePath: services.resolveLiveFilePath(attachment),
         unnamed: `attachment-${index + 1}`,
-        isOpen,
+        accessTo,
       }),
     ),
   );
@@ -85,8 +92,8 @@ async function indexEntry(
   {
     livePath,
     unnamed,
-    isOpen,
-  }: { readonly livePath: string; readonly unnamed: string; isOpen(file: string): boolean },
+    accessTo,
+  }: { readonly livePath: string; readonly unnamed: string; accessTo(file: string): Promise<FileAccess> },
 ): Promise<string> {
   const found = await inspectPath(livePath);
   const yesOrNo = (value: boolean) => (value ? "yes" : "no");
@@ -101,20 +108,25 @@ async function indexEntry(
   if (typeof isImage === "boolean") lines.push(`  image: ${yesOrNo(isImage)}`);
   if (found?.isFile()) lines.push(`  size: ${formatAttachmentBytes(found.size)}`);
   const isThere = Boolean(found?.isFile() || found?.isDirectory());
-  if (livePath) lines.push(`  readable now: ${yesOrNo(isThere && isOpen(livePath))}`);
+  if (livePath) lines.push(`  readable now: ${yesOrNo(isThere && (await accessTo(livePath)) !== "closed")}`);
   return lines.join("\n");
 }
 
 /** Tells the model which attachments did not travel as content, and how to read them. */
-export function buildSkippedAttachmentNote(
+export async function buildSkippedAttachmentNote(
   skips: readonly AttachmentSkip[],
-  isOpen: (file: string) => boolean,
-): string {
+  accessTo: (file: string) => Promise<FileAccess>,
+): Promise<string> {
   if (skips.length === 0) return "";
+  const reasons = { closed: PRIVATE_REASON, known: KNOWN_REASON };
+  const lines = skips.map(async (skip) => {
+    const access = await accessTo(skip.path);
+    return skipLine(access === "open" ? skip : { ...skip, reason: reasons[access] });
+  });
   return [
     "[Attachment note]",
     "Some local files were not inlined into the OpenCode request to keep the desktop app responsive and avoid sending raw attachment bytes to the model service.",
-    ...skips.map((skip) => skipLine(isOpen(skip.path) ? skip : { ...skip, reason: PRIVATE_REASON })),
+    ...(await Promise.all(lines)),
     "Use tovix_file_intelligence.inspect_file first for a directory, large file, archive, or unknown format. Then use index_path/query_index, or list_archive/read_archive_entry for an archive. Try other available local tools only when that structured path reports a concrete limitation; do not ask the user to re-upload.",
   ].join("\n");
 }

@@ -6,6 +6,7 @@ import { folderForFile } from "../../../shared/testing/folders.ts";
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { fileStagingDir, noteCopy } from "../../config/index.ts";
 import { buildLayeredEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
+import { copyForConversation } from "../../files/index.ts";
 import { buildAttachmentFallbackManifest } from "../policy/attachment-fallback.ts";
 import { buildOpencodePromptBody } from "./prompt-body.ts";
 import { promptServices } from "./prompt-fixture.ts";
@@ -199,7 +200,7 @@ test("a private file is called readable only where a tool opens it", async () =>
   const [large, copy, total] = [
     file("firm/large.zip"),
     path.join(fileStagingDir(), "1.txt"),
-    file("firm/total.md"),
+    file("firm/total.md", "Total: 3,083"),
   ];
   writeFileSync(copy, "");
   writeFileSync(path.join(workspace, ".ignore"), "# private\nlarge.zip\npay.txt\n");
@@ -217,6 +218,12 @@ test("a private file is called readable only where a tool opens it", async () =>
     expect(list?.match(/(?<=readable now: )\w+/g)).toEqual(readable);
   expect(skips).toMatch(/large\.zip.*closed to this conversation.*call `read` with its path/);
   expect(skips).not.toContain("read_archive_entry;");
+  // Nobody could answer a scheduled run, which needs no question.
+  await copyForConversation(workspace, large, "allowed");
+  const ofAllowed = await build(files, { workspace, sessionId: "allowed" });
+  expect(ofAllowed.text).toContain("readable now: yes");
+  expect(ofAllowed.skips).toMatch(/large\.zip.*has let this conversation read it.*asks nobody/);
+  expect(ofAllowed.skips).not.toMatch(/large\.zip.*closed to this conversation/);
 });
 
 test("what only has the name of a text is pointed to, not sent as signs", async () => {

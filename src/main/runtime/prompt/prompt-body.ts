@@ -4,7 +4,7 @@ import {
   hasLayeredEngineText,
   truncateSystemGuidance,
 } from "../../engine-text/index.ts";
-import { findOpenFiles } from "../../files/index.ts";
+import { findOpenFiles, isKnownTo } from "../../files/index.ts";
 import { extensionOf, givenName, givenPath, readAttachments } from "./attachment.ts";
 import { buildAttachmentIndex, buildSkippedAttachmentNote } from "./attachment-notes.ts";
 import { applyCharacterContextToBody, guideLimitBesideCharacter } from "./character-context.ts";
@@ -34,14 +34,18 @@ export async function buildOpencodePromptBody(
 ): Promise<OpencodePromptBody> {
   const attachments = readAttachments(options.files);
   const content = await readContents(attachments, options, services);
-  const isOpen =
-    attachments.length > 0 ? findOpenFiles(options.workspace ?? "", options.sessionId) : () => true;
+  const { workspace = "", sessionId = "" } = options;
+  const isOpen = attachments.length > 0 ? findOpenFiles(workspace, sessionId) : () => true;
+  const accessTo = async (file: string) => {
+    if (isOpen(file)) return "open";
+    return (await isKnownTo(workspace, file, sessionId)) ? "known" : "closed";
+  };
   const isWordless = hasLayeredEngineText(options.text) && !extractUserOriginalRequest(options.text);
   const fromFiles = [
     isWordless ? WITHOUT_WORDS : "",
-    await buildAttachmentIndex(attachments, services, isOpen),
+    await buildAttachmentIndex(attachments, services, accessTo),
     ...content.texts,
-    buildSkippedAttachmentNote(content.skips, isOpen),
+    await buildSkippedAttachmentNote(content.skips, accessTo),
   ];
   const text = [options.text, ...fromFiles.map(defuseLayerTags)].filter(Boolean).join("\n\n");
   const guide = (options.guidance ?? "").trim();
