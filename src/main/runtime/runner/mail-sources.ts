@@ -79,7 +79,10 @@ async function placesReadBy(
 ): Promise<string[]> {
   const resolve = (name: string) => path.resolve(folder, name);
   const placesIn = (input: unknown) => placesNamedIn(input, MOST_FILES, { ...disk, resolve });
-  const reading = calls.filter(({ name }) => !isFileWritingTool(name)).map(({ input }) => input);
+  // What a mail brings is not read for that.
+  const reading = calls
+    .filter(({ name }) => !isFileWritingTool(name) && !SENDING_TOOLS.includes(name))
+    .map(({ input }) => input);
   const named = distinct((await Promise.all([attached, ...reading].map(placesIn))).flat());
   // A script that the model has written opens what it names.
   const run = scripts.filter(({ input }) =>
