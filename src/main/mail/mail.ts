@@ -164,10 +164,11 @@ export function createMail(options: MailOptions): Mail {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
           noteRead(account, place, result);
         }
-        if (action === "search")
-          sentMails.noteArrival(
-            recordsOf(fieldsOf(result).messages).map(({ messageId }) => textOf(messageId)),
-          );
+        if (action === "search") {
+          const messages = recordsOf(fieldsOf(result).messages);
+          sentMails.noteArrival(messages.map(({ messageId }) => textOf(messageId)));
+          readMails.noteListed(messages);
+        }
         if (action === "test") noteLogin(account, "connected");
         return { ok: true, ...result };
       } catch (error) {

@@ -95,7 +95,7 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
     bcc: "Rui <rui.b@school.test>",
   });
   expect(mails.neverSeen(ANN, everybody)).toEqual([
-    { address: "rui.b@school.test", known: "rui@school.test" },
+    { address: "rui.b@school.test", known: "rui@school.test", isLikelier: true },
   ]);
   // Other people of one house have short names, too.
   const [misread, other] = ["offlce@print.test", "wu@shop.test"];
@@ -116,6 +116,15 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
   expect(mails.neverSeen(ANN, typed).map(({ known }) => known)).toEqual(["compta@duvallon.test", ""]);
 });
 
+test("whoever has sent a mail that was only listed is known, and a slip in their address is noticed", () => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  mails.noteListed([{ from: "Greta <Greta@mailhaus.test>" }]);
+  const [right, slip] = ["greta@mailhaus.test", "greta@mailhuas.test"];
+  expect(mails.neverSeen(ANN, addressingOf({ to: [right, slip] }))).toEqual([
+    { address: slip, known: right, isLikelier: true },
+  ]);
+});
+
 test.each([
   ["a server's own words", { text: "<sunita@rao.exmaple>: Host not found" }, true],
   [
@@ -129,13 +138,17 @@ test.each([
   const note = (uid: string, message: object) =>
     new ReadMails(() => file).note("a", { uid, mailbox: "INBOX" }, { to: "ann@firm.test", ...message });
   const [dead, right] = ["sunita@rao.exmaple", "sunita@rao.example"];
-  const known = (to: string, ...sentTo: string[]) =>
-    new ReadMails(() => file).neverSeen(ANN, addressingOf({ to }), sentTo).map((one) => one.known);
-  expect(known(right, dead)).toEqual([dead]);
+  const neverSeen = (to: string, ...sentTo: string[]) =>
+    new ReadMails(() => file).neverSeen(ANN, addressingOf({ to }), sentTo);
+  const known = (...addresses: [string, ...string[]]) => neverSeen(...addresses).map((one) => one.known);
+  // That the user has written there makes neither of them likelier, even if they have looked at that mail since.
+  note("0", { from: "ann@firm.test", to: dead });
+  expect(neverSeen(right, dead)).toEqual([{ address: right, known: dead }]);
   note("1", { from: "MAILER-DAEMON@a.test", date: "2027-01-01T08:16:00+00:00", ...report });
   expect(known(right, dead)).toEqual([isFailure ? "" : dead]);
   // Out of habit, once the right one is known.
-  expect(known(dead, dead, right)).toEqual(isFailure ? [right] : []);
+  const mistyped = [{ address: dead, known: right, isLikelier: true }];
+  expect(neverSeen(dead, dead, right)).toEqual(isFailure ? mistyped : []);
   note("2", { from: dead, date: "2027-01-02T08:16:00+00:00" });
   expect(known(dead, dead, right)).toEqual([]);
 });

@@ -22,8 +22,13 @@ interface ReadMail {
   readonly failedAt: readonly string[];
 }
 
-/** `known` is an address that looks nearly like it and that mail has come from or gone to, or a colleague has named. Or it is empty. */
-type NewRecipient = Readonly<Record<"address" | "known", string>>;
+interface NewRecipient {
+  readonly address: string;
+  /** One that looks nearly like it and that mail has come from or gone to, or a colleague has named. Or it is empty. */
+  readonly known: string;
+  /** Others' mails name the known one, or one to the new address has come back. Else the user may have mistyped either. */
+  readonly isLikelier?: boolean;
+}
 
 /** So many outlive the application, and of a mail to hundreds the first so many people. */
 const KEPT_MAILS = 300;
@@ -42,6 +47,8 @@ const keyOf = (accountId: string, { uid, mailbox }: Place) => JSON.stringify([ac
 export class ReadMails {
   readonly #document: JsonDocument<[key: string, mail: ReadMail][]>;
   #known: Map<string, ReadMail> | null = null;
+  /** Of mails that were listed since the start, which nobody need have opened. */
+  readonly #senders = new Set<string>();
 
   constructor(file = () => userDataPath("read-mails.json")) {
     this.#document = new JsonDocument({ file, parse: parseMails, isExpendable: true });
@@ -82,6 +89,11 @@ export class ReadMails {
     return mail;
   }
 
+  noteListed(messages: readonly unknown[]): void {
+    const { people } = readRecipients(messages.map((message) => fieldsOf(message).from));
+    for (const { address } of people) this.#senders.add(address.toLowerCase());
+  }
+
   /** Null for a message that answers none, or one that was not read. */
   answeredBy(account: Account, addressing: Addressing): AnsweredMail | null {
     const mail = this.#answered(account, addressing);
@@ -120,8 +132,8 @@ export class ReadMails {
   }
 
   /**
-   * The recipients whom no mail has named that was read lately, and who are not among `sentTo`, to whom others have gone. Where one has
-   * come back from, nobody is known until they have written again.
+   * The recipients whom no mail has named that was read lately, who have sent none that was listed, and who are not among `sentTo`, to
+   * whom others have gone. Where one has come back from, nobody is known until they have written again.
    */
   neverSeen(account: Account, addressing: Addressing, sentTo: readonly string[] = []): NewRecipient[] {
     const mails = [...this.#mails.values()];
@@ -135,13 +147,25 @@ export class ReadMails {
     const isNew = (address: string) =>
       hasFailed(address) ||
       (!sentTo.includes(address) &&
+        !this.#senders.has(address) &&
         !mails.some(({ people, named }) => people.includes(address) || named.includes(address)));
     const colleagues = mails.flatMap((mail) => mail.named.filter((address) => isOfSameHouse(address, mail)));
-    const met = distinct([...sentTo, ...mails.flatMap(({ people }) => people), ...colleagues]);
+    const met = distinct([
+      ...[...sentTo, ...this.#senders],
+      ...[...mails.flatMap(({ people }) => people), ...colleagues],
+    ]);
     const known = met.filter((address) => !hasFailed(address));
+    const ofOthers = mails.filter((mail) => !sendersOf(mail).includes(account.account.toLowerCase()));
+    const isNamed = (address: string) =>
+      this.#senders.has(address) ||
+      ofOthers.some(({ people, named }) => people.includes(address) || named.includes(address));
     return recipientsOf(account, addressing)
       .filter(isNew)
-      .map((address) => ({ address, known: knownAddressLike(address, known) }));
+      .map((address) => {
+        const alike = knownAddressLike(address, known);
+        const isLikelier = alike !== "" && (isNamed(alike) || hasFailed(address));
+        return { address, known: alike, ...(isLikelier && { isLikelier }) };
+      });
   }
 
   /**

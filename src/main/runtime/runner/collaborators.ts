@@ -68,7 +68,10 @@ export interface RunnerCollaborators {
    * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its tool can't read it, its account, a file or a
    * recipient does not exist, or it answers a mail that nobody has read. `neverSeen` are its recipients of whom no mail tells.
    */
-  readonly mailFactsOf?: (message: Readonly<Record<string, unknown>>) =>
+  readonly mailFactsOf?: (
+    message: Readonly<Record<string, unknown>>,
+    sessionId: string,
+  ) =>
     | (Pick<
         CardFacts,
         | "mailFrom"
@@ -79,8 +82,12 @@ export interface RunnerCollaborators {
         | "namesakes"
         | "introducesStrangers"
       > & {
-        /** `known` is an address that looks nearly like it, or empty. */
-        readonly neverSeen?: readonly { readonly address: string; readonly known: string }[];
+        /** `known` is an address that looks nearly like it, or empty. `isLikelier` when that is probably the right one. */
+        readonly neverSeen?: readonly {
+          readonly address: string;
+          readonly known: string;
+          readonly isLikelier?: boolean;
+        }[];
       })
     | undefined;
   /** Which statements on some texts the conversation's model takes for true. Null without a clear answer. Never rejects. */

@@ -20,8 +20,10 @@ import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
-export const mailFactsOf = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) =>
-  SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input) : undefined;
+export const mailFactsOf = (
+  { collaborators, sessionId }: RunningTurn,
+  { toolName, input }: PermissionSubject,
+) => (SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input, sessionId) : undefined);
 
 export async function doubtsAboutRecipients(
   run: RunningTurn,
@@ -29,13 +31,13 @@ export async function doubtsAboutRecipients(
 ): Promise<Pick<PermissionSubject, "unknownTo" | "mistypedTo" | "readFromPicture">> {
   const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
   if (neverSeen.length === 0 || !run.engine.view) return {};
-  const addresses = neverSeen.map(({ address }) => address);
-  const { unnamed, fromPicture } = await doubtfulAddresses(run.engine.view, addresses);
+  const { unnamed, fromPicture, meant } = await doubtfulAddresses(run.engine.view, neverSeen);
   const known = neverSeen.flatMap((one) =>
     fromPicture.includes(one.address) && one.known ? [one.known] : [],
   );
-  // Users mistype addresses as well.
-  const mistypedTo = neverSeen.filter((one) => one.known && !fromPicture.includes(one.address));
+  const mistypedTo = neverSeen.flatMap(({ address, known: alike }) =>
+    alike && !fromPicture.includes(address) && !meant.includes(address) ? { address, known: alike } : [],
+  );
   const isMistyped = (address: string) => mistypedTo.some((one) => one.address === address);
   return {
     unknownTo: firstNames(unnamed.filter((address) => !isMistyped(address))),

@@ -24,14 +24,21 @@ export interface DoubtfulAddresses {
   readonly unnamed: readonly string[];
   /** They were recognised on a picture, and the user has not written them. */
   readonly fromPicture: readonly string[];
+  /** The user has written them, and those twice for which another address is likelier: users mistype addresses as well. */
+  readonly meant: readonly string[];
 }
 
-const NO_DOUBT: DoubtfulAddresses = { unnamed: [], fromPicture: [] };
+interface Recipient {
+  readonly address: string;
+  readonly isLikelier?: boolean;
+}
 
-/** Those of the addresses that the conversation gives no good source for. None where that can't be found out. */
+const NO_DOUBT: DoubtfulAddresses = { unnamed: [], fromPicture: [], meant: [] };
+
+/** Whether the addresses have a good source in the conversation. Nothing where that can't be found out. */
 export async function doubtfulAddresses(
   view: EngineSessionView,
-  addresses: readonly string[],
+  addresses: readonly Recipient[],
 ): Promise<DoubtfulAddresses> {
   const looking = lookForSources(view, addresses).catch((error) => {
     log.warn("recipients of a mail not looked for: %s", failureText(error));
@@ -42,24 +49,36 @@ export async function doubtfulAddresses(
 
 async function lookForSources(
   view: EngineSessionView,
-  addresses: readonly string[],
+  addresses: readonly Recipient[],
 ): Promise<DoubtfulAddresses> {
-  let open = addresses.map((address) => ({ address, isIn: finderOf(address) }));
+  let open = addresses.map(({ address, isLikelier }) => ({
+    ...{ address, isIn: finderOf(address) },
+    timesLeft: isLikelier ? 2 : 1,
+  }));
+  const typed = new Set<string>();
   const recognised = new Set<string>();
   const read = new Set<string>();
   for await (const sources of sourcesIn(view)) {
-    open = open.filter(({ isIn }) => !sources.some(({ written }) => isIn(written)));
+    // One answer may stand at several calls.
+    const written = distinct(sources.map((source) => source.written));
+    open = open.flatMap((one) => {
+      const times = written.filter(one.isIn).length;
+      if (times > 0) typed.add(one.address);
+      return times < one.timesLeft ? { ...one, timesLeft: one.timesLeft - times } : [];
+    });
     for (const { address, isIn } of open) {
       if (sources.some((source) => isIn(source.recognised))) recognised.add(address);
       if (sources.some((source) => isIn(source.read))) read.add(address);
     }
     if (open.length === 0) break;
   }
-  const left = open.map(({ address }) => address);
+  const doubted = open.map(({ address }) => address);
+  const left = doubted.filter((address) => !typed.has(address));
   return {
     unnamed: left.filter((address) => !recognised.has(address) && !read.has(address)),
     // A table that the model has made of it and read again says no more than the picture.
     fromPicture: left.filter((address) => recognised.has(address)),
+    meant: [...typed].filter((address) => !doubted.includes(address)),
   };
 }
 

@@ -441,7 +441,13 @@ describe("requests of the engine", () => {
         .split(",")
         .map((address) => ({
           address,
-          known: { "tn-yyq@a.test": "tn-yy@a.test", "jon.mile@a.test": "jon.miles@a.test" }[address] ?? "",
+          known:
+            {
+              "tn-yyq@a.test": "tn-yy@a.test",
+              "jon.mile@a.test": "jon.miles@a.test",
+              "sue@rao.test": "sue@roa.test",
+            }[address] ?? "",
+          isLikelier: address.startsWith("jon"),
         })),
     });
     const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
@@ -487,8 +493,13 @@ describe("requests of the engine", () => {
       });
       expect(mistyped).not.toHaveProperty("unknownTo");
       // The next time it is the user's own slip.
-      view.message("user", [{ type: "text", text: "Send it to jon.mile@a.test" }]);
+      view.message("user", [{ type: "text", text: `Send it to jon.mile@a.test (${id})` }]);
     }
+    // Whoever insists means it, and so does who names another address than the one that they have written to before.
+    expect(await unknownTo("per_9", "jon.mile@a.test")).not.toHaveProperty("mistypedTo");
+    expect(await unknownTo("per_10", "sue@rao.test")).toHaveProperty("mistypedTo");
+    view.message("user", [{ type: "text", text: "It came back. Sue is sue@rao.test" }]);
+    expect(await unknownTo("per_11", "sue@rao.test")).not.toHaveProperty("mistypedTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });
@@ -1090,7 +1101,7 @@ describe("requests of the engine", () => {
       }
       return view;
     };
-    for (const name of ["menu.csv", "debts.csv", "names.csv", "notes.csv"]) {
+    for (const name of ["menu.csv", "debts.csv", "names.csv", "notes.csv", "bill.pdf"]) {
       write(name, "old");
       utimesSync(path.join(WORKSPACE, name), 1, 1);
     }
@@ -1100,11 +1111,16 @@ describe("requests of the engine", () => {
       ["lunch", "menu.csv"],
       ["list", "debts.csv", "names.csv", "notes.csv"],
     ]) {
-      (await turn(turnId ?? "", `${turnId}?`, ...files))?.answer("Li.");
+      const view = await turn(turnId ?? "", `${turnId}?`, ...files);
+      // What it has mailed, it need not have read.
+      const input = { to: "li@example.test", attachments: [{ path: "bill.pdf" }] };
+      const state = { status: "completed", input, output: "{}" };
+      view?.message("assistant", [{ type: "tool", callID: `${turnId} mail`, tool: "mail_send_mail", state }]);
+      view?.answer("Li.");
       await nextEnd();
     }
     vi.useRealTimers();
-    for (const name of ["menu.csv", "debts.csv", "names.csv"]) write(name, "corrected");
+    for (const name of ["menu.csv", "debts.csv", "names.csv", "bill.pdf"]) write(name, "corrected");
     // What this turn has read anew, it knows.
     const view = await turn("send", "Send them", "names.csv");
     const metadata = { to: "li@example.test", text: "Please pay 400." };
