@@ -84,6 +84,35 @@ test("an order that is done again names the mail of the same subject, for some d
   vi.useRealTimers();
 });
 
+test("mails that went to one after the other are named as one, with all whom this one goes to", () => {
+  const { sentMails, write } = mailFixture();
+  const people = ["eva", "hu", "li", "rui", "wu"].map((name) => `${name}@example.test`);
+  const attachments = [{ path: write("menu.pdf", "menu") }];
+  const toEach = (subject: string, outcome?: "sent", more = {}) => {
+    for (const to of people) {
+      const end = sentMails.begin({ to, subject, text: `Dear ${to}`, ...more }, HERE);
+      if (outcome) end(outcome);
+    }
+  };
+  const named = (mail: object, sessionId = "here") =>
+    sentMails.before({ bcc: people.slice(1).join(), text: "Dear all", ...mail }, null, sessionId);
+  const mailed = (subject: string) => ({ subject, to: people.slice(1) });
+  toEach("Dinner", "sent");
+  toEach("Menu", "sent", { attachments });
+  expect(named({ subject: "Dinner" })).toMatchObject([mailed("Dinner")]);
+  expect(named({ subject: "Our menu", attachments })).toMatchObject([
+    { ...mailed("Menu"), sameFiles: ["menu.pdf"] },
+  ]);
+  // Ordered anew in another conversation, the letters and their subjects are others. In its own one, the user knows of them.
+  expect(named({ subject: "At eight" })).toEqual([]);
+  expect(named({ subject: "Your invitation" }, "there")).toMatchObject([
+    { ...mailed("Menu"), isFromElsewhere: true },
+  ]);
+  expect(named({ subject: "Re: Question", replyToUid: 7 }, "there")).toEqual([]);
+  toEach("Parking");
+  expect(named({ subject: "Keys" })).toMatchObject([{ ...mailed("Parking"), isConfirmed: false }]);
+});
+
 test("an answer to the same mail is named, however it is worded", () => {
   const { sentMails } = mailFixture();
   const answer = { ...LETTER, replyToUid: 7 };

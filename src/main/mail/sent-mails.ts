@@ -66,7 +66,9 @@ const DAY_MS = 24 * 60 * 60_000;
 const REMEMBERED_MS = 62 * DAY_MS;
 /** Who comes back after a weekend still wonders what Friday's conversation has sent. */
 const TOLD_UNASKED_MS = 4 * DAY_MS;
-const MAX_NAMED = 3;
+/** From so many mails on, a turn has written to a list of people. Its user may forget that, and order it anew elsewhere. */
+const FEWEST_OF_MAILING = 3;
+const MAX_SUBJECTS = 3;
 /** Only those of a turn that ends just now are asked for. */
 const MAX_SENDS = 200;
 
@@ -156,10 +158,11 @@ export class SentMails {
 
   /**
    * What to tell before this message goes: one that was the same, those in doubt that went to the same people, and what has lately had
-   * its subject, has answered the same mail or has brought them all of its files. Whether that was about the same matter in other words,
-   * only its reader knows. Each names only the recipients whom it shares with this message.
+   * its subject, has answered the same mail, has brought them all of its files or was another conversation's to a list of people.
+   * Whether that was about the same matter in other words, only its reader knows. Mails that one sentence tells of are one here, with
+   * all recipients whom they share with this message.
    */
-  before(message: unknown, answered: Answered = null): EarlierMail[] {
+  before(message: unknown, answered: Answered = null, sessionId = ""): EarlierMail[] {
     const marks = marksOf(message);
     const { to, head, words } = marks;
     const isSame = (mail: StartedMail) => mail.head === head && mail.words === words;
@@ -176,28 +179,49 @@ export class SentMails {
     const others = recent.filter(
       (mail) => mail.isConfirmed && !isSame(mail) && mail.to.some((address) => to.includes(address)),
     );
-    const answer = others.findLast((mail) => marks.answers !== "" && mail.answers === marks.answers);
     // Who has written since has perhaps asked for it once more.
     const isAskedFor = ({ at }: StartedMail) => marks.answers !== "" && Date.parse(answered?.date ?? "") > at;
     const files = filesBeside(message);
     const broughtAll = ({ contents }: StartedMail) =>
       files.length > 0 && files.every((file) => contents.includes(markOfFile(file.path)));
     const isLately = ({ at }: StartedMail) => Date.now() - at < TOLD_UNASKED_MS;
+    const isFromElsewhere = ({ sessionIds }: StartedMail) =>
+      sessionId !== "" && sessionIds.length > 0 && !sessionIds.includes(sessionId);
+    const ofToday = recent.filter(({ at, answers }) => answers === "" && Date.now() - at < DAY_MS);
+    const isOfMailing = (mail: StartedMail) =>
+      ofToday.includes(mail) &&
+      ofToday.filter(({ turnId }) => turnId === mail.turnId).length >= FEWEST_OF_MAILING;
     const unlessSame = found.some(isSame) ? [] : others;
-    const bringing = unlessSame.findLast((mail) => broughtAll(mail) && !isAskedFor(mail));
-    const namedAlike = unlessSame.findLast(
+    const namedAlike = unlessSame.filter(
       (mail) => mail.subject === marks.subject && isLately(mail) && !isOther(mail),
     );
-    return distinct([
-      ...latest.slice(-MAX_NAMED),
-      ...[namedAlike, answer, bringing].filter((mail) => mail !== undefined),
-    ]).map((mail) => ({
-      to: mail.to.filter((address) => to.includes(address)),
-      ...{ subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
-      ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
-      ...(mail === answer && { answersSame: true }),
-      ...(mail === bringing && { sameFiles: files.map(({ filename }) => filename) }),
-    }));
+    let untold = to;
+    const tellOnce = (mails: readonly StartedMail[], more?: Partial<EarlierMail>) => {
+      const told = joined(mails, untold, more);
+      untold = untold.filter((address) => !told.some((mail) => mail.to.includes(address)));
+      return told;
+    };
+    return [
+      ...bySubject(latest.filter(({ isConfirmed }) => !isConfirmed)).flatMap((mails) => joined(mails, to)),
+      ...joined(
+        latest.filter(({ isConfirmed }) => isConfirmed),
+        to,
+        { isSame: true },
+      ),
+      ...tellOnce(
+        others.filter((mail) => marks.answers !== "" && mail.answers === marks.answers),
+        { answersSame: true },
+      ),
+      ...tellOnce(
+        unlessSame.filter((mail) => broughtAll(mail) && !isAskedFor(mail)),
+        { sameFiles: files.map(({ filename }) => filename) },
+      ),
+      ...tellOnce(namedAlike),
+      ...tellOnce(
+        unlessSame.filter((mail) => marks.answers === "" && isFromElsewhere(mail) && isOfMailing(mail)),
+        { isFromElsewhere: true },
+      ),
+    ];
   }
 
   /** In the last days. */
@@ -230,6 +254,23 @@ export class SentMails {
       getLogger("mail").warn("a mail that is sent is not noted: %s", errorMessage(error));
     }
   }
+}
+
+/** The latest subjects, each with its mails. */
+const bySubject = (mails: readonly StartedMail[]): StartedMail[][] =>
+  distinct(mails.map(({ subject }) => subject))
+    .slice(-MAX_SUBJECTS)
+    .map((subject) => mails.filter((mail) => mail.subject === subject));
+
+/** Mails of which one sentence tells, with those of the addresses to which they went. */
+function joined(
+  mails: readonly StartedMail[],
+  addresses: readonly string[],
+  more?: Partial<EarlierMail>,
+): EarlierMail[] {
+  const meant = mails.filter(({ to }) => to.some((address) => addresses.includes(address)));
+  const to = addresses.filter((address) => meant.some((mail) => mail.to.includes(address)));
+  return meant.slice(-1).map(({ subject, at, isConfirmed }) => ({ to, subject, at, isConfirmed, ...more }));
 }
 
 type Marks = Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents" | "answers">;

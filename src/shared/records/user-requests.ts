@@ -40,6 +40,8 @@ export type EarlierMail = {
   readonly answersSame?: boolean;
   /** The names of all files that the one to be sent brings, when this one has brought them already. */
   readonly sameFiles?: readonly string[];
+  /** Another conversation has written to them and others one by one. */
+  readonly isFromElsewhere?: boolean;
 };
 
 /** The mail that one is to answer. */

@@ -89,13 +89,13 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
       lookAtForm,
-      mailFactsOf(message) {
+      mailFactsOf(message, sessionId) {
         const account = accounts.getAccount(textOf(message.accountId));
         if (!account || !canBeSent(message)) return undefined;
         const addressing = addressingOf(message);
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;
-        const mailsBefore = sentMails.before(message, mailAnswered);
+        const mailsBefore = sentMails.before(message, mailAnswered, sessionId);
         const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
         const namesakes = firstNames(readMails.namesakes(account, addressing, sentMails.recipients()));
         return {

@@ -109,6 +109,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { ...before, subject: "Thanks", isConfirmed: true },
       { ...before, to: ["hu@a.test"], isConfirmed: true, answersSame: true },
       { ...before, to: ["eva@a.test"], isConfirmed: true, sameFiles: ["b.pdf"] },
+      { ...before, to: ["rui@a.test"], isConfirmed: true, isFromElsewhere: true },
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const bcc = 'eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test';
@@ -138,6 +139,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "“Thanks” has already gone to wu@a.test",
     "An answer to the same email has already gone to hu@a.test",
     "Already sent to eva@a.test",
+    "Another conversation has already written to rui@a.test",
     "Please check b.pdf: what was taken out of b-black.pdf",
     "b.pdf was made before b.docx was last changed",
     "None of the recipients",
@@ -193,10 +195,12 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     const text = (name: string, sum: string) => `Hello ${name},\n\nyour fee is ${sum} EUR. Thank you!\n\nAnn`;
     const attachments = [{ path: "/b/offer.xlsx" }];
     mail("li", { attachments, text: text("Li", "77.35") }, { unknownTo: "li@a.test" });
+    const renewal = { to: ["wu@a.test"], subject: "Renewal", at: Date.now(), isConfirmed: true };
+    const mailsBefore = [{ ...renewal, isFromElsewhere: true }];
     mail(
       "wu",
       { html: `<p>${text("Wu", "418.20")}</p>` },
-      { unknownTo: "wu@a.test", introducesStrangers: true, changedCard: "Lena" },
+      { unknownTo: "wu@a.test", introducesStrangers: true, changedCard: "Lena", mailsBefore },
     );
     mail(
       "xi",
@@ -213,6 +217,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       "Please check li@a.test, wu@a.test: not found in this conversation, nor in the emails that Tovix has read or sent lately.",
       "wu@a.test: All recipients in “To” and “Cc” see each other’s addresses.",
       `wu@a.test, Li <LI@a.test>: ${changed}`,
+      "Another conversation has already written to wu@a.test.",
       "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
     ]);
   expect(await card(/All 3/).locator("pre").textContent()).toBe(

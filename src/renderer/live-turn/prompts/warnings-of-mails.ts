@@ -133,9 +133,10 @@ function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] 
 }
 
 const earlierOnes = ({ mailsBefore = [] }: PermissionRequest): Warning[] =>
-  mailsBefore.filter(isUsual).flatMap(({ to, answersSame, sameFiles }) => {
-    const wrote = sameFiles ? "permission.mails.broughtSame" : "permission.mails.wroteBefore";
-    const key = answersSame ? "permission.mails.answeredBefore" : wrote;
+  mailsBefore.filter(isUsual).flatMap(({ to, answersSame, sameFiles, isFromElsewhere }) => {
+    const wrote = isFromElsewhere ? "permission.mails.wroteElsewhere" : "permission.mails.wroteBefore";
+    const brought = sameFiles ? "permission.mails.broughtSame" : wrote;
+    const key = answersSame ? "permission.mails.answeredBefore" : brought;
     return to.map((one) => ({ key, to: one }));
   });
 
