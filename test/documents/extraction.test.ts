@@ -596,6 +596,8 @@ test("a file's contents name what its sender may have forgotten in it", async ()
     prices.getRow(5).hidden = true;
     prices.getCell("B4").note = "Ann gets it for 80";
     book.keywords = "margin 31";
+    // Then the library writes "Unknown".
+    book.creator = "";
     book.addWorksheet("Empty");
     book.addWorksheet("Debts", { state: "veryHidden" }).addRows([["Customer"], ["Li"]]);
   });

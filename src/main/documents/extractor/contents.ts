@@ -161,10 +161,10 @@ const linesOf = (texts: readonly string[]): string[] =>
     cutWithMark(text, MAX_PROPERTY),
   );
 
-/** Without a user's name, a program writes its own or its maker's. */
+/** Without a user's name, a program writes its own or its maker's, or that it knows none. */
 function isOfProgram(name: string, program: string): boolean {
   const [words, own] = [wordsIn(name), wordsIn(program)];
-  return words[0] === own[0] || words.every((word) => own.includes(word));
+  return words[0] === own[0] || words.every((word) => word === "unknown" || own.includes(word));
 }
 
 /** Letters that are spread over a line come apart. */
