@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Command } from "../base/index.ts";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
 import { lockOf, noteWritten } from "./made-files.ts";
@@ -104,6 +104,18 @@ test("two conversations that give their documents one name hear of each other be
   expect(await makeFor("two", "By June.")).toMatchObject(refused);
   expect(await makeFor("two", "By June.")).toMatchObject({ ok: true });
   expect(await makeFor("one", "By July.")).toMatchObject(refused);
+});
+
+test("a file in another workspace can be changed where only its own folder may be written", async () => {
+  const { at, run, write } = desk({ "a.md": "By May.", "june.json": { May: "June" } });
+  vi.spyOn(process, "cwd").mockReturnValue(at(""));
+  onTestFinished(() => void vi.restoreAllMocks());
+  mkdirSync(at("theirs/contracts"), { recursive: true });
+  write("theirs/.tovix-work", "takes no notes");
+  const file = "theirs/contracts/a.docx";
+  await run(makeWordDocument, `a.md ${file}`);
+  expect(await run(replaceText, `${file} june.json ${file}`)).toMatchObject({ ok: true, output: at(file) });
+  expect(await run(makeWordDocument, `a.md ${file}`)).toMatchObject({ undone: { lost: ["By June."] } });
 });
 
 test("a damaged note on how a document was made costs one question, and the document can be made again", async () => {

@@ -1,5 +1,14 @@
 import { createHash } from "node:crypto";
-import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  appendFileSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
@@ -225,8 +234,21 @@ export function lockOf(file: string): string {
 const noteOf = (file: string): string =>
   path.join(workFolderOf(file), "made", digestOf(Buffer.from(file)).slice(0, 32));
 
+/** Leave to change a file elsewhere is none to write into the workspace around it. Then the notes are the conversation's own. */
 export function workFolderOf(file: string): string {
   const folder = path.dirname(file);
-  const workspace = workspaceAround(folder) ?? workspaceAround(process.cwd()) ?? folder;
+  const [around, own] = [folder, process.cwd()].map(workspaceAround);
+  const workspace = around && takesNotes(around) ? around : (own ?? folder);
   return path.join(workspace, WORK_FOLDER);
+}
+
+function takesNotes(workspace: string): boolean {
+  const notes = path.join(workspace, WORK_FOLDER, "made");
+  try {
+    mkdirSync(notes, { recursive: true });
+    accessSync(notes, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
