@@ -245,5 +245,6 @@ export function placesClosedTo(directory: string, { messages = [], sessionId }: 
   const attached = all.attachments.filter((copy) =>
     messages.some((text) => text.includes(copy) || text.includes(inWorkspace(copy))),
   );
-  return { places: all.places.filter((place) => !attached.includes(place)), data: all.data };
+  const places = all.places.filter((place) => !attached.includes(place));
+  return { places, data: all.data, workspaces: all.workspaces };
 }

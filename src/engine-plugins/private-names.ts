@@ -1,10 +1,10 @@
 import { statSync } from "node:fs";
 import path from "node:path";
 import { isPathIn, KEPT_PRIVATE_NAME } from "../shared/engine-plugins/index.ts";
-import { distinct, forSearch, type LooseRecord, textOf } from "../shared/values/index.ts";
-import { placeOf } from "./file-tools.ts";
+import { distinct, forSearch, type LooseRecord } from "../shared/values/index.ts";
 import { placesClosedTo, privateFilesIn, type Reader } from "./private-files.ts";
 import { search } from "./search.ts";
+import { changeText, resultText } from "./tool-result.ts";
 
 /**
  * A file that is closed alone leaves its name in its folder and on the list, and that may tell whom it is about. Hides such names from a
@@ -17,13 +17,13 @@ export async function hidePrivateNames(
   written: () => string,
   reader: Reader,
 ): Promise<boolean> {
-  const text = textOf(result.output);
-  const folders = [path.resolve(directory), placeOf(directory)];
+  const text = resultText(result) ?? "";
+  const { places, workspaces } = placesClosedTo(directory, reader);
+  const foldersAround = (place: string) => workspaces.filter((folder) => isPathIn(folder, place));
   const isShown = (place: string) =>
     path.extname(place) !== "" &&
-    text.includes(path.basename(place)) &&
-    folders.some((folder) => isPathIn(folder, place));
-  const { places } = placesClosedTo(directory, reader);
+    formsOf(path.basename(place)).some((name) => text.includes(name)) &&
+    foldersAround(place).length > 0;
   const files = places.filter((place) => isShown(place) && !isFolder(place));
   if (files.length === 0) return false;
   // A shell wants signs before blanks, and people leave out the ending.
@@ -33,14 +33,23 @@ export async function hidePrivateNames(
   );
   if (names.length === 0) return false;
   const globs = names.map((name) => `--glob=*${name.replace(/[*?[\]{}\\!]/g, "?")}*`);
-  const alike = await search(directory, ["--files", "--hidden", "--no-ignore", "--null", ...globs, "."]);
+  const folders = distinct([path.resolve(directory), ...files.flatMap(foldersAround)]);
+  const alike = await search(directory, [
+    ...["--files", "--hidden", "--no-ignore", "--null", ...globs, "--"],
+    ...folders,
+  ]);
   const isPrivate = privateFilesIn(directory, reader);
   const open = alike.split("\0").filter((file) => file && !isPrivate(file));
   const hidden = names.filter((name) => !open.some((file) => path.basename(file).includes(name)));
   // One may end as another does.
   hidden.sort((one, other) => other.length - one.length);
-  result.output = hidden.reduce((shown, name) => shown.replaceAll(name, KEPT_PRIVATE_NAME), text);
+  changeText(result, (whole) =>
+    hidden.flatMap(formsOf).reduce((shown, name) => shown.replaceAll(name, KEPT_PRIVATE_NAME), whole),
+  );
   return hidden.length > 0;
 }
+
+/** Tool servers answer with JSON, in which quotation marks are written otherwise. */
+const formsOf = (name: string): string[] => distinct([name, JSON.stringify(name).slice(1, -1)]);
 
 const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;

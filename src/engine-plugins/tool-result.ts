@@ -13,6 +13,15 @@ export function resultText(result: unknown): string | null {
     .join("");
 }
 
+/** Changes what the model reads, and not what the page shows. */
+export function changeText(result: LooseRecord, change: (text: string) => string): void {
+  if (typeof result.output === "string") result.output = change(result.output);
+  else if (Array.isArray(result.content))
+    result.content = recordsOf(result.content).map((part) =>
+      part.type === "text" ? { ...part, text: change(textOf(part.text)) } : part,
+    );
+}
+
 export function appendNote(result: LooseRecord, note: string): void {
   if (typeof result.output === "string") result.output += `\n\n${note}`;
   else if (Array.isArray(result.content)) result.content.push({ type: "text", text: note });

@@ -49,6 +49,7 @@ import {
   findPrivatePlace,
   isUsers,
   listedPrivate,
+  listsFolder,
   missingPrivateFiles,
   notesOnRenames,
   refusalOfPrivate,
@@ -399,7 +400,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const told = sessionID === conversation ? messages : [...messages, ...own];
       const showsList =
         tool === "read" && path.basename(textOf(fieldsOf(args).filePath)) === PASSED_OVER_LIST;
-      if (launch || tool === "grep" || showsList)
+      const readsText = tool === "read" && !showsList && !listsFolder(result);
+      if (!readsText && !SHOWS_OPEN_WORDS.test(tool))
         await failOpen(async () => {
           const written = () => writtenTexts(JSON.stringify(args ?? {}), told).join("\n");
           const hasHidden = await hidePrivateNames(directory, result, written, readerOf(conversation));
@@ -469,6 +471,8 @@ const USUAL_CALL_TIME_MS = 120_000;
 
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;
+/** A mail names its own files, as an open text may, and the user says in an answer what they want to. */
+const SHOWS_OPEN_WORDS = /^(?:mail_|question$|skill$)/;
 /** What stands on the web is no secret of the user's files. */
 const SHOWS_WEB = /^(?:webfetch|websearch|playwright_)/;
 

@@ -192,7 +192,7 @@ it("opens no file that the user keeps private, and says how that may change", as
   await open({ query: "Weber", prompt: "File: sales.csv, add 20 % to each" });
 });
 
-it("hides the names of single private files that nobody has written, where commands and the list show them", async () => {
+it("hides the names of single private files that nobody has written, whichever tool shows them", async () => {
   const directory = folderForTest();
   vi.stubEnv("PATH", `${path.dirname(rgPath)}${path.delimiter}${process.env.PATH}`);
   verdict = { allow: true, launch: {} };
@@ -227,9 +227,24 @@ it("hides the names of single private files that nobody has written, where comma
     /^# private\nDiary\nletters\/kept-.+\n\n\[Tovix: .+ stands for the names of single files/s,
   );
   expect(shown).not.toMatch(/Weber|Orr/);
-  expect(await shownBy("read", { filePath: `${directory}/letters/rota.txt` }, "See Ben Orr.pdf")).toContain(
-    "Orr",
-  );
+  // What is open, or came with a mail, the model has to call by its name.
+  for (const [tool, args] of [
+    ["read", { filePath: `${directory}/letters/rota.txt` }],
+    ["mail_read_mail", { uid: 7 }],
+  ] as const)
+    expect(await shownBy(tool, args, "See Ben Orr.pdf")).toContain("Orr");
+
+  // Another workspace has its own list, and tool servers answer with JSON.
+  const [other, data] = [folderForTest(), folderForTest()];
+  vi.stubEnv("TOVIX_USER_DATA_DIR", data);
+  writeFileSync(`${data}/projects.json`, JSON.stringify({ projects: [{ path: other }] }));
+  const entries = ['Lea "Lo" Kurz.docx', "plan.docx"];
+  for (const name of entries) writeFileSync(`${other}/${name}`, "");
+  writeFileSync(`${other}/.ignore`, `# private\n${entries[0]}\n`);
+  const listed = { content: [{ type: "text", text: JSON.stringify({ ok: true, entries }) }] };
+  const call = { tool: "tovix_file_intelligence_inspect_file", sessionID: "ses_6", callID: "i" };
+  await hooks["tool.execute.after"]?.({ ...call, args: { path: other } }, listed as never);
+  expect(JSON.parse(listed.content[0]?.text ?? "")).toEqual({ ok: true, entries: [hidden, "plan.docx"] });
 });
 
 it("tells a mail of a private file which copy the conversation was given, and asks for no second reading", async () => {
