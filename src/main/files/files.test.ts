@@ -1013,6 +1013,30 @@ it.each(["ended", "stopped", "broken off"] as const)(
   },
 );
 
+it("closes letters to others while their command still makes them, and nothing that other conversations write meanwhile", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const closedTo = (sessionId: string, ...names: string[]) => {
+    const { places } = findPrivatePlaces(folder, sessionId);
+    return names.filter((name) => places.includes(realPathOf(at(name))));
+  };
+  const run = (sessionId: string, word: string) =>
+    onTestFinished(followCommand({ sessionId, workspace: folder, names: (file) => file.includes(word) }));
+  mkdirSync(at("Letters"), { recursive: true });
+  writeFileSync(at("Pupils.csv"), "Anna Weber,asthma\n");
+  writeFileSync(at(".ignore"), "# private\nPupils.csv\n");
+  await look(folder);
+  await copyForConversation(folder, at("Pupils.csv"), "here");
+  await pause(20);
+  run("here", "Letters");
+  run("elsewhere", "party");
+  // The last one has come with a mail, say.
+  const [anna, ...others] = ["Letters/Anna.txt", "party.txt", "bill.txt"] as const;
+  for (const name of [anna, ...others]) writeFileSync(at(name), `of ${name}`);
+  await expect.poll(() => closedTo("elsewhere", anna, ...others), { timeout: 5000 }).toEqual([anna]);
+  expect(closedTo("here", anna, ...others)).toEqual([]);
+});
+
 it("names the private file from which a conversation has written something, and not another that it knows", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const files = {

@@ -29,11 +29,18 @@ import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.t
 import { isAskedAbout } from "./judged-places.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
-import { type FoundFile, filesIn, isLeftOpen, isPrivateContent, readContents } from "./private-contents.ts";
+import {
+  bornAt,
+  type FoundFile,
+  filesIn,
+  isLeftOpen,
+  isPrivateContent,
+  readContents,
+} from "./private-contents.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
-import { lookAfterCommands, readersOf } from "./working-commands.ts";
+import { type Command, hasMade, lookAfterCommands, readersOf } from "./working-commands.ts";
 
 /** What a turn that has ended has left behind. */
 export interface GivenWork {
@@ -116,12 +123,32 @@ export async function keepWorkingFiles(
 
 /** What commands have written, as soon as they have ended, and of those that run or were broken off at each look. True while there are any. */
 export const keepWorkOfCommands = (): Promise<boolean> =>
-  lookAfterCommands(({ sessionId, workspace, endedAt }, hasRunAt) => {
+  lookAfterCommands(async (command, hasRunAt) => {
+    const { sessionId, workspace, endedAt } = command;
     const { given } = givenTo(workspace, sessionId);
     const findReaders: FindReaders = (file, time) =>
       (hasRunAt(time) && readersOf(file, time, sessionId)) || [];
-    return keepLeft(workspace, sessionId, given, findReaders, endedAt > Date.now());
+    await keepLeft(workspace, sessionId, given, findReaders, endedAt > Date.now());
+    if (given.length > 0 && endedAt === Number.POSITIVE_INFINITY) await holdMade(command);
   });
+
+/** More of them between two looks come out of an archive, and wait for the command's end. */
+const MOST_MADE_AT_ONCE = 200;
+
+/** What a command that runs has made of the user's files: it may write letters for minutes, and no list of changes names them yet. */
+async function holdMade(command: Command): Promise<void> {
+  const { sessionId, workspace } = command;
+  const found = await filesIn([workspace], {
+    skipped: SKIPPED_NAMES,
+    isLeftOut: (place) => path.basename(place).startsWith("."),
+  });
+  const files = found.flatMap(({ place, stats }) =>
+    !waiting.has(place) && hasMade(command, place, { bornAt: bornAt(stats), writtenAt: stats.ctimeMs })
+      ? { place, isNew: true }
+      : [],
+  );
+  if (files.length <= MOST_MADE_AT_ONCE) await holdWritten(workspace, { sessionId, files });
+}
 
 /** The same for the files that a tool has just written. */
 export const keepWrittenByTool = (
@@ -185,6 +212,7 @@ export async function holdWritten(
   const originals = [...given.filter((file) => !waiting.has(file)), ...(before?.files ?? [])];
   if (originals.length === 0) return;
   const { workspaces, lists } = findPrivatePlaces(workspace);
+  const held: string[] = [];
   for (const { place, movedFrom } of files) {
     if (movedFrom && !isClosed(movedFrom)) continue;
     const isUsers =
@@ -192,12 +220,22 @@ export async function holdWritten(
       !place.split(path.sep).includes(WORK_FOLDER) &&
       !lists.includes(place);
     if (!isUsers || waiting.has(place) || isClosed(place) || (await isLeftOpen(place))) continue;
-    if (foundHarmless.get(place) === writtenAt(place)) continue;
-    // It may have been judged meanwhile.
-    if (givenTo(workspace, sessionId).isClosed(place)) continue;
-    waiting.add(place);
-    noteCopies([place], originals, ["", sessionId]);
+    if (foundHarmless.get(place) !== writtenAt(place)) held.push(place);
   }
+  if (held.length === 0) return;
+  // Some may have been judged meanwhile.
+  const isJudged = givenTo(workspace, sessionId).isClosed;
+  const open = held.filter((place) => !isJudged(place));
+  for (const place of open) waiting.add(place);
+  noteCopies(open, originals, ["", sessionId]);
+}
+
+/** The files that these may read though they are closed to others. */
+export function writtenAtWork(): ReadonlySet<string> {
+  const atWork = new Set(findAtWork());
+  return new Set(
+    writtenCopies().flatMap(({ copy, sessionId }) => (atWork.has(sessionId) ? copy.normalize() : [])),
+  );
 }
 
 /** Where an earlier folder of that name stands, beside what is in there. */

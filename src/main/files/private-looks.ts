@@ -161,8 +161,12 @@ export function followCommand(command: Parameters<typeof beginCommand>[0]): () =
 const LOOK_AGAIN_MS = 1000;
 let isFollowing = false;
 
+/** In a large folder a look takes long, and must leave the machine to others. */
+const REST_SHARE = 4;
+
 /** Goes on with that as long as commands may write: others may read it meanwhile. */
 async function keepWork(): Promise<void> {
+  const begunAt = Date.now();
   const areAtWork = await keepWorkOfCommands().catch((error) => {
     getLogger("files").warn("what commands write is not kept from others: %s", errorMessage(error));
     return false;
@@ -173,7 +177,7 @@ async function keepWork(): Promise<void> {
     isFollowing = false;
     void keepWork();
   };
-  setTimeout(goOn, LOOK_AGAIN_MS).unref();
+  setTimeout(goOn, Math.max(LOOK_AGAIN_MS, REST_SHARE * (Date.now() - begunAt))).unref();
 }
 
 function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
@@ -397,7 +401,10 @@ async function settleHeld(workspace: string): Promise<void> {
   const folders = findPrivatePlaces(workspace).workspaces;
   const closed = closedPlaces(linesIn(folders));
   const opened = writtenCopies().filter(({ copy, isListed }) => isListed && !placeAbove(closed, copy));
-  if (opened.length > 0) dropCopies(opened.map(({ copy }) => copy));
+  // The user may give its name to something else.
+  const gone = [...waiting].filter((file) => !existsSync(file));
+  for (const file of gone) waiting.delete(file);
+  if (opened.length + gone.length > 0) dropCopies([...opened.map(({ copy }) => copy), ...gone]);
   const busy = [...findAtWork(), ...[...unjudged.keys()].map(({ sessionId }) => sessionId)];
   const held = heldFiles(folders);
   for (const file of distinct(held.map(({ copy }) => copy))) {

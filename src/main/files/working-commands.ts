@@ -98,6 +98,22 @@ export function noteWrittenByTool(sessionId: string, files: readonly string[]): 
       byTools.set(file, { sessionId, writtenAt: statOrNull(file)?.ctimeMs ?? 0 });
 }
 
+/**
+ * Whether a command has made this file of the user's, by when that came and was written last. It has to speak of the file or its folder: the user
+ * and other conversations put files there too, and need them.
+ */
+export function hasMade(
+  { sessionId, startedAt }: Command,
+  file: string,
+  { bornAt, writtenAt }: Readonly<Record<"bornAt" | "writtenAt", number>>,
+): boolean {
+  if (bornAt < startedAt - TOLERANCE_MS) return false;
+  const naming = allCommands().filter(
+    (command) => hasRunAt(command, writtenAt) && isPathIn(command.workspace, file) && command.names(file),
+  );
+  return naming.length > 0 && naming.every((command) => command.sessionId === sessionId);
+}
+
 /** Calls `look` for each command whose conversation knows something private. True until that was done for all after their end. */
 export async function lookAfterCommands(
   look: (command: Command, hasRunAt: (time: number) => boolean) => Promise<void>,
