@@ -12,7 +12,7 @@ import {
 } from "../../../shared/engine-plugins/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { findPrivatePlaces } from "../../files/index.ts";
+import { findPrivatePlaces, writtenAtWork } from "../../files/index.ts";
 import { dataToClose } from "./closed-data.ts";
 import type { SharedSurroundings } from "./shared-surroundings.ts";
 
@@ -131,11 +131,18 @@ export class LaterCovers {
   }
 }
 
-/** Copies are open to some conversations, and a workspace to its own commands. */
+/**
+ * What is laid over a place closes it to all commands that run. Copies are open to some conversations, a workspace to its own commands, and
+ * to whoever is at work what it has written.
+ */
 function namesToClose({ workspaces, lists, places, copies }: FoundPrivatePlaces): string[] {
+  if (lists.length === 0) return [];
+  const written = writtenAtWork();
   const isSame = (place: string) =>
-    !copies.includes(place) && !workspaces.some((folder) => isPathIn(place, folder));
-  return lists.length > 0 ? outermost(places).filter(isSame) : [];
+    !copies.includes(place) &&
+    !written.has(place.normalize()) &&
+    !workspaces.some((folder) => isPathIn(place, folder));
+  return outermost(places).filter(isSame);
 }
 
 /** Nothing can be laid over what lies in a folder that is closed already. */

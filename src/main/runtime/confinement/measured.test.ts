@@ -16,6 +16,7 @@ import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "v
 import { launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
+import { askForWork, type ConversationsWork } from "../../files/index.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
 import { canConfine, type Launches, noteMadeInTemp, openLaunches } from "./index.ts";
@@ -559,6 +560,24 @@ describe.skipIf(process.platform !== "linux").each([
       (await run(`cat ${copy}; echo $TOVIX_SESSION_ID`, place, "confined", {}, { reach, sessionId })).output;
     expect(await readIn("s1")).toBe("Weber;4200\ns1\n");
     expect(await readIn("s2")).not.toContain("4200");
+  });
+
+  it("goes on with what its conversation has written, which is closed to a command that begins elsewhere", async () => {
+    const place = newPlace();
+    const at = (name: string) => path.join(place.workspace, name);
+    for (const name of ["pay.txt", "letter.txt"]) place.write(name, SECRET);
+    place.write(".ignore", "# private\npay.txt\nletter.txt\n");
+    const files = [{ copy: at("letter.txt"), originals: [at("pay.txt")], sessionId: "s1", isListed: true }];
+    data.write("copied-files.json", JSON.stringify({ files }));
+    askForWork(() => [{ sessionId: "s1" } as ConversationsWork]);
+    onTestFinished(() => askForWork(() => []));
+    const runIn = (sessionId: string, command: string) =>
+      run(command, place, "confined", {}, { reach, sessionId });
+    const running = runIn("s1", "touch begun; until [ -e next ]; do sleep 0.1; done; cat letter.txt");
+    await expect.poll(() => existsSync(at("begun")), { timeout: 20_000 }).toBe(true);
+    expect((await runIn("s2", "cat letter.txt")).output).toMatch(/denied/);
+    place.write("next", "");
+    expect((await running).output).toBe(SECRET);
   });
 
   it("starts also where files with a private content were attached over a thousand times", async () => {
