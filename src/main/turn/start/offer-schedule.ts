@@ -1,4 +1,3 @@
-import { readingLeaves } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import type { TurnStarted, UserCommitted } from "../model/index.ts";
 import { endWithOwnAnswer } from "./own-answer.ts";
@@ -25,10 +24,9 @@ export async function offerSchedule(
   mustBeCurrent(turn);
   show({ ...NOTICE, panel: true, done: true, replace: true, replacesCode: NOTICE.code });
   if (!scheduledDraft) return null;
-  // The task may need what the user keeps private, and nobody could open that to it when it is due. The assistant asks for that first.
+  // The task may need any file that the user keeps private, and nobody could open that to it when it is due. The assistant asks for that first.
   const keepsPrivate = turn.project !== null && findPrivatePlaces(turn.project.path).lists.length > 0;
-  const mayReadPrivate = readingLeaves().some((leave) => leave.sessionId === sessionId);
-  if (keepsPrivate && !mayReadPrivate && !scheduledDraft.draft.reminds) return null;
+  if (keepsPrivate && !scheduledDraft.draft.reminds) return null;
   const failure = endWithOwnAnswer(core, session, { assistant: ANSWER, scheduledDraft, isUnprompted: false });
   if (failure) throw new StartEnded(failure);
   return { ok: true, turnId, userCommitted, scheduledDraft: true };

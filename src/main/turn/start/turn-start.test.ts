@@ -3,6 +3,7 @@ import { expect, it, vi } from "vitest";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
+import { noteCopy, noteLeave } from "../../config/index.ts";
 import { extractUserOriginalRequest, isInternalRecoveryPromptText } from "../../engine-text/index.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { createQueueItem } from "../intake/turn-admission.ts";
@@ -129,12 +130,17 @@ it("leaves a task to the assistant where the user keeps something private, which
   const path = folderForTest();
   writeFileSync(`${path}/.ignore`, "# private\npay.csv\n");
   const card = aDraftCard();
-  const { start, runner } = setUp({
+  const { start, runner, session } = setUp({
     projectManager: { find: () => ({ id: "p", name: "p", path }) },
     schedules: {
       cardFor: async ({ text }) => ({ ...card, draft: { ...card.draft, reminds: text === "Pay" } }),
     },
   });
+  // It may read another private file, which says nothing about this one.
+  const [file, copy] = [`${path}/rota.csv`, `${path}/copy.csv`];
+  writeFileSync(copy, "");
+  noteCopy(copy, [file], session.id);
+  noteLeave({ file, sessionId: session.id, copy, digest: "d" });
   expect(await start("Pay", { mayAskForSchedule: true })).toMatchObject({ scheduledDraft: true });
   await start("Sum up the pay", { mayAskForSchedule: true });
   expect(runner.sent).toMatchObject([{ rawText: "Sum up the pay" }]);
