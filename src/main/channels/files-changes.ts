@@ -46,7 +46,7 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   });
   serve(channels, members.compareDocument, oneFile).with(async ({ sessionId, filePath }) => ({
     ok: true,
-    diff: await fileChanges.compareDocument(sessionId, filePath),
+    ...(await fileChanges.compareDocument(sessionId, filePath)),
   }));
   serve(channels, members.acceptChange, oneFile).with(({ sessionId, filePath }) => {
     fileChanges.removeAcceptedDiff(sessionId, filePath);

@@ -12,6 +12,7 @@ import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/
 import { extractorScriptPath } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
 import { type DocumentFormat, documentFormatOf, isArchive } from "./document-format.ts";
+import { type DocumentPart, partsIn } from "./document-parts.ts";
 import type { PackedFile } from "./extractor/packed-files.ts";
 import { everyPartOf, sharesOf } from "./prompt-share.ts";
 import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
@@ -72,8 +73,18 @@ export async function extractFileText(
  * What several files hold, in their order, each once it is read, by one program. To compare them by, so without our notes and
  * headings. Empty for what can't be read.
  */
-export async function* extractTexts(filePaths: readonly string[]): AsyncGenerator<string, void> {
-  const child = spawn(process.execPath, scriptArguments("--own-words", ...filePaths), {
+export const extractTexts = (filePaths: readonly string[]): AsyncGenerator<string, void> =>
+  readEach("--own-words", filePaths);
+
+/** What the user finds in each of the documents. None of one that can't be read. */
+export async function readParts(filePaths: readonly string[]): Promise<DocumentPart[][]> {
+  const documents: DocumentPart[][] = [];
+  for await (const text of readEach("--for-user", filePaths)) documents.push(partsIn(text));
+  return documents;
+}
+
+async function* readEach(manner: string, filePaths: readonly string[]): AsyncGenerator<string, void> {
+  const child = spawn(process.execPath, scriptArguments(manner, ...filePaths), {
     env: scriptVariables(),
     stdio: ["ignore", "pipe", "ignore"],
     windowsHide: true,

@@ -1,6 +1,7 @@
 export { readCalendarFile } from "./calendar-file.ts";
 export { type CutNumbers, findCutNumbers } from "./cut-numbers.ts";
 export { documentFormatOf } from "./document-format.ts";
+export type { CommentPart, DocumentPart, RowPart, TableCell } from "./document-parts.ts";
 export { createDocumentTranslator } from "./document-translator.ts";
 export {
   type ExtractOptions,
@@ -9,6 +10,7 @@ export {
   findUnseen,
   readEveryPart,
   readFileContents,
+  readParts,
 } from "./extract-text.ts";
 export { type StagedInput, stageLargeInputText } from "./large-input.ts";
 export {

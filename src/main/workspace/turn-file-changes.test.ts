@@ -255,10 +255,11 @@ it("compares a document with what it said before all that waits for the user's w
   changes.removeAcceptedDiff("s1", at("a.txt"));
   write("t2", "a.txt", "three");
   write("t3", "a.txt", "four");
-  expect(await changes.compareDocument("s1", at("a.txt"))).toEqual([
+  const diff = [
     { type: "del", content: "two" },
     { type: "add", content: "four" },
-  ]);
+  ];
+  expect(await changes.compareDocument("s1", at("a.txt"))).toEqual({ diff, changes: [] });
 });
 
 it("takes nothing for a command's work that the user saves in a private place meanwhile", async () => {

@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
-import type { TurnRecord } from "../../shared/records/index.ts";
+import type { FileComparison, TurnRecord } from "../../shared/records/index.ts";
 import { distinct, fieldsOf, listOf } from "../../shared/values/index.ts";
 import { BeforeJobs } from "./before-jobs.ts";
 import { lastChangeOf, namesFile } from "./changing-call.ts";
 import { CommandChanges } from "./command-changes.ts";
 import { CommandOrder } from "./command-order.ts";
-import { compareFiles } from "./document-lines.ts";
+import { compareFiles, NOTHING_COMPARED } from "./document-lines.ts";
 import { EarlierFiles } from "./earlier-files.ts";
 import { type FileDiffEntry, isOpen } from "./file-change.ts";
 import { digestOf } from "./file-content.ts";
@@ -212,14 +212,14 @@ export class TurnFileChanges {
   }
 
   /** What a document says otherwise than before all that waits for the user's word. None where that is not known. */
-  async compareDocument(sessionId: string, filePath: string): Promise<FileDiffEntry["diff"]> {
+  async compareDocument(sessionId: string, filePath: string): Promise<FileComparison> {
     const first = this.#records
       .of(sessionId)
       .changes.find((change) => isOpen(change) && change.entry.filePath === filePath);
-    if (!first) return [];
+    if (!first) return NOTHING_COMPARED;
     const before = (await this.#earlier.of(sessionId, [first])).get(first)?.content;
     const now = contentIfReadable(first.location);
-    return before === undefined || now === undefined ? [] : await compareFiles(before, now);
+    return before === undefined || now === undefined ? NOTHING_COMPARED : await compareFiles(before, now);
   }
 
   /** Whether a command of the conversation that names the file has written it last. It may run still. */

@@ -6,6 +6,7 @@ export {
   addDiffEntry,
   changedLines,
   clearDiffEntries,
+  documentChangeElements,
   getSessionDiffEntries,
   initDiffPanel,
   isUpForReview,

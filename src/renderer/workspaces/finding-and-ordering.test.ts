@@ -151,7 +151,11 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
     const removed = ["later.md", ...Array.from({ length: 119 }, (_, index) => `own/${index}.xlsx`)];
     const counts = { added: 0, modified: 2, deleted: 120 };
     answers.getProjectVersionPreview = () => ({ ok: true, counts, files, removed, total: 122 });
-    answers.compareProjectVersionFile = () => ({ ok: true, diff: [{ type: "add", content: "then" }] });
+    answers.compareProjectVersionFile = () => ({
+      ok: true,
+      diff: [{ type: "add", content: "then" }],
+      changes: [],
+    });
     answers.restoreProjectVersion = () => ({ ok: false, error: "WORKSPACE_BUSY" });
     const params = { maxFiles: 100_000 };
     answers.saveProjectVersion = () => ({ ok: false, error: "VERSION_SNAPSHOT_LIMIT_REACHED", params });

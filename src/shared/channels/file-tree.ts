@@ -1,4 +1,4 @@
-import type { FileChange } from "../records/index.ts";
+import type { FileChange, FileComparison } from "../records/index.ts";
 import { callPacked } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 
@@ -59,7 +59,7 @@ export const fileTreeMembers = {
     "filetree:open-changes",
   ).as((sessionId) => [{ sessionId }]),
   /** What has changed in a workbook or a letter, for a change that comes without lines. */
-  compareDocument: callPacked<[sessionId: string, filePath: string], { ok: true; diff: FileChange["diff"] }>(
+  compareDocument: callPacked<[sessionId: string, filePath: string], { ok: true } & FileComparison>(
     "filetree:compare-document",
   ).as((sessionId, filePath) => [{ sessionId, filePath }]),
   acceptChange: callPacked<[sessionId: string, filePath: string], { ok: true }>("filetree:accept-change").as(

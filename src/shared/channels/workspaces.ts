@@ -1,4 +1,4 @@
-import type { FileChange, SavedVersion, VersionMode, WorkspaceVersion } from "../records/index.ts";
+import type { FileComparison, SavedVersion, VersionMode, WorkspaceVersion } from "../records/index.ts";
 import type { SessionSummary } from "./conversations.ts";
 import { call, callPacked, inOrder, plain, value } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
@@ -122,7 +122,7 @@ export const workspaceMembers = {
   /** The lines of one file of the preview, as bringing the version back would change them. */
   compareProjectVersionFile: callPacked<
     [projectId: string, revision: string, file: string],
-    IpcResult<{ diff: FileChange["diff"] }>
+    IpcResult<FileComparison>
   >("project:version-file").as((...file) => file),
   /** With `file`, only that one becomes what it was. */
   restoreProjectVersion: callPacked<

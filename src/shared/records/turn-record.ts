@@ -66,6 +66,24 @@ export type StoredTurnRecord = Partial<Omit<TurnRecord, UnknownToHistory | "term
 /** Something other than text in an answer. */
 export type ContentBlock = { blockType: string; mediaType: string; data: unknown; ts: number; alt?: string };
 
+/** A place in a workbook or a letter where it says something else than before. */
+export type DocumentChange = {
+  /** Where the row of a table stands, as far as that helps to find it. */
+  sheet?: string;
+  row?: number;
+  /** The row's first cells, or what a comment is about. */
+  name?: string;
+  /** Empty for a comment without an author. */
+  commentBy?: string;
+  /** The row's changed cells, under the headings of their columns. */
+  cells?: { heading: string; before: string; after: string }[];
+  /** A whole paragraph, row or comment. */
+  words?: FileChange["diff"];
+};
+
+/** The lines of a text, or what has changed in a document. */
+export type FileComparison = { diff: FileChange["diff"]; changes: DocumentChange[] };
+
 /** What a turn did to one file. */
 export type FileChange = {
   turnId: string;

@@ -1,5 +1,6 @@
 import { shorten } from "../../../shared/values/index.ts";
-import { titledPart } from "./markdown.ts";
+import { writePart } from "../document-parts.ts";
+import { isWrittenForUser, titledPart } from "./markdown.ts";
 
 const MAX_ANCHOR_CHARS = 240;
 const MAX_COMMENT_CHARS = 1200;
@@ -29,6 +30,7 @@ export function commentList(heading: string, comments: readonly Comment[]): stri
   const lines = comments.flatMap(
     ({ id, author, date, page, anchor = "", text, answers, isResolved }, position) => {
       if (!text.trim()) return [];
+      if (isWrittenForUser()) return writePart({ comment: text.trim(), author, about: anchor.trim() });
       const facts = [
         `Comment ${id || position + 1}`,
         author && `author: ${author}`,

@@ -1,4 +1,4 @@
-import { joinParts, markdownTable } from "./markdown.ts";
+import { joinParts, markdownTable, ourWords } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { attribute, child, outermost, type XmlElement } from "./xml.ts";
@@ -27,7 +27,7 @@ function chartText(chart: XmlElement): string {
   const allSeries = outermost(chart, "ser");
   const rows = allSeries.map((series) => [valuesOf(series, "tx")[0], ...valuesOf(series, "val", "yVal")]);
   const title = child(chart, "title");
-  const head = ["Chart", ...valuesOf(allSeries[0], "cat", "xVal")];
+  const head = [ourWords("Chart"), ...valuesOf(allSeries[0], "cat", "xVal")];
   return joinParts([
     title ? textIn(title).trim() : "",
     rows.length > 0 ? markdownTable([head, ...rows]) : "",

@@ -7,6 +7,8 @@
  *
  * With `--own-words` first it leaves out what we write for the reader, such as notes, so that files can be compared.
  *
+ * With `--for-user` first it writes the parts of a document as the user knows them, to compare it with what it was.
+ *
  * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words. `--packed ARCHIVE` does so with the texts of the
  * files in it.
  *
@@ -17,7 +19,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { documentFormatOf } from "../document-format.ts";
-import { leaveOutOurWords } from "./markdown.ts";
+import { leaveOutOurWords, writeForUser } from "./markdown.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
 import type { WordCount } from "./reading.ts";
 import { sideBySide } from "./side-by-side.ts";
@@ -106,6 +108,10 @@ const isPlain = files[0] === "--text";
 if (isPlain) files.shift();
 if (files[0] === "--own-words") {
   leaveOutOurWords();
+  files.shift();
+}
+if (files[0] === "--for-user") {
+  writeForUser();
   files.shift();
 }
 if (files[0] === "--words") {

@@ -3,6 +3,7 @@
 import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
 import { oneLine } from "../../../shared/values/index.ts";
 import { equationText } from "./equations.ts";
+import { marked } from "./markdown.ts";
 import { symbolText } from "./symbols.ts";
 import {
   attribute,
@@ -11,6 +12,7 @@ import {
   HIDDEN,
   isChange,
   isOn,
+  isRemoved,
   seenChildren,
   TOLD_CHANGE,
   type XmlElement,
@@ -26,13 +28,13 @@ const CHARACTERS = new Map([
 
 /** The same for a footnote or endnote and for the reference to it, whose text is their number. */
 export const noteMark = (element: XmlElement): string =>
-  `[^${element.name.startsWith("endnote") ? "e" : ""}${element.text}]`;
+  `[${marked(element.name.startsWith("endnote") ? "^e" : "^")}${element.text}]`;
 
 /** The text in an element of any of the three Office formats, with a line break after each paragraph. */
 export function textIn(element: XmlElement): string {
   if (element.name === "t" || element.name === "delText") return element.text;
   if (element.name === "footnoteReference" || element.name === "endnoteReference") return noteMark(element);
-  if (element.name === "oMath") return `$${equationText(element).trim()}$`;
+  if (element.name === "oMath") return marked("$") + equationText(element).trim() + marked("$");
   if (element.name === "sym") return symbolText(attribute(element, "font"), attribute(element, "char"));
   if (element.name === "ffData") return entryText(element);
   if (element.name === "fldChar" && element.children.length === 0) return element.text;
@@ -43,7 +45,7 @@ export function textIn(element: XmlElement): string {
   if (FRAMES.has(element.name)) return text || pictureMark(element);
   if (element.name === "txbxContent") return `\n${text}`;
   if (isChange(element) && text) return changeMark(element, text);
-  if (element.name === HIDDEN && text) return `[Hidden from the user: ${text}]`;
+  if (element.name === HIDDEN && text) return marked(`[Hidden from the user: ${text}]`, text);
   return element.name === "p" ? `${text}\n` : text;
 }
 
@@ -79,12 +81,12 @@ function textOfChildren(element: XmlElement): string {
     const place = placeOf(format, own, text + small.text);
     // Word parts a citation such as "[13]" into several runs.
     if (place !== small.place || isStruckOut(format) !== isStruck) endSmall();
-    if (isStruckOut(format) !== isStruck) text += "~~";
+    if (isStruckOut(format) !== isStruck) text += marked("~~");
     isStruck = isStruckOut(format);
     small = { place, text: small.text + own };
   }
   endSmall();
-  return isStruck ? `${text}~~` : text;
+  return isStruck ? text + marked("~~") : text;
 }
 
 /** The letters, and behind them how they are spoken. */
@@ -115,8 +117,9 @@ function pictureMark(frame: XmlElement): string {
     child(frame, "nvPicPr", "cNvPr") ?? child(frame, "inline", "docPr") ?? child(frame, "anchor", "docPr");
   const kind = kindOf(frame);
   if (kind === null) return "";
-  const what = oneLine(attribute(properties, "descr")) || kind;
-  return `[Picture${what && `: ${what}`}]`;
+  const description = oneLine(attribute(properties, "descr"));
+  const what = description || kind;
+  return marked(`[Picture${what && `: ${what}`}]`, description && `[${description}]`);
 }
 
 /** Of shapes for older programs. */
@@ -147,5 +150,7 @@ function shapeOf(element: XmlElement): string {
 
 function changeMark(element: XmlElement, text: string): string {
   const author = attribute(element, "author");
-  return `[${CHANGES.get(element.name)}${author && ` by ${author}`}: ${text}]`;
+  // As if it were accepted.
+  const plain = isRemoved(element) ? "" : text;
+  return marked(`[${CHANGES.get(element.name)}${author && ` by ${author}`}: ${text}]`, plain);
 }

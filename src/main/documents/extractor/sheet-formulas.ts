@@ -1,4 +1,5 @@
 import { shiftedFormula } from "../../../shared/sheet-cells/index.ts";
+import { isWrittenForUser } from "./markdown.ts";
 import { attribute, child, type XmlElement } from "./xml.ts";
 
 interface FormulaCell {
@@ -16,6 +17,7 @@ interface FormulaCell {
 export class SheetFormulas {
   readonly #first = new Map<string, FormulaCell>();
   readonly #zeros: { readonly cells: string[]; readonly formula: FormulaCell }[] = [];
+  readonly #ofRows = new Map<number, Record<number, string>>();
   #isCalculated: boolean;
 
   /** `settings` say how the workbook calculates. Other programs than Excel ask it to do so at the next opening, or give it no number. */
@@ -30,6 +32,11 @@ export class SheetFormulas {
     if (!written) return;
     const formula = { text: written.text, shared: attribute(written, "si"), column, row };
     if (formula.shared && formula.text) this.#first.set(formula.shared, formula);
+    if (isWrittenForUser()) {
+      const ofRow = this.#ofRows.get(row) ?? {};
+      ofRow[column] = this.#show(formula);
+      this.#ofRows.set(row, ofRow);
+    }
     const stored = child(cell, "v");
     // An empty text is a result.
     if (!stored?.text) {
@@ -38,6 +45,9 @@ export class SheetFormulas {
     } else if (cell.attributes.t === "b" || Number(stored.text) !== 0) this.#isCalculated = true;
     else if (!this.#isCalculated) this.#zeros.push({ cells, formula });
   }
+
+  /** By their columns, from 0. Only for the user, who sees whether one has given way to a number. */
+  readonly of = (row: number): Readonly<Record<number, string>> | undefined => this.#ofRows.get(row);
 
   /** Once all rows are read. */
   showUnsolved(): void {

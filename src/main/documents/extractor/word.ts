@@ -5,7 +5,7 @@ import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { withFieldsTold } from "./fields.ts";
 import { withHiddenApart } from "./hidden-text.ts";
-import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
+import { joinParts, markdownTable, marked, ourWords, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
@@ -51,7 +51,8 @@ export async function readWord(
   numberNotes(body, notes);
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {
-    const [number, text] = [numberOf(paragraph), textIn(paragraph).trim()];
+    const [listed, text] = [numberOf(paragraph), textIn(paragraph).trim()];
+    const number = listed === "-" ? marked("-", "•") : listed;
     return number && text ? `${number} ${text}` : text;
   };
   const blocks = outermost(body, "p", "tbl").map((block) =>
@@ -114,7 +115,7 @@ function paragraph(element: XmlElement, text: string, styles: ReadonlyMap<string
     stylesOf(element, styles)
       .map(headingLevel)
       .find((one) => one !== null) ?? BODY_LEVEL;
-  return text && level < BODY_LEVEL ? `${"#".repeat(Math.min(6, level))} ${text}` : text;
+  return text && level < BODY_LEVEL ? marked(`${"#".repeat(Math.min(6, level))} `) + text : text;
 }
 
 function table(element: XmlElement, textOf: (paragraph: XmlElement) => string): string {

@@ -61,7 +61,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     formulas.showUnsolved();
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
-    const table = sheetTable(rows, places);
+    const table = sheetTable(rows, places, attribute(sheet, "name"), formulas.of);
     const content = joinParts([
       table,
       hiddenNote(

@@ -9,6 +9,7 @@ import type {
 } from "../../../shared/channels/index.ts";
 import { PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import type {
+  FileComparison,
   SavedVersion,
   TerminalEventType,
   WorkspaceVersion,
@@ -29,8 +30,7 @@ import {
   type UserRepository,
 } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
-import { compareFiles } from "../document-lines.ts";
-import type { DiffLine } from "../line-diff.ts";
+import { compareFiles, NOTHING_COMPARED } from "../document-lines.ts";
 import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
@@ -1753,11 +1753,7 @@ export class WorkspaceVersionService {
   }
 
   /** What bringing a version back would do to the lines of one file. */
-  async compareFile(
-    folder: string,
-    revision: string,
-    file: string,
-  ): Promise<IpcResult<{ diff: DiffLine[] }>> {
+  async compareFile(folder: string, revision: string, file: string): Promise<IpcResult<FileComparison>> {
     const contents = await this.#read(folder, async (store, root) => {
       const version = await findVersion(store, revision);
       if (!version) return null;
@@ -1773,7 +1769,8 @@ export class WorkspaceVersionService {
     if (!contents) return VERSION_NOT_FOUND;
     // A workbook takes seconds, and commands wait for the versions.
     const [now, then] = contents;
-    return { ok: true, diff: now || then ? await compareFiles(now ?? null, then ?? null) : [] };
+    const compared = now || then ? await compareFiles(now ?? null, then ?? null) : NOTHING_COMPARED;
+    return { ok: true, ...compared };
   }
 
   /**

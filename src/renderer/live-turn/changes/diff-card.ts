@@ -4,7 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { client, el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList, staysOutside } from "./changes.ts";
-import { changedLines, diffLineElements } from "./diff-lines.ts";
+import { changedLines, diffLineElements, documentChangeElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, refusalOf, rejectFileChanges, type Versions } from "./review.ts";
 
@@ -34,17 +34,9 @@ export interface DiffCard {
 /** One changed file: its name opens what has changed, and two buttons judge it. */
 export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: Versions): DiffCard {
   const { filePath, fileName, status, stats } = entry;
-  const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
-  const label = el("span", "diff-file-label", { dir: "auto" });
-  // The line has the direction of the file's own name.
-  const parent = el("span", "diff-file-folder", {
-    dir: "auto",
-    textContent: withNamesIsolated(folder.slice(0, -1)),
-  });
-  label.append(parent, folder.slice(-1), ...namesInOrder(fileName));
-  name.append(icon(chevron), label);
+  name.append(icon(chevron), labelOf(folderOf(filePath), fileName));
   const show = (isOpen: boolean): void => {
     name.setAttribute("aria-expanded", String(isOpen));
     content.hidden = !isOpen;
@@ -98,6 +90,18 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: V
   return { entry, element, isOpen: () => content.hidden !== true, tellRefusal };
 }
 
+/** Of a file, or of a folder with its last slash. Where the room ends, the folders around it are cut. */
+export function labelOf(folder: string, name: string): HTMLElement {
+  const label = el("span", "diff-file-label", { dir: "auto" });
+  // The line has the direction of the own name.
+  const parent = el("span", "diff-file-folder", {
+    dir: "auto",
+    textContent: withNamesIsolated(folder.slice(0, -1)),
+  });
+  label.append(parent, folder.slice(-1), ...namesInOrder(name));
+  return label;
+}
+
 /** One that is gone when it is rejected. Where the user has accepted it before, or written to it, older lines are shown. */
 function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
   const types = new Set(diff.map(({ type }) => type));
@@ -114,30 +118,31 @@ function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
 /** The latest change, and then what "Accept" covers too: what earlier tasks did and nobody has judged. */
 async function fillContent(content: HTMLElement, entry: FileDiff): Promise<void> {
   const { sessionId, turnId, filePath } = entry;
-  const diff = entry.diff.length > 0 ? entry.diff : await linesOfDocument(entry);
+  const shown = entry.diff.length > 0 ? diffLineElements(entry.diff) : await changesOfDocument(entry);
   const noteOf = (text: string) => el("div", "diff-note", { dir: "auto", textContent: t(text) });
   const earlier = changeList
     .open(sessionId)
     .filter((change) => change.filePath === filePath && change.turnId !== turnId && change.diff.length > 0);
   content.replaceChildren(
-    ...(diff.length > 0 ? diffLineElements(diff) : [noteOf("diff.noChanges")]),
+    ...(shown.length > 0 ? shown : [noteOf("diff.noChanges")]),
     ...earlier
       .reverse()
       .flatMap((change) => [noteOf("diff.earlierChange"), ...diffLineElements(change.diff)]),
   );
 }
 
-async function linesOfDocument({
+async function changesOfDocument({
   sessionId,
   filePath,
   movedTo,
   movedFrom,
-}: FileDiff): Promise<FileDiff["diff"]> {
+}: FileDiff): Promise<HTMLElement[]> {
   // As a whole, it says what it did before.
   if (movedTo ?? movedFrom) return [];
   try {
     const answer = await client.compareDocument(sessionId, filePath);
-    return answer.ok ? changedLines(answer.diff) : [];
+    if (!answer.ok) return [];
+    return [...diffLineElements(changedLines(answer.diff)), ...documentChangeElements(answer.changes)];
   } catch (error) {
     console.error("[diff-panel] a document could not be compared:", error);
     return [];

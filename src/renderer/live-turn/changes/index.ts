@@ -11,7 +11,7 @@ export {
   resolveTurnDiffEntries,
   staysOutside,
 } from "./changes.ts";
-export { changedLines } from "./diff-lines.ts";
+export { changedLines, documentChangeElements } from "./diff-lines.ts";
 export { initDiffPanel } from "./diff-panel.ts";
 export { reapplySessionInlineDiffs } from "./inline-diffs.ts";
 export { drawStaying, foretell, listFiles, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";

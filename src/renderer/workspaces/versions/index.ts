@@ -127,7 +127,7 @@ export function showWorkspaceVersionDialog({
   /** A second click closes it again. */
   async function compare({ id }: WorkspaceVersion): Promise<void> {
     const asked: ComparedVersion | null =
-      compared?.id === id ? null : { id, preview: null, file: "", diff: null };
+      compared?.id === id ? null : { id, preview: null, file: "", compared: null };
     compared = asked;
     draw();
     if (!asked) return;
@@ -143,13 +143,13 @@ export function showWorkspaceVersionDialog({
 
   async function showFile(file: string): Promise<void> {
     if (!compared) return;
-    const asked = { ...compared, file: compared.file === file ? "" : file, diff: null };
+    const asked = { ...compared, file: compared.file === file ? "" : file, compared: null };
     compared = asked;
     draw();
     if (!asked.file) return;
     const answer = await client.compareProjectVersionFile(projectId, asked.id, file).catch(() => null);
     if (compared !== asked) return;
-    compared = { ...asked, diff: answer?.ok ? answer.diff : [] };
+    compared = { ...asked, compared: answer?.ok ? answer : { diff: [], changes: [] } };
     draw();
     showWhole('.workspace-version-files li:has([aria-expanded="true"])');
   }

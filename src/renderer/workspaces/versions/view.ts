@@ -4,9 +4,9 @@ import { repeat } from "lit-html/directives/repeat.js";
 import again from "lucide-static/icons/rotate-cw.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import type { VersionPreview, VersionStatus } from "../../../shared/channels/index.ts";
-import type { FileChange, WorkspaceVersion } from "../../../shared/records/index.ts";
+import type { FileComparison, WorkspaceVersion } from "../../../shared/records/index.ts";
 import { drawWords, getDateLocale, icon, isolated, t } from "../../base/index.ts";
-import { changedLines } from "../../live-turn/index.ts";
+import { changedLines, documentChangeElements } from "../../live-turn/index.ts";
 
 const NAMED_FILES = 3;
 
@@ -34,7 +34,7 @@ export interface ComparedVersion {
   readonly preview: VersionPreview | null;
   /** The file whose lines are on show. */
   readonly file: string;
-  readonly diff: FileChange["diff"] | null;
+  readonly compared: FileComparison | null;
 }
 
 export interface VersionScene {
@@ -172,7 +172,7 @@ function row(scene: VersionScene, version: WorkspaceVersion) {
 function comparison(
   scene: VersionScene,
   version: WorkspaceVersion,
-  { preview, file, diff }: ComparedVersion,
+  { preview, file, compared }: ComparedVersion,
 ) {
   if (!preview) return html`<p class="workspace-version-note">${t("workspaceVersion.loading")}</p>`;
   const { files, total } = preview;
@@ -187,7 +187,7 @@ function comparison(
         <button type="button" class="dialog-btn" aria-label=${`${action}: ${path}`}
           aria-disabled=${scene.working !== null} @click=${() => scene.restore(version, path)}
           >${action}</button>
-        ${path === file && diff ? lines(diff) : nothing}
+        ${path === file && compared ? lines(compared) : nothing}
       </li>`;
     })}
     ${total > files.length ? html`<li>${t("workspaceVersion.moreFiles", { count: total - files.length })}</li>` : nothing}
@@ -197,7 +197,11 @@ function comparison(
 const SHOWN_LINES = 300;
 const MARKS = { add: "+", del: "−", ctx: " " };
 
-function lines(diff: FileChange["diff"]) {
+function lines({ diff, changes }: FileComparison) {
+  if (changes.length > 0)
+    return html`<div class="workspace-version-lines" dir="ltr" tabindex="0">${guard([changes], () =>
+      documentChangeElements(changes),
+    )}</div>`;
   const near = changedLines(diff).slice(0, SHOWN_LINES);
   if (near.length === 0) return html`<p class="workspace-version-note">${t("workspaceVersion.noLines")}</p>`;
   return html`<div class="workspace-version-lines" dir="ltr" tabindex="0">${near.map(
