@@ -400,28 +400,42 @@ test("the second click of a double click judges no other file", async () => {
   expect(await bench.calls("foreseeReject")).toHaveLength(1);
 });
 
-test("a workbook shows the rows that have changed, and a photo says that it has none", async () => {
+test("a workbook and a letter say what has changed, and a photo that there is nothing to read", async () => {
   await inPage((base) => {
-    const row = (type: string, content: string) => ({ type, content });
-    const rows = ["| 1A | Bo |", "| 2A | Cy |", "| 3A | Di |"].map((content) => row("ctx", content));
-    const changed = [row("del", "| 4B | Ajay |"), row("add", "| 4B | Piotr |")];
+    const cells = [
+      { heading: "周三", before: "李娜", after: "王强" },
+      { heading: "", before: "", after: "早班" },
+    ];
+    const words = [
+      { type: "ctx", content: "The rent is " },
+      { type: "del", content: "500" },
+      { type: "add", content: "550" },
+    ];
+    const changes = [{ sheet: "Week 2", row: 5, name: "前台", cells }, { words }];
     base.main.answers.compareDocument = (_sessionId: string, filePath: string) => ({
-      ok: true,
-      diff: filePath.endsWith(".xlsx") ? [...rows, ...changed] : [],
+      ...{ ok: true, diff: [], changes: filePath.endsWith(".xlsx") ? changes : [] },
     });
   });
-  for (const name of ["tenants.xlsx", "house.jpg"]) await change(name, { diff: [] });
+  for (const name of ["rota.xlsx", "house.jpg"]) await change(name, { diff: [] });
   await bench.page.locator("#diffToggleBtn").click();
   for (const at of [0, 1]) await bench.page.locator(".diff-file-name").nth(at).click();
   await expect
     .poll(() => textsOf(".diff-file-content > div"))
     .toEqual([
-      " | 2A | Cy |",
-      " | 3A | Di |",
-      "-| 4B | Ajay |",
-      "+| 4B | Piotr |",
-      "The lines of this file can't be compared here.",
+      "前台\nWeek 2, row 5\n周三: 李娜 → 王强\nempty → 早班",
+      "The rent is 500550",
+      "There are no changed words to show here.",
     ]);
+});
+
+test("a deleted folder is one line that ends in its own name, however deep it lies", async () => {
+  const concerts = "/home/ann/Pictures/Choir and friends/Concerts/";
+  for (const name of ["2024 Spring/a", "2024 Spring/b", "2024 Spring/raw/c", "2024 Spring/raw/d", "old"])
+    await change(name, { status: "deleted", filePath: `${concerts}${name}.jpg` });
+  for (const name of ["a", "b", "c", "d"])
+    await change(name, { status: "deleted", filePath: `/home/ann/Letters/${name}.txt` });
+  await bench.page.locator("#diffToggleBtn").click();
+  expect(await textsOf(".diff-file-status")).toEqual(["Files deleted here: 5", "Files deleted here: 4"]);
 });
 
 test("a file shows what waits of all tasks, and its name in order behind an Arabic folder", async () => {

@@ -3,30 +3,28 @@ import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { el, icon, isolatedPath, t } from "../../base/index.ts";
+import { el, icon, t } from "../../base/index.ts";
 import { requestOf } from "./change-list.ts";
 import { mayBeYours, staysOutside } from "./changes.ts";
-import type { DiffCard } from "./diff-card.ts";
+import { type DiffCard, labelOf } from "./diff-card.ts";
 import { nameTask, putTogether } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges, type Versions } from "./review.ts";
 
 /**
  * Lays out the cards by the tasks that changed the files last, the latest first, so that one of them can be taken back
  * without the others. One that was tried again is one task. What may be the user's own stands apart. Many files that a task has
- * moved into one folder are one line.
+ * moved into one folder, or deleted there, are one line.
  */
 export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[]) => HTMLElement[] {
   const unfolded = new Set<string>();
 
-  const foldOf = (folder: string, cards: readonly DiffCard[]) => {
+  const foldOf = (folder: string, cards: readonly DiffCard[], count: string) => {
     const key = `${cards[0]?.entry.turnId} ${folder}`;
     const files = el("div", "diff-fold-files");
     const name = el("button", "diff-file-name", { type: "button" });
-    const label = el("span", "diff-file-label", { dir: "auto", textContent: isolatedPath(folder) });
-    const count = el("span", "diff-file-status", {
-      textContent: t("diff.movedHere", { count: cards.length }),
-    });
-    name.append(icon(chevron), label);
+    const [, around = "", own = folder] = /^(.*[/\\])([^/\\]+[/\\])$/s.exec(folder) ?? [];
+    name.append(icon(chevron), labelOf(around, own));
+    name.title = folder;
     const show = (isOpen: boolean) => {
       name.setAttribute("aria-expanded", String(isOpen));
       files.hidden = !isOpen;
@@ -38,15 +36,15 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
     name.addEventListener("click", () => show(files.hidden === true));
     show(unfolded.has(key));
     const header = el("div", "diff-file-header");
-    header.append(name, count, actionsFor(cards, versions));
+    header.append(name, el("span", "diff-file-status", { textContent: count }), actionsFor(cards, versions));
     const fold = el("div", "diff-file");
     fold.append(header, files);
     return fold;
   };
 
   const linesOf = (cards: readonly DiffCard[]): HTMLElement[] =>
-    putTogether(cards, ({ entry }) => entry).flatMap(({ folder, there }) =>
-      folder ? foldOf(folder, there) : there.map(({ element }) => element),
+    putTogether(cards, ({ entry }) => entry).flatMap(({ folder, there, count }) =>
+      folder ? foldOf(folder, there, count) : there.map(({ element }) => element),
     );
 
   const groupOf = (title: string, cards: readonly DiffCard[], others: readonly DiffCard[]): HTMLElement[] => {

@@ -6,7 +6,7 @@ import { runtimeStore } from "../runtime.ts";
 import { requestOf } from "./change-list.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside"> &
-  Partial<Pick<FileDiff, "turnId" | "firstTurnId">>;
+  Partial<Pick<FileDiff, "turnId" | "firstTurnId" | "status" | "movedTo">>;
 
 /** What becomes of a file when all goes that was done to it since a task began. */
 const FATES = {
@@ -45,17 +45,28 @@ export function folderOf(filePath: string): string {
 }
 
 /** Fewer are read file by file. */
-const MANY_MOVED = 4;
+const MANY = 4;
 
-/** Puts files together that were moved into one folder. It is named where they are many, and stands for them then. */
+/** Puts files together that were moved into one folder, or deleted in it. It is named where they are many, and stands for them then. */
 export function putTogether<Item>(
   items: readonly Item[],
   fileOf: (item: Item) => NamedFile,
-): { readonly folder: string; readonly there: readonly Item[] }[] {
-  const movedInto = (item: Item) => (fileOf(item).movedFrom ? folderOf(fileOf(item).filePath) : "");
-  return distinct(items.map(movedInto)).map((folder) => {
-    const there = items.filter((item) => movedInto(item) === folder);
-    return { folder: there.length >= MANY_MOVED ? folder : "", there };
+): { readonly folder: string; readonly there: readonly Item[]; readonly count: string }[] {
+  const isDeleted = ({ status, movedTo }: NamedFile) => status === "deleted" && !movedTo;
+  const files = items.map(fileOf);
+  // The outer ones first: what lay in a folder of a deleted one went with it.
+  const emptied = distinct(files.filter(isDeleted).map(({ filePath }) => folderOf(filePath))).sort();
+  const groups = files.map((file) => {
+    const inner = folderOf(file.filePath);
+    const outer = isDeleted(file) && emptied.find((one) => one && inner.startsWith(one));
+    if (outer) return `diff.deletedHere ${outer}`;
+    return file.movedFrom && inner ? `diff.movedHere ${inner}` : "";
+  });
+  return distinct(groups).map((group) => {
+    const there = items.filter((_, index) => groups[index] === group);
+    const [text = "", folder = ""] = group.split(/ (.*)/s);
+    const isFolded = folder !== "" && there.length >= MANY;
+    return { folder: isFolded ? folder : "", there, count: isFolded ? t(text, { count: there.length }) : "" };
   });
 }
 
@@ -172,10 +183,8 @@ function fateOf(
 function drawFate(fate: string, files: readonly NamedFile[]): HTMLElement {
   const [text, ...more] = fate.split("\n");
   const part = el("span", "diff-fate", { textContent: text });
-  const names = putTogether(files, (file) => file).flatMap(({ folder, there }) =>
-    folder
-      ? `${isolatedPath(folder)} (${t("diff.movedHere", { count: there.length })})`
-      : namesOf(there).map(isolatedPath),
+  const names = putTogether(files, (file) => file).flatMap(({ folder, there, count }) =>
+    folder ? `${isolatedPath(folder)} (${count})` : namesOf(there).map(isolatedPath),
   );
   part.append(el("span", "diff-fate-files", { textContent: inOneLine(names) }), more.join("\n"));
   return part;
