@@ -1,6 +1,7 @@
 import {
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -465,6 +466,25 @@ test("outside of the workspace a file stays as a command has changed it, and goe
   await cardOf("lake.jpg").locator(".diff-reject-btn").click();
   await expect.poll(() => existsSync(path.join(folder, "lake.jpg"))).toBe(true);
   expect(contents()).toEqual(["kept", "raised\n"]);
+});
+
+test("a folder outside of the workspace gets another name, and is removed, with one leave for each", async () => {
+  await useMode("ask");
+  const folder = path.join(path.dirname(outside), "Letters");
+  mkdirSync(path.join(folder, "May"), { recursive: true });
+  writeFileSync(path.join(folder, "May", "a.txt"), "Dear Anna");
+  mkdirSync(path.join(folder, "Empty"));
+  gateway.reply(
+    [bash(`mv '${folder}/May' '${folder}/June'`)],
+    [bash(`rmdir '${folder}/Empty'`)],
+    "It is done.",
+  );
+  await app.say("Call the letters June, and remove the empty folder.");
+  await press("Allow once");
+  await expect.poll(() => readdirSync(folder)).toEqual(["Empty", "June"]);
+  await press("Allow once");
+  await answeredWith("It is done.");
+  expect(readdirSync(folder)).toEqual(["June"]);
 });
 
 test("a secret that a program has deleted comes back from its copy, since no version holds it", async () => {

@@ -1,3 +1,4 @@
+export { outermost } from "./later-covers.ts";
 export * from "./launches.ts";
 export {
   engineTempFolder,

@@ -312,18 +312,25 @@ function placesMeantBy(pattern: string): string[] {
   return names.map((name) => path.join(folder, name)).filter(placesLike(pattern));
 }
 
+/** What it moves or removes. Of a folder, the one around it has to be open for that: an opened one can't be moved itself. */
+export const placesTakenBy = ({ calls }: CommandReading): string[] => calls.flatMap(takenAwayBy);
+
 /** Where a confined command would write in vain. */
 export function placesClosedTo(
-  { meant, entered, asked }: CommandReading,
+  command: CommandReading,
   { cwd = "", openFolders = [] }: PermissionContext,
 ): string[] {
+  const { meant, entered, asked } = command;
+  const taken = placesTakenBy(command);
+  const openTo = (file: string) =>
+    taken.includes(file) ? openFolders.filter((folder) => folder !== file) : openFolders;
   const isOnlyEntered = (file: string) => entered.includes(file) && !asked.includes(file);
   const written = meant.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
   // What it asks for it didn't get, as in a temp folder that holds too much to be opened.
   return written.filter((file) =>
     asked.includes(file)
-      ? cwd && isOutsideOf([cwd, ...openFolders], file)
-      : isClosed(file, { cwd, openFolders }),
+      ? cwd && isOutsideOf([cwd, ...openTo(file)], file)
+      : isClosed(file, { cwd, openFolders: openTo(file) }),
   );
 }
 

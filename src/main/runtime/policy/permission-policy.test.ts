@@ -663,6 +663,23 @@ describe("where commands can be confined", () => {
     });
   });
 
+  it.each([
+    ["mv 'LETTERS/may' 'LETTERS/june'", "changes_outside"],
+    ["cd 'LETTERS' && mv may/ june", "changes_outside"],
+    ["TOVIX_ASK='LETTERS/may' rmdir 'LETTERS/may'", "changes_outside"],
+  ])("opens the folder around one that is to be moved or removed: %s", (call, reason) => {
+    const home = folderForTest();
+    const letters = path.join(home, "My letters");
+    const may = path.join(letters, "may");
+    mkdirSync(may, { recursive: true });
+    const place = { ...context, cwd: path.join(home, "app"), home };
+    const command = call.replaceAll("LETTERS", letters);
+    const judged = { verdict: "ask", reason, reach: "confined", openFolders: [letters] };
+    expect(judgeRequest("ask", "bash", { command }, place)).toEqual(judged);
+    // To fill that folder was all that the user has allowed.
+    expect(judgeRequest("ask", "bash", { command }, { ...place, openFolders: [may] })).toEqual(judged);
+  });
+
   it("lets the engine read everywhere, and still asks before it writes", () => {
     const input = { filepath: "/users/me/notes.txt" };
     expect(decidePermission("ask", "external_directory", input, context)).toBe("allow");

@@ -4,14 +4,21 @@ import path from "node:path";
 import { isFileUrl, isLoopbackUrl, isUrl } from "../../../shared/addresses/index.ts";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { listOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { ownNameOf } from "../../files/index.ts";
 import { sentFieldsOf } from "../../mail/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { isScratchOf, placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
+import {
+  isScratchOf,
+  placesClosedTo,
+  placesFreeToReach,
+  placesOutside,
+  placesTakenBy,
+  readCall,
+} from "./command-places.ts";
 import {
   COMMAND_TOOLS,
   LISTS_PRIVATE,
@@ -241,7 +248,10 @@ function askToChange(places: readonly string[], command: CommandReading, home: s
   const asked = command.asked.filter((folder) => places.some((place) => isFolderOrInside(folder, place)));
   const isAsked = (place: string) => asked.some((folder) => isFolderOrInside(folder, place));
   const named = places.filter((place) => !isAsked(place));
-  const openFolders = [...new Set([...asked, ...named].map(folderAround))];
+  const taken = placesTakenBy(command);
+  const openFolders = distinct(
+    [...asked, ...named].map((place) => folderAround(taken.includes(place) ? path.dirname(place) : place)),
+  );
   // The shell opens connections by names in "/dev".
   const isNoFolder = (folder: string) => isFolderOrInside(folder, home) || isFolderOrInside("/dev", folder);
   const risk = riskAt(places, command);

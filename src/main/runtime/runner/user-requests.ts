@@ -15,7 +15,7 @@ import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
 import { findClosedByTovix } from "../../files/index.ts";
-import { canConfine, engineTempFolder } from "../confinement/index.ts";
+import { canConfine, engineTempFolder, outermost } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
   assessGrounding,
@@ -109,7 +109,7 @@ function reasonToAsk(run: RunningTurn, subject: PermissionSubject): string {
 export function allowedReach({ engine, grants }: RunningTurn, { reach, openFolders = [] }: Judgement) {
   const isElsewhere = (folder: string) => !isFolderOrInside(engine.cwd ?? "", folder);
   return reach
-    ? { reach, openFolders: [...grants.namesOf("folder").filter(isElsewhere), ...openFolders] }
+    ? { reach, openFolders: outermost([...grants.namesOf("folder").filter(isElsewhere), ...openFolders]) }
     : {};
 }
 

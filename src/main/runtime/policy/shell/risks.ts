@@ -260,7 +260,8 @@ export function replacedBy(call: ProgramCall): string[] {
 
 export function takenAwayBy(call: ProgramCall): string[] {
   const { named, targets } = moveOf(call);
-  return [...removedBy(call), ...named.filter((place) => !targets.includes(place))];
+  const emptied = call.program === "rmdir" ? readArguments(call.words).operands.flatMap(call.pathsOf) : [];
+  return [...removedBy(call), ...emptied, ...named.filter((place) => !targets.includes(place))];
 }
 
 function moveOf({ program, words, pathsOf }: ProgramCall) {
