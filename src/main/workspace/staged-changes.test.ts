@@ -164,11 +164,18 @@ describe("a push", () => {
     await turn("t2", () => git("commit", "-q", "--amend", "-m", "again"));
     expect(await look("t2")).toEqual({ committed: theirs, open: [] });
     put("own.ts", "1\n");
-    git("add", "own.ts");
+    // No version has this one.
+    mkdirSync(at("node_modules"));
+    put("node_modules/own.js", "1\n");
+    git("add", "own.ts", "node_modules");
     git("commit", "-qm", "by the user");
-    expect(await look("t2")).toEqual({ committed: [...theirs, "own.ts"], open: [] });
+    await turn("t2", () => git("commit", "-q", "--amend", "-m", "by both"));
+    expect(await look("t2")).toEqual({
+      committed: [...theirs, "node_modules/own.js", "own.ts"].toSorted(),
+      open: [],
+    });
     expect(await look("t2", false, ["main~", "$BRANCH"])).toEqual({
-      committed: [...theirs, "own.ts"],
+      committed: [...theirs, "node_modules/own.js", "own.ts"].toSorted(),
       open: [],
     });
     expect(await look("t2", false, ["main~"])).toEqual({ committed: theirs, open: [] });
@@ -281,6 +288,88 @@ describe("a push", () => {
     git("push", "-q");
     expect(await turn("t2", () => commit("new\n\nfor p\n  warn"))).toBe("");
     expect(await look("t2")).toEqual({ committed: [], open: [] });
+  });
+
+  it("is still known by the user's own commit after a rebase onto other lines of the same file", async () => {
+    git("stash", "-qu");
+    const commit = (...lines: string[]) => {
+      put("price.ts", `${lines.join("\n\n\n")}\n`);
+      git("commit", "-qam", "price");
+    };
+    commit("day", "night");
+    git("checkout", "-qb", "theirs");
+    commit("day", "late night");
+    git("push", "-q", "origin", "theirs:main");
+    git("checkout", "-q", "main");
+    commit("early day", "night");
+    await turn("t1", () => git("rebase", "-q", "theirs"));
+    expect(git("show", "HEAD:price.ts")).toBe("early day\n\n\nlate night\n");
+    expect(await look("t1")).toEqual({ committed: ["price.ts"], open: [] });
+  });
+
+  describe("after the assistant has written a line anew in which the user had another value", () => {
+    const code = (value: string) => `price(box)\n${value}\nend\n`;
+    const own = (value: number) => `const KG = ${value}\n${code("  return box / KG")}`;
+    const edit = () => put("price.ts", own(6000));
+    const whole = () => git("commit", "-qm", "price", "--", "price.ts");
+    /** As with `git apply --cached`: the file keeps the user's value. */
+    const parted = (...more: string[]) => {
+      put("own.ts", own(5000));
+      const id = git("hash-object", "-w", "own.ts").trim();
+      rmSync(at("own.ts"));
+      git("update-index", "--cacheinfo", `100644,${id},price.ts`);
+      git("commit", "-qm", "price", ...more);
+    };
+    const end = () =>
+      versions.autoSaveTurn({
+        ...{ workspacePath: folder, request: "", terminal: "turn.completed" },
+        changed: [at("price.ts")],
+      });
+
+    beforeEach(() => {
+      git("stash", "-qu");
+      put("price.ts", code("  return box / 5000"));
+      git("commit", "-qam", "price");
+      git("push", "-q");
+      put("price.ts", code("  return box / 6000 // from february on"));
+    });
+
+    it.each(["in the same message", "in a later one"])(
+      "names the file when that is committed %s, until the value is taken out",
+      async (when) => {
+        if (when === "in a later one") {
+          await turn("t0", edit);
+          await end();
+        }
+        const told = await turn("t1", edit, whole);
+        expect(told).toContain('nobody knows whether they are yours or the user\'s: "price.ts". ');
+        expect(told).toContain(
+          'had made "return box / 6000 // from february on" of "return box / 5000", and the commit has "const KG = 6000"',
+        );
+        expect(await look("t1")).toEqual({ committed: ["price.ts"], open: [] });
+        await end();
+        await turn("t2", () => git("commit", "-q", "--amend", "-m", "again"));
+        expect(await look("t2")).toEqual({ committed: ["price.ts"], open: [] });
+        expect(await turn("t2", () => parted("--amend"))).toBe("");
+        expect(await look("t2")).toEqual({ committed: [], open: [] });
+      },
+    );
+
+    it("names a file that is no text, into which both have written", async () => {
+      git("restore", "price.ts");
+      put("mine.ts", "\0 user");
+      await turn("t1", () => put("mine.ts", "\0 user and assistant"));
+      const told = await turn("t1", () => git("commit", "-qam", "plan"));
+      expect(told).toContain('had changed and not staged: "mine.ts". ');
+      expect(await look("t1")).toEqual({ committed: ["mine.ts"], open: [] });
+    });
+
+    it("names nothing when the model has left the value out itself", async () => {
+      await turn("t1", edit);
+      await end();
+      expect(await turn("t2", () => parted())).toBe("");
+      expect(await look("t2")).toEqual({ committed: [], open: [] });
+    });
   });
 
   it("is told of after a script has made it, once, and without a way out of the commit that others may have", async () => {

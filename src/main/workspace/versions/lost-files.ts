@@ -285,6 +285,14 @@ function wordsIn(lines: readonly (readonly [string, string])[]): Lines {
   return words;
 }
 
+/** The words that lines have more often than those in whose place they stand. */
+export function wordsBrought(lines: readonly string[], before: readonly string[]): ReadonlySet<string> {
+  const [words = new Map(), former = new Map()] = [lines, before].map((some) =>
+    wordsIn(some.map((line) => ["", line])),
+  );
+  return new Set([...takeAway(words, former)].flatMap(([word, size]) => (size > 0 ? word : [])));
+}
+
 const sizeOf = (lines: Lines): number => [...lines.values()].reduce((sum, size) => sum + size, 0);
 
 function takeAway(from: Lines, lines: Lines): Lines {

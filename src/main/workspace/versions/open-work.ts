@@ -30,10 +30,18 @@ export interface OpenFile {
   readonly committed: string;
 }
 
+/** What others have made of a text. */
+export interface OthersChange {
+  readonly made: Buffer;
+  readonly from: Buffer;
+}
+
 /** What others have changed in a file since the last commit. */
 interface OpenWork extends OpenFile {
   /** The content without that; undefined for what the commit has, and null where the lines don't tell. */
   readonly from: Buffer | null | undefined;
+  /** One after the other. Some may be the conversation's. */
+  readonly changes?: readonly OthersChange[];
   /** Turns of other conversations have made all of it. */
   readonly isTurns: boolean;
 }
@@ -95,11 +103,16 @@ export async function findOpenWork(
       return { ...work, before: content === null ? Buffer.alloc(0) : content };
     });
     const isWhole = works.length === turns.get(file)?.length;
-    const without = (some: typeof all) => ownWorkOn(committed, statesOf(some, made, isWhole));
-    const ownWork = without(all.filter(({ isOwn }) => isOwn));
+    const own = all.filter(({ isOwn }) => isOwn);
+    const states = statesOf(own, made, isWhole);
+    const ownWork = ownWorkOn(committed, states);
     if (ownWork?.equals(made)) continue;
-    const isTurns = all.some(({ isOwn }) => !isOwn) && without(all)?.equals(made) === true;
-    open.set(file, { ...one, from: ownWork ?? null, isTurns });
+    const isTurns =
+      own.length < all.length && ownWorkOn(committed, statesOf(all, made, isWhole))?.equals(made) === true;
+    const changes = states.flatMap(({ content, by }, index) =>
+      by === "own" ? [] : { made: content, from: states[index - 1]?.content ?? committed },
+    );
+    open.set(file, { ...one, from: ownWork ?? null, changes, isTurns });
   }
   return open;
 }

@@ -36,8 +36,6 @@ export interface UnsentWork {
 interface MadeCommits {
   /** The place of the repository in the workspace. */
   readonly folder: string;
-  /** The last commit before that; empty where it was the first. */
-  readonly former: string;
   readonly made: readonly string[];
 }
 
@@ -55,15 +53,30 @@ export async function findUsersWork(
   return distinct([...files, ...commits.flatMap((id) => known.get(id) ?? [])]);
 }
 
-/** Keeps what commits have of the user's work: what these have `taken` in, and what stood in those that they replace. */
+/** The files in which `last` holds just what one of these commits had with the user's work. */
+export async function findSameWork(
+  store: VersionStore,
+  repository: RepositoryCopies,
+  { folder, last }: { readonly folder: string; readonly last: string },
+  commits: readonly string[],
+): Promise<readonly string[]> {
+  const same = await mapFew(commits, async (id) => {
+    const files = await findUsersWork(store, repository, folder, [id]);
+    const names = files.map((file) => path.posix.relative(folder, file));
+    const ids = await repository.idsAt([id, last].flatMap((one) => names.map((name) => `${one}:${name}`)));
+    return files.filter((_, index) => ids[index] === ids[files.length + index]);
+  });
+  return same.flat();
+}
+
+/** Keeps in which files commits have the user's work. */
 export async function noteCommits(
   store: VersionStore,
   repository: RepositoryCopies,
-  { folder, former, made }: MadeCommits,
+  { folder, made }: MadeCommits,
   taken: readonly string[],
 ): Promise<void> {
-  const replaced = former ? await repository.dropped(former) : [];
-  const users = new Set([...taken, ...(await findUsersWork(store, repository, folder, replaced))]);
+  const users = new Set(taken);
   const notes = await mapFew(made, async (id) => {
     const changed = users.size > 0 ? await repository.changedBy([id]) : [];
     const files = changed.map((name) => path.posix.join(folder, name)).filter((file) => users.has(file));

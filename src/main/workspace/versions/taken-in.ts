@@ -1,13 +1,14 @@
 /* What of the user's own work is somewhere else after a command than where they had left it: in a commit, or in a stash. */
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, shorten } from "../../../shared/values/index.ts";
+import { decodeText, looksLikeText } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mergeTexts, replacementsIn } from "../merge.ts";
 import { type FileState, ownWorkOn } from "../own-lines.ts";
 import { mapFew } from "./disk.ts";
-import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
-import { findOpenWork, NO_TURNS, type OpenFile, type TurnsSources } from "./open-work.ts";
+import { linesOfAll, nameSome, withoutPrivate, wordsBrought } from "./lost-files.ts";
+import { findOpenWork, NO_TURNS, type OpenFile, type OthersChange, type TurnsSources } from "./open-work.ts";
 import { readPassedOver } from "./past-contents.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
@@ -16,6 +17,9 @@ import { type OpenBeforeStash, printStash, wordInShell } from "./unfinished.ts";
 
 /** So much of a commit's id tells it from others. */
 const NAMED_LETTERS = 12;
+/** So many lines, and places in files, are told for the model to compare them. */
+const SHOWN = 3;
+const SHOWN_LETTERS = 160;
 
 /** What others have made of a file on which a turn works. */
 export interface SavedBeside {
@@ -36,6 +40,14 @@ export type WhoseIs = (
   from: Buffer | null | undefined,
 ) => "own" | "another conversation's" | undefined;
 
+/** Lines of others' of which a commit has words in lines of its own. */
+interface Reworded {
+  /** In whose place they stood. */
+  readonly before: readonly string[];
+  readonly theirs: readonly string[];
+  readonly now: readonly string[];
+}
+
 /** A file that a commit has with work that isn't the conversation's own. */
 export interface TakenIn {
   /** By its place in the workspace. */
@@ -45,6 +57,8 @@ export interface TakenIn {
   readonly mayBeUsers: boolean;
   /** Nobody knows whether it is the conversation's own after all. */
   readonly isUnclear: boolean;
+  /** What the conversation can tell that by. */
+  readonly reworded: readonly Reworded[];
   /** Nothing that the commit has changed in it is the conversation's own. */
   readonly isWhole: boolean;
   /** Else they had changed it, and staged nothing of that. */
@@ -127,6 +141,8 @@ interface Found extends TurnsSources {
 interface Step {
   readonly made: string;
   readonly from: string | null;
+  /** Where nobody knows, what others have changed on the way there, if that is known. */
+  readonly changes?: readonly OthersChange[] | undefined;
   /** Made by turns of other conversations. */
   readonly isTurns?: boolean;
 }
@@ -177,8 +193,8 @@ export async function findTakenIn(
   });
   const findSteps = async (files: readonly OpenFile[]) => {
     const open = [...(await findOpenWork(found ?? NO_TURNS, repository, files)).values()];
-    const steps = await mapFew(open, async ({ file, made, committed, from, isTurns }) => {
-      const step: Step = { made, from: from === undefined ? committed : from && (await idOf(from)), isTurns };
+    const steps = await mapFew(open, async ({ file, made, committed, from, ...rest }) => {
+      const step: Step = { made, from: from === undefined ? committed : from && (await idOf(from)), ...rest };
       return [file, step] as const;
     });
     return new Map(steps);
@@ -236,7 +252,7 @@ export async function findTakenIn(
       const isOfConversation = whose === "another conversation's" || step.isTurns === true;
       return whose === "own" && !secret.has(file) ? [] : { ...step, isOfConversation };
     });
-    const without = takeOut(contents, { ...one, steps, had: hadOf[index] ?? [] });
+    const { without, hasTheirs, reworded } = takeOut(contents, { ...one, steps, had: hadOf[index] ?? [] });
     // Of a project of its own, which may be staged as well, there is no content here.
     if (without === "nothing" && (!indexed || contents.has(indexed.made))) continue;
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
@@ -249,7 +265,10 @@ export async function findTakenIn(
       file,
       isOfConversation: steps.every(({ isOfConversation }) => isOfConversation),
       mayBeUsers: steps.some(({ isTurns }) => !isTurns),
-      isUnclear: without === "unclear" && steps.some(({ from }) => from === null),
+      isUnclear:
+        without === "unclear" &&
+        ((reworded.length > 0 && !hasTheirs) || steps.some(({ from }) => from === null)),
+      reworded,
       isWhole: Buffer.isBuffer(without) && contents.get(one.before)?.equals(without) === true,
       // The assistant may have settled a conflict in what they had staged.
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
@@ -343,18 +362,28 @@ function changeOn(text: Buffer, { from, had }: StagedChange): Buffer | undefined
   return isExact ? changed : undefined;
 }
 
-/** The content without what these steps have brought. */
+interface TakenOut {
+  /** The content without what the steps have brought. */
+  readonly without: Buffer | "nothing" | "unclear";
+  /** Something that can't be taken out stands there as others had it. */
+  readonly hasTheirs: boolean;
+  readonly reworded: readonly Reworded[];
+}
+
 function takeOut(
   contents: ReadonlyMap<string, Buffer>,
   { now, before, earlier, had, steps }: Changed,
-): Buffer | "nothing" | "unclear" {
+): TakenOut {
   const [whole, parent, former] = [now, before, earlier].map((id) => contents.get(id));
-  if (!whole || !parent || !former) return "nothing";
+  if (!whole || !parent || !former) return { without: "nothing", hasTheirs: false, reworded: [] };
   const known = distinct([parent, former, ...had.flatMap((id) => contents.get(id) ?? [])]);
   const knownLines = linesOfAll(known);
   let rest = whole;
-  let isUnclear = false;
-  for (const { made, from } of steps) {
+  // Of what is no text, nobody can tell.
+  const isText = looksLikeText(decodeText(whole));
+  let hasTheirs = false;
+  const reworded: Reworded[] = [];
+  for (const { made, from, changes } of steps) {
     const content = contents.get(made);
     const base = from === null ? null : contents.get(from);
     if (!content || base === undefined) continue;
@@ -369,13 +398,43 @@ function takeOut(
     const wasIn = known.some((text) => !(without(text) ?? text).equals(text));
     if (next && !wasIn) rest = next;
     if (next) continue;
-    const [baseLines, lines] = [linesOfAll(base ? [base] : []), linesOfAll([rest])];
-    isUnclear ||= [...linesOfAll([content]).keys()].some(
-      (line) => !knownLines.has(line) && !baseLines.has(line) && lines.has(line),
-    );
+    hasTheirs ||= !isText && !known.some((text) => text.equals(whole));
+    const lines = linesOfAll([rest]);
+    const theirs = base ? [{ made: content, from: base }] : changes;
+    for (const change of theirs ?? [{ made: content, from: Buffer.alloc(0) }]) {
+      const baseLines = linesOfAll([change.from]);
+      hasTheirs ||= [...linesOfAll([change.made]).keys()].some(
+        (line) => !knownLines.has(line) && !baseLines.has(line) && lines.has(line),
+      );
+    }
+    // A value of theirs may stand in a line that the turn has written anew.
+    reworded.push(...(theirs ?? []).flatMap((change) => findReworded(change, lines, knownLines)));
   }
-  if (!rest.equals(whole)) return isBetween(rest, parent, whole) ? rest : "unclear";
-  return isUnclear ? "unclear" : "nothing";
+  const isParted = reworded.length === 0 && !rest.equals(whole);
+  if (isParted) return { without: isBetween(rest, parent, whole) ? rest : "unclear", hasTheirs, reworded };
+  return { without: hasTheirs || reworded.length > 0 ? "unclear" : "nothing", hasTheirs, reworded };
+}
+
+/** The places where others had changed lines, and of their words some have come with this text. All lines by their letters. */
+function findReworded(
+  { made, from }: OthersChange,
+  lines: ReadonlyMap<string, string>,
+  known: ReadonlyMap<string, string>,
+): readonly Reworded[] {
+  const missingIn = (some: typeof lines, others: typeof lines) =>
+    [...some].flatMap(([letters, line]) => (others.has(letters) ? [] : line));
+  const fresh = missingIn(lines, known);
+  const brought = wordsBrought(fresh, missingIn(known, lines));
+  if (brought.size === 0) return [];
+  const wordsOf = new Map(fresh.map((line) => [line, wordsBrought([line], [])]));
+  const [base = [], theirs = []] = [from, made].map((text) => decodeText(text).split(/\r?\n/));
+  const changes = replacementsIn(base, theirs) ?? [{ from: 0, to: base.length, lines: theirs }];
+  return changes.flatMap((change) => {
+    const before = base.slice(change.from, change.to);
+    const words = [...wordsBrought(change.lines, before)].filter((word) => brought.has(word));
+    const now = fresh.filter((line) => words.some((word) => wordsOf.get(line)?.has(word)));
+    return now.length > 0 ? { before, theirs: change.lines, now } : [];
+  });
 }
 
 /** Whether a text is on the way from one to another: it has a part of the changes between them, each line in its place. */
@@ -478,6 +537,10 @@ export function describeDisplaced(
               "changed there yourself.",
           ]
         : []),
+      ...files
+        .flatMap((one) => ([...unclear, ...changed, ...staged].includes(one.file) ? one.reworded : []))
+        .slice(0, SHOWN)
+        .map(describeReworded),
       "If the user has asked for that, or you have made it yourself, it is enough to name these files in your answer.",
       ...(instead
         ? [
@@ -563,6 +626,15 @@ export function describeDisplaced(
     );
   });
   return [...told, inStash, ...back, ...replaced, ...byGit].filter(Boolean).join("\n");
+}
+
+function describeReworded({ before, theirs, now }: Reworded): string {
+  const [former, made, has] = [before, theirs, now].map((lines) => {
+    const shown = lines.filter((line) => line.trim()).slice(0, SHOWN);
+    return shown.map((line) => JSON.stringify(shorten(line, SHOWN_LETTERS))).join(", ");
+  });
+  const change = former ? `made ${made} of ${former}` : `added ${made}`;
+  return `The user had ${change}, and the commit has ${has}: a value that you have taken over from them there is theirs.`;
 }
 
 function describePopped(stash: PoppedStash, files: readonly string[]): string {

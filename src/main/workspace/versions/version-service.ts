@@ -110,7 +110,14 @@ import {
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
 import { SavedMeanwhile } from "./saved-meanwhile.ts";
 import { findOpenSecrets, findSecrets } from "./secret-files.ts";
-import { describeSent, findUsersWork, noteCommits, type PlannedPush, type UnsentWork } from "./sent-work.ts";
+import {
+  describeSent,
+  findSameWork,
+  findUsersWork,
+  noteCommits,
+  type PlannedPush,
+  type UnsentWork,
+} from "./sent-work.ts";
 import {
   type FileGoingBack,
   type Indexes,
@@ -946,12 +953,27 @@ export class WorkspaceVersionService {
           });
         };
         const files = await findIn(asked);
-        const keep = (ids: Iterable<string>, users: readonly TakenIn[]) =>
-          this.#read(root, (store) => {
-            const taken = users.flatMap(({ file, mayBeUsers }) => (mayBeUsers ? file : []));
-            return noteCommits(store, repository, { ...commit, made: [...ids] }, taken);
-          });
-        await keep(made.keys(), files);
+        const usersIn = (taken: readonly TakenIn[]) =>
+          taken.flatMap(({ file, mayBeUsers }) => (mayBeUsers ? file : []));
+        const keep = (ids: Iterable<string>, users: readonly string[]) =>
+          this.#read(root, (store) => noteCommits(store, repository, { folder, made: [...ids] }, users));
+        const replaced = commit.former ? await repository.dropped(commit.former) : [];
+        const replacedWork = await this.#read(root, (store) =>
+          findUsersWork(store, repository, folder, replaced),
+        );
+        // The command may have made them anew for just that, to leave the user's work out.
+        const findLeft = async () => {
+          const base = `${replaced.at(-1)}^`;
+          const isLeft = (id: string) => !replaced.includes(id);
+          const since = { former: base, begun: base, parent: isLeft(parent) ? parent : base };
+          const found = usersIn(await findIn({ ...asked, ...since, had: had.filter(isLeft) }));
+          const same = await this.#read(root, (store) =>
+            findSameWork(store, repository, { folder, last }, replaced.slice(0, MOST_COMMITS)),
+          );
+          return replacedWork.filter((file) => found.includes(file) || same.includes(file));
+        };
+        const left = revision && replacedWork.length > 0 ? await findLeft() : replacedWork;
+        await keep(made.keys(), [...usersIn(files), ...left]);
         if (files.length === 0) continue;
         const isOnly = made.size === 1;
         const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));
@@ -973,11 +995,7 @@ export class WorkspaceVersionService {
           isOnly && hasOwn && contents.length > 0
             ? await staged.commitWith(folder, last, new Map(contents))
             : "";
-        if (instead)
-          await keep(
-            [instead],
-            files.filter((one) => one.without === undefined),
-          );
+        if (instead) await keep([instead], usersIn(files.filter((one) => one.without === undefined)));
         const stagedBefore = files.flatMap(({ file, restaged: content }) =>
           content ? [[path.posix.relative(folder, file), content] as const] : [],
         );
