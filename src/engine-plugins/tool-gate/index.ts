@@ -207,7 +207,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const wasRefused = refused.use(conversation).delete(place);
     if (!wasRefused || !mayBeGiven) {
       refused.use(conversation).add(place);
-      throw new Error(refusalOfPrivate(directory, closed, reader));
+      const refusal = refusalOfPrivate(directory, closed, reader);
+      throw new Error(call.tool === "write" ? `${refusal} ${PUTS_NEW_FILE}` : refusal);
     }
     const asked = { ...call, isAskedAbout: false, unnamedAddresses: [], privateFile: place };
     const verdict = await putToHost(asked);
@@ -427,6 +428,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
 const NAMES_HIDDEN =
   `[Tovix: \`${KEPT_PRIVATE_NAME}\` stands for the names of single files, which may tell something too. Edit the other lines by themselves. ` +
   "To take one of these off, have the user write the file's name, and read this again: it then shows that line.]";
+
+/** Said of any file, since nobody may learn that way which names are taken in a private folder. */
+const PUTS_NEW_FILE =
+  "To put a new file there, write it elsewhere in the workspace, and move it with a command that runs `mv -n NEW PLACE` and nothing else.";
 
 const noteOnCopy = ({
   place,

@@ -267,6 +267,16 @@ it("tells a mail of a private file which copy the conversation was given, and as
   expect(refusalIn(String(refusal))).toEqual({ refused: true, userAnswer: "private" });
 });
 
+it("says how a new file comes into a private folder", async () => {
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  writeFileSync(`${directory}/.ignore`, "# private\nPay\n");
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  const call = { tool: "write", sessionID: "ses_5", callID: "c5" };
+  const args = { filePath: `${directory}/Pay/May.csv`, content: "Ann,1500" };
+  await expect(hooks["tool.execute.before"]?.(call, { args })).rejects.toThrow("`mv -n NEW PLACE`");
+});
+
 it("has the host bring what a file held before, as the model looks for that, and tells what is missing", async () => {
   isAnswering = true;
   const directory = folderForTest();

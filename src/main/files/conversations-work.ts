@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import { copyFile, lstat, mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
 import {
   filesGivenTo,
@@ -259,8 +260,8 @@ async function contentAt(place: string): Promise<string> {
 }
 
 /**
- * To be called before a command moves these files. What a conversation could read before, and has put in the place of a file that the user
- * lets it read, it may read there too: the answer sees to that afterwards. For all others the leave to read that file ends.
+ * To be called before a command moves these files. What a conversation could read before, and has put into a private folder or in the place of
+ * a file that the user lets it read, it may read there too: the answer sees to that afterwards. For all others the leave to read that file ends.
  */
 export async function beforeMove(
   workspace: string,
@@ -273,7 +274,8 @@ export async function beforeMove(
   const leaves = readingLeaves();
   const before = await Promise.all(leaves.map(({ file }) => contentAt(file)));
   return async () => {
-    for (const file of contents.some(Boolean) ? filesGivenTo(sessionId) : []) {
+    const closed = files.filter((file) => !open.includes(file));
+    for (const file of contents.some(Boolean) ? distinct([...filesGivenTo(sessionId), ...closed]) : []) {
       const content = await contentAt(file);
       if (content && contents.includes(content)) await giveCopy(workspace, file, sessionId);
     }

@@ -11,7 +11,7 @@ import {
   withoutTokens,
 } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { listOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import {
   errorMessage,
   getLogger,
@@ -39,6 +39,7 @@ import { filesOfCommand } from "../../workspace/index.ts";
 import { noteMadeInTemp, openLaunches } from "../confinement/index.ts";
 import {
   answersByExitCode,
+  filesMovedBy,
   filesReadBy,
   keysForCommand,
   LISTS_PRIVATE,
@@ -277,7 +278,7 @@ export async function openToolGate(
       if (movesPrivate)
         afterMove = await beforeMove(
           directory,
-          filesReadBy(call.request.metadata, directory),
+          distinct([filesReadBy, filesMovedBy].flatMap((find) => find(call.request.metadata, directory))),
           terms.sessionId,
         );
       const start = launchOf(call, movesPrivate, terms);
