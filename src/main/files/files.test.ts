@@ -23,6 +23,7 @@ import {
   askForJobs,
   askForWork,
   beforeMove,
+  closeAgain,
   closeCopiesElsewhere,
   copyForConversation,
   copyIfKnown,
@@ -1413,6 +1414,63 @@ it("leaves open what the user has ordered from wages into their ledger, says so 
     expect(await write(name, text, [true])).toMatchObject({ asked: [1], isClosed: true });
 });
 
+it("opens a ledger again once the wages are gone that a model had added unasked, and says so", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("Wages.csv"), "Joe Bell,QQ128340A,1408\nLucy Orr,QQ550863B,1675\n");
+  writeFileSync(at(".ignore"), "# private\nWages.csv\n");
+  writeFileSync(at("Ledger.csv"), "Rent,900\n");
+  await look(folder);
+  await copyForConversation(folder, at("Wages.csv"), "here");
+  const place = realPathOf(at("Ledger.csv"));
+  const standing = async () => {
+    const { alike } = await lookForPrivatePlaces(folder, "here");
+    const isClosed = findPrivatePlaces(folder, "elsewhere").places.includes(place);
+    return [isClosed, ...alike.map(({ sign, name, original }) => [sign, name, original])];
+  };
+  const save = async (text: string) => {
+    await pause(20);
+    writeFileSync(at("new"), text);
+    renameSync(at("new"), place);
+  };
+  const write = async (text: string, verdicts: readonly boolean[]) => {
+    const before = readFileSync(place);
+    await save(text);
+    const asked: unknown[] = [];
+    await lookForPrivateCopies(folder, {
+      ...{ ...NO_WORK, hasWritten: (file) => file === place, describeCalls: () => "Write the ledger" },
+      files: [{ place, isNew: false, readBefore: async () => before }],
+      judge: async ({ texts }) => {
+        asked.push(texts.file_1);
+        return verdicts;
+      },
+    });
+    return [asked, await standing()];
+  };
+  const told = ["told", "Ledger.csv", "Wages.csv"];
+  const again = ["again", "Ledger.csv", "Wages.csv"];
+  const sum = "Rent,900\nWages of all,3083\n";
+  for (const [text, verdicts, asked, found] of [
+    [`${sum}Joe Bell,1408\n`, [true, true], ["Wages of all\t3083\nJoe Bell\t1408"], [true, told]],
+    // Nothing has gone, so nobody need be asked.
+    [`${sum}Joe Bell,1408\nTea,4\n`, [false, false], [], [true]],
+    [`${sum}Lucy Orr,1675\nTea,4\n`, [true, true], ["Wages of all\t3083\nLucy Orr\t1675\nTea\t4"], [true]],
+    [`${sum}Tea,4\n`, [true, false], ["Wages of all\t3083\nTea\t4"], [false, again]],
+    [`${sum}Tea,4\nJoe Bell,1408\n`, [true, true], ["Joe Bell\t1408"], [true, told]],
+  ] as const)
+    expect(await write(text, verdicts)).toEqual([asked, found]);
+  // The user takes the turn back, and no model is asked. They bring it back, and take it back once more.
+  for (const _time of [1, 2]) {
+    await save(`${sum}Tea,4\n`);
+    expect(await standing()).toEqual([false, again]);
+    await closeAgain(folder, ["Ledger.csv"]);
+    expect(await standing()).toEqual([true]);
+    await save(`${sum}Tea,4\nJoe Bell,1408\n`);
+    expect(await standing()).toEqual([true]);
+  }
+});
+
 it("names on a mail's card only the private file that it tells of, and none where its recipients may know that", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Practice");
   const at = (name: string) => path.join(folder, name);
@@ -1576,12 +1634,20 @@ it("gives a conversation again what it knows of a private file, and nothing that
   const pay = at("pay.csv");
   mkdirSync(folder, { recursive: true });
   for (const name of ["pay", "Ben", "corrected"]) writeFileSync(at(`${name}.csv`), `the pay of ${name}`);
-  writeFileSync(at(".ignore"), "# private\npay.csv\nBen.csv\n");
-  const read = async (sessionId: string) => {
-    const known = await copyIfKnown(folder, pay, sessionId, async () => "");
+  mkdirSync(at("Bank"));
+  writeFileSync(at(".ignore"), "# private\npay.csv\nBen.csv\nBank\n");
+  const read = async (sessionId: string, file = pay) => {
+    const known = await copyIfKnown(folder, file, sessionId, async () => "");
     return known && readFileSync(known.copy, "utf8");
   };
   expect(await read("here")).toBeNull();
+  // Its own work, which it is to mail next.
+  writeFileSync(at("May.csv"), "to be paid in May");
+  const afterOwn = await beforeMove(folder, [at("May.csv"), at("Bank"), at("Bank/May.csv")], "here");
+  renameSync(at("May.csv"), at("Bank/May.csv"));
+  await afterOwn();
+  const own = [await read("here", at("Bank/May.csv")), await read("elsewhere", at("Bank/May.csv"))];
+  expect(own).toEqual(["to be paid in May", null]);
   const { copy } = await copyForConversation(folder, pay, "here");
   expect([await read("here"), await read("elsewhere")]).toEqual(["the pay of pay", null]);
   expect(await copyForConversation(folder, pay, "here")).toEqual({ copy });

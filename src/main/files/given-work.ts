@@ -196,7 +196,7 @@ async function keepLeft(
 
 /** What has been judged as nothing private, by when it was written last: its turn may still run. */
 const foundHarmless = new Map<string, number>();
-const writtenAt = (place: string): number => statOrNull(place)?.mtimeMs ?? 0;
+export const writtenAt = (place: string): number => statOrNull(place)?.mtimeMs ?? 0;
 
 /**
  * Closes to others what a conversation that knows something private has written of the user's files, until its model has said whether that
@@ -316,6 +316,9 @@ const MEANT_FOR_ALL =
 const tellsUnasked = (name: string): string =>
   `something from the private files that the user has not asked to have in ${JSON.stringify(name)}, now or earlier. (False for what ` +
   "belongs to what they have asked for there: the sums that it changes, a correction of it, and putting it back.)";
+
+export const doubtsAbout = ({ place, isNew }: Pick<ChangedFile, "place" | "isNew">): readonly string[] =>
+  isNew ? [tellsOfGiven(MEANT_FOR_ALL)] : [tellsOfGiven(), tellsUnasked(path.basename(place))];
 
 /** What is private is no business of the model service, and most of what is judged has nothing to do with it. */
 const NOT_SHOWN =
@@ -486,6 +489,8 @@ interface Verdicts {
   readonly harmless: readonly string[];
   /** Those of them that tell something private, as the user has ordered. */
   readonly ordered: readonly string[];
+  /** All about which the model was asked. */
+  readonly asked: readonly ChangedFile[];
 }
 
 /**
@@ -533,11 +538,11 @@ export async function judgeWritten(
   );
   const open = await Promise.all(made.map(({ place }) => isLeftOpen(place)));
   const asked = made.filter((_file, index) => !open[index]);
-  const said = asked.map((file) => {
-    const name = path.basename(file.place);
-    const doubts = file.isNew ? [tellsOfGiven(MEANT_FOR_ALL)] : [tellsOfGiven(), tellsUnasked(name)];
-    return { name, doubts, read: () => readAdded(file) };
-  });
+  const said = asked.map((file) => ({
+    name: path.basename(file.place),
+    doubts: doubtsAbout(file),
+    read: () => readAdded(file),
+  }));
   const known = { given: readable, before, held: held.map(({ place }) => place) };
   const first = await judgeSaid(workspace, known, said, work);
   const unanswered = said.filter((_one, index) => first[index] === null);
@@ -554,15 +559,15 @@ export async function judgeWritten(
   for (const place of judged) if (!telling.includes(place)) foundHarmless.set(place, writtenAt(place));
   const harmless = [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place));
   const ordered = asked.flatMap(({ place }, index) => (verdicts[index]?.[0] ? place : []));
-  return { telling, unclear, harmless, ordered: harmless.filter((place) => ordered.includes(place)) };
+  return { telling, unclear, harmless, ordered: harmless.filter((place) => ordered.includes(place)), asked };
 }
 
 /** What has come into a file, as lines. Of these, what stood there before is no news to anybody. */
-async function readAdded({ place, isNew, readBefore }: ChangedFile): Promise<Wording> {
-  if (isNew) return { text: await textOf(place) };
-  const earlier = await readBefore?.();
-  if (!earlier) return { text: "" };
-  const [before, now] = await Promise.all([textOfEarlier(place, earlier), linesOf(place)]);
+async function readAdded(file: ChangedFile): Promise<Wording> {
+  if (file.isNew) return { text: await textOf(file.place) };
+  const lines = await linesOfChanged(file);
+  if (!lines) return { text: "" };
+  const { before, now } = lines;
   const [gone, come] = [linesWithout(before, now), linesWithout(now, before)];
   return {
     text: come.join("\n"),
@@ -570,10 +575,18 @@ async function readAdded({ place, isNew, readBefore }: ChangedFile): Promise<Wor
   };
 }
 
+/** Null where nobody knows what it said before. */
+export async function linesOfChanged({ place, isNew, readBefore }: ChangedFile) {
+  const earlier = isNew ? null : await readBefore?.();
+  if (!isNew && !earlier) return null;
+  const [before, now] = await Promise.all([earlier ? textOfEarlier(place, earlier) : [], linesOf(place)]);
+  return { earlier, before, now };
+}
+
 const linesOf = async (place: string): Promise<readonly string[]> =>
   (await textOf(place)).split("\n").flatMap((line) => line.trim() || []);
 
-function linesWithout(lines: readonly string[], others: readonly string[]): readonly string[] {
+export function linesWithout(lines: readonly string[], others: readonly string[]): readonly string[] {
   const known = new Set(others);
   return lines.filter((line) => !known.has(line));
 }

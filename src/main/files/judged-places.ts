@@ -7,6 +7,7 @@ import path from "node:path";
 import { isSomethingElse, marksOf } from "./phrases.ts";
 import {
   closedPlaces,
+  findOpenBefore,
   identityIn,
   keepAsGone,
   placeAbove,
@@ -40,6 +41,17 @@ export function listedIn(folders: readonly string[]): ListLine[] {
 export function isReplaced(): (line: ListLine) => boolean {
   const { files } = readContents();
   return ({ folder, name, isOwn }) => isOwn && files[path.join(folder, name)]?.isGone === true;
+}
+
+/** What was closed for what a conversation had written there, and holds again what everybody could read before. */
+export function isAsBefore(): (line: ListLine) => boolean {
+  const { files } = readContents();
+  return ({ folder, name, isOwn }) => {
+    const place = path.join(folder, name);
+    const { digest, changedAt } = files[place] ?? {};
+    const before = isOwn ? findOpenBefore(place) : undefined;
+    return before !== undefined && before.digest === digest && before.closedAgainAt !== changedAt;
+  };
 }
 
 /** What was closed for a content that the user has opened since, in whichever file. */

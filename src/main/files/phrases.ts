@@ -232,12 +232,10 @@ const figuresIn = (text: string): string[] =>
 const marked = (texts: readonly string[]): MarkedTexts => new Set(texts.map((text) => crc32(text)));
 
 /** Among thousands of files two texts soon have the same short number, and here one is enough. */
-const surelyMarked = (texts: readonly string[]): MarkedTexts =>
-  new Set(
-    distinct(texts)
-      .slice(0, MOST_COMPARED)
-      .map((text) => createHash("sha256").update(text).digest().readUIntBE(0, 6)),
-  );
+export const sureMarkOf = (text: string): number =>
+  createHash("sha256").update(text).digest().readUIntBE(0, 6);
+export const surelyMarked = (texts: readonly string[]): MarkedTexts =>
+  new Set(distinct(texts).slice(0, MOST_COMPARED).map(sureMarkOf));
 
 /** Some of them, as they are kept. Always the same ones of the same content. */
 export const keptOf = ({

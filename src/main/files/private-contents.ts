@@ -43,6 +43,15 @@ const content = z.object({
   isGone: z.boolean().optional(),
   /** What the user had asked for as it became private. It may say which part of it others may know. */
   request: z.string().optional(),
+  /** What everybody could read there before a conversation wrote what it was closed for. */
+  openBefore: z
+    .object({
+      /** Empty for a new file. */
+      digest: z.string(),
+      /** By their marks. Missing where it was closed for something else than its text, as for a picture. */
+      lines: z.string().optional(),
+    })
+    .optional(),
 });
 const openedFile = z.object({
   place: z.string(),
@@ -98,6 +107,40 @@ export const keepAsBack = (place: string): void =>
 /** Of what the user has just made private. */
 export const keepRequest = (place: string, request: string): void =>
   changeContents(place, (content) => [{ ...content, request }]);
+
+type OpenBefore = NonNullable<Content["openBefore"]> & {
+  /** The file is still as it was when it was closed once more. What that was for is about to come back. */
+  readonly closedAgainAt?: number | undefined;
+};
+interface ClosedFor {
+  readonly original: string | undefined;
+  readonly originals: readonly string[];
+  /** The conversations that had written there. */
+  readonly writers: readonly string[];
+}
+/** Of what has opened again. The user may bring back what it was closed for, and then take that away once more. */
+const openedAgain = new Map<string, { readonly openBefore: OpenBefore; readonly closedFor: ClosedFor }>();
+
+/** Of what was closed for what a conversation has written there. */
+export const keepOpenBefore = (place: string, openBefore: OpenBefore): void =>
+  changeContents(place, (content) => [{ ...content, openBefore }]);
+
+export const findOpenBefore = (place: string): OpenBefore | undefined =>
+  readContents().files[place]?.openBefore ?? openedAgain.get(place)?.openBefore;
+
+export function noteOpenedAgain(place: string, closedFor: ClosedFor): void {
+  const openBefore = findOpenBefore(place);
+  if (openBefore) openedAgain.set(place, { openBefore, closedFor });
+}
+
+/** Answers what it was closed for before. */
+export function noteClosedAgain(place: string): ClosedFor | undefined {
+  const { openBefore, closedFor } = openedAgain.get(place) ?? {};
+  if (!openBefore || !closedFor) return undefined;
+  const closedAgainAt = statsOf(place)?.ctimeMs;
+  openedAgain.set(place, { openBefore: { ...openBefore, closedAgainAt }, closedFor });
+  return closedFor;
+}
 
 /** Of what leaves the list because it was nothing private. */
 export const forgetContents = (place: string): void => changeContents(place, () => []);
@@ -244,10 +287,10 @@ export async function lookIntoPlaces(
     const before = [earlier, byIdentity.get(identity)];
     const same = before.find((one) => one?.digest === digest);
     const { marks = null, isLikePrivate } = same ?? {};
-    const request = before.find(Boolean)?.request;
+    const { request, openBefore } = before.find(Boolean) ?? {};
     files[place] = {
       ...{ size, changedAt, digest, since: same?.since ?? since, identity },
-      ...{ marks, isLikePrivate, request },
+      ...{ marks, isLikePrivate, request, openBefore },
     };
   }
   return { files, opened, standing };

@@ -41,9 +41,10 @@ import {
   type ReadBefore,
 } from "./given-work.ts";
 import { beginLook } from "./held-files.ts";
-import { isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
+import { isAsBefore, isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { findOpenFiles } from "./live-path.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
+import { findOpenAgain, noteOpenBefore } from "./open-again.ts";
 import { untilLate } from "./page-texts.ts";
 import { keptOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
@@ -55,7 +56,9 @@ import {
   keepAsBack,
   leaveOpen,
   type NamedPlace,
+  noteClosedAgain,
   noteLikePrivate,
+  noteOpenedAgain,
   originalOf,
   placeAbove,
 } from "./private-contents.ts";
@@ -180,11 +183,24 @@ async function keepWork(): Promise<void> {
   setTimeout(goOn, Math.max(LOOK_AGAIN_MS, REST_SHARE * (Date.now() - begunAt))).unref();
 }
 
-function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
+async function followIn(workspace: string, forgets: boolean): Promise<NamedPlace[]> {
   latestWorkspace = workspace;
-  return follow(workspace, forgets, (places) => {
+  const gone = await follow(workspace, forgets, (places) => {
     if (guards.size > 0) saves.watch(places);
   });
+  await openTakenBack(workspace);
+  return gone;
+}
+
+/** What the user has taken back of what a conversation had written. */
+async function openTakenBack(workspace: string): Promise<void> {
+  try {
+    const lines = linesIn(findPrivatePlaces(workspace).workspaces);
+    for (const { folder, name } of lines.filter(isAsBefore()))
+      await openAgain(workspace, path.join(folder, name));
+  } catch (error) {
+    getLogger("files").warn("what was taken back stays closed: %s", errorMessage(error));
+  }
 }
 
 /** The same as a conversation's turn begins, and with copies, for which all files are looked at. */
@@ -303,15 +319,19 @@ interface KnowingWork extends EndedWork {
 async function keepFromOthers(workspace: string, work: KnowingWork): Promise<void> {
   const { sessionId } = work;
   try {
-    const { telling, unclear, harmless, ordered } = await judgeWritten(workspace, work, work.before);
-    if (telling.length + harmless.length === 0) return;
+    const { telling, unclear, harmless, ordered, asked } = await judgeWritten(workspace, work, work.before);
+    const cleared = await findOpenAgain(workspace, work, work.before);
+    if (telling.length + harmless.length + cleared.length === 0) return;
     await inOrder(false, async () => {
       const { given } = givenTo(workspace, sessionId);
       const known = [...given, ...work.before.files];
       for (const file of telling) {
         const sign = unclear.includes(file) ? "unjudged" : "told";
         await closeToOthers(workspace, file, known, [sessionId], sign);
+        const changed = asked.find(({ place }) => place === file);
+        if (changed) await noteOpenBefore(changed);
       }
+      for (const file of cleared) await openAgain(workspace, file);
       dropCopies(harmless);
       for (const file of harmless) {
         const hasSame = !waiting.delete(file);
@@ -347,6 +367,23 @@ async function closeToOthers(
     tellWritten(workspaces, { place: file, name, original, sign }, sessionIds);
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
+}
+
+/** Takes off the list what the application has put there. What the user calls private themselves stays so. */
+async function openAgain(workspace: string, place: string): Promise<void> {
+  const { workspaces } = findPrivatePlaces(workspace);
+  const { folder, name } = namedIn(workspaces, place);
+  const line = linesIn([folder]).find((one) => one.isOwn && one.name === name);
+  if (!line) return;
+  const { original } = line;
+  const written = writtenCopies().flatMap(({ copy, sessionId }) => (copy === place ? sessionId : []));
+  const writers = distinct(written);
+  noteOpenedAgain(place, { original, originals: originalsOf([place]), writers });
+  forgetContents(place);
+  takeOffList(line);
+  await keepOpen(place);
+  if (findPrivatePlaces(workspace).places.some((closed) => isPathIn(closed, place))) return;
+  tellWritten(workspaces, { place, name, original: original ?? "", sign: "again" }, writers);
 }
 
 /** Once for each file: that others can read there what the user has ordered. */
@@ -476,7 +513,10 @@ export async function closeAgain(workspace: string, names: readonly string[]): P
     const { places } = findPrivatePlaces(folder);
     for (const name of names) {
       const place = path.join(folder, name);
-      if (places.some((one) => isPathIn(one, realPathOf(place))) || !addToList(folder, name)) continue;
+      if (places.some((one) => isPathIn(one, realPathOf(place)))) continue;
+      const closedFor = noteClosedAgain(place);
+      if (!addToList(folder, name, true, closedFor?.original)) continue;
+      if (closedFor) noteListed(place, closedFor.originals, closedFor.writers);
       keepAsBack(place);
       tellClosed(name);
     }

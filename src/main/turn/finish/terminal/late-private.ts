@@ -13,6 +13,7 @@ const LIKE_PRIVATE: Readonly<Record<AlikeFile["sign"], string>> = {
   told: "privatePlaceTold",
   unjudged: "privatePlaceUnjudged",
   ordered: "privatePlaceOrdered",
+  again: "privatePlaceAgain",
   shared: "privatePlaceShared",
   name: "privatePlaceSameName",
   size: "privatePlaceSameSize",
