@@ -140,6 +140,7 @@ export class ChannelBench {
           ignoredLostSince: async () => [],
           ignoredChangedSince: async () => [],
           readFiles: async () => new Map(),
+          history: async () => ({ ok: true, mode: "git", versions: [] }),
           keepBeside: async () => false,
           baselineAt: async () => null,
           describeLossSince: async () => "",

@@ -24,6 +24,7 @@ export type VersionFiles = Pick<
   | "ignoredLostSince"
   | "ignoredChangedSince"
   | "readFiles"
+  | "history"
   | "writtenTimes"
   | "holdUnkept"
   | "findUnsent"

@@ -262,6 +262,23 @@ it("compares a document with what it said before all that waits for the user's w
   expect(await changes.compareDocument("s1", at("a.txt"))).toEqual({ diff, changes: [] });
 });
 
+it.each(["another conversation", "the user"])(
+  "compares a document without what %s has written there since",
+  async (writer) => {
+    put("a.txt", "one\n");
+    await versions.captureBaseline(folder);
+    write("t1", "a.txt", "one\nours\n");
+    if (writer === "the user") await versions.captureBaseline(folder);
+    else changes.captureBeforeSnapshot("s2", "other", "Write", { filePath: at("a.txt") });
+    put("a.txt", "one\nours\ntheirs\n");
+    changes.emitDiffForTool("s2", "other", "t2");
+    put("a.txt", "one\nours\ntheirs\nmore\n");
+    await versions.captureBaseline(folder);
+    const added = (await changes.compareDocument("s1", at("a.txt"))).filter(({ type }) => type === "add");
+    expect(added).toEqual([{ type: "add", content: "ours" }]);
+  },
+);
+
 it("takes nothing for a command's work that the user saves in a private place meanwhile", async () => {
   mkdirSync(at("Private"));
   put(".ignore", "# private\nPrivate\n");

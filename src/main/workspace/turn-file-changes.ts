@@ -218,7 +218,8 @@ export class TurnFileChanges {
       .changes.find((change) => isOpen(change) && change.entry.filePath === filePath);
     if (!first) return NOTHING_COMPARED;
     const before = (await this.#earlier.of(sessionId, [first])).get(first)?.content;
-    const now = contentIfReadable(first.location);
+    const latest = this.#records.findOpen(sessionId, filePath) ?? first;
+    const now = await this.#earlier.asLeft(sessionId, latest);
     return before === undefined || now === undefined ? NOTHING_COMPARED : await compareFiles(before, now);
   }
 
