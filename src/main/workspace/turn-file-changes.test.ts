@@ -274,8 +274,8 @@ it.each(["another conversation", "the user"])(
     changes.emitDiffForTool("s2", "other", "t2");
     put("a.txt", "one\nours\ntheirs\nmore\n");
     await versions.captureBaseline(folder);
-    const added = (await changes.compareDocument("s1", at("a.txt"))).filter(({ type }) => type === "add");
-    expect(added).toEqual([{ type: "add", content: "ours" }]);
+    const { diff } = await changes.compareDocument("s1", at("a.txt"));
+    expect(diff.filter(({ type }) => type === "add")).toEqual([{ type: "add", content: "ours" }]);
   },
 );
 

@@ -203,6 +203,21 @@ test("a long formula gets the room that it needs beside wordy columns", async ()
   expect(Number(widths[1]?.[1])).toBeGreaterThan(20 * 200);
 });
 
+test("a narrow list that prints enlarged is fitted to its page with a chart beside it", async () => {
+  const columns = [{ header: "Cost" }, { header: "Sum" }];
+  const rows = ["Rent", "Wages", "Tea"].map((name, index) => [name, 100 * index]);
+  const { run, part } = desk({
+    "a.json": { sheets: [{ name: "S", heading: "Costs in May", columns, rows }] },
+    "c.json": { "S!D2": { chart: "bar", of: "A2:B5" } },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  await run(setCells, "a.xlsx c.json");
+  const xml = await part("a.xlsx", "xl/worksheets/sheet1.xml");
+  expect(xml).toMatch(
+    /<pageSetUpPr fitToPage="1"\/>.*<pageSetup [^>]*orientation="landscape"[^>]*fitToWidth="1"/,
+  );
+});
+
 test("a chart that the end of a page would cut is set on one page with a table of little more", async () => {
   const rowsOf = (count: number) => Array.from({ length: count }, (_, row) => [`Week ${row}`, row]);
   const book = (count: number) => ({

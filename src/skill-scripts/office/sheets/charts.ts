@@ -11,7 +11,7 @@ import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-
 import type { CellStyles } from "./cell-styles.ts";
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
-import { widthBefore } from "./page-width.ts";
+import { fitChart, widthBefore } from "./page-width.ts";
 import { attributeOf, cellName, type SheetElement, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
 
 export const chartSchema = z.strictObject({
@@ -330,9 +330,11 @@ async function turnPage(
   sheet: string,
   { before, width }: { before: number; width: number },
 ): Promise<void> {
+  const reach = widthBefore(await workbook.text(sheet), before) + width;
+  await fitChart(workbook, sheet, reach);
   const xml = await workbook.text(sheet);
   if (!/<(?:\w+:)?pageSetUpPr\b[^>]*\bfitToPage="(?:1|true)"/.test(xml)) return;
-  if (widthBefore(xml, before) + width <= PAGE_WIDTH_CM) return;
+  if (reach <= PAGE_WIDTH_CM) return;
   workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
 }
 

@@ -91,6 +91,15 @@ export async function keepOnePageWide(
   }
 }
 
+/** The same for a chart that reaches as far as that. What prints enlarged mostly leaves no room for one. */
+export async function fitChart(workbook: OfficePackage, part: string, reach: number): Promise<void> {
+  const xml = await workbook.text(part);
+  const print = printOf(xml);
+  const isOnePageWide = !print.isFixed && print.width <= TOLERANCE * print.page;
+  if (isOnePageWide && print.scale > 100 && reach > print.page)
+    workbook.write(part, edited(xml, fittingEdits(print)));
+}
+
 function printOf(xml: string) {
   const found = new Map<string, SheetElement>();
   let [last, prefix, end] = [0, "", 0];
