@@ -5,7 +5,7 @@ import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
 import type { FileChange, ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, escapeRegExp, fieldsOf, textOf } from "../../shared/values/index.ts";
-import { isInsideFolder, statOrNull, WORK_FOLDER } from "../base/index.ts";
+import { isInsideFolder, statOrNull, WORK_FOLDER, wasOpenInEditor } from "../base/index.ts";
 import {
   fileNamedBy,
   isReader,
@@ -13,6 +13,7 @@ import {
   parseShellCommand,
   type ShellCall,
 } from "../tools/index.ts";
+import { isOfficeFile } from "./document-lines.ts";
 import type { FileContent } from "./file-content.ts";
 import { linesOfAll, MAX_FILE_BYTES, MOMENT_MS } from "./versions/index.ts";
 
@@ -196,7 +197,9 @@ export function usersPartIn(
 ): FileChange["userWork"] {
   const until = isNamed ? Math.min(lastChangeOf(location), call.endedAt) : call.endedAt;
   if (until - call.startedAt < MOMENT_MS) return undefined;
-  return isNamed ? "perhaps" : "unclear";
+  if (!isNamed) return "unclear";
+  // Whoever writes in a letter or table has it open, and their program shows that.
+  return isOfficeFile(location) && !wasOpenInEditor(location) ? undefined : "perhaps";
 }
 
 const lettersOf = new WeakMap<object, string>();

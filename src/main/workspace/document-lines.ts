@@ -12,6 +12,15 @@ const QUICK = new Set<string | null>(["office", "openDocument", "compound"]);
 
 export const NOTHING_COMPARED: FileComparison = { diff: [], changes: [] };
 
+/** False for one that cannot be read. */
+export function isOfficeFile(file: string): boolean {
+  try {
+    return QUICK.has(documentFormatOf(file));
+  } catch {
+    return false;
+  }
+}
+
 /** The lines of texts, or else what a workbook or a letter says: its bytes tell nothing to whoever judges a change. */
 export async function compareFiles(before: FileContent, after: FileContent): Promise<FileComparison> {
   const diff = compareContents(before, after);
@@ -21,7 +30,7 @@ export async function compareFiles(before: FileContent, after: FileContent): Pro
   try {
     const files = contents.map((_, index) => path.join(folder, `${index}`));
     for (const [index, file] of files.entries()) await writeFile(file, contents[index] ?? "");
-    if (!files.every((file) => QUICK.has(documentFormatOf(file)))) return NOTHING_COMPARED;
+    if (!files.every(isOfficeFile)) return NOTHING_COMPARED;
     const documents = await readParts(files);
     if (documents.length < files.length || documents.some(({ length }) => length === 0))
       return NOTHING_COMPARED;
