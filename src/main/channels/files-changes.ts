@@ -60,8 +60,9 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       const changedAt = fileChanges.changedAt(sessionId, filePath);
       const folder = await keepPresentFiles(context, sessionId, changedAt);
       const tell = tellingTakenBack(context, sessionId, folder, openIn(sessionId, [filePath]));
-      await fileChanges.rejectChange(sessionId, filePath, await withinWorkspace(context, sessionId));
-      tell([{ filePath, ok: true }]);
+      const within = await withinWorkspace(context, sessionId);
+      const result = await fileChanges.rejectChange(sessionId, filePath, within);
+      tell(result ? [result] : []);
       return { ok: true };
     } catch (error) {
       const refused = { ok: false, error: errorMessage(error) } as const;
@@ -121,20 +122,24 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   });
 }
 
-/** Answers what tells the model of the files that went back, and in which of them the user may have written while a command ran. */
+/** Answers what tells the model of the files that went back, be it in part, and where something of the user's may have gone too. */
 function tellingTakenBack(
   context: FileChangeChannelContext,
   sessionId: string,
   folder: string,
-  changes: readonly Pick<FileChange, "filePath" | "userWork">[],
+  changes: readonly Pick<FileChange, "filePath" | "turnId" | "userWork">[],
 ): (results: readonly RevertedFile[]) => void {
-  const isDoubtful = ({ userWork }: (typeof changes)[number]) => userWork && userWork !== "between";
-  const doubtful = changes.filter(isDoubtful).map(({ filePath }) => filePath);
+  const isDoubtful = ({ filePath, became, turns }: RevertedFile) =>
+    became !== "half" &&
+    changes.some(
+      (change) =>
+        change.filePath === filePath && change.userWork && (!turns || turns.includes(change.turnId)),
+    );
   return (results) => {
-    const files = doneOf(results);
-    const kept = context.workspaceVersionService ? files.filter((file) => doubtful.includes(file)) : [];
+    const kept = context.workspaceVersionService ? doneOf(results.filter(isDoubtful)) : [];
+    const inPart = results.filter(({ became }) => became === "half" || became === "partly");
     context.fileVerdicts.add({
-      ...{ kind: "taken_back", sessionId, folder, files },
+      ...{ kind: "taken_back", sessionId, folder, files: doneOf(results), inPart: doneOf(inPart) },
       doubtful: kept.length > 0 ? [{ files: kept }] : [],
     });
   };

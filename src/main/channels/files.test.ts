@@ -276,6 +276,30 @@ it("tells the model where to find what the user may have written in a file that 
   expect(told).toMatch(/ran while "doubtful.txt" changed.* `read` `.tovix-work\/earlier\/PATH`/);
 });
 
+it("tells the model what still stands where the user has saved between its changes, until that has gone too", async () => {
+  const { fileChanges, fileVerdicts, sessions } = bench.context;
+  const id = sessions.activeSessionId ?? "";
+  const filePath = file("statutes.docx", "\0old");
+  for (const [own, mine] of [
+    ["\0clause", "\0clause, mine"],
+    ["\0clause, mine, numbers", ""],
+  ] as const) {
+    fileChanges.captureBeforeSnapshot(id, own, "write", { filePath });
+    writeFileSync(filePath, own);
+    fileChanges.emitDiffForTool(id, own, "t1");
+    if (mine) writeFileSync(filePath, mine);
+  }
+  const told = async () => {
+    expect(await bench.ask(members.rejectChange, id, filePath)).toEqual({ ok: true });
+    return fileVerdicts.toldSince(0, id, workspace);
+  };
+  expect(await told()).toMatch(
+    /^Of your changes to "statutes.docx", .* still stands, so it may be half changed/,
+  );
+  expect(await told()).toMatch(/^The user took back your latest changes to "statutes.docx"\. (?!.*half)/);
+  expect(readFileSync(filePath, "utf8")).toBe("\0old");
+});
+
 it("leaves a new file that neither the trash takes nor a version holds", async () => {
   const { fileChanges, sessions, shell } = bench.context;
   const id = sessions.activeSessionId ?? "";

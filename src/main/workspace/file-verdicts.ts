@@ -31,6 +31,8 @@ const verdictSchema = z.object({
   files: z.array(z.string()),
   /** Those that are gone by it. */
   removed: z.array(z.string()).optional(),
+  /** Of those taken back, the ones in which earlier changes still stand. */
+  inPart: z.array(z.string()).optional(),
   /** Files in which the user may have written while a command ran. */
   doubtful: z.array(z.object({ files: z.array(z.string()) })).optional(),
   /** What git has not finished, as in `git merge`, in which folder, and which branch that has left for a single commit. */
@@ -133,6 +135,10 @@ function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[
         {
           ...last,
           files: distinct([...last.files, ...next.files]),
+          inPart: [
+            ...(last.inPart ?? []).filter((file) => !next.files.includes(file)),
+            ...(next.inPart ?? []),
+          ],
           doubtful: [...(last.doubtful ?? []), ...(next.doubtful ?? [])],
         },
       ]
@@ -156,11 +162,24 @@ export function nameFiles(folder: string, files: readonly string[]): string {
 }
 
 function describe(verdict: FileVerdict, turn = "Your turn"): string {
-  const { kind, files, folder, doubtful = [], savedAt = 0, operation = "", project, branch } = verdict;
+  const { kind, files, folder, inPart = [], doubtful = [], savedAt = 0 } = verdict;
+  const { operation = "", project, branch } = verdict;
   const named = nameFiles(folder, files);
+  const whole = files.filter((file) => !inPart.includes(file));
   if (kind === "taken_back")
     return [
-      `The user took back your latest changes to ${named}. What stands there now is what they want: do not make the changes again unasked.`,
+      ...(whole.length > 0
+        ? [
+            `The user took back your latest changes to ${nameFiles(folder, whole)}. What stands there now is what they want: do not make the changes again unasked.`,
+          ]
+        : []),
+      ...(inPart.length > 0
+        ? [
+            `Of your changes to ${nameFiles(folder, inPart)}, the user took back those that you made after somebody else had last saved there. ` +
+              "What you had done before that still stands, so it may be half changed now. Do not make the changes again unasked: look at it, " +
+              "tell the user what no longer fits together, and ask whether the rest is to go too.",
+          ]
+        : []),
       ...doubtful.map(
         (one) =>
           `A command of yours ran while ${nameFiles(folder, one.files)} changed. What the user may have written there meanwhile went too. ` +

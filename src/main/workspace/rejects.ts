@@ -233,11 +233,12 @@ export class Rejects {
       const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
       const isFree = (change: Change) => !placesOf(change).some((place) => errors.has(place));
       const attempts = await this.#rejectOfTurn(sessionId, meant.filter(isFree), options);
-      if (!isTrial) this.#tellUndone(sessionId, attempts);
       for (const { change, error } of attempts)
         for (const place of placesOf(change)) {
           places.add(place);
           if (error) errors.set(place, error);
+          // The turn's own earlier work still stands on that of the turns before.
+          else if (goesBackInPart(change)) places.delete(place);
         }
       const done = new Map(attempts.map((attempt) => [attempt.change.location, attempt]));
       for (const file of files) {
@@ -262,21 +263,17 @@ export class Rejects {
       const failure = file.error ?? errors.get(location) ?? (isNothing ? "FILE_CHANGED_SINCE" : undefined);
       const error = known.has(location) ? failure : "NO_DIFF_RECORD";
       const isCommitted = taken.some((change) => committed.has(change));
+      const turns = distinct(taken.map(({ entry }) => entry.turnId));
+      if (!error && taken.some(goesBackInPart))
+        return resultOf(filePath, null, { became: "half", turns, isCommitted, isStaged });
       // What somebody has written on top of the latest change would be mixed up with the ones before.
       const isPartly =
         error === "FILE_CHANGED_SINCE"
           ? taken.length > 0 && !isNothing && !file.hasMerged
-          : !error &&
-            (taken.some(({ entry }) => entry.userWork === "between") || (!turnId && mixed.has(location)));
-      const turns = distinct(taken.map(({ entry }) => entry.turnId));
+          : !error && !turnId && mixed.has(location);
       if (isPartly) return resultOf(filePath, null, { became: "partly", turns, isCommitted, isStaged });
       return resultOf(filePath, error, { became, isCommitted, isStaged });
     });
-  }
-
-  #tellUndone(sessionId: string, attempts: readonly Attempt[]): void {
-    for (const { change, error } of attempts)
-      if (!error) this.#parts.records.tell(sessionId, change, { isUndone: true });
   }
 
   /** These changes are of one turn. Takes the other places of moved files along. */
@@ -292,14 +289,19 @@ export class Rejects {
     const originals = new Map<Change, EarlierFile | undefined>();
     const { attempts, reverted } = await this.#takeBack(sessionId, changes, options, (change, original) => {
       originals.set(change, original);
-      return change.accepted ?? original;
+      return endsWithSave(change) ? original : (change.accepted ?? original);
     });
     if (!options.trial) this.#noteRejected(sessionId, reverted);
     for (const { change, error } of options.trial ? [] : attempts) {
-      if (error || !change.accepted) continue;
+      if (error) continue;
+      this.#parts.records.tell(sessionId, change, { isUndone: true });
+      if (!change.accepted || endsWithSave(change)) continue;
       const contents = { before: originals.get(change)?.content, after: change.accepted.content };
-      const kept = createChange({ ...factsOf(change), ...contents });
-      this.#parts.records.of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
+      // What the turn had done before somebody else's save nobody has judged yet.
+      const isAccepted = !goesBackInPart(change);
+      const kept = Object.assign(createChange({ ...factsOf(change), ...contents }), { isAccepted });
+      this.#parts.records.of(sessionId).changes.push(kept);
+      if (!isAccepted) this.#parts.records.tell(sessionId, kept);
     }
     return attempts;
   }
@@ -477,6 +479,14 @@ export class Rejects {
     return { ok: results.every(({ ok }) => ok), results };
   }
 }
+
+/** Somebody else has saved the file since the turn last changed it. Only together with that can its work go. */
+const endsWithSave = ({ entry, accepted }: Change): boolean =>
+  entry.userWork === "between" && accepted !== undefined && digestOf(accepted.content) === entry.digest;
+
+/** Only what the turn has done since somebody else's save goes, and what it had done before stays. */
+const goesBackInPart = (change: Change): boolean =>
+  change.entry.userWork === "between" && !endsWithSave(change);
 
 const resultOf = (
   filePath: string,

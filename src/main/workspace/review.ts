@@ -201,20 +201,23 @@ export class Review {
    * they had rejected and have brought back waits for them again.
    */
   endRestored(sessionId: string, since: number): void {
+    const { rejected } = this.#parts.records.of(sessionId);
+    const back = new Map(
+      [...rejected].filter(([place, { stood }]) => digestOf(contentIfReadable(place)) === stood),
+    );
+    for (const place of back.keys()) rejected.delete(place);
+    this.#parts.records.reopen(
+      sessionId,
+      [...back.values()].flatMap(({ changes }) => changes),
+    );
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
     for (const [place, changes] of byPlace(open)) {
-      if ((standsSince(place) ?? since) < since - CLOCK_STEP_MS) continue;
+      // What had been done there before the rejected changes stands below them again.
+      if (back.has(place) || (standsSince(place) ?? since) < since - CLOCK_STEP_MS) continue;
       const present = digestOf(contentIfReadable(place));
       const left = changes.findLastIndex(({ entry }) => entry.digest === present);
       this.end(sessionId, changes.slice(left + 1));
     }
-    const { rejected } = this.#parts.records.of(sessionId);
-    const back = [...rejected].filter(([place, { stood }]) => digestOf(contentIfReadable(place)) === stood);
-    for (const [place] of back) rejected.delete(place);
-    this.#parts.records.reopen(
-      sessionId,
-      back.flatMap(([, { changes }]) => changes),
-    );
   }
 
   /**

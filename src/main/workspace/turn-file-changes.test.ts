@@ -26,7 +26,7 @@ import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
 import { findPrivatePlaces, lookForPrivatePlaces } from "../files/index.ts";
-import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
+import { type ChangingCall, callThatChanged, lastChangeOf, usersPartIn } from "./changing-call.ts";
 import type { EndedWork } from "./found-files.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 import type { JobAtWork } from "./job-losses.ts";
@@ -897,6 +897,46 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
   expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
 });
 
+it("takes only the later half of a turn's work back where the user has saved a letter in between, and the rest when told again", async () => {
+  const name = "statutes.docx";
+  put(name, "\0old");
+  write("t0", name, "\0old, title");
+  write("t1", name, "\0old, title, clause");
+  put(name, "\0old, title, clause, mine");
+  write("t1", name, "\0old, title, clause, mine, numbers");
+  const reject = async () => {
+    const [result] = await changes.rejectChanges("s1", [at(name)], anywhere);
+    const open = changes.openChanges("s1").map(({ turnId }) => turnId);
+    return { result, open, now: read(name) };
+  };
+  const half = {
+    result: { filePath: at(name), ok: true, became: "half", turns: ["t1"] },
+    open: ["t0", "t1"],
+    now: "\0old, title, clause, mine",
+  };
+  const since = Date.now();
+  expect(await reject()).toEqual(half);
+  expect(pushed.slice(-2)).toMatchObject([{ isUndone: true }, { turnId: "t1", userWork: "between" }]);
+  expect(pushed.at(-1)?.isUndone).toBeUndefined();
+  // "Undo" brings the whole turn's work back, and all of it waits for the user again.
+  put(name, "\0old, title, clause, mine, numbers");
+  changes.endRestored(folder, since);
+  expect(await reject()).toEqual(half);
+  changes.close();
+  changes = start();
+  expect(await reject()).toEqual({ result: { filePath: at(name), ok: true }, open: [], now: "\0old" });
+});
+
+it("takes a letter that a long command has changed for partly the user's only while somebody has it open", () => {
+  const command = { id: "bash", startedAt: 0, endedAt: Number.POSITIVE_INFINITY };
+  const save = () => put("letter.docx", "PK\u0003\u0004 [Content_Types].xml");
+  save();
+  expect(usersPartIn(command, at("letter.docx"), true)).toBeUndefined();
+  put("~$letter.docx", "");
+  save();
+  expect(usersPartIn(command, at("letter.docx"), true)).toBe("perhaps");
+});
+
 it("foretells whose work goes where the user has written between the turns", async () => {
   put("letter.txt", "old");
   write("t1", "letter.txt", "first");
@@ -1564,7 +1604,7 @@ describe("a reject takes back none of the work that another conversation or the 
     const again = "again.xlsx";
     expect([await reject(ben, again), await reject(anna, again), await reject(ben, again)]).toEqual([
       ["FILE_CHANGED_SINCE", "anna again"],
-      ["partly", "ben"],
+      ["half", "ben"],
       [undefined, "anna"],
     ]);
     expect([await reject(ben, "later.xlsx"), await reject(ben, "later.xlsx")]).toEqual([
@@ -1574,6 +1614,17 @@ describe("a reject takes back none of the work that another conversation or the 
     // Of what git ignores there is only a copy from before both.
     expect(await reject(ben, "prices.env")).toEqual(["EARLIER_CONTENT_UNKNOWN", "ben"]);
     expect(await reject(ben, "list.txt")).toEqual(["merged", "anna\na\nb\nc\n"]);
+  });
+
+  it("until it is told again, where they have saved between two commands of one task", async () => {
+    await work(anna, table("anna"));
+    put(file, table("anna, user"));
+    await pause(20);
+    await work(anna, table("anna, user, anna"));
+    expect([await reject(anna), await reject(anna)]).toEqual([
+      ["half", "anna, user"],
+      [undefined, "old"],
+    ]);
   });
 
   it("where their commands ran at the same time: nobody knows which of them has written, and that stays", async () => {
@@ -1588,7 +1639,7 @@ describe("a reject takes back none of the work that another conversation or the 
     changes = start();
     expect([await reject(ben), await reject(anna)]).toEqual([
       ["partly", "anna"],
-      ["partly", "either"],
+      ["half", "either"],
     ]);
   });
 
@@ -1659,7 +1710,7 @@ describe("a reject takes back none of the work that another conversation or the 
     put("marks.xlsx", table("ben"));
     await end();
     // Ben's command may have written before her too.
-    expect(await reject(ben)).toEqual(["partly", "anna"]);
+    expect(await reject(ben)).toEqual(["half", "anna"]);
   });
 
   it("but all that commands of one turn have done there side by side", async () => {
@@ -3491,7 +3542,7 @@ describe("what a background job has changed is listed by the turn that tells of 
     end("job");
     await changes.takeJobChanges("s1", "t2", ["job"]);
     // Nobody knows whether the job had written there before them. The user is told that earlier changes stay.
-    expect(await rejectAll()).toEqual(["partly"]);
+    expect(await rejectAll()).toEqual(["half"]);
     expect(read(budget)).toBe("user, other");
   });
 

@@ -296,10 +296,15 @@ export class TurnFileChanges {
    * Brings the file back to what the user has accepted or written last during this turn, else to before the latest request
    * for which it was changed. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
    */
-  async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
+  async rejectChange(
+    sessionId: string,
+    filePath: string,
+    options: RevertOptions,
+  ): Promise<RevertedFile | undefined> {
     const turnId = this.#records.findOpen(sessionId, filePath)?.entry.turnId;
     const [result] = await this.rejectChanges(sessionId, [filePath], { ...options, turnId });
     if (result?.error) throw new Error(result.error);
+    return result;
   }
 
   /** What a command has just done is looked at first: a pull may have brought others' lines. */

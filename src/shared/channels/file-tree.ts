@@ -26,9 +26,10 @@ export interface RevertedFile {
   error?: string;
   /**
    * A new file goes. Of one to which somebody has written since, that stays. Where somebody has written between the
-   * changes, only the latest go. Any other file is as it was.
+   * changes, only the latest go: "partly" those of whole turns, "half" a part of what one turn has done. Any other file is as
+   * it was.
    */
-  became?: "removed" | "merged" | "partly";
+  became?: "removed" | "merged" | "partly" | "half";
   /** The turns whose changes go where earlier ones stay. */
   turns?: readonly string[];
   /** The last commit has what was taken back, and keeps it. */

@@ -334,6 +334,8 @@ test("the question tells each fate once with all its files, and names the tasks 
     "2024.jpg": { ok: true },
     "plan.md": { ok: true, became: "merged", unfinished: "rebase" },
     "marks.xlsx": { ok: true, became: "partly", turns: ["t1"] },
+    "statutes.docx": { ok: true, became: "half", turns: ["t1"] },
+    "bylaws.docx": { ok: true },
     "made.md": {
       ok: true,
       became: "removed",
@@ -349,7 +351,9 @@ test("the question tells each fate once with all its files, and names the tasks 
   await change("2024.jpg", { turnId: "t0", status: "added", movedFrom: "/ws/a.jpg" });
   for (const name of ["letter.md", "marks.xlsx", "a.docx"])
     await change(name, { turnId: "t0", userWork: "perhaps" });
-  for (const name of Object.keys(outcomes)) if (name !== "2024.jpg") await change(name);
+  const saved = ["statutes.docx", "bylaws.docx"];
+  for (const name of Object.keys(outcomes))
+    if (name !== "2024.jpg") await change(name, saved.includes(name) ? { userWork: "between" } : {});
   await inPage(({ main, pushEvents, runtimeStore }, known: typeof outcomes) => {
     pushEvents("a", "t1", ["turn.completed"]);
     runtimeStore.getRuntimeSession("a").committedMessages = [
@@ -373,6 +377,8 @@ test("the question tells each fate once with all its files, and names the tasks 
       "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
       `To the trash, created in “${nuts}…”:\na.docx`,
       "Back to the state before “its 18.50 after all”, with what was written there since:\nplan.md",
+      "Only the part of “its 18.50 after all” that came after a save of yours or of another conversation goes back. What was done before it stays:\nstatutes.docx",
+      "Back to the state before “its 18.50 after all”:\nbylaws.docx\nWhat you or another conversation has saved there since goes too.",
       expect.stringMatching(
         /^To the trash, created in “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
       ),

@@ -12,6 +12,7 @@ type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFro
 const FATES = {
   // Somebody has written there before that task.
   partly: "diff.fateRestored",
+  half: "diff.fateHalf",
   merged: "diff.fateMerged",
   removed: "diff.fateRemoved",
   restored: "diff.fateRestored",
@@ -168,12 +169,13 @@ function fateOf(
   if (!ok) return t(REASONS[error] ?? "diff.rejectFailed").replace(/\s*\{files\}[.。]?\s*/, "\n");
   const [first] = going;
   const isPerhapsYours = became === "removed" && first?.userWork === "unclear";
-  const fate = isPerhapsYours ? "diff.fatePerhapsYours" : FATES[became ?? "restored"];
-  const text = first?.userWork === "between" ? "diff.fateBetween" : fate;
+  const text = isPerhapsYours ? "diff.fatePerhapsYours" : FATES[became ?? "restored"];
+  const takesSaved = became !== "half" && going.some(({ userWork }) => userWork === "between");
   return [
     t(text, { task: nameTask(first && taskOf(first), "diff.theseChanges") }),
     ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
     ...(became !== "removed" && going.some(mayHoldYours) ? [t("diff.fateYours")] : []),
+    ...(takesSaved ? [t("diff.fateTakesSaved")] : []),
     ...(isStaged ? [t("diff.rejectStaged")] : []),
     ...(isCommitted ? [t("diff.rejectCommitted")] : []),
   ].join("\n");
@@ -233,7 +235,7 @@ export function foretell(
     const rest = (allHistories.get(filePath) ?? []).filter(({ turnId }) => !meant.has(turnId));
     tasksLeft.push(...rest.map(taskOf));
     const staysInPart = became === "partly" || rest.length > 0;
-    unusual.push(going.some(mayHoldYours) || staysInPart || Boolean(isStaged || isCommitted));
+    unusual.push(going.some(({ userWork }) => userWork) || staysInPart || Boolean(isStaged || isCommitted));
   }
   const areOutside = new Set(files.flatMap(({ filePath, outside }) => (outside ? filePath : [])));
   const isKept = foreseen.some(

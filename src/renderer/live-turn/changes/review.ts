@@ -167,7 +167,8 @@ async function confirmReject(
 const NOTICES = {
   restored: "diff.takenBack",
   merged: "diff.takenBack",
-  partly: "diff.takenBack",
+  partly: "diff.takenBackInPart",
+  half: "diff.takenBackInPart",
   removed: "diff.removed",
   outside: "diff.movedBack",
 };
