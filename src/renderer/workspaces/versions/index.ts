@@ -228,8 +228,7 @@ export async function undoReject(
     const answer = revision && (await client.undoReject(project.id, revision));
     if (!answer) {
       showWorkspaceVersionDialog(project);
-      const name = t("workspaceVersion.reason.reject");
-      showToast(t("workspaceVersion.chooseBeforeReject", { name }), "info", 0);
+      showToast(t("workspaceVersion.chooseBeforeReject"), "info", 0);
     } else if (!answer.ok) {
       tellRefusal(RESTORE_FAILED, answer);
       // Another try would find the same.
