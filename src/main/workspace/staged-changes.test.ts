@@ -12,6 +12,9 @@ import { FileVerdicts, type TurnFileChanges, WorkspaceVersionService } from "./i
 import { CLOCK_STEP_MS } from "./versions/policy.ts";
 import { SavedMeanwhile } from "./versions/saved-meanwhile.ts";
 
+/** Whoever saves a file does so some time before or after a command, and the clock for files is a step behind. */
+const moment = () => pause(2 * CLOCK_STEP_MS);
+
 let folder = "";
 let versions: WorkspaceVersionService;
 let changes: TurnFileChanges;
@@ -1421,19 +1424,22 @@ describe("a commit that takes in the user's work", () => {
     const steps = {
       "amid the work, before that came to the file": async () => {
         await run(() => undefined);
+        await moment();
         save("isBlank()", "parse()");
-        await pause(2 * CLOCK_STEP_MS);
+        await moment();
         await run(rename("parse", "read"));
         await end();
       },
       "amid the work, after that had come to the file": async () => {
         await run(rename("parse", "read"));
+        await moment();
         save("isBlank()", "read()");
         await run(() => undefined);
         await end();
       },
       "as the work ended": async () => {
         await run(rename("parse", "read"));
+        await moment();
         save("isBlank()", "read()");
         await end();
       },
@@ -1536,12 +1542,15 @@ describe("a commit that takes in the user's work", () => {
     git("add", ".");
     git("commit", "-qm", "readme");
     await begin();
+    await moment();
     const isBefore = place.startsWith("before");
     if (isBefore) put("readme.md", edited ?? "");
+    await moment();
     const input = { filePath: at("readme.md") };
     changes.captureBeforeSnapshot("s1", "edit", "edit", input);
     put("readme.md", (isBefore ? last : edited) ?? "");
     changes.emitDiffForTool("s1", "edit", "t1");
+    await moment();
     if (!isBefore) put("readme.md", last ?? "");
     const told = await run(() => git("commit", "-qam", "Readme"));
     expect(told).toContain('had changed and not staged: "readme.md". ');
