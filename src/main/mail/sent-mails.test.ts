@@ -109,6 +109,15 @@ test("mails that went to one after the other are named as one, with all whom thi
     { ...mailed("Menu"), isFromElsewhere: true },
   ]);
   expect(named({ subject: "Re: Question", replyToUid: 7 }, "there")).toEqual([]);
+  // After a bounce, one of them got it in a later turn. The next mail may be about either matter.
+  const later = { to: "amal@example.test", subject: "Menu", text: "Dear Amal" };
+  sentMails.begin(later, { ...HERE, turnId: "later" })("sent");
+  sentMails.begin({ ...later, subject: "Trains" }, { ...HERE, turnId: "last" })("sent");
+  const withAmal = { bcc: `amal@example.test, ${people[0]}`, subject: "Your invitation" };
+  expect(named(withAmal, "there")).toMatchObject([
+    { subject: "Menu", to: ["amal@example.test", people[0]] },
+    { subject: "Trains", to: ["amal@example.test"] },
+  ]);
   toEach("Parking");
   expect(named({ subject: "Keys" })).toMatchObject([{ ...mailed("Parking"), isConfirmed: false }]);
 });

@@ -66,7 +66,7 @@ const DAY_MS = 24 * 60 * 60_000;
 const REMEMBERED_MS = 62 * DAY_MS;
 /** Who comes back after a weekend still wonders what Friday's conversation has sent. */
 const TOLD_UNASKED_MS = 4 * DAY_MS;
-/** From so many mails on, a turn has written to a list of people. Its user may forget that, and order it anew elsewhere. */
+/** From so many mails on, a conversation has written to a list of people. Its user may forget that, and order it anew elsewhere. */
 const FEWEST_OF_MAILING = 3;
 const MAX_SUBJECTS = 3;
 /** Only those of a turn that ends just now are asked for. */
@@ -108,7 +108,9 @@ export class SentMails {
       tell(outcome !== "failed");
       this.#change((mails) =>
         outcome === "failed"
-          ? mails.filter(({ head, at }) => head !== mail.head || at !== mail.at)
+          ? mails.filter(
+              ({ head, words, at }) => head !== mail.head || words !== mail.words || at !== mail.at,
+            )
           : // Before the user agreed to this one, they were told of the doubtful ones that it might repeat.
             [
               ...mails
@@ -188,9 +190,11 @@ export class SentMails {
     const isFromElsewhere = ({ sessionIds }: StartedMail) =>
       sessionId !== "" && sessionIds.length > 0 && !sessionIds.includes(sessionId);
     const ofToday = recent.filter(({ at, answers }) => answers === "" && Date.now() - at < DAY_MS);
+    // Not of one turn: whose address was wrong gets theirs in a later one.
     const isOfMailing = (mail: StartedMail) =>
       ofToday.includes(mail) &&
-      ofToday.filter(({ turnId }) => turnId === mail.turnId).length >= FEWEST_OF_MAILING;
+      ofToday.filter(({ sessionIds }) => sessionIds.some((id) => mail.sessionIds.includes(id))).length >=
+        FEWEST_OF_MAILING;
     const unlessSame = found.some(isSame) ? [] : others;
     const namedAlike = unlessSame.filter(
       (mail) => mail.subject === marks.subject && isLately(mail) && !isOther(mail),
@@ -217,10 +221,9 @@ export class SentMails {
         { sameFiles: files.map(({ filename }) => filename) },
       ),
       ...tellOnce(namedAlike),
-      ...tellOnce(
+      ...byMailing(
         unlessSame.filter((mail) => marks.answers === "" && isFromElsewhere(mail) && isOfMailing(mail)),
-        { isFromElsewhere: true },
-      ),
+      ).flatMap((mails) => joined(mails, untold, { isFromElsewhere: true })),
     ];
   }
 
@@ -261,6 +264,12 @@ const bySubject = (mails: readonly StartedMail[]): StartedMail[][] =>
   distinct(mails.map(({ subject }) => subject))
     .slice(-MAX_SUBJECTS)
     .map((subject) => mails.filter((mail) => mail.subject === subject));
+
+/** Each matter by itself, since only one of them may be that of the next mail. A turn may have put each recipient's name into the subject. */
+function byMailing(mails: readonly StartedMail[]): StartedMail[][] {
+  const matterOf = ({ turnId }: StartedMail) => mails.findLast((mail) => mail.turnId === turnId)?.subject;
+  return distinct(mails.map(matterOf)).map((matter) => mails.filter((mail) => matterOf(mail) === matter));
+}
 
 /** Mails of which one sentence tells, with those of the addresses to which they went. */
 function joined(

@@ -49,16 +49,18 @@ export async function doubtsAboutRecipients(
 }
 
 /**
- * Which mails in doubt to the same people this one is hardly once more, by the times when they were sent. The user may have heard long since
- * that these have arrived, and would be warned in red before something else.
+ * Which mails in doubt to the same people, or from another conversation, this one is hardly once more, by the times when they were sent. Who
+ * is told of them before something else soon reads no such line.
  */
 export async function findOtherMatters(
   run: RunningTurn,
   subject: PermissionSubject,
 ): Promise<readonly number[]> {
   const { sessionId, collaborators, turn } = run;
-  const doubtful = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(({ isConfirmed }) => !isConfirmed);
-  if (doubtful.length === 0) return [];
+  const earlier = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(
+    ({ isConfirmed, isFromElsewhere }) => !isConfirmed || isFromElsewhere,
+  );
+  if (earlier.length === 0) return [];
   const attached = recordsOf(subject.input.attachments).map(
     ({ path: file, filename }) => textOf(filename) || path.basename(textOf(file)),
   );
@@ -67,13 +69,13 @@ export async function findOtherMatters(
       user_request: requestOf(turn),
       mail: [wordsOfMail(subject.input), ...attached].join("\n"),
     },
-    statements: doubtful.map((mail) => `${OF_OTHER_MATTER} ${JSON.stringify(mail.subject)}. ${UNLESS_SAME}`),
+    statements: earlier.map((mail) => `${OF_OTHER_MATTER} ${JSON.stringify(mail.subject)}. ${UNLESS_SAME}`),
   });
-  return doubtful.flatMap(({ at }, index) => (verdicts?.[index] ? at : []));
+  return earlier.flatMap(({ at }, index) => (verdicts?.[index] ? at : []));
 }
 
 const OF_OTHER_MATTER =
-  "`mail` is about something else than an earlier one to the same person, of which nobody knows whether it has arrived, and whose subject was";
+  "`mail` is about something else than an earlier one to the same person, whose subject was";
 const UNLESS_SAME =
   "(False where `mail` may be that one in other words, or where `user_request` asks to send again what may not have arrived.)";
 

@@ -195,8 +195,11 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     const text = (name: string, sum: string) => `Hello ${name},\n\nyour fee is ${sum} EUR. Thank you!\n\nAnn`;
     const attachments = [{ path: "/b/offer.xlsx" }];
     mail("li", { attachments, text: text("Li", "77.35") }, { unknownTo: "li@a.test" });
-    const renewal = { to: ["wu@a.test"], subject: "Renewal", at: Date.now(), isConfirmed: true };
-    const mailsBefore = [{ ...renewal, isFromElsewhere: true }];
+    const renewal = { to: ["wu@a.test"], subject: "Renewal", isConfirmed: true, isFromElsewhere: true };
+    const mailsBefore = [
+      { ...renewal, at: new Date(2027, 0, 1, 9, 58).getTime() },
+      { ...renewal, at: new Date(2027, 0, 1, 10, 3).getTime() },
+    ];
     mail(
       "wu",
       { html: `<p>${text("Wu", "418.20")}</p>` },
@@ -217,7 +220,9 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       "Please check li@a.test, wu@a.test: not found in this conversation, nor in the emails that Tovix has read or sent lately.",
       "wu@a.test: All recipients in “To” and “Cc” see each other’s addresses.",
       `wu@a.test, Li <LI@a.test>: ${changed}`,
-      "Another conversation has already written to wu@a.test.",
+      expect.stringMatching(
+        /^Another conversation has already written to wu@a\.test, last on .*10:03.*: “Renewal”\.$/,
+      ),
       "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
     ]);
   expect(await card(/All 3/).locator("pre").textContent()).toBe(

@@ -1,7 +1,7 @@
 import type { EarlierMail, PermissionRequest, ToldPrivate } from "../../../shared/records/index.ts";
-import { mailRecipients, showHiddenSigns } from "../../../shared/turn/index.ts";
+import { mailRecipients, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
 import { distinct, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { el, t, tellNames } from "../../base/index.ts";
+import { el, getDateLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
 
 /** What a card says above its buttons, since it wants a second look. */
 export interface Warning {
@@ -133,12 +133,27 @@ function doubtsAboutEarlier({ mailsBefore = [] }: PermissionRequest): Warning[] 
 }
 
 const earlierOnes = ({ mailsBefore = [] }: PermissionRequest): Warning[] =>
-  mailsBefore.filter(isUsual).flatMap(({ to, answersSame, sameFiles, isFromElsewhere }) => {
-    const wrote = isFromElsewhere ? "permission.mails.wroteElsewhere" : "permission.mails.wroteBefore";
-    const brought = sameFiles ? "permission.mails.broughtSame" : wrote;
-    const key = answersSame ? "permission.mails.answeredBefore" : brought;
-    return to.map((one) => ({ key, to: one }));
-  });
+  mailsBefore
+    .filter((mail) => isUsual(mail) && !mail.isFromElsewhere)
+    .flatMap(({ to, answersSame, sameFiles }) => {
+      const brought = sameFiles ? "permission.mails.broughtSame" : "permission.mails.wroteBefore";
+      const key = answersSame ? "permission.mails.answeredBefore" : brought;
+      return to.map((one) => ({ key, to: one }));
+    });
+
+/** One sentence for all that came from other conversations. By subject and time the user knows what it was. */
+function toldFromElsewhere(mails: readonly PermissionRequest[]): SharedWarning[] {
+  const found = mails
+    .flatMap(({ mailsBefore = [] }) => mailsBefore)
+    .filter((mail) => isUsual(mail) && mail.isFromElsewhere)
+    .sort((one, other) => other.at - one.at);
+  const to = distinct(found.flatMap((mail) => mail.to));
+  const subject = tellNames(distinct(found.map((mail) => mail.subject)));
+  return found.slice(0, 1).map((latest) => ({
+    isGrave: false,
+    text: sentenceFor(tellOfMail({ ...latest, to, subject }, getDateLocale())) ?? "",
+  }));
+}
 
 interface SharedWarning {
   readonly text: string;
@@ -160,7 +175,7 @@ export function sharedWarnings(mails: readonly PermissionRequest[]): SharedWarni
     const kind = JSON.stringify([one.warning.key, one.warning.params]);
     kinds.set(kind, [...(kinds.get(kind) ?? []), one]);
   }
-  return [...kinds.values()].flatMap((all) => {
+  const shared = [...kinds.values()].flatMap((all) => {
     const isGrave = all.some(({ warning }) => warning.isGrave);
     const to = distinct(all.flatMap(({ warning }) => warning.to ?? []));
     const meant = distinct(all.map(({ mail }) => mail));
@@ -172,6 +187,7 @@ export function sharedWarnings(mails: readonly PermissionRequest[]): SharedWarni
           : toldOfMails(sentenceOf(warning), meant, mails.length),
     }));
   });
+  return [...shared, ...toldFromElsewhere(mails)];
 }
 
 /** A sentence that is true of some mails, or of all of them. */
