@@ -30,6 +30,8 @@ export interface DoubtfulAddresses {
 
 interface Recipient {
   readonly address: string;
+  /** One that looks nearly like it. Unless that is likelier, only the user has ever written to it. */
+  readonly known?: string;
   readonly isLikelier?: boolean;
 }
 
@@ -51,9 +53,9 @@ async function lookForSources(
   view: EngineSessionView,
   addresses: readonly Recipient[],
 ): Promise<DoubtfulAddresses> {
-  let open = addresses.map(({ address, isLikelier }) => ({
-    ...{ address, isIn: finderOf(address) },
-    timesLeft: isLikelier ? 2 : 1,
+  let open = addresses.map((one) => ({
+    ...{ address: one.address, isIn: finderOf(one.address), isCorrectedIn: correctionFinderOf(one) },
+    timesLeft: one.isLikelier ? 2 : 1,
   }));
   const typed = new Set<string>();
   const recognised = new Set<string>();
@@ -62,7 +64,7 @@ async function lookForSources(
     // One answer may stand at several calls.
     const written = distinct(sources.map((source) => source.written));
     open = open.flatMap((one) => {
-      const times = written.filter(one.isIn).length;
+      const times = written.filter((text) => one.isIn(text) || one.isCorrectedIn(text)).length;
       if (times > 0) typed.add(one.address);
       return times < one.timesLeft ? { ...one, timesLeft: one.timesLeft - times } : [];
     });
@@ -148,4 +150,22 @@ function finderOf(address: string): (text: string) => boolean {
   const signs = escapeRegExp(address).replaceAll("\\.", "[.。]");
   const whole = new RegExp(`(?<![\\w.+-])${signs}(?![\\w-]|\\.\\w)`, "i");
   return (text) => whole.test(text);
+}
+
+/**
+ * Who corrects an address names only what was wrong behind its "@", as in "oakmail, not oakmial". What stands before that is mostly a name,
+ * which they write in any case.
+ */
+function correctionFinderOf({ address, known = "", isLikelier }: Recipient): (text: string) => boolean {
+  const [[name, domain = ""], [knownName, knownDomain = ""]] = [address.split("@"), known.split("@")];
+  const changed = domain.split(".").filter((part) => !knownDomain.split(".").includes(part));
+  if (isLikelier || name !== knownName || changed.length === 0) return () => false;
+  return (text) => {
+    // Other people's addresses may end alike.
+    const words = text
+      .toLowerCase()
+      .replace(/[^\s<,;]+@\S+/g, " ")
+      .split(/[^\w-]+/);
+    return changed.every((part) => words.includes(part));
+  };
 }

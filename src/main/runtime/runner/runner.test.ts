@@ -408,31 +408,32 @@ describe("requests of the engine", () => {
     ]);
   });
 
-  it("warn of a mail in doubt only before what may be that one once more, which the model says", async () => {
+  it("tell of a mail in doubt, or from elsewhere, only before what may be that one once more, which the model says", async () => {
     const before = { to: ["li@example.test"], isConfirmed: false };
     const mailsBefore = [
       { ...before, subject: "Interview", at: 1 },
       { ...before, subject: "Your offer", at: 2 },
       { ...before, subject: "Thanks", at: 3, isConfirmed: true },
+      { ...before, subject: "Parking", at: 4, isConfirmed: true, isFromElsewhere: true },
     ];
     const asked: YesOrNoQuestion[] = [];
     const askYesOrNo = async (_id: string, question: YesOrNoQuestion) => {
       asked.push(question);
-      return asked.length > 1 ? null : question.statements.map((one) => one.includes('"Interview"'));
+      return asked.length > 1 ? null : question.statements.map((one) => /"(?:Interview|Parking)"/.test(one));
     };
     const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf: () => ({ mailsBefore }), askYesOrNo });
     const view = await begin("Send Li the offer");
     const metadata = { to: "li@example.test", subject: "Offer" };
     for (const [index, expected] of [
       ["Your offer", "Thanks"],
-      ["Interview", "Your offer", "Thanks"],
+      ["Interview", "Your offer", "Thanks", "Parking"],
     ].entries()) {
       view.engineSays("permission.asked", { id: `per_${index}`, permission: "mail_send_mail", metadata });
       await later(() => expect(draftsOf("permission.requested")).toHaveLength(index + 1));
       const { mailsBefore: told } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
       expect(recordsOf(told).map(({ subject }) => subject)).toEqual(expected);
     }
-    expect(asked[0]?.statements).toHaveLength(2);
+    expect(asked[0]?.statements).toHaveLength(3);
   });
 
   it("name the recipients of a mail who come from nowhere but the model", async () => {
@@ -446,6 +447,8 @@ describe("requests of the engine", () => {
               "tn-yyq@a.test": "tn-yy@a.test",
               "jon.mile@a.test": "jon.miles@a.test",
               "sue@rao.test": "sue@roa.test",
+              "ruth@oakmail.test": "ruth@oakmial.test",
+              "anna.meyer@a.test": "anna.meier@a.test",
             }[address] ?? "",
           isLikelier: address.startsWith("jon"),
         })),
@@ -500,6 +503,13 @@ describe("requests of the engine", () => {
     expect(await unknownTo("per_10", "sue@rao.test")).toHaveProperty("mistypedTo");
     view.message("user", [{ type: "text", text: "It came back. Sue is sue@rao.test" }]);
     expect(await unknownTo("per_11", "sue@rao.test")).not.toHaveProperty("mistypedTo");
+    // Another's address says nothing of this one, and a name is no address.
+    view.message("user", [{ type: "text", text: "Tell Ruth, Anna Meyer and tim@oakmail.test" }]);
+    expect(await unknownTo("per_12", "ruth@oakmail.test")).toHaveProperty("mistypedTo");
+    view.message("user", [{ type: "text", text: "its Oakmail of course not oakmial, send again" }]);
+    const corrected = await unknownTo("per_13", "ruth@oakmail.test,anna.meyer@a.test");
+    expect(corrected).toMatchObject({ mistypedTo: [{ address: "anna.meyer@a.test" }] });
+    expect(corrected).not.toHaveProperty("unknownTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });
