@@ -116,7 +116,7 @@ it("tells user and model of the mails that the conversation does not show", asyn
     sent("stands", 1),
     sent("taken back", 2),
     sent("answered again", 3, { isConfirmed: false }),
-    sent("stopped", 4, { isLate: true }),
+    sent("stopped", 4, { isLate: true, to: ["wu@a.test"] }),
     sent("told since", 5),
     sent("told to no model", 6),
   ];
@@ -125,7 +125,7 @@ it("tells user and model of the mails that the conversation does not show", asyn
     manager.pushMessageTo(session.id, "assistant", "Sent.", null, { turnId, record });
   const telling = (at: number, terminal: string) => ({
     terminal,
-    timeline: [{ kind: "notice", code: "MAIL_WENT_OUT", params: { at: now + at } }],
+    timeline: [{ kind: "notice", code: "MAIL_WENT_OUT", params: { at: `${now} ${now + at}` } }],
   });
   answer("stands", telling(5, "turn.completed"));
   answer("answered again");
@@ -133,14 +133,13 @@ it("tells user and model of the mails that the conversation does not show", asyn
   const replaced = manager.getConversation(session.id).find(({ turnId }) => turnId === "answered again");
   await guardTurnStart(core, session, "write to Li", [], { replacedMessageIds: [replaced?.id ?? ""] });
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
-  const lines = told.match(/^- "Offer" to li@a\.test.*$/gm) ?? [];
+  const lines = told.match(/^- "Offer" to (?:li|wu)@a\.test.*$/gm) ?? [];
   expect(lines.map((line) => line.includes("Nobody has confirmed"))).toEqual([false, true, false, false]);
   const shown = events.flatMap((event) => (event.type === "engine.notice" ? [event.payload.notice] : []));
-  expect(shown.map(({ code, params }) => [Number(params?.at) - now, code])).toEqual([
-    [2, "MAIL_WENT_OUT"],
-    [3, "MAIL_IN_DOUBT"],
-    [4, "MAIL_WENT_OUT"],
-    [6, "MAIL_WENT_OUT"],
+  const at = (...times: number[]) => times.map((time) => now + time).join(" ");
+  expect(shown).toMatchObject([
+    { code: "MAIL_WENT_OUT", params: { to: "li@a.test, wu@a.test", at: at(2, 4, 6) } },
+    { code: "MAIL_IN_DOUBT", params: { to: "li@a.test", at: at(3) } },
   ]);
 });
 

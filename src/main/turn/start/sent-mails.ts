@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { tellOfMail } from "../../../shared/turn/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import type { TurnServices } from "../model/index.ts";
 import { noticeSink, type StartingTurn } from "./starting-turn.ts";
@@ -26,9 +27,16 @@ export function tellHiddenMails(turn: StartingTurn, recent: readonly Conversatio
     mail.at < since && core.services.sessionManager.hasTurnMessage(session.id, mail.turnId, "assistant");
   const hidden = mails.filter((mail) => !isShown(mail, answers) && !standsFurtherUp(mail));
   const show = noticeSink(turn);
-  for (const mail of hidden) {
-    const { code, params } = tellOfMail(mail, getLocale());
-    show({ code, params: { ...params, at: mail.at }, level: "info", panel: true, done: true });
+  // Of a mailing one sentence tells, or the answer would stand below dozens.
+  const matterOf = ({ subject, isConfirmed }: OwnMail) => JSON.stringify([subject, isConfirmed]);
+  for (const matter of distinct(hidden.map(matterOf))) {
+    const mails = hidden.filter((mail) => matterOf(mail) === matter);
+    const to = distinct(mails.flatMap((mail) => mail.to));
+    const at = mails.map((mail) => mail.at).join(" ");
+    for (const last of mails.slice(-1)) {
+      const { code, params } = tellOfMail({ ...last, to }, getLocale());
+      show({ code, params: { ...params, at }, level: "info", panel: true, done: true });
+    }
   }
   const lines = hidden.map(({ subject, to, at, isConfirmed }) => {
     const outcome = isConfirmed ? "" : " Nobody has confirmed that it went out.";
@@ -45,7 +53,10 @@ function isShown(mail: OwnMail, answers: readonly ConversationMessage[]): boolea
       (!mail.isLate && [turnId, meta?.addsTo].includes(mail.turnId)) ||
       (record?.terminal === "turn.completed" &&
         record.timeline?.some(
-          (entry) => entry.kind === "notice" && entry.code === code && entry.params?.at === mail.at,
+          (entry) =>
+            entry.kind === "notice" &&
+            entry.code === code &&
+            `${entry.params?.at}`.split(" ").includes(`${mail.at}`),
         )),
   );
 }
