@@ -265,8 +265,10 @@ export async function putInto(
     wear(opening, titleLook, []);
     followAddress(replaced, copies);
   }
-  const oldTables = old.filter(({ localName }) => localName === "tbl");
-  const tables = copies.filter(({ localName }) => localName === "tbl");
+  const tablesIn = (all: readonly Element[]) => all.filter(({ localName }) => localName === "tbl");
+  const tables = tablesIn(copies);
+  const tablesAround = isPart ? tablesIn(childrenOf(body)).filter((one) => !tables.includes(one)) : [];
+  const oldTables = tablesIn(old).length ? tablesIn(old) : tablesAround;
   const written = manuscript.blocks.flatMap((block) => (block.kind === "table" ? block : []));
   for (const [index, table] of tables.entries())
     followTable(
@@ -274,6 +276,7 @@ export async function putInto(
       oldTables,
       manuscript.size,
       written.length === tables.length ? written[index]?.columns : [],
+      !manuscript.tables,
     );
   if (!oldTables.length && (await hangsTablesOut(form))) for (const table of tables) keepAtMargin(table);
   const madeByHand = (await headingsByHand(form, old)).filter((line) => !isHeading(line, styles));

@@ -63,18 +63,19 @@ const childOf = (element: Element | undefined, name: string) =>
 /**
  * Gives a table the columns of an old one of its kind, such as that of another day. One with a header also has the look of
  * an old one: its style, its lines, and the cells of its header and of the row below. Its `columns` stand where the new text
- * sets them, and else as the old ones like them.
+ * sets them, and else as the old ones like them. Where that asks for a look of its own, only the widths are taken.
  */
 export function followTable(
   table: Element,
   oldOnes: readonly Element[],
   letters: number,
   columns: TableBlock["columns"] = [],
+  takesLook = true,
 ): void {
   const alike = oldOnes.find((one) => isOfKind(table, one));
   if (alike) takeWidths(table, alike, letters);
   const old = alike ?? usualTable(table, oldOnes);
-  if (!old || !elementsIn(table, "tblHeader").length) return;
+  if (!old || !takesLook || !elementsIn(table, "tblHeader").length) return;
   const oldRows = childrenOf(old).filter(({ localName }) => localName === "tr");
   takeSettings(table, old, "tblPr", TABLE);
   const [texts, oldTexts] = [textsOf(table), textsOf(old)];
