@@ -107,14 +107,16 @@ function contentOf(file: string): Uint8Array | null {
   }
 }
 
+/** A PDF's text may be parted into lines elsewhere. */
+export const markOfWords = (text: string): string => markOf(text.replace(/[\s\p{Cf}]+/gu, ""));
+
 /** The parts of a text by their marks. A sentence is told from its neighbours, which may have been changed for good reason. */
 function partsOf(lines: readonly string[]): Map<string, string> {
   const parts = new Map<string, string>();
   for (const line of lines) {
     if (isChart(line)) continue;
     const sentences = line.includes(" | ") ? [line] : sentencesOf(line, []).map(({ text }) => text);
-    // A PDF's text may be parted into lines elsewhere.
-    for (const text of sentences) parts.set(markOf(text.replace(/[\s\p{Cf}]+/gu, "")), text.trim());
+    for (const text of sentences) parts.set(markOfWords(text), text.trim());
   }
   return parts;
 }

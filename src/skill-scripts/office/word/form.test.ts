@@ -1158,3 +1158,53 @@ test("the contents stand where the text has a place for them, such as behind a c
   }
   expect(await make("c.md c.docx")).toMatchObject({ message: expect.stringContaining("needs a heading") });
 });
+
+test("what the user has added to a part is named when that is made anew, and rewriting alone is not", async () => {
+  const result = (mean: string) =>
+    `第三题共回收有效问卷五千份，剔除缺失值以后得到的均值为 ${mean}，标准差较小，说明各组受访者对该题的看法相当接近，也与前两题的结果互相印证，因此可以把三道题合并成一个量表来使用。`;
+  const place = "---\nafter: 始。\nbefore: 二\n---\n";
+  const { make, change, ...files } = desk({
+    "t.md": "# 一\n\n始。\n\n# 二\n\n中。\n\n# 三\n\n末。",
+    "old.md": `${place}${result("3.4")}\n\n表 1 原分\n\n| 题 | 值 |\n|---|---|\n| 三 | 3.4 |`,
+    "other.md": "---\nafter: 一\nbefore: 始。\n---\n表 1 样本\n\n| 组 | 人 |\n|---|---|\n| 甲 | 9 |",
+    "new.md": `${place}${result("2.6")}\n\n表 2 反向分\n\n| 题 | 值 |\n|---|---|\n| 三 | 2.6 |`,
+    "kept.md": `${place}${result("2.6")}导师要求保留这一句。`,
+  });
+  await make("t.md t.docx");
+  await make("old.md a.docx --template t.docx");
+  expect(await make("new.md b.docx --template a.docx")).not.toHaveProperty("usersWords");
+  await change("a.docx", "hers.docx", (xml) => xml.replace("来使用。", "$&导师要求保留这一句。"));
+  // Her sentence does not become the assistant's when another part is written, nor its caption hers by a new number.
+  await make("other.md c.docx --template hers.docx");
+  expect((await files.lines("c.docx")).join()).toMatch(/表 2 +原分/);
+  expect(await make("new.md d.docx --template c.docx")).toMatchObject({
+    leftOut: expect.not.arrayContaining([expect.stringContaining("导师")]),
+    usersWords: { note: expect.stringContaining("may be the user's own"), gone: ["导师要求保留这一句。"] },
+  });
+  expect(await make("kept.md e.docx --template c.docx")).not.toHaveProperty("usersWords");
+  expect((await files.lines("e.docx")).join()).toContain("导师");
+});
+
+test("a new table looks like those of the document, also in the place of words, unless its text asks for a look", async () => {
+  const table = (name: string) => `| ${name} | 值 |\n|---|---|\n| 东 | 1 |`;
+  const place = "after: 始。\nbefore: 二";
+  const { make, part } = desk({
+    "t.md": `---\ntables: ruled\n---\n# 一\n\n始。\n\n旧。\n\n# 二\n\n${table("湖")}\n\n末。`,
+    "like.md": `---\n${place}\n---\n新。\n\n${table("河")}`,
+    "coloured.md": `---\n${place}\ntables: coloured\n---\n新。\n\n${table("河")}`,
+    "ruled.md": `---\n${place}\ntables: ruled\n---\n新。\n\n${table("河")}`,
+  });
+  const isColoured = async (file: string) => {
+    const [first = ""] = /<w:tbl>.*?<\/w:tbl>/s.exec(await part(file, "word/document.xml")) ?? [];
+    return /w:fill="(?!auto|FFFFFF)\w+"/.test(first);
+  };
+  await make("t.md t.docx");
+  await make("like.md like.docx --template t.docx");
+  await make("coloured.md coloured.docx --template t.docx");
+  await make("ruled.md ruled.docx --template coloured.docx");
+  expect(await Promise.all(["like.docx", "coloured.docx", "ruled.docx"].map(isColoured))).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});

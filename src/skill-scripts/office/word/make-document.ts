@@ -106,6 +106,7 @@ import {
   stylesOf,
   twips,
 } from "./styles.ts";
+import { watchUsersWords } from "./users-words.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
 /** For the space above a picture and its caption. */
@@ -130,7 +131,10 @@ export const makeWordDocument = officeCommand(
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
       const content = await withCaptionsCounted(await packed(manuscript, output), output);
-      return { ...(await writeMade(output, content, { source: input })), ...manuscript.warning };
+      const written = await writeMade(output, content, { source: input });
+      const made = await OfficePackage.open(content, output);
+      watchUsersWords(output)(await made.part("word/document.xml"), false);
+      return { ...written, ...manuscript.warning };
     }
     const former = await readFile(template);
     const form = await OfficePackage.open(former, template);
@@ -144,6 +148,7 @@ export const makeWordDocument = officeCommand(
     const oldFields = new Set(fieldsIn(await form.part("word/document.xml")).map(({ mark }) => mark));
     const numberClauses = await watchClauses(form);
     const setPages = await watchChapterPages(form);
+    const nameUsersWords = watchUsersWords(output, await form.part("word/document.xml"));
     const leftOut = await putInto(form, made, fitted);
     const clauses = await numberClauses();
     const pages = await setPages(manuscript.newPages === "none");
@@ -161,6 +166,7 @@ export const makeWordDocument = officeCommand(
     return {
       ...written,
       leftOut,
+      ...nameUsersWords(text, isWithinText),
       ...(isTracked && { notTracked: NOT_TRACKED }),
       ...clauses,
       ...(!isWithinText && pages),
