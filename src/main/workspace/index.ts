@@ -13,6 +13,7 @@ export { OwnFiles } from "./own-files.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
 export {
+  CLOCK_STEP_MS,
   type PlannedPush,
   type UnfinishedWork,
   VersionFailure,

@@ -11,7 +11,7 @@ import { withinTime } from "../../../shared/time-limit/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
 import { findPrivatePlaces, isArchiveFilePath } from "../../files/index.ts";
-import { listArchive } from "../../workspace/index.ts";
+import { CLOCK_STEP_MS, listArchive } from "../../workspace/index.ts";
 import { filesNamedIn } from "../policy/index.ts";
 
 /** An archive's listing takes no longer, but for a huge one. */
@@ -127,7 +127,7 @@ const noteOnList = (places: readonly string[]) =>
   "that file out of it.]";
 
 const isNew = async (place: string, since: number) =>
-  ((await stat(place).catch(() => null))?.ctimeMs ?? 0) >= since;
+  ((await stat(place).catch(() => null))?.ctimeMs ?? 0) >= since - CLOCK_STEP_MS;
 
 async function newArchives({ input, cwd, since }: EndedCommand): Promise<string[]> {
   const inTop = (await namesIn(cwd)).filter((name) => MAY_BE_ARCHIVE.test(name));
