@@ -4,8 +4,8 @@ import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { openChangesPath, sessionGuideDir } from "../config/index.ts";
 import type { FileDiffEntry } from "./file-change.ts";
 
-/** "Accept all" may end the review of a thousand files, one after another. */
-const WRITE_AFTER_MS = 500;
+/** "Accept all" may end the review of a thousand files, one after another. The first is written at once: a crash may come any time. */
+const WRITE_EACH_MS = 500;
 /**
  * In characters. Some people never judge any, for months. Turns are kept whole: of a moved file one change says that it is
  * gone, and another that it is new, which alone would go as a new file does.
@@ -55,6 +55,7 @@ export class OpenChanges {
   readonly #openIn: (sessionId: string) => KeptChange[];
   readonly #changed = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
+  #writtenAt = -WRITE_EACH_MS;
 
   constructor(openIn: (sessionId: string) => KeptChange[]) {
     this.#openIn = openIn;
@@ -62,7 +63,8 @@ export class OpenChanges {
 
   noteChange(sessionId: string): void {
     this.#changed.add(sessionId);
-    this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
+    const wait = Math.max(0, this.#writtenAt + WRITE_EACH_MS - performance.now());
+    this.#timer ??= setTimeout(() => this.write(), wait).unref();
   }
 
   read(sessionId: string): KeptChange[] {
@@ -74,6 +76,7 @@ export class OpenChanges {
   write(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    this.#writtenAt = performance.now();
     for (const sessionId of this.#changed)
       try {
         const all = this.#openIn(sessionId);

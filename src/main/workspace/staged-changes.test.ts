@@ -1460,7 +1460,7 @@ describe("a commit that takes in the user's work", () => {
       "before a crash, and after it": async () => {
         save("isBlank()");
         await run(rename("parse", "read"));
-        await changes.close();
+        await pause(100);
         start();
         save("read()");
       },
