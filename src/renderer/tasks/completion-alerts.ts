@@ -18,9 +18,20 @@ import { plainWordsOf } from "../content/index.ts";
 import { lateInWords } from "../conversation/index.ts";
 import { playChime } from "./chime.ts";
 import { findConversation } from "./find-conversation.ts";
-import { forgetUnseenEnd, keepUnseenEnd, type UnseenEnd, unseenEnds } from "./unseen-ends.ts";
+import {
+  closeReminder,
+  forgetUnseenEnds,
+  keepUnseenEnd,
+  noteClosedDue,
+  type Reminder,
+  type UnseenEnds,
+  unseenEnds,
+  wasClosedDue,
+} from "./unseen-ends.ts";
 
 export interface EndedTask {
+  /** The turn that began it, also where another has repeated that. */
+  readonly id: string;
   readonly sessionId: string;
   /** Only a completed turn is. */
   readonly ok: boolean;
@@ -40,6 +51,11 @@ export interface DueRun {
   readonly isAsking: boolean;
 }
 
+interface Notice {
+  readonly sessionId: string;
+  readonly isEnd: boolean;
+}
+
 export interface CompletionAlerts {
   /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
   alertTaskDone(task: EndedTask): void;
@@ -47,7 +63,7 @@ export interface CompletionAlerts {
   /** The run waits no longer. */
   takeBackDue(id: string): void;
   /** After a restart: what ended before it, and was not seen. */
-  recallUnseen(mark: (end: UnseenEnd) => void): void;
+  recallUnseen(mark: (ends: UnseenEnds) => void): void;
   getNotificationPrefs(): NotificationSettings;
   /** The choice holds for this page even when it could not be stored. */
   setNotificationPrefs(patch: Partial<NotificationSettings>): Promise<void>;
@@ -77,10 +93,12 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
   takePrefs(client.getNotificationSettings()).catch(warn);
 
   /**
-   * Whoever is to be reminded may be away from the desk for a moment. By conversation, the latest end in it; and by its own id,
-   * each run that still waits, which can't be read there.
+   * Whoever is to be reminded may be away from the desk for a moment, while several come. Ends can be read in their
+   * conversation; runs that still wait can't.
    */
-  const reminders = new Map<string, { readonly sessionId: string; readonly notice: HTMLElement }>();
+  const reminders = new Map<string, Notice & { readonly notice: HTMLElement }>();
+  /** Runs of reminders: whoever was told at the time waits for no answer. */
+  const toldWhenDue = new Set<string>();
   const takeBack = (id: string) => {
     const reminder = reminders.get(id);
     if (reminder) removeToast(reminder.notice);
@@ -88,40 +106,36 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
   };
   store.on("activeSessionId", (sessionId) => {
     if (!sessionId) return;
-    takeBack(sessionId);
-    forgetUnseenEnd(sessionId);
+    for (const [id, reminder] of reminders)
+      if (reminder.isEnd && reminder.sessionId === sessionId) takeBack(id);
+    forgetUnseenEnds(sessionId);
   });
   onSessionGone((sessionId) => {
     for (const [id, reminder] of reminders) if (reminder.sessionId === sessionId) takeBack(id);
-    forgetUnseenEnd(sessionId);
+    forgetUnseenEnds(sessionId);
   });
   /** It leads to its conversation, and can be closed by whoever has other work just then. */
-  function remind(
-    { id, sessionId }: Pick<DueRun, "id" | "sessionId">,
-    words: string,
-    type: ToastType,
-    onClose?: () => void,
-  ): void {
+  function remind(id: string, about: Notice, words: string, type: ToastType, onSeen: () => void): void {
     takeBack(id);
-    const notice = showActionToast(words, t("common.close"), () => onClose?.(), type, UNTIL_CLICKED);
+    const notice = showActionToast(words, t("common.close"), onSeen, type, UNTIL_CLICKED);
     placeAboveConversation(notice);
     // An open dialog lies over it.
     if (hasOpenLayer({ modal: true })) showToast(words, type);
     notice.title = t("scheduled.openSession");
     notice.addEventListener("click", () => {
       takeBack(id);
-      openSession(sessionId);
+      onSeen();
+      openSession(about.sessionId);
     });
-    reminders.set(id, { sessionId, notice });
+    reminders.set(id, { ...about, notice });
     foldOnceRead(notice, words);
   }
-  /** Once it is closed, only the conversation's mark is left. */
-  const remindOfEnd = (end: UnseenEnd): void => {
-    const { sessionId, reminder } = end;
-    const type = end.ok ? "info" : "error";
+  const remindOfEnd = (sessionId: string, { id, ok, words }: Reminder): void => {
+    const type = ok ? "info" : "error";
     // It can be read there.
-    if (sessionId === store.get("activeSessionId")) showToast(reminder, type);
-    else remind({ id: sessionId, sessionId }, reminder, type, () => keepUnseenEnd({ ...end, reminder: "" }));
+    if (sessionId === store.get("activeSessionId")) showToast(words, type);
+    // The notice that it was due has an id of its own, and may be taken back only after this.
+    else remind(`end:${id}`, { sessionId, isEnd: true }, words, type, () => closeReminder(sessionId, id));
   };
 
   return {
@@ -135,6 +149,7 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
     takeBackDue: takeBack,
 
     alertTaskDue({ id, sessionId, scheduled, isAsking }) {
+      if (wasClosedDue(id)) return;
       const { title, prompt, reminds } = scheduled;
       // Its own words may be all that the user needs, as a number to call.
       const words = saysMore({ title, prompt }) ? `${cutWithMark(prompt, TASK_CHARS)}\n` : "";
@@ -142,30 +157,36 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       // Whoever reads it has been reminded, and the assistant has nothing to do.
       const late = reminds && lateInWords(scheduled, Date.now());
       const body = words + t(reminds ? "notify.reminderDue" : waitsFor) + (late ? ` (${late})` : "");
+      if (reminds) toldWhenDue.add(id);
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
-      remind({ id, sessionId }, `${title}: ${body}`, "info");
+      remind(id, { sessionId, isEnd: false }, `${title}: ${body}`, "info", () => noteClosedDue(id));
       if (reminds) client.noteReminderShown(sessionId, id).catch(warn);
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
-    alertTaskDone({ sessionId, ok, durationMs, scheduled, snippet }) {
+    alertTaskDone({ id, sessionId, ok, durationMs, scheduled, snippet }) {
       const isOpen = sessionId === store.get("activeSessionId");
       const isSeen = document.hasFocus() && isOpen;
       // Of a reminder that failed, its own words are what the user needs.
       const said = scheduled && !ok ? `${cutWithMark(scheduled.prompt, TASK_CHARS)} · ${snippet}` : snippet;
       const words = plainWordsOf(said, BODY_CHARS);
-      const reminder = scheduled ? cutWithMark(`${scheduled.title}: ${words}`, BODY_CHARS) : "";
-      const end = { sessionId, ok, reminder: prefs.notify ? reminder : "" };
-      if (!isOpen && findConversation(store.get("projects"), sessionId)) keepUnseenEnd(end);
+      const isOver = scheduled?.reminds && wasClosedDue(id);
+      const reminder =
+        scheduled && prefs.notify && !isOver
+          ? { id, ok, words: cutWithMark(`${scheduled.title}: ${words}`, BODY_CHARS) }
+          : null;
+      if (!isOpen && findConversation(store.get("projects"), sessionId))
+        keepUnseenEnd(sessionId, ok, reminder);
+      // The system shows nothing while the window has the focus, and what it shows is gone when the user is back.
+      if (reminder && !isOpen) remindOfEnd(sessionId, reminder);
+      if (isOver || toldWhenDue.has(id)) return;
       if (!scheduled && (isSeen || (ok && durationMs < MIN_ALERT_MS))) return;
       // Several that end together are told as one, but a failure does not hide behind a success.
       if (!scheduled && Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;
       last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
-      // The system shows nothing while the window has the focus, and what it shows is gone when the user is back.
-      if (scheduled && !isOpen) remindOfEnd(end);
       const outcome = t(ok ? "notify.taskDone" : "notify.taskFailed");
       const title = scheduled
         ? ok || scheduled.reminds
@@ -176,11 +197,11 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
     },
 
     recallUnseen(mark) {
-      for (const end of unseenEnds()) {
-        // It may be of another account.
-        if (!findConversation(store.get("projects"), end.sessionId)) continue;
-        mark(end);
-        if (end.reminder) remindOfEnd(end);
+      for (const ends of unseenEnds()) {
+        // They may be of another account.
+        if (!findConversation(store.get("projects"), ends.sessionId)) continue;
+        mark(ends);
+        for (const reminder of ends.reminders) remindOfEnd(ends.sessionId, reminder);
       }
     },
   };

@@ -14,18 +14,19 @@ import type { EndedTask } from "./completion-alerts.ts";
  * scheduled run that has nothing to tell.
  */
 export function createTaskEnds(tell: (task: EndedTask) => void): (turn: TurnOutcome) => Promise<void> {
-  /** How long the attempts before a turn took, by its id. */
-  const spentBefore = new Map<string, Pick<EndedTask, "durationMs" | "scheduled">>();
+  /** Of the attempts before a turn, by its id: the first, and how long they took. */
+  const spentBefore = new Map<string, Pick<EndedTask, "id" | "durationMs" | "scheduled">>();
   return async ({ turnId, type, ...task }) => {
     const before = spentBefore.get(turnId);
+    const id = before?.id ?? turnId;
     const durationMs = task.durationMs + (before?.durationMs ?? 0);
     const scheduled = before?.scheduled ?? scheduledRequestOf(task.sessionId, turnId);
     spentBefore.delete(turnId);
     if (type === "turn.interrupted") return;
     const answer = await client.getTurnSuccessor(task.sessionId, turnId);
-    if (answer.ok && answer.successorId) spentBefore.set(answer.successorId, { durationMs, scheduled });
+    if (answer.ok && answer.successorId) spentBefore.set(answer.successorId, { id, durationMs, scheduled });
     else if (!(scheduled && task.ok && isSilentAnswer(task.snippet)))
-      tell({ ...task, durationMs, ...(scheduled && { scheduled }) });
+      tell({ ...task, id, durationMs, ...(scheduled && { scheduled }) });
   };
 }
 

@@ -191,7 +191,7 @@ test("only an end that the user would miss makes a sound and a notification", as
     const alerts = createCompletionAlerts(() => undefined);
     const end = (sessionId: string, ok: boolean, durationMs: number, later: number) => {
       now += later;
-      alerts.alertTaskDone({ sessionId, ok, durationMs, snippet: `Line\n${"x".repeat(500)}` });
+      alerts.alertTaskDone({ id: `${now}`, sessionId, ok, durationMs, snippet: `Line\n${"x".repeat(500)}` });
     };
     end("here", false, 20_000, 0);
     end("asks", true, 5000, 0);
@@ -225,7 +225,7 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
     document.hasFocus = () => true;
     notices.length = 0;
     const { alertTaskDone } = createCompletionAlerts(() => undefined);
-    const end = { sessionId: "asks", ok: true, durationMs: 900 };
+    const end = { id: "1", sessionId: "asks", ok: true, durationMs: 900 };
     alertTaskDone({
       ...end,
       snippet: "## Ready\n**Take it out** [now](https://a.test).",
@@ -272,6 +272,44 @@ test("what is due behind other work of the conversation on the screen stays in s
   ]);
 });
 
+test("a reminder that was told when it was due makes no second sound or notice once it is answered", async () => {
+  const seen = await inPage(async ({ createCompletionAlerts, notices }) => {
+    let tones = 0;
+    OscillatorNode.prototype.start = () => {
+      tones += 1;
+    };
+    OscillatorNode.prototype.stop = () => undefined;
+    notices.length = 0;
+    const alerts = createCompletionAlerts(() => undefined);
+    const look = async () => {
+      await new Promise((resolve) => requestIdleCallback(resolve));
+      const standing = document.querySelectorAll(".toast:not([data-toast-removing]) .toast-msg");
+      return [tones > 0, notices.length, ...[...standing].map(({ textContent }) => textContent)];
+    };
+    const run = { sessionId: "asks", scheduled: { title: "Pills", prompt: "Pills", reminds: true } };
+    const due = { ...run, isAsking: true };
+    for (const id of ["closed", "closed before a restart", "left"]) alerts.alertTaskDue({ ...due, id });
+    for (const close of [...document.querySelectorAll<HTMLElement>(".toast-action")].slice(0, 2))
+      close.click();
+    const whenDue = await look();
+    tones = 0;
+    for (const id of ["closed", "left"]) {
+      alerts.alertTaskDone({ ...run, id, ok: true, durationMs: 900, snippet: `Take those ${id}.` });
+      alerts.takeBackDue(id);
+    }
+    const restarted = createCompletionAlerts(() => undefined);
+    const id = "closed before a restart";
+    restarted.alertTaskDue({ ...due, id });
+    restarted.alertTaskDone({ ...run, id, ok: true, durationMs: 900, snippet: "Take them." });
+    return [whenDue, await look()];
+  });
+  expect(seen).toEqual([
+    [true, 3, "Pills: This is your reminder."],
+    // Whoever was away for both still finds it.
+    [false, 3, "Pills: Take those left."],
+  ]);
+});
+
 test("what ended unseen is told again after a restart, until it is closed or leads to its conversation", async () => {
   /** Answers the conversations that are marked, and the reminders that stand in the window. */
   const restart = async () => {
@@ -290,27 +328,38 @@ test("what ended unseen is told again after a restart, until it is closed or lea
   };
   await inPage(({ createCompletionAlerts }) => {
     const { alertTaskDone } = createCompletionAlerts(() => undefined);
-    const end = { ok: true, durationMs: 900, snippet: "Turn off the stove!" };
+    const end = { id: "1", ok: true, durationMs: 900, snippet: "Turn off the stove!" };
     const scheduled = { title: "Stove", prompt: "Remind me" };
     alertTaskDone({ ...end, sessionId: "asks", scheduled });
+    const strings = { title: "Strings", prompt: "Remind me" };
+    alertTaskDone({ ...end, id: "2", sessionId: "asks", snippet: "Order them.", scheduled: strings });
     alertTaskDone({ ...end, sessionId: "broke", ok: false });
     alertTaskDone({ ...end, sessionId: "here", scheduled });
-    alertTaskDone({ ...end, sessionId: "deleted", scheduled });
+    alertTaskDone({ ...end, id: "3", sessionId: "deleted", scheduled });
   });
   const marks = [
     ["asks", true],
     ["broke", false],
   ];
-  expect(await restart()).toEqual([marks, ["Stove: Turn off the stove!"]]);
+  const both = ["Stove: Turn off the stove!", "Strings: Order them."];
+  expect(await bench.page.locator(".above-conversation .toast-msg").allInnerTexts()).toEqual([
+    ...both,
+    both[0],
+  ]);
+  expect(await restart()).toEqual([marks, both]);
+  await bench.page.getByRole("button", { name: "Close" }).last().click();
+  expect(await restart()).toEqual([marks, both.slice(0, 1)]);
   await bench.page.getByRole("button", { name: "Close" }).click();
   expect(await restart()).toEqual([marks, []]);
   await inPage(({ createCompletionAlerts }) => {
     const scheduled = { title: "Stove", prompt: "Remind me" };
     const end = { sessionId: "asks", ok: true, durationMs: 900, snippet: "Turn off the stove!" };
-    createCompletionAlerts(() => undefined).alertTaskDone({ ...end, scheduled });
+    const { alertTaskDone } = createCompletionAlerts(() => undefined);
+    for (const id of ["3", "4"]) alertTaskDone({ ...end, id, scheduled });
   });
-  expect(await restart()).toEqual([marks, ["Stove: Turn off the stove!"]]);
-  await bench.page.getByText("Turn off the stove!").click();
+  expect(await restart()).toEqual([marks, [both[0], both[0]]]);
+  await bench.page.getByText("Turn off the stove!").first().click();
+  await expect.poll(() => bench.page.locator(".toast-msg").count()).toBe(0);
   expect(await inPage(({ store }) => store.get("activeSessionId"))).toBe("asks");
   expect(await restart()).toEqual([[["broke", false]], []]);
 
@@ -343,9 +392,9 @@ test("a task is over once nothing repeats its turn, counts from the first attemp
   });
   const scheduled = { title: "Eggs", prompt: "Tell me when they are out" };
   expect(told).toEqual([
-    { sessionId: "s", ok: true, durationMs: 10_000, snippet: "" },
-    { sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
-    { sessionId: "s", ok: true, durationMs: 5000, snippet: "Buy eggs.", scheduled },
+    { id: "first", sessionId: "s", ok: true, durationMs: 10_000, snippet: "" },
+    { id: "alone", sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
+    { id: "loud", sessionId: "s", ok: true, durationMs: 5000, snippet: "Buy eggs.", scheduled },
   ]);
 });
 
