@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
-import type { ScheduledTask } from "../../../shared/records/index.ts";
+import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
 import { createCapabilities } from "../../capabilities/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
@@ -27,16 +27,19 @@ const summary = {
   nextRunAt: "2030-01-01T08:30:00.000Z",
 };
 
-async function setUp() {
+const mine = { ...summary, ownerPrincipal: "device:mine", hasConversation: true };
+
+async function setUp(more: readonly object[] = []) {
   const { call } = await connectTo(
     createToolBrokerMcpServer({
       context: { platformOnly: true },
       registryDeps: {
         capabilities: createCapabilities({ loadBundledRegistry }),
         readTasks: async () => [
-          { ...summary, ownerPrincipal: "device:mine", hasConversation: true },
-          { ...summary, id: "gone", ownerPrincipal: "device:mine", hasConversation: false },
+          mine,
+          { ...mine, id: "gone", hasConversation: false },
           { ...summary, id: "other", ownerPrincipal: "user:other", hasConversation: true },
+          ...more.map((task) => ({ ...mine, ...task })),
         ],
       },
       runtimeIdentity: { secret, isRevoked: () => false },
@@ -98,6 +101,29 @@ test("a task without its conversation is told as one that runs again when it is 
   expect(await change({ remove: true })).toMatchObject({ proposal: { taskId: "gone", removes: true } });
 });
 
+test("the agent can say why nothing came: how the last run ended, or what it waits for", async () => {
+  const at = "2026-01-05T10:01:00.000Z";
+  const run = { scheduledFor: at, manual: false, queuedAt: at, error: null };
+  const once = { schedule: { type: "once", at }, sessionId: "other", conversation: "Mails" };
+  const call = await setUp([
+    { ...once, lastRun: { ...run, status: "queued" } },
+    { ...once, lastRun: { ...run, status: "succeeded" } },
+    { lastRun: { ...run, manual: true, scheduledFor: "manual:1", status: "failed", error: "NO_MODEL" } },
+  ]);
+  const { tasks } = await call("tovix_schedule_list");
+  const dueAt = expect.stringMatching(/^2026-01-0/);
+  expect(tasks).toMatchObject([
+    { state: "on", lastRun: "none" },
+    {},
+    {
+      ...{ state: "due", conversation: "Mails" },
+      lastRun: { dueAt, outcome: expect.stringMatching(/it waits until .*the user's answer/) },
+    },
+    { state: "over", lastRun: { dueAt, outcome: expect.stringMatching(/^done/) } },
+    { state: "on", lastRun: { dueAt, outcome: "failed", error: "NO_MODEL" } },
+  ]);
+});
+
 test("a task can run while its conversation is there and not archived", async () => {
   const folder = dataFolderForTest();
   const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
@@ -123,6 +149,16 @@ test("a task can run while its conversation is there and not archived", async ()
   };
   writeFileSync(path.join(folder, "sessions-index.json"), JSON.stringify({ sessions }));
   expect(await canRun()).toEqual([true, false, false]);
+  const run = { id: "run", taskId: "open", sessionId: "open", scheduledFor: summary.nextRunAt };
+  const ofNobody = {
+    ownerPrincipal: "",
+    projectId: "p",
+    manual: false,
+    leaseOwner: null,
+    leaseExpiresAt: null,
+  };
+  store.insertRun({ ...run, ...ofNobody, status: "queued", queuedAt: null } as ScheduledTaskRun);
+  expect(await readTasks()).toMatchObject([{ lastRun: { status: "queued" } }, { lastRun: null }, {}]);
 });
 
 test("a card that could not run, or may come too late, says so", async () => {

@@ -9,7 +9,7 @@ import {
   SCHEDULE_SHAPES,
 } from "../../../shared/calendar/index.ts";
 import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
-import type { ScheduleSpec } from "../../../shared/records/index.ts";
+import type { ScheduledTaskRun, ScheduleSpec } from "../../../shared/records/index.ts";
 import { SCHEDULE_CARD_TOOL, SCHEDULE_LIST_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
@@ -17,8 +17,16 @@ import type { StoredTask } from "../../store/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
 
-/** Every stored task, whoever owns it, and whether its conversation is still there to run it. */
-export type ReadTasks = () => Promise<readonly (StoredTask & { readonly hasConversation: boolean })[]>;
+interface TaskToRead extends StoredTask {
+  /** Whether it is still there to run the task. */
+  readonly hasConversation: boolean;
+  /** Its title. */
+  readonly conversation?: string | undefined;
+  readonly lastRun?: ScheduledTaskRun | null;
+}
+
+/** Every stored task, whoever owns it. */
+export type ReadTasks = () => Promise<readonly TaskToRead[]>;
 
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
@@ -40,6 +48,18 @@ const CARD_MAY_BE_LATE =
 const KEEP_WHAT_STANDS =
   "The card's prompt would take the place of the one in insteadOf, which the user may have changed by hand. If yours lacks something of it that they have not asked to drop, or has an older value, call this again with it put right.";
 
+const OUTCOMES: Record<ScheduledTaskRun["status"], string> = {
+  queued:
+    "has not begun: it waits until the work before it in its conversation has ended, which may itself wait for the user's answer to a question or a permission card there, or until other scheduled tasks have ended",
+  running: "runs now",
+  dispatch_unknown: "cut off, and not repeated; nobody knows how far it came",
+  promoted: "cut off, and not repeated; nobody knows how far it came",
+  succeeded: "done; if it had anything to tell, that stands in its conversation",
+  failed: "failed",
+  interrupted: "stopped before its end",
+  stalled: "stopped, since no answer came",
+};
+
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
 /** The tasks of the one whose turn calls. */
@@ -48,11 +68,12 @@ export async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBroker
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
     if (!isOwn || !schedule) return [];
-    const { id, title, prompt, reminds, nextRunAt, sessionId, hasConversation } = task;
+    const { id, title, prompt, reminds, nextRunAt, sessionId, hasConversation, conversation, lastRun } = task;
     return {
       ...{ taskId: textOf(id), title: textOf(title), prompt: textOf(prompt), schedule },
       reminds: reminds === true,
       ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId, hasConversation },
+      ...{ conversation, lastRun },
     };
   });
 }
@@ -63,7 +84,8 @@ export const scheduleTools = (readTasks: ReadTasks) => [
   brokerTool({
     name: SCHEDULE_LIST_TOOL,
     group: "schedules",
-    description: "List the user's scheduled tasks and reminders, with the taskId that a change needs.",
+    description:
+      "List the user's scheduled tasks and reminders, with the taskId that a change needs, and how the last run of each ended or what it waits for.",
     inputSchema: {},
     async handler(_args, context) {
       const tasks = await ownTasks(readTasks, context);
@@ -71,12 +93,14 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ok: true,
         now: localTimeOf(Date.now()),
         tasks: tasks.map((task) => {
-          const { taskId, title, prompt, reminds, schedule, nextRunAt, sessionId } = task;
+          const { taskId, title, prompt, reminds, schedule, nextRunAt, sessionId, conversation } = task;
           const state = stateOf(task);
           return {
             ...{ taskId, title, prompt, reminds, schedule, when: describeScheduleToModel(schedule), state },
             ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
+            lastRun: describeRun(task),
             runsInThisConversation: sessionId === context.sessionId,
+            ...(conversation && sessionId !== context.sessionId && { conversation }),
           };
         }),
       };
@@ -201,8 +225,17 @@ function whatGoes(
 
 const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + SOON_MS);
 
-function stateOf({ schedule, isOn, hasConversation }: OwnTask): string {
-  if (schedule.type === "once" && Date.parse(schedule.at) < Date.now()) return "over";
+/** Without it nobody could say why nothing came. */
+function describeRun({ lastRun }: OwnTask) {
+  if (!lastRun) return "none";
+  const { manual, queuedAt, scheduledFor, status, error } = lastRun;
+  const dueAt = localTimeOf(Date.parse((manual && queuedAt) || scheduledFor));
+  return { dueAt, outcome: OUTCOMES[status], ...(error && { error }) };
+}
+
+function stateOf({ schedule, isOn, hasConversation, lastRun }: OwnTask): string {
+  if (schedule.type === "once" && Date.parse(schedule.at) < Date.now())
+    return lastRun?.status === "queued" || lastRun?.status === "running" ? "due" : "over";
   if (!hasConversation)
     return "does not run, since its conversation was removed or deleted: changed by a card, it runs in this one";
   return isOn ? "on" : "paused";

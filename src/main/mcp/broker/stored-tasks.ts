@@ -13,9 +13,13 @@ export function createTaskReader(): ReadTasks {
     const { ScheduledTaskStore } = await import("../../store/index.ts");
     store ??= new ScheduledTaskStore(scheduledTasksDbPath());
     const open = await readOpenConversations();
-    return store
-      .allTasks()
-      .map((task) => ({ ...task, hasConversation: !open || open.has(textOf(task.sessionId)) }));
+    const opened = store;
+    return opened.allTasks().map((task) => ({
+      ...task,
+      hasConversation: !open || open.has(textOf(task.sessionId)),
+      conversation: open?.get(textOf(task.sessionId)),
+      lastRun: opened.lastRunOf(textOf(task.id)),
+    }));
   };
 }
 
