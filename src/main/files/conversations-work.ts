@@ -111,7 +111,10 @@ async function leaveToConversation<File extends NamedPlace & Suspicion>(
     line.isOwn && line.original && !judged.has(placeOf(line)) ? { ...line, original: line.original } : [],
   );
   const isByContent = (file: Suspicion) => isClosing(file) || file.sign === "shared";
-  const own = [...similar.filter(isByContent), ...listed].filter((file) => hasWritten(placeOf(file)));
+  // No list of changes names yet what a command makes that still runs.
+  const held = writtenCopies().flatMap(({ copy, sessionId: writer }) => (writer === sessionId ? copy : []));
+  const isOwn = (place: string) => hasWritten(place) || (waiting.has(place) && held.includes(place));
+  const own = [...similar.filter(isByContent), ...listed].filter((file) => isOwn(placeOf(file)));
   if (own.length === 0) return similar;
   const given = [marksIn(words.join("\n")), ...(await marksGivenTo(sessionId, folders[0] ?? ""))];
   const left = new Set<string>();

@@ -1038,6 +1038,56 @@ it("closes letters to others while their command still makes them, and nothing t
   expect(closedTo("here", anna, ...others)).toEqual([]);
 });
 
+it("keeps letters closed that were rejected and are made again while another turn ends", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const isClosed = (name: string) =>
+    findPrivatePlaces(folder, "elsewhere").places.includes(realPathOf(at(name)));
+  const text =
+    "Your child has missed several days of lessons this term. Please call the school counsellor soon.";
+  mkdirSync(at("Letters"), { recursive: true });
+  writeFileSync(at("Pupils.csv"), "Anna Weber,4b,3\n");
+  writeFileSync(at(".ignore"), "# private\nPupils.csv\n");
+  writeFileSync(at("Notice.txt"), "Dear parents");
+  await look(folder);
+  await copyForConversation(folder, at("Pupils.csv"), "here");
+  const ended = (names: readonly string[], verdicts: readonly boolean[]): EndedWork => ({
+    ...{ ...NO_WORK, hasWritten: (file) => names.map(at).map(realPathOf).includes(file) },
+    files: names.map((name) => ({
+      ...{ place: realPathOf(at(name)), isNew: name !== "Notice.txt" },
+      readBefore: async () => Buffer.from("Dear parents"),
+    })),
+    judge: async () => verdicts,
+  });
+  await pause(20);
+  // The user has ordered the same words for all to see.
+  writeFileSync(at("Notice.txt"), text);
+  writeFileSync(at("Letters/Anna.txt"), `Anna Weber, 4b\n${text}`);
+  await lookForPrivateCopies(folder, ended(["Letters/Anna.txt", "Notice.txt"], [true, true, false]));
+  expect(["Letters/Anna.txt", "Notice.txt"].map(isClosed)).toEqual([true, false]);
+  rmSync(at("Letters/Anna.txt"));
+  await look(folder);
+
+  await pause(20);
+  onTestFinished(
+    followCommand({ sessionId: "here", workspace: folder, names: (file) => file.includes("Letters") }),
+  );
+  askForWork(() => [NO_WORK]);
+  onTestFinished(() => askForWork(() => []));
+  writeFileSync(at("Letters/Anna.txt"), `Anna Weber, class 4b\n${text}`);
+  writeFileSync(at("Letters/Ben.txt"), "Ben Orr, class 4b");
+  await lookForPrivateCopies(folder, { ...NO_WORK, sessionId: "elsewhere" });
+  const letters = ["Letters/Anna.txt", "Letters/Ben.txt"];
+  expect(await look(folder, "elsewhere")).toEqual({ lost: [], closed: [], alike: [] });
+  expect(letters.map(isClosed)).toEqual([true, true]);
+  askForWork(() => []);
+  // The other turn has taken one of them for its own change.
+  await lookForPrivateCopies(folder, ended(["Letters/Anna.txt"], [true, true]));
+  const news = await Promise.all(["elsewhere", "here"].map((reader) => look(folder, reader)));
+  expect(news.map(({ alike }) => alike)).toEqual([[], ["Notice.txt", ...letters]]);
+  expect(letters.map(isClosed)).toEqual([true, true]);
+});
+
 it("names the private file from which a conversation has written something, and not another that it knows", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const files = {

@@ -135,6 +135,9 @@ export const keepWorkOfCommands = (): Promise<boolean> =>
 /** More of them between two looks come out of an archive, and wait for the command's end. */
 const MOST_MADE_AT_ONCE = 200;
 
+/** What they have made since. The turn of another conversation that ends meanwhile may take some of it for its own changes. */
+const madeAtWork = new Set<string>();
+
 /** What a command that runs has made of the user's files: it may write letters for minutes, and no list of changes names them yet. */
 async function holdMade(command: Command): Promise<void> {
   const { sessionId, workspace } = command;
@@ -147,7 +150,9 @@ async function holdMade(command: Command): Promise<void> {
       ? { place, isNew: true }
       : [],
   );
-  if (files.length <= MOST_MADE_AT_ONCE) await holdWritten(workspace, { sessionId, files });
+  if (files.length > MOST_MADE_AT_ONCE) return;
+  for (const { place } of files) madeAtWork.add(place);
+  await holdWritten(workspace, { sessionId, files });
 }
 
 /** The same for the files that a tool has just written. */
@@ -527,9 +532,9 @@ export async function judgeWritten(
     });
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
   const knowsAny = readable.length + before.files.length > 0;
-  const written = knowsAny
-    ? work.files.filter(({ place }) => !isClosed(place) && !lists.includes(place))
-    : [];
+  const unlisted = [...begun.keys()].filter((file) => madeAtWork.delete(file) && !isAmong(work, file));
+  const changed = [...work.files, ...unlisted.map((place): ChangedFile => ({ place, isNew: true }))];
+  const written = knowsAny ? changed.filter(({ place }) => !isClosed(place) && !lists.includes(place)) : [];
   // What another turn has just made, nobody else could read either.
   const isUnread = (file: string) =>
     [...unjudged.keys()].some(({ files }) => files.some(({ place, isNew }) => isNew && place === file));

@@ -528,6 +528,8 @@ async function closeCopies(workspace: string, ended: readonly KnowingWork[] = []
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
     const { copies, similar, lookedAt } = await findPrivateCopies(folders, listedIn(folders), SKIPPED_NAMES);
+    // They may have come from a command that still runs.
+    await keepWork();
     const asPrivate = copies.map((copy) => {
       const original = originalOf(path.join(copy.folder, copy.name));
       return { ...copy, original, sign: "words" as const };
@@ -536,8 +538,11 @@ async function closeCopies(workspace: string, ended: readonly KnowingWork[] = []
       if (addToList(folder, name)) tellClosed(name);
     const closed = await leaveToConversations(folders, similar, ended);
     for (const { folder, name, original, sign } of closed) {
+      const place = path.join(folder, name);
+      // Nobody but its conversation can read that before it is judged, so it isn't open to all.
+      if (sign === "shared" && waiting.has(place)) continue;
       suspect(folder, name, { original, sign }, true);
-      if (sign === "shared") await keepOpen(path.join(folder, name));
+      if (sign === "shared") await keepOpen(place);
     }
     for (const work of ended) {
       await keepWorkingFiles(workspace, work, work.before);
