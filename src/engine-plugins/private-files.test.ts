@@ -60,6 +60,20 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(client, "notes/1.txt")).toBe(true);
 });
 
+it("closes the user's trash as soon as they keep something private, also to tools", () => {
+  const folder = folderForTest();
+  vi.stubEnv("HOME", path.join(folder, "home"));
+  vi.stubEnv("XDG_DATA_HOME", undefined);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const deleted = path.join(folder, "home/.local/share/Trash/info/Anna.txt.trashinfo");
+  expect(findPrivatePlace(folder, { filePath: deleted })).toBeUndefined();
+  writeFileSync(path.join(folder, ".ignore"), "# private\nPupils\n");
+  expect(findPrivatePlace(folder, { filePath: deleted })).toBe(deleted);
+  expect(refusalOfPrivate(folder, deleted)).toMatch(
+    /^This lies in the user's trash.* call `read` with this path/,
+  );
+});
+
 it("says why a program can't rename a file into another folder, only where something is private", () => {
   const folder = folderForTest();
   const said = (output: string) => notesOnRenames(folder, { output }).join();

@@ -14,6 +14,7 @@ import {
   PRIVATE_PLACES_FILE,
   privateNamesIn,
   privatePlacesFor,
+  trashFolders,
 } from "../shared/engine-plugins/index.ts";
 import {
   fieldsOf,
@@ -30,6 +31,7 @@ import { WORK_FOLDER } from "./work-folder.ts";
 const KEPT_PRIVATE = `\`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, nor the saved versions and indexes, which hold it too`;
 const OPEN_ELSEWHERE =
   "Another conversation has this from what the user keeps private, and it is open there alone";
+const IN_TRASH = "This lies in the user's trash, with what they keep private, so no tool or command opens it";
 const GO_ON =
   `${ASKS_ONLY_ON_THEIR_WORD} this very file, or one in this folder, call \`read\` with this path now, even if you have ` +
   "just done so: they are then asked, and this conversation gets a copy of the file, or the names in the folder. " +
@@ -72,11 +74,15 @@ export function refusalOfPrivate(directory: string, place: string, reader?: Read
   const { data } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
   if (files.pathsOf(path.resolve(directory, place)).some((file) => isInClosedData(data, file)))
     return OWN_DATA;
+  if (isInTrash(path.resolve(directory, place))) return `${IN_TRASH}. ${GO_ON}`;
   const reason = isOpenElsewhere(directory, place, reader?.sessionId)
     ? OPEN_ELSEWHERE
     : `${reasonFor(directory, place)}: ${KEPT_PRIVATE}`;
   return `${reason}. ${GO_ON}`;
 }
+
+const isInTrash = (place: string): boolean =>
+  trashFolders(process.env).some((folder) => isPathIn(placeOf(folder), placeOf(place)));
 
 /** The same where the conversation has been given it. */
 export const refusalWithCopy = (copy: string): string =>
@@ -228,6 +234,7 @@ const files: FileReader = {
   },
   // Also by its other name: a link may lead there, or from there.
   pathsOf: (place) => [path.resolve(place), placeOf(place)],
+  variables: process.env,
 };
 
 export function privateFilesIn(directory: string, reader?: Reader): (file: string) => boolean {

@@ -19,7 +19,7 @@ export const findPrivatePlaces = (workspace: string, sessionId?: string): Privat
   privatePlacesFor(
     workspace,
     userDataPath(),
-    { read: readTextIfAny, pathsOf: (place) => [realPathOf(place)] },
+    { read: readTextIfAny, pathsOf: (place) => [realPathOf(place)], variables: process.env },
     sessionId,
   );
 

@@ -75,7 +75,13 @@ export interface FileReader {
   read(file: string): string;
   /** The paths by which a place is compared with others. */
   pathsOf(place: string): string[];
+  /** Of the user's programs. */
+  readonly variables: Readonly<Record<string, string | undefined>>;
 }
+
+/** Where file managers put what the user deletes, with notes that name it. Private files are among it. */
+export const trashFolders = ({ HOME, XDG_DATA_HOME }: FileReader["variables"]): string[] =>
+  HOME ? [`${XDG_DATA_HOME || `${HOME}/.local/share`}/Trash`, `${HOME}/.Trash`] : [];
 
 export interface PrivatePlaces {
   readonly workspaces: readonly string[];
@@ -111,7 +117,7 @@ export const isInClosedData = (data: ClosedData | null, file: string): boolean =
 export function privatePlacesFor(
   workspace: string,
   userData: string,
-  { read, pathsOf }: FileReader,
+  { read, pathsOf, variables }: FileReader,
   sessionId = "",
 ): PrivatePlaces {
   const projects = fieldsOf(parseJson(read(`${userData}/${PROJECTS_FILE}`))).projects;
@@ -129,7 +135,7 @@ export function privatePlacesFor(
   const versions = workspaces
     .filter((folder) => named.some((place) => isPathIn(folder, place)))
     .flatMap((folder) => SAVED_VERSIONS.map((name) => `${folder}/${name}`));
-  const openChanges = `${userData}/${OPEN_CHANGES_FOLDER}`;
+  const others = [`${userData}/${OPEN_CHANGES_FOLDER}`, ...(named.length > 0 ? trashFolders(variables) : [])];
   const data = named.length > 0 && userData ? closedData(userData, workspaces, pathsOf) : null;
   const isAround = (place: string) => here.some((folder) => isPathIn(place, folder));
   const closed = named.filter((place) => !isAround(place));
@@ -143,7 +149,7 @@ export function privatePlacesFor(
     lists: lists.flatMap(({ file, places }) => (places.length > 0 ? file : [])),
     places: distinct([
       ...closed.filter((place) => !own.has(place.normalize())),
-      ...[...versions, openChanges].flatMap(pathsOf).filter((place) => !isAround(place)),
+      ...[...versions, ...others].flatMap(pathsOf).filter((place) => !isAround(place)),
       ...copies,
     ]),
     copies,

@@ -476,6 +476,17 @@ describe.skipIf(process.platform !== "linux").each([
     expect((await runThere(reading, place)).output).toMatch(/^guide\ncat: .*No such file/);
   });
 
+  it("finds nothing in the user's trash, once something is private", async () => {
+    const [place, home] = [newPlace(), newPlace()];
+    vi.stubEnv("XDG_DATA_HOME", home.workspace);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    home.write("Trash/info/Anna.txt.trashinfo", SECRET);
+    const reading = `grep -rs secret ${home.workspace}`;
+    expect((await runThere(reading, place)).output).toContain("Anna");
+    place.write(".ignore", "# private\nPupils\n");
+    expect((await runThere(reading, place)).output).not.toContain("Anna");
+  });
+
   it("takes private files to another place where it does nothing else, and shows nothing of them", async () => {
     const place = newPlace();
     const names = ["in/pay.pdf", "wages/1.txt", "diary.txt"];
