@@ -64,4 +64,5 @@ export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
 export { isClosing } from "./suspicion.ts";
 export type { ToldFile } from "./told-elsewhere.ts";
+export { unseenSince } from "./working-commands.ts";
 export { askForJobs, leaveToApplication } from "./written-by-jobs.ts";

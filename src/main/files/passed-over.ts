@@ -6,6 +6,8 @@ import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 
 export interface PassedOver {
   readonly isEmpty: boolean;
+  /** All that it names, as one text to compare. */
+  readonly names: string;
   /** Takes a path relative to the workspace. */
   has(relative: string): boolean;
 }
@@ -18,6 +20,7 @@ export function readPassedOver(workspace: string): PassedOver {
   const folder = realPathOf(workspace);
   return {
     isEmpty: !lines.some((line) => line.trim() && !/^[#!]/.test(line)),
+    names: [...lines, ...places].join("\n"),
     has(relative) {
       const name = relative.split(path.sep).join("/");
       return (

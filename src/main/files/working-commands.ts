@@ -129,6 +129,19 @@ export async function lookAfterCommands(
   return unseen.size > 0;
 }
 
+/**
+ * Since when nobody has looked for what is written in a workspace by commands whose conversations know something private. Infinite where none
+ * may have written there.
+ */
+export function unseenSince(workspace: string): number {
+  allCommands();
+  const place = realPathOf(workspace);
+  const mayWrite = (command: Command) =>
+    isPathIn(place, command.workspace) || isPathIn(command.workspace, place);
+  const times = [...unseen].flatMap((command) => (mayWrite(command) ? command.seenUntil : []));
+  return Math.min(...times) - TOLERANCE_MS;
+}
+
 const hasRunAt = ({ startedAt, endedAt }: Command, time: number): boolean =>
   time >= startedAt - TOLERANCE_MS && time < endedAt + 1;
 

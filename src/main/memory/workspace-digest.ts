@@ -1,9 +1,9 @@
 import { type Dirent, readdirSync, statSync } from "node:fs";
 import path from "node:path";
 import { localDay } from "../../shared/calendar/index.ts";
-import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import { statOrNull } from "../base/index.ts";
 import { escapeLocalPathText } from "../engine-text/index.ts";
-import { type PassedOver, readPassedOver } from "../files/index.ts";
+import { type PassedOver, readPassedOver, unseenSince } from "../files/index.ts";
 import { guideTexts } from "./guide-texts.ts";
 
 const DIGEST_MAX_ENTRIES = 50;
@@ -25,6 +25,8 @@ interface Tree {
   /** What was read, each with its modification time from before that. */
   readonly folders: Map<string, number | null>;
   readonly passedOver: PassedOver;
+  /** What was written since then may turn out to be private. */
+  readonly unseenSince: number;
   truncated: boolean;
   visited: number;
 }
@@ -59,10 +61,15 @@ export function buildWorkspaceDigest(workspacePath: string): string {
 
 function snapshotOf(root: string): Snapshot {
   const known = snapshots.get(root);
-  const stands = known && [...known.tree.folders].every(([name, time]) => modifiedAt(root, name) === time);
+  const [passedOver, since] = [readPassedOver(root), unseenSince(root)];
+  const stands =
+    known?.tree.passedOver.names === passedOver.names &&
+    known.tree.unseenSince === since &&
+    [...known.tree.folders].every(([name, time]) => modifiedAt(root, name) === time);
   if (stands && Date.now() - known.takenAt < RECENT_FILES_MAX_AGE_MS) return known;
-  const tree = stands ? known.tree : walk(root);
-  const snapshot = { tree, recent: known?.recent ?? [], takenAt: Date.now() };
+  const tree = stands ? known.tree : walk(root, passedOver, since);
+  const recent = (known?.recent ?? []).filter(({ name }) => !passedOver.has(name));
+  const snapshot = { tree, recent, takenAt: Date.now() };
   if (tree.files.length <= FILES_AT_ONCE) snapshot.recent = newestOf(root, tree.files, []);
   else dateInBackground(root, snapshot, 0, []);
   if (!known && snapshots.size >= KEPT_WORKSPACES) snapshots.clear();
@@ -70,10 +77,9 @@ function snapshotOf(root: string): Snapshot {
   return snapshot;
 }
 
-function walk(root: string): Tree {
-  const passedOver = readPassedOver(root);
-  const folders = new Map([[PASSED_OVER_LIST, modifiedAt(root, PASSED_OVER_LIST)]]);
-  const tree: Tree = { lines: [], files: [], folders, passedOver, truncated: false, visited: 0 };
+function walk(root: string, passedOver: PassedOver, unseenSince: number): Tree {
+  const found = { lines: [], files: [], folders: new Map() };
+  const tree: Tree = { ...found, passedOver, unseenSince, truncated: false, visited: 0 };
   for (const entry of list(root, "", tree) ?? []) {
     const { name } = entry;
     if (name.startsWith(".") && name !== ".cursorrules") continue;
@@ -81,6 +87,7 @@ function walk(root: string): Tree {
     if (tree.lines.length >= DIGEST_MAX_ENTRIES) return { ...tree, truncated: true };
     tree.visited += 1;
     if (!entry.isDirectory()) {
+      if (isUnseen(root, name, tree)) continue;
       addLine(tree, `- ${name}`);
       tree.files.push(name);
     } else if (!DIGEST_SKIP_DIRS.includes(name)) walkFolder(root, name, tree);
@@ -98,9 +105,12 @@ function walkFolder(root: string, folder: string, tree: Tree): void {
     const name = `${folder}/${child.name}${child.isDirectory() ? "/" : ""}`;
     if (child.name.startsWith(".") || tree.passedOver.has(name)) continue;
     if (child.isDirectory()) addLine(tree, `  - ${folder}/${child.name}/`);
-    else tree.files.push(folder + path.sep + child.name);
+    else if (!isUnseen(root, name, tree)) tree.files.push(folder + path.sep + child.name);
   }
 }
+
+const isUnseen = (root: string, name: string, { unseenSince }: Tree): boolean =>
+  unseenSince < Infinity && (statOrNull(path.join(root, name))?.ctimeMs ?? 0) >= unseenSince;
 
 function addLine(tree: Tree, line: string): void {
   if (tree.lines.length < DIGEST_MAX_ENTRIES) tree.lines.push(escapeLocalPathText(line));

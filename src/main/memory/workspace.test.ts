@@ -1,6 +1,8 @@
 import { existsSync, readdirSync, symlinkSync, utimesSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { useDataFolder } from "../config/data-folder-fixture.ts";
+import { copyForConversation, followCommand } from "../files/index.ts";
 import {
   buildLearnedSections,
   buildWorkspaceDigest,
@@ -37,6 +39,25 @@ describe("the digest", () => {
     const digest = buildWorkspaceDigest(at("w"));
     expect(digest).toContain("plan.md");
     expect(digest).not.toMatch(/diary|may|salary/);
+  });
+
+  it("never names a letter that a command writes of something private, and soon what others write", async () => {
+    write("w/Pupils.csv", "Anna Weber,asthma");
+    write("w/.ignore", "# private\nPupils.csv\n");
+    write("w/Letters/form.txt", "Dear parents");
+    await copyForConversation(at("w"), at("w/Pupils.csv"), "here");
+    await pause(20);
+    const names = (file: string) => file.includes("Letters");
+    onTestFinished(followCommand({ sessionId: "here", workspace: at("w"), names }));
+    write("w/Letters/Anna.txt", "Dear Anna");
+    write("w/plan.md", "");
+    const shown = () => {
+      const digest = buildWorkspaceDigest(at("w"));
+      expect(digest).not.toContain("Anna");
+      return digest;
+    };
+    expect(shown()).toContain("form.txt");
+    await vi.waitFor(() => expect(shown()).toContain("plan.md"), 3000);
   });
 
   it("is bounded, and follows a new file at once and an edit soon", () => {
