@@ -202,7 +202,8 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const sessionId = await app.activeSessionId();
       const page = await app.client("getSessionConversation", sessionId);
       const lastTurn = (page.ok && page.conversation.at(-1)?.turnId) || "";
-      expect(await app.client("rewindSession", sessionId, lastTurn)).toMatchObject({ ok: true });
+      // What comes after an answer, such as its checks, may still be under way.
+      await vi.waitUntil(async () => (await app.client("rewindSession", sessionId, lastTurn)).ok, WAIT);
       const invitation = path.join(app.folders.home, "Interview.ics");
       const event = ["BEGIN:VEVENT", "SUMMARY:Interview", "DTSTART:20270113T110000", "END:VEVENT"];
       writeFileSync(invitation, ["BEGIN:VCALENDAR", ...event, "END:VCALENDAR"].join("\n"));

@@ -238,7 +238,7 @@ test("a rejection is undone at once where nothing else would change, and from th
   // Written since, or in no version.
   for (const files of [["parts/one.md", "plan.md", "mine.md"], ["plan.md"]]) {
     expect(await undo(files)).toEqual([true, 0, 1]);
-    await toast("bring the files back from the version");
+    await toast("bring the files back from a version");
     await bench.page.keyboard.press("Escape");
   }
 });
