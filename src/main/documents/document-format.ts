@@ -1,6 +1,7 @@
 /* What a file is by what it holds. Its ending may be missing or wrong, and many programs export tables of text as ".xls". */
 
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { archiveFormatOf } from "../../shared/archive-formats/index.ts";
 
 /** "compound": the container of Office files before 2007, of Outlook messages and of encrypted files. */
 export type DocumentFormat =
@@ -54,18 +55,12 @@ function namesInZip(head: string, tail: string): string[] | null {
   return names;
 }
 
-/** Of zip, 7z, RAR, gzip, bzip2 and xz. */
-const ARCHIVE_STARTS = [
-  ...["PK\x03\x04", "PK\x05\x06", "PK\x07\x08", "7z\xbc\xaf", "Rar!\x1a\x07"],
-  ...["\x1f\x8b\x08", "BZh91AY&SY", "\xfd7zXZ\0"],
-];
-
 /** Whether its reader unpacks it. Office files are packed as well. */
-export function isArchive(filePath: string): boolean {
-  const [head] = edgesOf(filePath);
-  const isPacked = ARCHIVE_STARTS.some((start) => head.startsWith(start)) || head.startsWith("ustar", 257);
-  return isPacked && documentFormatOf(filePath) === null;
-}
+export const isArchive = (filePath: string): boolean =>
+  archiveFormatOf(edgesOf(filePath)[0]) !== "" && documentFormatOf(filePath) === null;
+
+export const isPicture = (filePath: string): boolean =>
+  ["picture", "fax"].includes(documentFormatOf(filePath) ?? "");
 
 export const isPhonePhoto = (filePath: string): boolean => PHONE_PHOTO.test(edgesOf(filePath)[0]);
 

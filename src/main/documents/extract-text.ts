@@ -11,7 +11,7 @@ import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
-import { type DocumentFormat, documentFormatOf, isArchive } from "./document-format.ts";
+import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
 import type { PackedFile } from "./extractor/packed-files.ts";
 import { everyPartOf, sharesOf } from "./prompt-share.ts";
@@ -21,7 +21,6 @@ const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 /** A question to the user, or the answer to the model, waits for it. */
 const LONGEST_LOOK_MS = 5000;
-const PICTURES = new Set<DocumentFormat | null>(["picture", "fax"]);
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
 const INHERITED = [
@@ -125,7 +124,7 @@ function plainText(bytes: Buffer): ExtractedText {
  * opens it. Empty for pictures, and for what can't be read in time.
  */
 export async function readEveryPart(filePath: string, bytes: number): Promise<string> {
-  if (PICTURES.has(documentFormatOf(filePath))) return "";
+  if (isPicture(filePath)) return "";
   const signal = AbortSignal.timeout(LONGEST_LOOK_MS);
   if (isArchive(filePath)) return tellPacked(await runScript(["--packed", filePath], { signal }), bytes);
   const read = await extractFileText(filePath, { signal });

@@ -1,6 +1,6 @@
 export { readCalendarFile } from "./calendar-file.ts";
 export { type CutNumbers, findCutNumbers } from "./cut-numbers.ts";
-export { documentFormatOf } from "./document-format.ts";
+export { documentFormatOf, isPicture } from "./document-format.ts";
 export type { CommentPart, DocumentPart, RowPart, TableCell } from "./document-parts.ts";
 export { createDocumentTranslator } from "./document-translator.ts";
 export {

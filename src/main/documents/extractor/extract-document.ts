@@ -18,14 +18,12 @@
 
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { documentFormatOf } from "../document-format.ts";
+import { documentFormatOf, isPicture } from "../document-format.ts";
 import { leaveOutOurWords, writeForUser } from "./markdown.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
 import type { WordCount } from "./reading.ts";
 import { sideBySide } from "./side-by-side.ts";
 
-const PICTURES = new Set<string | null>(["fax", "picture"]);
-const SCANS = new Set<string | null>(["pdf", ...PICTURES]);
 const FILES_AT_ONCE = 4;
 
 /** `unread` names parts that are pictures whose characters could not be recognised with certainty. */
@@ -88,8 +86,7 @@ if (process.argv[2] === "--contents") {
 if (process.argv[2] === "--packed") {
   const { lookIntoArchive } = await import("./packed-files.ts");
   // To recognise the words of pictures takes too long.
-  const look = async (file: string) =>
-    PICTURES.has(documentFormatOf(file)) ? "" : (await readDocument(file)).text.trim();
+  const look = async (file: string) => (isPicture(file) ? "" : (await readDocument(file)).text.trim());
   const answer = await lookIntoArchive(process.argv[3] ?? "", look).then(
     (files) => ({ ok: true, text: JSON.stringify(files) }),
     (error: unknown) => ({ ok: false, error: String(error) }),
@@ -124,7 +121,7 @@ let hasRead = false;
 if (files.length === 0) await print({ ok: false, error: "USAGE" });
 const isOneOfMany = files.length > 1;
 /** The recognition of a scan leaves room for others. An Office file may need the memory for itself. */
-const mayBeScan = (file: string) => SCANS.has(documentFormatOf(file));
+const mayBeScan = (file: string) => isPicture(file) || documentFormatOf(file) === "pdf";
 const answers = sideBySide(
   files,
   FILES_AT_ONCE,

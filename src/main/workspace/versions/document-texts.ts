@@ -44,8 +44,6 @@ export async function withDocumentTexts<Result>(work: (asText: AsText) => Promis
   }
 }
 
-export const isPicture = (file: string): boolean => ["picture", "fax"].includes(documentFormatOf(file) ?? "");
-
 async function textOf(file: string, content: Buffer, asItIs: Buffer | undefined) {
   switch (documentFormatOf(file)) {
     case "picture":

@@ -29,12 +29,13 @@ import {
   repositoriesIn,
   type UserRepository,
 } from "../../base/index.ts";
+import { isPicture } from "../../documents/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { compareFiles, NOTHING_COMPARED } from "../document-lines.ts";
 import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
-import { isPicture, withDocumentTexts } from "./document-texts.ts";
+import { withDocumentTexts } from "./document-texts.ts";
 import { copyEarlier } from "./earlier-contents.ts";
 import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
