@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { CommentReference, Paragraph, TextRun } from "docx";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -182,10 +183,16 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
         const all = app.page.getByRole("button", { name: "Allow all 2" });
         await all.waitFor(WAIT);
         await vi.waitUntil(() => readFileSync(path.join(folder, "sent.csv"), "utf8").includes("two"), WAIT);
-        writeFileSync(path.join(folder, "prices.csv"), "new\n");
-        const cards = recipients.map((to) => at(".assistant-prompt-card").filter({ hasText: `To: ${to}` }));
-        const changed = "prices.csv changed after being read";
-        for (const card of cards) await card.getByText(changed).first().waitFor(WAIT);
+        const told = at(".assistant-prompt-card").filter({ hasText: "prices.csv changed after being read" });
+        // What they save while the command still runs may be its own work.
+        await vi.waitUntil(
+          async () => {
+            writeFileSync(path.join(folder, "prices.csv"), `new ${Date.now()}\n`);
+            await pause(1000);
+            return (await told.count()) >= recipients.length;
+          },
+          { ...WAIT, interval: 0 },
+        );
         const texts = await app.page.getByText("changed after being read").allInnerTexts();
         expect(texts.join()).not.toMatch(/sent\.csv|letter\.docx/);
         await all.click();
