@@ -67,7 +67,8 @@ test.skipIf(lacksKeyStore())(
 
     await app.stop();
     app = await startApplication({ folders, env: keyStore.env });
-    await at("html[lang=zh-CN][data-theme=dark][data-text-size=large]").waitFor();
+    const look = () => at("html").evaluate(({ lang, dataset }) => [lang, dataset.theme, dataset.textSize]);
+    await expect.poll(look).toEqual(["zh-CN", "dark", "large"]);
     await textOf("#modelSelectionLabel").toBe("own-model");
     await at("#settingsBtn").click();
     await at("nav [data-settings-page=model]").click();

@@ -9,7 +9,8 @@ import { hasPlacement, prepareProfile } from "./profile.ts";
 import { ProtocolPipe } from "./protocol-pipe.ts";
 import { readableNames } from "./readable-names.ts";
 
-const CLOSE_PATIENCE_MS = 3_000;
+/** The browser keeps what the page stores in memory for up to some minutes: ended before it has written, it loses choices and drafts. A busy disk takes seconds. */
+const CLOSE_PATIENCE_MS = 20_000;
 const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
 
 export interface Browser {
