@@ -67,7 +67,11 @@ test.skipIf(lacksKeyStore())(
 
     await app.stop();
     app = await startApplication({ folders, env: keyStore.env });
-    const look = () => at("html").evaluate(({ lang, dataset }) => [lang, dataset.theme, dataset.textSize]);
+    const look = () =>
+      app.page.evaluate(() => {
+        const { lang, dataset } = document.documentElement;
+        return [lang, dataset.theme, dataset.textSize];
+      });
     await expect.poll(look).toEqual(["zh-CN", "dark", "large"]);
     await textOf("#modelSelectionLabel").toBe("own-model");
     await at("#settingsBtn").click();
