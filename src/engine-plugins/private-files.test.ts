@@ -32,7 +32,9 @@ it("keeps closed what another workspace calls private, and open the workspace th
   const isOpen = (workspace: string, filePath: string, ...messages: string[]) =>
     findPrivatePlace(workspace, { filePath }, { messages }) === undefined;
   expect(isOpen(home, "firm/clients/Weber/1.txt")).toBe(false);
-  expect(isOpen(home, ".tovix-work/version-held/firm/clients/Weber/1.txt")).toBe(false);
+  // It names what conversations have made, also when that is gone.
+  for (const name of ["version-held/firm/clients/Weber/1.txt", "artifact-manifest.json"])
+    expect(isOpen(home, `.tovix-work/${name}`), name).toBe(false);
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
   for (const told of ["messages.db", "a-new-store/1.json"]) {
     expect(isOpen(home, path.join(folder, told)), told).toBe(false);

@@ -15,6 +15,7 @@ import {
   privateNamesIn,
   privatePlacesFor,
   trashFolders,
+  WORKING_COMMANDS_FILE,
 } from "../shared/engine-plugins/index.ts";
 import {
   fieldsOf,
@@ -47,6 +48,9 @@ const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 const WORDS = [...BODY_KEYS, "pattern"];
 /** Elsewhere a single word may be what is searched for, or a title. */
 const ASKS_FOR_PLACE = /path|file|folder|dir|cwd/i;
+
+/** File systems keep times less exactly than clocks. */
+const CLOCK_STEP_MS = 10;
 
 /** For whom something is private. */
 export interface Reader {
@@ -243,6 +247,18 @@ export function privateFilesIn(directory: string, reader?: Reader): (file: strin
     files
       .pathsOf(path.resolve(directory, file))
       .some((name) => isInClosedData(data, name) || places.some((place) => isPathIn(place, name)));
+}
+
+/** Tells what another conversation may just have written of something private, and nobody has had the time to close. */
+export function unseenFilesFor({ sessionId }: Reader): (file: string) => boolean {
+  const list = files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${WORKING_COMMANDS_FILE}`);
+  const others = recordsOf(parseJson(list)).filter((command) => command.sessionId !== sessionId);
+  return (file) =>
+    others.some(
+      ({ workspace, since }) =>
+        isPathIn(textOf(workspace), placeOf(file)) &&
+        (statSync(file, { throwIfNoEntry: false })?.ctimeMs ?? 0) >= Number(since) - CLOCK_STEP_MS,
+    );
 }
 
 export function placesClosedTo(directory: string, { messages = [], sessionId }: Reader = {}) {

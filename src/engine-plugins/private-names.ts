@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import path from "node:path";
 import { isPathIn, KEPT_PRIVATE_NAME } from "../shared/engine-plugins/index.ts";
 import { distinct, forSearch, type LooseRecord } from "../shared/values/index.ts";
-import { placesClosedTo, privateFilesIn, type Reader } from "./private-files.ts";
+import { placesClosedTo, privateFilesIn, type Reader, unseenFilesFor } from "./private-files.ts";
 import { search } from "./search.ts";
 import { changeText, resultText } from "./tool-result.ts";
 
@@ -39,7 +39,8 @@ export async function hidePrivateNames(
     ...folders,
   ]);
   const isPrivate = privateFilesIn(directory, reader);
-  const open = alike.split("\0").filter((file) => file && !isPrivate(file));
+  const isUnseen = unseenFilesFor(reader);
+  const open = alike.split("\0").filter((file) => file && !isPrivate(file) && !isUnseen(file));
   const hidden = names.filter((name) => !open.some((file) => path.basename(file).includes(name)));
   // One may end as another does.
   hidden.sort((one, other) => other.length - one.length);

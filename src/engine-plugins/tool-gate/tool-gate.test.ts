@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -245,6 +245,19 @@ it("hides the names of single private files that nobody has written, whichever t
   const call = { tool: "tovix_file_intelligence_inspect_file", sessionID: "ses_6", callID: "i" };
   await hooks["tool.execute.after"]?.({ ...call, args: { path: other } }, listed as never);
   expect(JSON.parse(listed.content[0]?.text ?? "")).toEqual({ ok: true, entries: [hidden, "plan.docx"] });
+
+  // A command makes a second letter of the same name, which is open for a moment.
+  const found = "letters/Anna Weber.docx";
+  const workspace = realpathSync.native(directory);
+  const commands = [{ sessionId: "elsewhere", workspace, since: Date.now() }];
+  writeFileSync(`${directory}/Anna Weber.docx`, "");
+  for (const [running, name] of [
+    [commands, `letters/${hidden}`],
+    [[], found],
+  ] as const) {
+    writeFileSync(`${data}/working-commands.json`, JSON.stringify(running));
+    expect(await shownBy("bash", { command: "ls letters/*" }, found)).toBe(name);
+  }
 });
 
 it("tells a mail of a private file which copy the conversation was given, and asks for no second reading", async () => {

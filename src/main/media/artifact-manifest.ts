@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { closeSync, openSync, readFileSync, readSync } from "node:fs";
 import path from "node:path";
+import { MADE_FILES_LIST } from "../../shared/engine-plugins/index.ts";
 import { fieldsOf, firstText, listOf, textOf } from "../../shared/values/index.ts";
 import {
   ensureWorkFolder,
@@ -8,11 +9,9 @@ import {
   getLogger,
   readJsonFile,
   sha256Hex,
-  WORK_FOLDER,
   writeFileAtomic,
 } from "../base/index.ts";
 
-const MANIFEST = "artifact-manifest.json";
 const SAMPLE_BYTES = 1024 * 1024;
 const MAX_FULLY_READ_BYTES = 32 * SAMPLE_BYTES;
 
@@ -42,7 +41,7 @@ export class ArtifactManifest {
   readonly #isUnreadable: boolean;
 
   constructor(workspacePath: string) {
-    const read = readJsonFile(path.join(workspacePath, WORK_FOLDER, MANIFEST));
+    const read = readJsonFile(path.join(workspacePath, MADE_FILES_LIST));
     const stored = fieldsOf(read.state === "ok" && read.value);
     this.#workspacePath = workspacePath;
     this.#artifacts = new Map(Object.entries(fieldsOf(stored.artifacts)));
@@ -94,7 +93,8 @@ export class ArtifactManifest {
       updatedAt: new Date().toISOString(),
     };
     try {
-      const file = path.join(ensureWorkFolder(this.#workspacePath), MANIFEST);
+      ensureWorkFolder(this.#workspacePath);
+      const file = path.join(this.#workspacePath, MADE_FILES_LIST);
       writeFileAtomic(file, JSON.stringify(content, null, 2), { isExpendable: true });
     } catch (error) {
       getLogger("artifacts").warn("manifest not written: %s", errorMessage(error));

@@ -17,6 +17,8 @@ export const COPIES_FILE = "copied-files.json";
  * `original`.
  */
 export const PRIVATE_PLACES_FILE = "private-places.json";
+/** And the commands that may be writing of something private, each with since when nobody has looked for that. */
+export const WORKING_COMMANDS_FILE = "working-commands.json";
 /** There as well, for the application alone: the files that are up for review, with their text. */
 export const OPEN_CHANGES_FOLDER = "open-changes";
 
@@ -39,6 +41,9 @@ export interface CopiedFile {
 export const SAVED_VERSIONS = ["vault.git", "index", "snapshots", "repositories", "ignored", "held"].map(
   (name) => `.tovix-work/version-${name}`,
 );
+
+/** In a workspace: the files that conversations have made, also under names that are gone. Only the application needs it. */
+export const MADE_FILES_LIST = ".tovix-work/artifact-manifest.json";
 
 const ATTACHMENT_FOLDERS = [OPEN_DATA.attachments, OPEN_DATA.phoneAttachments, OPEN_DATA.documents];
 
@@ -131,10 +136,10 @@ export function privatePlacesFor(
     return { file, places: distinct(names).flatMap((name) => pathsOf(`${folder}/${name}`)) };
   });
   const named = lists.flatMap(({ places }) => places);
-  // The saved versions of a workspace hold what lies in it.
+  // These tell of all that lies in a workspace, or has.
   const versions = workspaces
     .filter((folder) => named.some((place) => isPathIn(folder, place)))
-    .flatMap((folder) => SAVED_VERSIONS.map((name) => `${folder}/${name}`));
+    .flatMap((folder) => [...SAVED_VERSIONS, MADE_FILES_LIST].map((name) => `${folder}/${name}`));
   const others = [`${userData}/${OPEN_CHANGES_FOLDER}`, ...(named.length > 0 ? trashFolders(variables) : [])];
   const data = named.length > 0 && userData ? closedData(userData, workspaces, pathsOf) : null;
   const isAround = (place: string) => here.some((folder) => isPathIn(place, folder));
