@@ -60,6 +60,23 @@ export function askForWork(work: () => readonly ConversationsWork[]): void {
 
 export const findRunning = (): readonly ConversationsWork[] => workAtHand();
 
+/** What a conversation had read before the user called it private. The files may say more by now, so it's known by the answers. */
+export interface ReadBefore {
+  readonly files: readonly string[];
+  readonly answers: readonly string[];
+}
+export const NOTHING_READ: ReadBefore = { files: [], answers: [] };
+
+/** By conversation, as somebody has found it last. */
+const readBefore = new Map<string, ReadBefore>();
+export const noteReadBefore = (sessionId: string, read: ReadBefore): void =>
+  void readBefore.set(sessionId, read);
+export const readBeforeBy = (sessionId: string): ReadBefore => readBefore.get(sessionId) ?? NOTHING_READ;
+
+/** Whether it may tell of private files: the user has let it read some, or it had read them before. */
+export const knowsPrivate = (sessionId: string): boolean =>
+  filesGivenTo(sessionId).length + readBeforeBy(sessionId).files.length > 0;
+
 export const findWorkOf = (sessionId: string): ConversationsWork | undefined =>
   workAtHand().find((work) => work.sessionId === sessionId);
 

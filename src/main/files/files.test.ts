@@ -984,7 +984,7 @@ it.each(["ended", "stopped", "broken off"] as const)(
     await pause(20);
     await copyForConversation(folder, at("Patients.csv"), "here");
     const endClaims = run("here", "claims");
-    const others = ["pages/1.png", "news.md", "artifact-manifest.json"].map((name) => `.tovix-work/${name}`);
+    const others = ["pages/1.png", "news.md", "app-files.json"].map((name) => `.tovix-work/${name}`);
     run("elsewhere", "pages");
     // Neither of the two speaks of this.
     const unclear = ".tovix-work/shown/1.png";
@@ -1038,6 +1038,50 @@ it("closes letters to others while their command still makes them, and nothing t
   expect(closedTo("here", anna, ...others)).toEqual([]);
 });
 
+it.each(["before their command begins", "while their command runs"])(
+  "closes letters to others that are made of a list which the turn had read, and which became private %s",
+  async (when) => {
+    const folder = path.join(dataFolderForTest(), "home", "Work");
+    const at = (name: string) => path.join(folder, name);
+    const closedTo = (sessionId: string, ...names: string[]) => {
+      const { places } = findPrivatePlaces(folder, sessionId);
+      return names.filter((name) => places.includes(realPathOf(at(name))));
+    };
+    mkdirSync(at("Letters"), { recursive: true });
+    writeFileSync(at("Pupils.csv"), "Name,Illness\nAnna Weber,asthma\nBen Orr,epilepsy\n");
+    await look(folder);
+    const readAt = Date.now();
+    const answersBefore = (time: number) => (readAt < time ? ["| Anna Weber | asthma |"] : []);
+    askForWork(() => [
+      { ...NO_WORK, answersBefore },
+      { ...NO_WORK, sessionId: "elsewhere" },
+    ]);
+    onTestFinished(() => askForWork(() => []));
+    await pause(20);
+    const callPrivate = () => {
+      writeFileSync(at(".ignore"), "# private\nPupils.csv\n");
+      return noticePrivatePlaces(folder);
+    };
+    if (when.startsWith("before")) await callPrivate();
+    const names = (file: string) => file.includes("Letters");
+    onTestFinished(followCommand({ sessionId: "here", workspace: folder, names }));
+    const letters = ["Letters/Anna.txt", "Letters/Ben.txt"];
+    for (const name of letters) writeFileSync(at(name), `of ${name}`);
+    if (when.startsWith("while")) await callPrivate();
+    await expect.poll(() => closedTo("elsewhere", ...letters), { timeout: 5000 }).toEqual(letters);
+    // The same by a tool, and of a conversation that has read none of it.
+    for (const [writer, name, closed] of [
+      ["here", "Rota.txt", ["Rota.txt"]],
+      ["elsewhere", "party.txt", []],
+    ] as const) {
+      writeFileSync(at(name), `of ${name}`);
+      await holdNewWork(folder, writer, [at(name)]);
+      expect(closedTo("another", name)).toEqual(closed);
+    }
+    expect(closedTo("here", "Rota.txt", ...letters)).toEqual([]);
+  },
+);
+
 it("keeps letters closed that were rejected and are made again while another turn ends", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
@@ -1066,7 +1110,8 @@ it("keeps letters closed that were rejected and are made again while another tur
   await lookForPrivateCopies(folder, ended(["Letters/Anna.txt", "Notice.txt"], [true, true, false]));
   expect(["Letters/Anna.txt", "Notice.txt"].map(isClosed)).toEqual([true, false]);
   rmSync(at("Letters/Anna.txt"));
-  await look(folder);
+  // The user has deleted it, and never called it private.
+  expect((await look(folder, "elsewhere")).lost).toEqual([]);
 
   await pause(20);
   onTestFinished(

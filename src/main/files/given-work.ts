@@ -20,6 +20,9 @@ import {
   findWorkOf,
   GIVEN_FOLDER,
   marksIfThere,
+  NOTHING_READ,
+  type ReadBefore,
+  readBeforeBy,
   unjudged,
   waiting,
   wasListed,
@@ -62,12 +65,6 @@ export interface GivenWork {
   }): Promise<readonly boolean[] | null>;
 }
 
-/** What a conversation had read before the user called it private. The files may say more by now, so it's known by the answers. */
-export interface ReadBefore {
-  readonly files: readonly string[];
-  readonly answers: readonly string[];
-}
-
 /**
  * In the work folder. Of some the application knows itself who may read them, and others it and its programs keep for all conversations, such
  * as what was paid for.
@@ -75,7 +72,7 @@ export interface ReadBefore {
 const OWN_NAMES =
   /^(?:given|inbox|made|orders|film|artifact-manifest\.json|app-files\.json|unfinished-update\.json|\.(?:git)?ignore|(?:version|git-calls).*)$/;
 
-/** What the conversation has from the user's private files, and which files are closed already. */
+/** What the conversation has from the user's private files, with what it had read `before`, and which files are closed already. */
 export function givenTo(workspace: string, sessionId: string) {
   const { places: closed } = findPrivatePlaces(workspace);
   const { places, ownCopies } = findPrivatePlaces(workspace, sessionId);
@@ -88,12 +85,18 @@ export function givenTo(workspace: string, sessionId: string) {
   const first = own.filter((copy) => !writers.has(copy));
   const isClosed = (file: string) =>
     !waiting.has(file) && [...own, ...places].some((place) => isPathIn(place, file));
+  const areClosed = (files: readonly string[]) =>
+    files.filter((file) => closed.some((place) => isPathIn(place, file)));
   // That may be gone. What it was the first to write tells of which files it knows, and is no secret itself.
   const originals = () =>
-    usersAmong(originalsOf(own.filter((copy) => writers.get(copy) === sessionId))).filter((file) =>
-      closed.some((place) => isPathIn(place, file)),
-    );
-  return { given: first.length > 0 ? first : originals(), isClosed };
+    areClosed(usersAmong(originalsOf(own.filter((copy) => writers.get(copy) === sessionId))));
+  const read = readBeforeBy(sessionId);
+  const files = areClosed(read.files);
+  return {
+    given: distinct([...(first.length > 0 ? first : originals()), ...files]),
+    before: files.length > 0 ? { ...read, files } : NOTHING_READ,
+    isClosed,
+  };
 }
 
 /** What is too long for an answer, of all conversations. */
@@ -111,10 +114,9 @@ export function findWorkingFiles(workspace: string): Promise<FoundFile[]> {
 export async function keepWorkingFiles(
   workspace: string,
   { sessionId, hasWorkedAt, hasToldOf }: GivenWork,
-  before: ReadBefore,
 ): Promise<void> {
   const { given } = givenTo(workspace, sessionId);
-  await keepLeft(workspace, sessionId, [...given, ...before.files], (file, time) => {
+  await keepLeft(workspace, sessionId, given, (file, time) => {
     const readers = readersOf(file, time, sessionId);
     if (readers) return hasWorkedAt(time) ? readers : [];
     return hasToldOf(file, time) ? [sessionId] : [];
@@ -210,11 +212,10 @@ export const writtenAt = (place: string): number => statOrNull(place)?.mtimeMs ?
 export async function holdWritten(
   workspace: string,
   { sessionId, files }: Pick<ConversationsWork, "sessionId" | "files">,
-  before?: ReadBefore,
 ): Promise<void> {
   if (files.length === 0) return;
   const { given, isClosed } = givenTo(workspace, sessionId);
-  const originals = [...given.filter((file) => !waiting.has(file)), ...(before?.files ?? [])];
+  const originals = given.filter((file) => !waiting.has(file));
   if (originals.length === 0) return;
   const { workspaces, lists } = findPrivatePlaces(workspace);
   const held: string[] = [];
@@ -506,9 +507,8 @@ interface Verdicts {
 export async function judgeWritten(
   workspace: string,
   work: GivenWork & ConversationsWork,
-  before: ReadBefore,
 ): Promise<Verdicts> {
-  const { given, isClosed } = givenTo(workspace, work.sessionId);
+  const { given, before, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
   const all = heldFiles(workspaces);
   const isAmong = ({ files }: Pick<ConversationsWork, "files">, file: string) =>
@@ -531,10 +531,10 @@ export async function judgeWritten(
       return changed && !changed.movedFrom ? changed : { place: copy, isNew: true };
     });
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
-  const knowsAny = readable.length + before.files.length > 0;
   const unlisted = [...begun.keys()].filter((file) => madeAtWork.delete(file) && !isAmong(work, file));
   const changed = [...work.files, ...unlisted.map((place): ChangedFile => ({ place, isNew: true }))];
-  const written = knowsAny ? changed.filter(({ place }) => !isClosed(place) && !lists.includes(place)) : [];
+  const written =
+    readable.length > 0 ? changed.filter(({ place }) => !isClosed(place) && !lists.includes(place)) : [];
   // What another turn has just made, nobody else could read either.
   const isUnread = (file: string) =>
     [...unjudged.keys()].some(({ files }) => files.some(({ place, isNew }) => isNew && place === file));

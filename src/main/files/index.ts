@@ -8,6 +8,7 @@ export {
   copyForConversation,
   copyIfKnown,
   isKnownTo,
+  knowsPrivate,
 } from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
@@ -54,6 +55,7 @@ export {
 } from "./private-looks.ts";
 export {
   type AlikeFile,
+  newlyListed,
   type PrivateNews,
   takeListedPlaces,
   tellWritersWith,

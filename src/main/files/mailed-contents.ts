@@ -9,7 +9,7 @@ import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
 import { sourceAmong } from "./excerpts.ts";
 import { type GivenWork, givenTo, judgeSaid, tellsOfGiven, textOf } from "./given-work.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
-import { findReadBefore, NOTHING_READ } from "./read-before.ts";
+import { findReadBefore } from "./read-before.ts";
 
 interface MailedFile {
   readonly path: string;
@@ -35,10 +35,9 @@ const MEANT_FOR_THEM =
  * meant to know, as its model says. Null where it tells nothing.
  */
 export async function findMailedPrivate(workspace: string, mailed: Mailed): Promise<ToldPrivate | null> {
-  const { given, isClosed } = givenTo(workspace, mailed.sessionId);
   const work = findWorkOf(mailed.sessionId);
-  const before = work ? await findReadBefore(workspace, work) : NOTHING_READ;
-  const secret = [...given, ...before.files];
+  if (work) await findReadBefore(workspace, work);
+  const { given: secret, before, isClosed } = givenTo(workspace, mailed.sessionId);
   if (secret.length === 0) return null;
   const { places } = findPrivatePlaces(workspace, mailed.sessionId);
   const isUnknown = (place: string) => places.some((closed) => isPathIn(closed, place));
@@ -53,7 +52,7 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
   const doubts = [tellsOfGiven(MEANT_FOR_THEM)];
   const judged = await judgeSaid(
     workspace,
-    { given, before },
+    { given: secret, before },
     said.map(({ place, text }) => ({ name: path.basename(place), doubts, read: async () => ({ text }) })),
     mailed,
   );

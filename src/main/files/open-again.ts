@@ -12,7 +12,6 @@ import {
   judgeSaid,
   linesOfChanged,
   linesWithout,
-  type ReadBefore,
   writtenAt,
 } from "./given-work.ts";
 import { numbersIn, surelyMarked, sureMarkOf } from "./phrases.ts";
@@ -34,10 +33,9 @@ export async function noteOpenBefore(file: ChangedFile): Promise<void> {
 export async function findOpenAgain(
   workspace: string,
   work: GivenWork & ConversationsWork,
-  before: ReadBefore,
 ): Promise<readonly string[]> {
-  const { given } = givenTo(workspace, work.sessionId);
-  if (given.length + before.files.length === 0) return [];
+  const { given, before } = givenTo(workspace, work.sessionId);
+  if (given.length === 0) return [];
   const isOwn = (file: string) =>
     writtenCopies().some(
       ({ copy, sessionId, isListed }) => isListed && copy === file && sessionId === work.sessionId,

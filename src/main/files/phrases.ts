@@ -343,7 +343,7 @@ type RowCells = ReadonlyMap<string, readonly Cell[]>;
 
 /** Chinese puts no spaces between them. */
 const WORDS = /\p{sc=Han}|[\p{L}\p{M}\p{N}]+/gu;
-const wordsIn = (text: string): readonly string[] => text.normalize().toLowerCase().match(WORDS) ?? [];
+export const wordsIn = (text: string): readonly string[] => text.normalize().toLowerCase().match(WORDS) ?? [];
 /** A small figure stands anywhere. */
 const SAYS_ENOUGH = /\p{L}.{2}|\d{5}/u;
 
@@ -371,11 +371,10 @@ export function cellsOfRows(text: string): RowCells {
 }
 
 /**
- * The columns of which a text says two things or more of one row, in whatever form: a letter has a name and an address, a list of those
- * present the names alone.
+ * The columns of which these words of a text say two things or more of one row, in whatever form: a letter has a name and an address, a list of
+ * those present the names alone.
  */
-export function columnsToldIn(text: string, cells: RowCells): readonly string[] {
-  const words = cells.size > 0 ? wordsIn(text) : [];
+export function columnsToldIn(words: readonly string[], cells: RowCells): readonly string[] {
   const told = new Map<number, Set<Cell>>();
   for (const [at, word] of words.entries())
     for (const cell of cells.get(word) ?? [])

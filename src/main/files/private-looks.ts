@@ -8,20 +8,13 @@ import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
-import {
-  dropCopies,
-  filesGivenTo,
-  noteCopies,
-  noteCopy,
-  noteListed,
-  originalsOf,
-  writtenCopies,
-} from "../config/index.ts";
+import { dropCopies, noteCopies, noteCopy, noteListed, originalsOf, writtenCopies } from "../config/index.ts";
 import {
   type ConversationsWork,
   findAtWork,
   findRunning,
   findWorkOf,
+  knowsPrivate,
   leaveToConversations,
   marksIfThere,
   renewCopies,
@@ -38,7 +31,6 @@ import {
   keepWorkOfCommands,
   keepWrittenByTool,
   putWorkingFilesAway,
-  type ReadBefore,
 } from "./given-work.ts";
 import { beginLook } from "./held-files.ts";
 import { isAsBefore, isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
@@ -77,7 +69,7 @@ import {
   tellWritten,
 } from "./private-news.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
-import { findReadBefore, NOTHING_READ } from "./read-before.ts";
+import { findReadBefore, findReadByRunning } from "./read-before.ts";
 import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing, type Sign } from "./suspicion.ts";
@@ -118,6 +110,7 @@ export async function noticePrivatePlaces(workspace: string): Promise<void> {
  * command has written may have been closed before it ended, when nobody knew whose it is.
  */
 export async function followPrivatePlaces(workspace: string): Promise<void> {
+  await untilReadIsKnown(workspace);
   await inOrder(false, async () => {
     await followIn(workspace, false);
     await leaveToConversations(findPrivatePlaces(workspace).workspaces, []);
@@ -127,7 +120,11 @@ export async function followPrivatePlaces(workspace: string): Promise<void> {
   await keepWork();
 }
 
-/** For whoever reads next. What their conversations had read earlier is looked for only as a turn ends: there may be much of it. */
+/** What a turn has read may become private while it runs, and others could open what it writes of that until it ends. */
+const untilReadIsKnown = (workspace: string): Promise<void> =>
+  withinTime(findReadByRunning(workspace), MOST_WAITING_MS, () => undefined);
+
+/** For whoever reads next. */
 async function holdRunning(workspace: string): Promise<void> {
   for (const work of findRunning()) await holdWritten(workspace, work);
 }
@@ -144,7 +141,8 @@ export async function holdNewWork(
   const places = written?.filter(existsSync).map(realPathOf);
   // Also of who knows nothing private: another one's command may run meanwhile.
   noteWrittenByTool(sessionId, places ?? []);
-  if (filesGivenTo(sessionId).length === 0) return;
+  await untilReadIsKnown(workspace);
+  if (!knowsPrivate(sessionId)) return;
   try {
     await (places ? keepWrittenByTool(workspace, sessionId, places) : keepWork());
     const files = places?.map((place) => ({ place, isNew: false }));
@@ -249,7 +247,7 @@ export async function lookOnceFound(
     // Not waited for here: it may take a minute.
     return { judging: lookForPrivateCopies(workspace, work) };
   });
-  if (filesGivenTo(sessionId).length > 0) unheld.set(holding, sessionId);
+  if (knowsPrivate(sessionId)) unheld.set(holding, sessionId);
   try {
     await (await holding).judging;
   } catch (error) {
@@ -278,18 +276,14 @@ function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<voi
 }
 
 async function judgeInOrder(workspace: string, ended: readonly EndedWork[]): Promise<void> {
-  const known = await Promise.all(
-    ended.map(async (work) => {
-      // A turn without calls has written nothing.
-      const hasWorked = work.describeCalls() !== "";
-      return { ...work, before: hasWorked ? await findReadBefore(workspace, work) : NOTHING_READ };
-    }),
-  );
+  // A turn without calls has written nothing.
+  const working = ended.filter((work) => work.describeCalls() !== "");
+  await Promise.all(working.map((work) => findReadBefore(workspace, work)));
   await inOrder(true, async () => {
     await followIn(workspace, false);
-    await closeCopies(workspace, known);
+    await closeCopies(workspace, ended);
   });
-  for (const work of known) await keepFromOthers(workspace, work);
+  for (const work of ended) await keepFromOthers(workspace, work);
 }
 
 /** A verdict mostly takes seconds. The user is asked about what still has none then. */
@@ -311,20 +305,15 @@ export async function untilJudged(
   if (judging.length > 0) await withinTime(Promise.allSettled(judging), MOST_WAITING_MS, () => undefined);
 }
 
-interface KnowingWork extends EndedWork {
-  readonly before: ReadBefore;
-}
-
 /** Asks the model, for which no other look waits. */
-async function keepFromOthers(workspace: string, work: KnowingWork): Promise<void> {
+async function keepFromOthers(workspace: string, work: EndedWork): Promise<void> {
   const { sessionId } = work;
   try {
-    const { telling, unclear, harmless, ordered, asked } = await judgeWritten(workspace, work, work.before);
-    const cleared = await findOpenAgain(workspace, work, work.before);
+    const { telling, unclear, harmless, ordered, asked } = await judgeWritten(workspace, work);
+    const cleared = await findOpenAgain(workspace, work);
     if (telling.length + harmless.length + cleared.length === 0) return;
     await inOrder(false, async () => {
-      const { given } = givenTo(workspace, sessionId);
-      const known = [...given, ...work.before.files];
+      const { given: known } = givenTo(workspace, sessionId);
       for (const file of telling) {
         const sign = unclear.includes(file) ? "unjudged" : "told";
         await closeToOthers(workspace, file, known, [sessionId], sign);
@@ -523,7 +512,7 @@ export async function closeAgain(workspace: string, names: readonly string[]): P
   });
 }
 
-async function closeCopies(workspace: string, ended: readonly KnowingWork[] = []): Promise<void> {
+async function closeCopies(workspace: string, ended: readonly EndedWork[] = []): Promise<void> {
   try {
     const folders = findPrivatePlaces(workspace).workspaces;
     await noteReplaced(folders);
@@ -545,8 +534,8 @@ async function closeCopies(workspace: string, ended: readonly KnowingWork[] = []
       if (sign === "shared") await keepOpen(place);
     }
     for (const work of ended) {
-      await keepWorkingFiles(workspace, work, work.before);
-      await holdWritten(workspace, work, work.before);
+      await keepWorkingFiles(workspace, work);
+      await holdWritten(workspace, work);
     }
     for (const [place, reading] of takeUnread())
       void reading.then((found) => settle(namedIn(folders, place), found, lookedAt));

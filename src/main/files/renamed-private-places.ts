@@ -102,7 +102,8 @@ export async function follow(workspace: string, forgets: boolean, watch: Watch):
     } else for (const [, place] of lost) takeOffList(place);
     if (JSON.stringify(now) !== JSON.stringify(known)) listedPlaces.write(now);
     if (forgets || hasNews || hasSaves || (await haveChanged())) await followFiles(folders, begunAt, watch);
-    return forgets ? lost.map(([, place]) => place) : [];
+    // Of what was closed only for what it says, the user need not be told that it is gone.
+    return forgets ? lost.flatMap(([, place]) => (place.original === undefined ? place : [])) : [];
   } catch (error) {
     getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
     return [];

@@ -19,6 +19,7 @@ import {
   marksIn,
   readForMarks,
   saysSameAs,
+  wordsIn,
 } from "./phrases.ts";
 import { type FoundFile, filesIn, keepRequest, leaveOpen } from "./private-contents.ts";
 import { noteFresh } from "./private-lists.ts";
@@ -116,10 +117,10 @@ async function findTelling(
   open: readonly ReadFile[],
 ): Promise<ReadonlyMap<ReadFile, Telling & { readonly marks: Marks }>> {
   const secrets = secret.map(({ text }) => ({ cells: cellsOfRows(text), marks: marksIn(text) }));
-  const read: { readonly file: ReadFile; readonly marks: Marks }[] = [];
+  const read: { readonly file: ReadFile; readonly marks: Marks; readonly words: readonly string[] }[] = [];
   for (const file of open) {
     await nextRound();
-    read.push({ file, marks: marksIn(file.text) });
+    read.push({ file, marks: marksIn(file.text), words: wordsIn(file.text) });
   }
   const told = new Map<ReadFile, Telling & { readonly marks: Marks }>();
   for (const { cells, marks } of secrets) {
@@ -129,7 +130,7 @@ async function findTelling(
     for (const one of read) {
       await nextRound();
       const isSure = saysSameAs(marks, one.marks, known);
-      const columns = isSure ? [] : columnsToldIn(one.file.text, cells);
+      const columns = isSure ? [] : columnsToldIn(one.words, cells);
       if (!isSure && columns.length === 0) continue;
       const all = [columns, told.get(one.file)?.columns ?? columns];
       const isNamed = all.every((names) => names.length > 0 && !names.includes(""));

@@ -3,10 +3,11 @@
  */
 import path from "node:path";
 import { z } from "zod";
-import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { isPathIn, WORKING_COMMANDS_FILE } from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
-import { filesGivenTo, userDataPath } from "../config/index.ts";
+import { userDataPath } from "../config/index.ts";
+import { knowsPrivate } from "./conversations-work.ts";
 
 const unseenWork = z.object({ sessionId: z.string(), workspace: z.string(), since: z.number() });
 
@@ -33,7 +34,7 @@ const MOST_COMMANDS = 200;
 
 /** For the next start of the application: what those have left that nobody has seen. */
 const document = new JsonDocument<readonly z.output<typeof unseenWork>[]>({
-  file: () => userDataPath("working-commands.json"),
+  file: () => userDataPath(WORKING_COMMANDS_FILE),
   parse: (content) => z.array(unseenWork).safeParse(content).data,
   isExpendable: true,
 });
@@ -66,6 +67,8 @@ function noteUnseen(): void {
   }
 }
 
+const isRunning = ({ endedAt }: Command): boolean => endedAt === Number.POSITIVE_INFINITY;
+
 /** Before a command runs that may write. Answers what ends it. */
 export function beginCommand(starting: StartingCommand): () => void {
   const workspace = realPathOf(starting.workspace);
@@ -74,12 +77,7 @@ export function beginCommand(starting: StartingCommand): () => void {
     ...{ ...starting, workspace },
     ...{ startedAt: now, endedAt: Number.POSITIVE_INFINITY, seenUntil: now },
   };
-  const running = allCommands().filter(({ endedAt }) => endedAt === Number.POSITIVE_INFINITY);
-  commands = distinct([...running, ...allCommands().slice(-MOST_COMMANDS), command]);
-  if (filesGivenTo(command.sessionId).length > 0) {
-    unseen.add(command);
-    noteUnseen();
-  }
+  commands = distinct([...allCommands().filter(isRunning), ...allCommands().slice(-MOST_COMMANDS), command]);
   return () => {
     command.endedAt = Date.now();
   };
@@ -118,7 +116,12 @@ export function hasMade(
 export async function lookAfterCommands(
   look: (command: Command, hasRunAt: (time: number) => boolean) => Promise<void>,
 ): Promise<boolean> {
-  allCommands();
+  // The user may have called private what the conversation of one has read.
+  const toFollow = allCommands().filter(
+    (command) => isRunning(command) && !unseen.has(command) && knowsPrivate(command.sessionId),
+  );
+  for (const command of toFollow) unseen.add(command);
+  if (toFollow.length > 0) noteUnseen();
   for (const command of unseen) {
     const begunAt = Date.now();
     await look(command, (time) => hasRunAt(command, time));

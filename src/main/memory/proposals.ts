@@ -1,7 +1,7 @@
 import type { MemoryProposal } from "../../shared/channels/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf } from "../../shared/values/index.ts";
 import { JsonDocument } from "../base/index.ts";
-import { filesGivenTo } from "../config/index.ts";
+import { knowsPrivate } from "../files/index.ts";
 import { appendLearnedConvention, conventionKey, listLearnedConventions } from "./conventions.ts";
 import { extractMemoryProposalFromRecord, type FinishedTurn } from "./proposal-detection.ts";
 import { keyOfRule } from "./rule-text.ts";
@@ -57,7 +57,7 @@ export function promoteMemoryProposalsFromRecord(
   const { turnId, sessionId } = turn;
   const proposal: MemoryProposal = {
     ...{ key, ...candidate, status: "proposed", turnId, sessionId, createdAt },
-    ...(filesGivenTo(sessionId).length > 0 && { knowsPrivate: true }),
+    ...(knowsPrivate(sessionId) && { knowsPrivate: true }),
   };
   writeProposals(projectId, [...known, proposal]);
   return { status: "proposed", proposal };
