@@ -11,7 +11,12 @@ import {
   asWritten,
   EvidenceLedger,
 } from "../../evidence/index.ts";
-import { copyForConversation, findPrivatePlaces, lookForPrivatePlaces } from "../../files/index.ts";
+import {
+  copyForConversation,
+  findPrivatePlaces,
+  followPrivatePlaces,
+  lookForPrivatePlaces,
+} from "../../files/index.ts";
 import { setLocale } from "../../preferences/index.ts";
 import { contractOf } from "../../tasks/contract/contract-fixture.ts";
 import { enqueueMessage } from "../intake/turn-admission.ts";
@@ -44,6 +49,32 @@ it("names a file that was closed to others below the answer that has written it,
   const noted = stored.filter(({ meta }) => meta?.notes?.length);
   expect(noted).toMatchObject([{ turnId, meta: { notes }, record: { meta: { notes } } }]);
   expect(answers()).toEqual(["Done.", "Done."]);
+});
+
+it("tells what is private from now on below the answer that was asked for that, though another one ends first", async () => {
+  const { folder } = fixture;
+  const list = [{ filePath: path.join(folder, ".ignore"), status: "added" }];
+  const { core, sessionId, run, done } = fixture.bench({
+    workspace: {
+      getDiffsForTurn: (writer) => (writer === "another" ? list : []) as never,
+      hasCommandWritten: () => false,
+    },
+  });
+  fixture.write("Wages/1.csv", "Joe Bell,1408\n");
+  await followPrivatePlaces(folder);
+  fixture.write(".ignore", "# private\nWages\n");
+  await followPrivatePlaces(folder);
+  const notesOf = async (text: string) => {
+    const turnId = run(text);
+    await done();
+    const stored = core.services.sessionManager.getConversation(sessionId);
+    return stored.findLast((message) => message.turnId === turnId)?.meta?.notes ?? [];
+  };
+  const other = core._state("another");
+  other.turnId = "turn_wages";
+  expect(await notesOf("party")).toEqual([]);
+  other.turnId = null;
+  expect(await notesOf("thanks")).toEqual([{ code: "NEWLY_PRIVATE", params: { names: "Wages" } }]);
 });
 
 it.each(["turn.interrupted", "turn.failed"] as const)(

@@ -1,10 +1,12 @@
+import path from "node:path";
+import { PASSED_OVER_LIST } from "../../../../shared/engine-plugins/index.ts";
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { firstFiles } from "../../../../shared/values/index.ts";
-import { errorMessage } from "../../../base/index.ts";
+import { errorMessage, realPathOf } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
-import { findReadOf, findToldOf, takeListedPlaces } from "../../../files/index.ts";
+import { findReadOf, findToldOf, newlyListed, takeListedPlaces } from "../../../files/index.ts";
 import { inUserLanguage } from "../../../preferences/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
@@ -16,7 +18,13 @@ import {
   type TurnState,
 } from "../../model/index.ts";
 import { earlierTurnsOf } from "../../recovery/replaced-answer.ts";
-import { endingWorkOf, NEWLY_PRIVATE, takeFolderChanges, workspaceFolderOf } from "../archive/index.ts";
+import {
+  endingWorkOf,
+  NEWLY_PRIVATE,
+  takeFolderChanges,
+  workAtHand,
+  workspaceFolderOf,
+} from "../archive/index.ts";
 import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import {
@@ -153,7 +161,8 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     baseline: () => state.workspaceVersionBaseline,
   });
   const folder = ending.type === "turn.completed" && workspaceFolderOf(core.services, sessionId);
-  const listed = folder ? takeListedPlaces(folder) : [];
+  const hasListed = folder && newlyListed(folder).length > 0 && !isToldByOther(ending, folder);
+  const listed = hasListed ? takeListedPlaces(folder) : [];
   const draft = draftAnswer(listed.length > 0 ? await withListedPlaces(ending, listed) : ending);
   const hasMadeDocument = draft.record.artifacts.some(({ kind, isMoved }) => kind === "file" && !isMoved);
   const check = whenToCheckAnswerOf(ending);
@@ -164,6 +173,13 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
   };
   await ending.core.services.loopRounds.giveWay();
   return { ...draft, ...late };
+}
+
+/** What a conversation was asked to keep private, the user reads below its own answer, also when another one ends before. */
+function isToldByOther({ core, sessionId }: Ending, folder: string): boolean {
+  const list = realPathOf(path.join(folder, PASSED_OVER_LIST));
+  const writers = workAtHand(core).filter(({ hasWritten }) => hasWritten(list));
+  return writers.length > 0 && !writers.some((work) => work.sessionId === sessionId);
 }
 
 /** Whoever has just made something private would take all that they have of it for closed. */
