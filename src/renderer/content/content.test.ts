@@ -242,6 +242,8 @@ test("what is copied keeps each amount beside its customer, and cells, names and
   await render("هاتف المدرسة 079 555 0142 وموعدنا الأحد");
   expect((await copied("p")).plain).toBe("هاتف المدرسة \u200e079\u00a0555\u00a00142 وموعدنا الأحد");
   expect((await copied("bdo")).plain).toBe("079 555 0142");
+  await render("جرعة خافض الحرارة: **Panadol 120mg/5ml:** 6 مل");
+  expect((await copied("p")).plain).toBe("جرعة خافض الحرارة: Panadol 120mg/5ml: \u200f\u200e6 مل");
 });
 
 test("an answer reaches a plain field as a person would type it", async () => {
@@ -800,6 +802,11 @@ test.each([
     kind,
     words: "Please print this on all cartons: «يُحفظ بين 2–8 °C ولا يُجمَّد». Size: 50 × 30 mm.",
     fromTheLeft: ["Please", "يُجمَّد", "2–8 °C", "يُحفظ", "Size", "50 × 30 mm"],
+  })),
+  ...["answer", "message"].map((kind) => ({
+    kind,
+    words: "جرعة خافض الحرارة: Panadol 120mg/5ml: 6 مل كل ٨ ساعات",
+    fromTheLeft: ["ساعات", "٨", "كل", "مل", "6", "Panadol", "الحرارة"],
   })),
   {
     kind: "message",

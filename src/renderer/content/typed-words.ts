@@ -2,6 +2,7 @@ import { withDigitsInOrder } from "../../shared/text-direction/index.ts";
 import { decodePercents } from "../../shared/values/index.ts";
 import { writeOutFormulas, writtenSmall } from "./formula-text.ts";
 import { sourceOfDrawing } from "./markdown/diagrams.ts";
+import { numberWithSigns } from "./written-order.ts";
 
 /** What stands on the page and is no part of an answer. */
 export const NOT_SAID = "button, summary, svg, style, script, input, .katex-html, .markdown-image-error";
@@ -30,7 +31,7 @@ export function typedWords(host: HTMLElement): string {
   }
   // A worksheet takes the table itself, and gets no signs into its cells. Where it takes the words, a search needs the blanks.
   for (const kept of typed.querySelectorAll("table bdo"))
-    kept.replaceWith(withPlainBlanks(withDigitsInOrder(kept.textContent)));
+    kept.replaceWith(withPlainBlanks(numberWithSigns(kept)));
   keepRowsInOrder(typed);
   for (const place of ["sub", "sup"] as const)
     for (const one of typed.querySelectorAll(place)) one.replaceWith(writtenSmall(place, one.textContent));

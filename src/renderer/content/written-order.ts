@@ -21,7 +21,7 @@ export function writeOutOrder(copy: HTMLElement): boolean {
   for (const mark of copy.querySelectorAll(".runs-rightward, bdo")) {
     const kept = mark.closest(WITHOUT_SIGNS);
     if ((kept && !isInWordsOf(kept, mark)) || isInFileName(mark)) continue;
-    mark.replaceWith(mark.textContent ? withDigitsInOrder(mark.textContent) : SIGNS.ltr);
+    mark.replaceWith(mark.textContent ? numberWithSigns(mark) : SIGNS.ltr);
   }
   for (const quotation of copy.querySelectorAll(".is-quoted")) {
     if (quotation.closest(WITHOUT_SIGNS)) continue;
@@ -31,6 +31,14 @@ export function writeOutOrder(copy: HTMLElement): boolean {
   for (const { text, direction } of beginnings(copy))
     if (directionOfFirstWord(text.data) !== direction) text.before(SIGNS[direction]);
   return copy.textContent !== all;
+}
+
+/** As it has to be written behind the words before it. */
+export function numberWithSigns(kept: Element): string {
+  const before = document.createRange();
+  before.setStart(kept.closest(`td, th, ${LINES}`) ?? kept.parentNode ?? kept, 0);
+  before.setEndBefore(kept);
+  return withDigitsInOrder(kept.textContent, `أ${before.toString().replace(/^.*\n/s, "")}`);
 }
 
 /** A quantity among Arabic words makes a sentence of a cell, which no formula looks for. A number in groups may be looked for. */

@@ -90,7 +90,7 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     // As in "1 1/2".
     const goesOn = isNext && /^\d\/\d$/.test(token.text);
     // In a list, the unit of the last one is that of all.
-    if (isNext && !goesOn && /^\d/.test(token.text)) return phrases;
+    if (isNext && !goesOn && /^\d/.test(token.text) && token.kind !== "code") return phrases;
     const isCode =
       (token.kind === "code" && before?.kind !== "relation") ||
       (before?.kind === "code" && !/^[\p{L}%‰°=]/u.test(token.text));

@@ -1,7 +1,9 @@
+import { amountsBehindNames } from "./amounts.ts";
 import { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
 import { isRowOfNumbers, withGroupsApart } from "./numbers.ts";
 import { quotationsApart, withoutQuotations } from "./quotations.ts";
 
+export { withAmountsInOrder } from "./amounts.ts";
 export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
 export { isRowOfNumbers, withGroupsApart } from "./numbers.ts";
@@ -222,24 +224,39 @@ export const isFigure = (text: string): boolean =>
   /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text) && !isRowOfNumbers(text);
 
 /**
- * For office programs, which go by the characters. Word goes by the run that a number stands in. `between` stands behind
- * the expression before: without an Arabic word there, the two would follow each other as in an English list.
+ * For office programs, which go by the characters. Word goes by the run that a number stands in. `before` is what stands
+ * before it: right behind a name or another expression, it would follow that as in an English list.
  */
-export function withDigitsInOrder(kept: string, between = "أ"): string {
-  const start = /[\p{sc=Arabic}\p{sc=Hebrew}\u0640]/u.test(between) ? "\u200e" : "\u200f\u200e";
+export function withDigitsInOrder(kept: string, before = "أ"): string {
+  const start = /[\p{sc=Arabic}\p{sc=Hebrew}\u0640]\P{L}*$/u.test(before) ? "\u200e" : "\u200f\u200e";
   const end = /[\p{L}\p{N}](?<![¼-¾⅐-⅞])$/u.test(kept) ? "" : "\u200e";
   // Alone at the end of an Arabic line, the sign of "> 12" would say the opposite. LibreOffice parts it at a wider blank.
   const held = kept.replace(/^([<>≤≥≈±]) (?=\u200e?\p{Nd})/u, "$1\u202f");
   return start + held.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
 }
 
+/** Behind a blank alone, it is of the same number. */
+const DIGIT_AT_START = /^\s*[^\p{L}\p{N}\s\u200e\u200f][^\p{L}\p{N}\u200e\u200f]*(?=\p{Nd})/u;
+
+/** For the texts of a line from the right, each with its expressions at odd places. */
+export function withSignsInParts(line: readonly (readonly string[])[]): string[][] {
+  let before = "أ";
+  return line.map((parts, place) =>
+    parts.map((part, index) => {
+      const own = before;
+      before = index % 2 ? "" : own + part;
+      // Behind an expression, the 15 of "2026-031، 15 يومًا" would go on from the left.
+      if (index % 2 === 0) return /[\p{L}\p{N}]/u.test(own) ? part : part.replace(DIGIT_AT_START, "$&\u200f");
+      if (own.endsWith("\u200e")) return part;
+      const goesOn = place > 0 && index === 1 && !own;
+      return withDigitsInOrder(part, goesOn ? undefined : own);
+    }),
+  );
+}
+
 export const withAllDigitsInOrder = (text: string, named?: readonly string[]): string =>
-  partsInOrder(text, named)
-    .map((part, index, parts) =>
-      index % 2 && !parts[index - 1]?.endsWith("\u200e")
-        ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined)
-        : part,
-    )
+  withSignsInParts([partsInOrder(text, named)])
+    .flat()
     .join("");
 
 const DIRECTION_SIGNS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
@@ -248,13 +265,10 @@ const DIRECTION_SIGNS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 export function asDrawnLine(written: readonly string[], around?: Direction): string[] {
   const texts = written.map((text) => text.replace(DIRECTION_SIGNS, ""));
   if (directionOf(texts.join(""), around) === "ltr") return withNumbersInPlace(texts);
-  return partsOfLineInOrder(withArrowsTurned(texts, "rtl")).map((parts) => {
-    const signed = parts.map((part, index) =>
-      index % 2 ? withDigitsInOrder(part, index > 1 ? parts[index - 1] : undefined) : part,
-    );
-    // Some draw each part of a line as a text of its own.
-    return signed.join("").replace(/^(\s*)(.*?)(\s*)$/s, "$1\u202b$2\u202c$3");
-  });
+  // Some draw each part of a line as a text of its own.
+  return withSignsInParts(partsOfLineInOrder(withArrowsTurned(texts, "rtl"))).map((parts) =>
+    parts.join("").replace(/^(\s*)(.*?)(\s*)$/s, "$1\u202b$2\u202c$3"),
+  );
 }
 
 /** For a label, an axis or a heading of a chart. */
@@ -401,12 +415,13 @@ const IS_READABLE =
   /^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
-export function turnsNumbers(text: string): boolean {
+export function turnsNumbers(text: string, around?: Direction): boolean {
   if (!/\p{Nd}/u.test(text) || !hasReversedWord(text)) return false;
-  if (directionOf(text) === "ltr") {
+  if (directionOf(text, around) === "ltr") {
     const line = text.replace(ENDS_IN_FIGURE, "");
     return withNumbersInPlace([line])[0] !== line;
   }
+  if (amountsBehindNames(text).size) return true;
   const parts = partsInOrder(text);
   return parts.some((part, index) => {
     const before = parts.slice(0, index).join("");
@@ -426,10 +441,13 @@ const SIGNS = { ltr: "\u200e", rtl: "\u200f" };
 const ADDRESS =
   /(?<![\w.+-])(?:(?:[a-z][a-z\d+.-]*:\/\/|www\.|(?:[a-z\d-]+\.)+[a-z]{2,}\/)\S+|[\w.+-][\w.+\u200e\u200f-]*@[\w.\u200e\u200f-]+)/giu;
 
+/** As "cp تقرير.docx backup/" or "Bitte heute noch eintragen: بقالة النور". Names and quantities tell nothing. */
+const IS_FOREIGN_SENTENCE = /(?:^\p{Ll}|\s\p{Ll}{3}).*\s\p{Ll}{3}/u;
+
 /** How a line of a text runs, where others stand around it. */
 export function directionOfLine(around: Direction, line: string): Direction {
-  // Among Arabic lines an English one may be a command.
-  return around === "rtl" ? directionOf(line) : directionWithin(around, line);
+  if (around === "ltr") return directionWithin(around, line);
+  return directionOf(line, IS_FOREIGN_SENTENCE.test(line) ? undefined : around);
 }
 
 /** Of a letter, or of its subject: who reads it has nothing else around it. */

@@ -87,6 +87,18 @@ test.each([
     "أضف KCl 15 % أو ١½ قرص، وقال «5 mg now, then 40 mg daily.» و«Give it today» و«100 units/mL»",
     ["KCl 15 %", "١½", "5 mg now, then 40 mg daily.", "100 units/mL"],
   ],
+  ["Panadol 120mg/5ml: 6 مل كل 6 ساعات، وPanadol 250mg/5ml:3–4 مل", ["6", "3–4"]],
+  ["الكمية: Concor 5mg 1 علبة، وEltroxin 50 mcg 1½ حبة، وTimolol - 2 قطرة", ["1", "1½", "2"]],
+  ["Panadol 500mg: ۶ میلی‌لیتر، Vitamin B12 1/2 قرص، Concor 5 1 حبة", ["۶", "1/2", "1"]],
+  ["Concor 5mg: 6 טבליות, iPhone 15, 3 יחידות", ["6", "3"]],
+  [
+    "iPhone 15 جديد، Windows 11 على الجهاز، الإصدار 2.0 من Word 2019 هو، Visual C++ 2019 هو، AB12 3456 متوفرة",
+    [],
+  ],
+  [
+    "June 5, 2024 في عمان، Open 9:00 - 17:00 يوميًا، localhost:8080 على، x - 2 حيث، Tel 99 12 34 56 أو، Tel 044 - 1027 أو، 0.5% 1 قطرة",
+    [],
+  ],
   ["الأطوال 3, 5, 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", ["8 m", "5 in stock today"]],
 ])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
@@ -263,6 +275,21 @@ test.each([
   ],
 ])("whether a reader sees a number turned is %j for %j", (isTurned, texts) => {
   expect(texts.filter((text) => turnsNumbers(text) !== isTurned)).toEqual([]);
+});
+
+test("an order in an Arabic letter runs from the right as its sentences do, and each amount stands beside its unit", () => {
+  const letter = [
+    "نرجو توريد الأصناف التالية قبل نهاية الأسبوع، الطلب 2026-031، 15 صنفًا:",
+    "panadol 500mg: 50 علبة",
+    "- Nexium 40mg (28 كبسولة): ٢٠ علبة",
+    "cp الطلب.docx backup/",
+  ];
+  expect(withOrderSigns(letter.join("\n")).split("\n")).toEqual([
+    "نرجو توريد الأصناف التالية قبل نهاية الأسبوع، الطلب \u200e2026-031، \u200f15 صنفًا:",
+    "\u200fpanadol 500mg: \u200f\u200e50 علبة",
+    "\u200f- Nexium 40mg (28 كبسولة): ٢٠ علبة",
+    letter[3],
+  ]);
 });
 
 test("a text for other programs has signs where they would turn it, none in an address, and can be quoted", () => {

@@ -1,4 +1,5 @@
 /* Reads a line as what it consists of, as far as its order depends on that. */
+import { amountsBehindNames } from "./amounts.ts";
 import { withGroupsApart } from "./numbers.ts";
 import { quotationsApart } from "./quotations.ts";
 
@@ -52,7 +53,8 @@ const lengthOf = (form: RegExp, text: string, start: number): number => {
 
 /** The lengths of what is one thing whatever stands in it, by the places where it begins. */
 function wholesIn(text: string, named: readonly string[]) {
-  const codes = new Map<number, number>();
+  const amounts = amountsBehindNames(text);
+  const codes = new Map(amounts);
   for (const parts of [withGroupsApart(text, named), quotationsApart(text, isForeignSentence)]) {
     let place = 0;
     for (const [index, { length }] of parts.entries()) {
@@ -69,7 +71,7 @@ function wholesIn(text: string, named: readonly string[]) {
       if (start !== undefined) brackets.set(start, index + 1 - start);
     } else open = [];
   }
-  return { codes, brackets };
+  return { amounts, codes, brackets };
 }
 
 /** As in "(a + b) / 2", "(NH₄)₂SO₄", "2H₂O (l)", "(25 ± 1) kg" or "[Ne] 3s²". Other brackets belong to the sentence. */
@@ -87,7 +89,7 @@ const PREFIX = /^(?:[وف]|\p{L}+\u0640)$/u;
 
 export function tokensOf(text: string, named: readonly string[] = []): Token[] {
   const tokens: Token[] = [];
-  const { codes, brackets } = wholesIn(text, named);
+  const { amounts, codes, brackets } = wholesIn(text, named);
   const isList = /^\s*(?:[A-Za-z]|\d{1,2})- /.test(text);
 
   const isBorder = (place: number) =>
@@ -115,7 +117,7 @@ export function tokensOf(text: string, named: readonly string[] = []): Token[] {
   /** Only a number in groups and what stands in brackets may have blanks. */
   const endOfPiece = (start: number): number => {
     let end = start;
-    while (end < text.length) {
+    while (end < text.length && (end === start || !amounts.has(end))) {
       const whole = codes.get(end) || lengthOf(LETTERS, text, end) || lengthOf(INTERVAL, text, end);
       if (!whole && isBorder(end)) break;
       const length = whole || lengthOfBrackets(start, end);

@@ -281,10 +281,18 @@ export class CellStyles {
   }
 
   /** The same with each text read from the left, where it also begins. */
-  fromLeft(style: string | undefined): string | undefined {
+  fromLeft = (style: string | undefined): string | undefined => this.#read(style, 1, "left");
+
+  /** For a sheet from the right, where the texts around it begin there. */
+  fromLeftOnRight = (style: string | undefined): string | undefined => this.#read(style, 1, "right");
+
+  /** Also where the style was made for another text. */
+  fromRightAnyway = (style: string | undefined): string | undefined => this.#read(style, 2, "right");
+
+  #read(style: string | undefined, wanted: 1 | 2, side: "left" | "right"): string | undefined {
     const { horizontal, order } = this.#sideOf(style);
-    const read = order === 1 ? style : this.#aligned(style, "readingOrder", "1");
-    return horizontal ? read : this.#aligned(read, "horizontal", "left");
+    const read = order === wanted ? style : this.#aligned(style, "readingOrder", `${wanted}`);
+    return horizontal ? read : this.#aligned(read, "horizontal", side);
   }
 
   /** From there, a long text runs on over the cells beside it. */

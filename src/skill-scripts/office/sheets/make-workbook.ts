@@ -19,7 +19,13 @@ import { scaleToFillPage } from "./page-width.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { streamed } from "./streamed-workbook.ts";
-import { asRemark, isToReadFromLeft, numbersTurned } from "./texts-of-cells.ts";
+import {
+  asRemark,
+  asRemarkFromRight,
+  isNameWithAmount,
+  isToReadFromLeft,
+  numbersTurned,
+} from "./texts-of-cells.ts";
 import {
   DAY_MS,
   datesTooEarly,
@@ -287,12 +293,15 @@ function addSheet(
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
       const typed = typeof cell.value === "string" ? cell.value : "";
-      const text = rightToLeft || isFormula(cell) ? typed : asRemark(typed);
-      const isFromRight = hasReversedWord(text) && directionWithin(side, text) === "rtl";
+      const isFromRight = hasReversedWord(typed) && directionWithin(side, typed) === "rtl";
+      const asWritten = isFromRight ? asRemarkFromRight : rightToLeft ? String : asRemark;
+      const text = isFormula(cell) ? typed : asWritten(typed);
       // A telephone number, or a remark that begins with an Arabic name.
-      const isFromLeft = rightToLeft
-        ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
-        : !isFromRight && isToReadFromLeft(text);
+      const isFromLeft = isFromRight
+        ? isNameWithAmount(text)
+        : rightToLeft
+          ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
+          : isToReadFromLeft(text);
       const kind = [role, cell.format, isRight, wrapText, isFromRight, isFromLeft].join();
       styles[kind] ??= {
         ...styleOf(role, look, isForm),

@@ -89,7 +89,13 @@ import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { withTextsLikeOthers } from "./texts-like-others.ts";
-import { asRemark, numbersTurned, readRemarksFromLeft, writeAsTyped } from "./texts-of-cells.ts";
+import {
+  asRemark,
+  asRemarkFromRight,
+  numbersTurned,
+  readRemarksInOrder,
+  writeAsTyped,
+} from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
 import { refuseUnclearPlaces } from "./unclear-places.ts";
 
@@ -397,12 +403,12 @@ async function writeValues(
       workbook.write(part, withoutResults(xml, { keepsErrors: true }));
       continue;
     }
-    if (!isReversedSheet(xml))
-      wanted.changes = wanted.changes.map((change) =>
-        typeof change.value === "string" && !isFormula(change.value)
-          ? { ...change, value: asRemark(change.value) }
-          : change,
-      );
+    const asWritten = isReversedSheet(xml) ? asRemarkFromRight : asRemark;
+    wanted.changes = wanted.changes.map((change) =>
+      typeof change.value === "string" && !isFormula(change.value)
+        ? { ...change, value: asWritten(change.value) }
+        : change,
+    );
     const rowsAfter = (insertions: SheetRequest["insertions"]) =>
       new Map(
         insertions.flatMap(({ values, start }) =>
@@ -414,7 +420,7 @@ async function writeValues(
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
     const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
     const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
-    const whole = readRemarksFromLeft(roomy, wanted.changes, styles);
+    const whole = readRemarksInOrder(roomy, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     if (done.sections.length)
       sections.set(sheet, await judgedSections(workbook, xml, done.sections, wanted.changes));

@@ -122,6 +122,29 @@ test("a remark with several Arabic names has each beside its amount, and begins 
   ]);
 });
 
+test("in an Arabic sheet a dose has its amount beside its unit, and the name of a product can be looked for", async () => {
+  const { run, read } = await desk(() => undefined);
+  const [dose, product] = ["Panadol 120mg/5ml: 6 مل كل 6 ساعات", "Panadol 500mg 20 قرص"];
+  const sheets = [{ name: "S", columns: [{ header: "الدواء" }], rows: [[dose], [product]] }];
+  const looks = async (name: string) => {
+    const [sheet] = await read(name);
+    return ["A2", "A3"].map((cell) => [
+      sheet?.getCell(cell).value,
+      sheet?.getCell(cell).alignment.readingOrder,
+    ]);
+  };
+  const inOrder = [
+    [dose.replace("6", "\u200f\u200e6"), "rtl"],
+    [product, "ltr"],
+  ];
+  const made = await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);
+  expect(made).not.toHaveProperty("numbersTurned");
+  expect(await looks("new.xlsx")).toEqual(inOrder);
+  const changes = { "S!A2": product, "S!A3": dose };
+  expect(await run(setCells, changes, ["new.xlsx", "data.json"])).not.toHaveProperty("numbersTurned");
+  expect(await looks("new.xlsx")).toEqual(inOrder.toReversed());
+});
+
 test("numbers that an Arabic word turns are named in a letter's lines, and left in a list that a formula reads", async () => {
   const { run, read } = await desk((sheet, workbook) => {
     sheet.addRows([["Rechnung 2027-003"], ["Rabatt 25 %"], ["Datum 29.12.2026"], [INVOICE]]);

@@ -8,6 +8,7 @@ import {
   directionWithin,
   numbersOfLine,
   turnsNumbers,
+  withAmountsInOrder,
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
@@ -66,7 +67,7 @@ async function cellsWith(
 }
 
 const HOW_TO_MEND =
-  "Readers see these numbers turned, as in 003-2027, since an Arabic word stands in the same cell. In a heading or a line of a letter, give the number a cell of its own, or write \\u200e right before it. Leave the entries of a list: with that sign, no formula, filter or search would find them.";
+  "Readers see these numbers turned, as in 003-2027, since an Arabic word stands in the same cell. In a heading or a line of a letter, give the number a cell of its own, or write \\u200f\\u200e right before it. Leave the entries of a list: with that sign, no formula, filter or search would find them.";
 
 interface Written {
   readonly column: number;
@@ -82,11 +83,15 @@ export async function numbersTurned(
   workbook: OfficePackage,
   written?: ReadonlyMap<string, { readonly changes: readonly Written[] }>,
 ) {
-  const isTurned = ({ value }: Written) => typeof value === "string" && turnsNumbers(value);
-  const found = written ? null : await cellsWith(workbook, turnsNumbers);
   const parts = await sheetParts(workbook);
+  const sheets = await Promise.all([...parts.values()].map((part) => workbook.text(part)));
+  const around = sheets.some(isReversedSheet) ? "rtl" : undefined;
+  const isTurned = (text: string) => turnsNumbers(text, around) && !isNameWithAmount(text);
+  const found = written ? null : await cellsWith(workbook, isTurned);
   const turned = [...parts].flatMap(([sheet, part]) => {
-    const cells = found ? found.get(part) : written?.get(sheet)?.changes.filter(isTurned);
+    const cells = found
+      ? found.get(part)
+      : written?.get(sheet)?.changes.filter(({ value }) => typeof value === "string" && isTurned(value));
     return cells?.length ? { sheet, cells } : [];
   });
   if (!turned.length) return {};
@@ -143,6 +148,20 @@ export const asRemark = (text: string): string =>
     ? withNumbersInPlace([text]).join("")
     : text;
 
+/**
+ * As "Eltroxin 50mcg 1 حبة", whose 1 would stand before the name in a text from the right. It may be a product that is looked
+ * for, and is in order from the left without a sign.
+ */
+export const isNameWithAmount = (text: string): boolean =>
+  !/[:،]/.test(text) &&
+  withAmountsInOrder(text) !== text &&
+  directionOfFirstWord(text) === "ltr" &&
+  !/[\p{sc=Arabic}\p{sc=Hebrew}].*[\p{N}\p{sc=Latin}]/su.test(text);
+
+/** As "Panadol 120mg/5ml: 6 مل كل 6 ساعات" in a sheet from the right. */
+export const asRemarkFromRight = (text: string): string =>
+  /[:،]/.test(text) ? withAmountsInOrder(text) : text;
+
 /** As "مخبز كريم 200,00 € am 12.12.", while "شاي 500 g" may be looked for. */
 const isSentence = (text: string): boolean =>
   /(?<!\p{L})\p{Ll}{2}/u.test(text) && (text.match(/\p{Nd}+(?:[.,]\p{Nd}+)*/gu) ?? []).length > 1;
@@ -153,18 +172,26 @@ export const isToReadFromLeft = (text: string): boolean =>
   directionWithin("ltr", text) === "ltr" &&
   (isSentence(text) || withNumbersInPlace([text])[0] === text);
 
-export function readRemarksFromLeft(xml: string, changes: readonly Change[], styles: CellStyles): string {
-  const remarks = new Set(
-    changes.flatMap(({ column, row, value }) =>
-      typeof value === "string" && !isFormula(value) && isToReadFromLeft(value) ? cellName(column, row) : [],
-    ),
+/** Each remark among the `changes` from the side from which it is in order. */
+export function readRemarksInOrder(xml: string, changes: readonly Change[], styles: CellStyles): string {
+  const isReversed = isReversedSheet(xml);
+  const readAs = (text: string) => {
+    if (!isReversed) return isToReadFromLeft(text) && styles.fromLeft;
+    if (isNameWithAmount(text)) return styles.fromLeftOnRight;
+    return asTyped(text) !== text && styles.fromRightAnyway;
+  };
+  const remarks = new Map(
+    changes.flatMap(({ column, row, value }) => {
+      const read = typeof value === "string" && !isFormula(value) && readAs(value);
+      return read ? [[cellName(column, row), read] as const] : [];
+    }),
   );
-  if (!remarks.size || isReversedSheet(xml)) return xml;
+  if (!remarks.size) return xml;
   const edits: Edit[] = [];
   scanSheet(xml, {
     cell: (cell) => {
-      if (remarks.has(cellName(cell.column, cell.row)))
-        edits.push(...restyled(cell, styles.fromLeft(attributeOf(cell, "s"))));
+      const read = remarks.get(cellName(cell.column, cell.row));
+      if (read) edits.push(...restyled(cell, read(attributeOf(cell, "s"))));
     },
   });
   return edited(xml, edits);

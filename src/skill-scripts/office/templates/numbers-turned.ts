@@ -28,7 +28,7 @@ export async function numbersInText(content: Uint8Array, name: string) {
   await keepRunsFromLeft(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
-  const texts = distinct(lines.filter(turnsNumbers));
+  const texts = distinct(lines.filter((line) => turnsNumbers(line)));
   return texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } };
 }
 
@@ -97,7 +97,8 @@ function writeNumbersAgain(paragraph: Element, again: readonly string[], trackin
     const isMeant =
       fresh.slice(at, at + number.length).includes(true) ||
       again.some((phrase) => phrase.includes(number) || number.includes(phrase));
-    if (isMeant) writeAgain(runsAt(paragraph, at, number.length), index > 1 ? between : undefined, tracking);
+    if (isMeant)
+      writeAgain(runsAt(paragraph, at, number.length), index > 1 ? between : `أ${between}`, tracking);
   }
 }
 

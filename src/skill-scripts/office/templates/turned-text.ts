@@ -9,8 +9,8 @@ import {
   isFigure,
   partsOfLineInOrder,
   withAllDigitsInOrder,
-  withDigitsInOrder,
   withNumbersInPlace,
+  withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { isReversedSheet, sheetParts } from "../sheets/sheet-text.ts";
@@ -215,7 +215,9 @@ function keepDigitsInOrder(
 ): Set<Element> {
   const runs = new Set<Element>();
   const pieces = piecesAndBreaksOf(paragraph);
-  for (const [index, parts] of partsOfPieces(pieces, named).entries()) {
+  const line = partsOfPieces(pieces, named);
+  const signed = withSignsInParts(line);
+  for (const [index, parts] of line.entries()) {
     let rest = pieces[index];
     let start = 0;
     for (let place = 1; rest && place < parts.length; place += 2) {
@@ -229,7 +231,7 @@ function keepDigitsInOrder(
       start = 0;
       const [own] = elementsIn(run, "t");
       if (tracking && !isNew(run)) addSign(run, tracking);
-      else if (own) setText(own, withDigitsInOrder(expression, place > 1 ? before : undefined));
+      else if (own) setText(own, signed[index]?.[place] ?? expression);
       runs.add(run);
       rest = run.nextSibling ? elementsIn(run.nextSibling as Element, "t")[0] : undefined;
     }

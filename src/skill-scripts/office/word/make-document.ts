@@ -34,8 +34,8 @@ import {
   partsOfLineInOrder,
   withAllDigitsInOrder,
   withArrowsTurned,
-  withDigitsInOrder,
   withNumbersInPlace,
+  withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
 import { COLOURS, textWidth } from "../look.ts";
 import { officeCommand, writeMade } from "../office-call.ts";
@@ -705,9 +705,11 @@ function paragraph(
   );
   const texts = spans.map((span, place) => (isWords(span) ? (turned[place] ?? "") : span.text));
   const inOrder = isKept
-    ? texts.map((one) => (isPoint && one.trim() ? ["", one] : [one]))
+    ? withSignsInParts(texts.map((one) => (isPoint && one.trim() ? ["", one] : [one])))
     : isReversed
-      ? partsOfLineInOrder(texts.map((text, place) => (spans[place]?.formula ? "\n" : text)))
+      ? withSignsInParts(
+          partsOfLineInOrder(texts.map((text, place) => (spans[place]?.formula ? "\n" : text))),
+        )
       : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(
     ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
@@ -752,8 +754,7 @@ function paragraph(
       const parts = inOrder[place] ?? [];
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
-        const between = index > 1 ? parts[index - 1] : undefined;
-        const text = isKept ? withLineEnds(withDigitsInOrder(part, between)) : part;
+        const text = isKept ? withLineEnds(part) : part;
         return text.split("\n").flatMap((line, row) =>
           (code ? [line] : line.split(ROOM)).map((piece, piecePlace) => {
             const room = piecePlace % 2 === 1 && { text: unbroken(piece), language: UNBROKEN };
