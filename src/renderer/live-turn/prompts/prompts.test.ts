@@ -358,6 +358,15 @@ test("in Arabic a warning stands on the right, also when it begins with an addre
     }),
   );
   expect(gaps).toEqual([0, 0]);
+  // Only names are in it, and a label.
+  await change((base) => {
+    const sheets = [{ name: "الأصناف", rows: 40, columns: [{ name: "سعر الشراء", isHidden: true }] }];
+    globalThis.fakeMain.answer = (member) =>
+      member === "readFileContents" ? { ok: true, contents: { sheets } } : undefined;
+    base.askPermission("p", "mail_send_mail", { to: "li@a.test", attachments: [{ path: "/stock.xlsx" }] });
+  });
+  const hidden = bench.page.locator(".assistant-prompt-stake", { hasText: "سعر الشراء" }).first();
+  expect(await hidden.evaluate((line) => getComputedStyle(line).direction)).toBe("rtl");
 });
 
 test("a formatted mail is shown as it will look, loads nothing, and says what only one of its parts has", async () => {

@@ -479,5 +479,5 @@ function stake(text: string, isGrave: boolean): HTMLElement {
   return line;
 }
 
-const note = (text: string): HTMLElement =>
-  el("p", "assistant-prompt-note", { textContent: text, dir: "auto" });
+/** It runs as the page does: some sentences are made of names alone, and would tell no direction. */
+const note = (text: string): HTMLElement => el("p", "assistant-prompt-note", { textContent: text });
