@@ -8,3 +8,4 @@ export { initRunningJobs } from "./running-jobs.ts";
 export { initScheduledTasks } from "./schedules/index.ts";
 export { initTaskCenter } from "./task-center.ts";
 export { createTaskEnds, scheduledRequestOf } from "./task-ends.ts";
+export { keepFailureMarks } from "./unseen-ends.ts";

@@ -363,6 +363,21 @@ test("what ended unseen is told again after a restart, until it is closed or lea
   expect(await inPage(({ store }) => store.get("activeSessionId"))).toBe("asks");
   expect(await restart()).toEqual([[["broke", false]], []]);
 
+  // A crash broke off what ran there, and no end of it is told.
+  await inPage(async ({ keepFailureMarks, runtimeStore }) => {
+    keepFailureMarks(runtimeStore);
+    runtimeStore.getRuntimeSession("asks").attention = "failed";
+    runtimeStore.notify();
+    await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  });
+  expect(await restart()).toEqual([
+    [
+      ["asks", false],
+      ["broke", false],
+    ],
+    [],
+  ]);
+
   // Nothing that was said there outlives a deleted conversation.
   const kept = await inPage(({ store }) => {
     store.set("projects", []);

@@ -1,4 +1,7 @@
 import { listOf, recordOf, recordsOf, textOf } from "../../shared/values/index.ts";
+import { store } from "../base/index.ts";
+import type { runtimeStore } from "../live-turn/index.ts";
+import { findConversation } from "./find-conversation.ts";
 
 /** What a scheduled run has said, or why it failed. */
 export interface Reminder {
@@ -28,6 +31,25 @@ export function keepUnseenEnd(sessionId: string, ok: boolean, reminder: Reminder
   write({ sessionId, ok, reminders: reminder ? [...reminders, reminder] : reminders });
 }
 
+/** A run that a crash broke off is told of by its mark alone, which has to outlast the page as well. */
+export function keepFailureMarks(
+  runtime: Pick<
+    typeof runtimeStore,
+    "getCachedRuntimeSessionIds" | "peekSessionRuntimeStatus" | "subscribeRuntime"
+  >,
+): void {
+  runtime.subscribeRuntime(() => {
+    for (const sessionId of runtime.getCachedRuntimeSessionIds())
+      if (
+        runtime.peekSessionRuntimeStatus(sessionId).attention === "failed" &&
+        sessionId !== store.get("activeSessionId") &&
+        read(sessionId)?.ok !== false &&
+        findConversation(store.get("projects"), sessionId)
+      )
+        keepUnseenEnd(sessionId, false, null);
+  });
+}
+
 /** Once all are closed, only the conversation's mark is left. */
 export function closeReminder(sessionId: string, id: string): void {
   const kept = read(sessionId);
@@ -42,7 +64,7 @@ export const unseenEnds = (): UnseenEnds[] =>
   );
 
 /** The run may wait longer than the page lasts, and whoever has closed its notice is not told again that it is due. */
-export const noteClosedDue = (id: string): void => store(CLOSED, [...closedDue(), id].slice(-CLOSED_KEPT));
+export const noteClosedDue = (id: string): void => keep(CLOSED, [...closedDue(), id].slice(-CLOSED_KEPT));
 
 export const wasClosedDue = (id: string): boolean => closedDue().includes(id);
 
@@ -54,9 +76,9 @@ function closedDue(): unknown[] {
   }
 }
 
-const write = ({ sessionId, ...kept }: UnseenEnds): void => store(PREFIX + sessionId, kept);
+const write = ({ sessionId, ...kept }: UnseenEnds): void => keep(PREFIX + sessionId, kept);
 
-function store(key: string, value: unknown): void {
+function keep(key: string, value: unknown): void {
   try {
     localStorage.setItem(key, JSON.stringify(value));
   } catch (error) {

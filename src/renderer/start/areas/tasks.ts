@@ -8,6 +8,7 @@ import {
   initRunningJobs,
   initScheduledTasks,
   initTaskCenter,
+  keepFailureMarks,
   scheduledRequestOf,
   watchDueRuns,
 } from "../../tasks/index.ts";
@@ -23,6 +24,7 @@ export function wireTasks(page: Page): void {
     }),
   );
 
+  keepFailureMarks(runtimeStore);
   watchDueRuns(runtimeStore, scheduledRequestOf, alerts.alertTaskDue, alerts.takeBackDue);
 
   const renderLiveTaskStrip = initLiveTaskStrip();

@@ -247,7 +247,7 @@ export class DraftForm {
           : nothing
       }
       <label class="scheduled-label" for="scheduledTaskPrompt">${t(edited ? itsText : "scheduled.promptLabel")}</label>
-      <textarea id="scheduledTaskPrompt" class="field" rows="3" dir="auto" maxlength="4000"
+      <textarea id="scheduledTaskPrompt" class="field" rows="3" maxlength="4000"
         placeholder=${edited ? "" : t("scheduled.promptPlaceholder")} .value=${live(entry.text)} ?readonly=${isSaving}
         @input=${(event: Event) => this.#write((event.target as HTMLTextAreaElement).value)}></textarea>
       <div class="scheduled-examples" role="group" aria-label=${t("scheduled.examplesLabel")}>
