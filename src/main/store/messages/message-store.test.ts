@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore } from "../blobs/index.ts";
@@ -130,6 +131,12 @@ describe("rows", () => {
     expect([await found("confirm"), await found("water")]).toEqual([
       [],
       [["e", "Water the plants Remind me"]],
+    ]);
+    const run = buildTaskPrompt({ title: "Expiry dates", prompt: "List what expires soon" });
+    store.append("k", say(run));
+    expect([await found("boundary"), await found("expires")]).toEqual([
+      [],
+      [["k", "Expiry dates List what expires soon"]],
     ]);
     expect(await found("northharbour", "a")).toHaveLength(2);
     expect([await found("northharbour", "b"), await found(" ")]).toEqual([[], []]);

@@ -1,5 +1,6 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { SaidHit } from "../../../shared/channels/index.ts";
+import { readTaskPrompt } from "../../../shared/conversation/index.ts";
 import { forFinding, forSearch, holds, placesPattern } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
 import { ENVELOPE_COLUMNS, type EnvelopeRow, messageText, unpackEnvelope } from "./envelope.ts";
@@ -109,8 +110,9 @@ function indexed(db: Db, text: string): SaidRow[] {
 function textIfReadable(row: SaidRow): string {
   try {
     const message = unpackEnvelope(row);
-    // In its place the page shows the card.
-    const { title, prompt } = message.meta?.scheduledDraft?.draft ?? {};
+    // In its place the page shows the card, or what a scheduled run was asked.
+    const { title, prompt } =
+      message.meta?.scheduledDraft?.draft ?? readTaskPrompt(messageText(message)) ?? {};
     return [
       title ? `${title}\n${prompt}` : messageText(message),
       ...(message.files ?? []).map(({ name }) => name),
