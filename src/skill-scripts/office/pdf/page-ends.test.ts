@@ -35,3 +35,11 @@ test.each([
   };
   expect(headingsAtFoot).toEqual(headings && { headings, note: expect.stringContaining("pageBreakBefore") });
 });
+
+test("what stands alone on the last page is told with its cells apart", async () => {
+  const pdf = new PDFKit();
+  pdf.text("Saline").addPage().text("Saline 0.9%", 50, 60).text("54.68", 300, 60).text("Total", 50, 90).end();
+  expect(pageEndsToCheck(await pagesOf(await buffer(pdf)))).toEqual({
+    aloneOnLastPage: "Saline 0.9% 54.68\nTotal",
+  });
+});

@@ -31,11 +31,11 @@ const HEADINGS_AT_FOOT =
 /** Of a printed text. */
 export function pageEndsToCheck(pages: readonly Page[]): object {
   const headings = headingsAtFoot(pages);
-  const last = (pages.length > 1 && pages.at(-1)?.text) || "";
+  const last = pages.length > 1 ? (pages.at(-1)?.lines ?? []) : [];
   const short = last
-    .replace(/_{3,}|\.{4,}/g, "___")
-    .replace(/\s*\n\s*/g, "\n")
-    .trim();
+    .map(textOf)
+    .join("\n")
+    .replace(/_{3,}|\.{4,}/g, "___");
   return {
     ...(headings.length > 0 && { headingsAtFoot: { headings, note: HEADINGS_AT_FOOT } }),
     // It may have no more than the signatures of a contract.
