@@ -18,9 +18,10 @@ it.each([
   [
     "leaves out their function with a name that the turn has changed in it",
     "a b",
-    ["a f1 f2 b", "+A f1 F2 b"],
+    ["a f1 use(f2) b", "+A f1 use(F2) b"],
     "A b",
   ],
+  ["knows no line of theirs in whose place its own has come", "a b", ["a u(1) b", "+a v.w b"], undefined],
   ["puts back what they have deleted and changed", "a b c d", ["a B d", "+A B d"], "A b c d"],
   ["has what a later turn has made of its own lines", "a b", ["a u b", "+x u b", "+y u z b"], "y z b"],
   [

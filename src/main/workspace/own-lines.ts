@@ -1,6 +1,7 @@
 /* Which lines of a file are a conversation's own, where others have written to it as well: a commit of its work has no others. */
 import { decodeText, looksLikeText } from "../base/index.ts";
 import { merge, type Replacement, replacementsIn } from "./merge.ts";
+import { piecesIn } from "./pieces.ts";
 
 type Maker = "own" | "others" | "unclear";
 type Lines = string[];
@@ -96,10 +97,20 @@ function compare(base: Lines, last: Lines, present: Lines): Changes | null {
   const own = all.filter(
     ({ from, to, lines }) =>
       to - from !== lines.length ||
-      !others.some((gone) => gone.lines.length === 0 && gone.from <= from && to <= gone.to),
+      !others.some((gone) => gone.lines.length === 0 && gone.from <= from && to <= gone.to) ||
+      !lines.every((line, index) => isLike(line, base[from + index] ?? "")),
   );
   const committed = others.flatMap((change) => partsOf(change, own));
   return { committed, own, both: own.filter((change) => committed.includes(change)) };
+}
+
+/** Whether most of a line is still there. Another one has taken its place otherwise. */
+function isLike(line: string, before: string): boolean {
+  const [pieces = [], former = []] = [line, before].map((one) =>
+    piecesIn(decodeText(Buffer.from(one, "latin1"))),
+  );
+  const gone = (replacementsIn(former, pieces) ?? []).reduce((sum, { from, to }) => sum + to - from, 0);
+  return 2 * (former.length - gone) >= Math.max(former.length, pieces.length);
 }
 
 /** The change, parted where it begins or ends with one of these. */

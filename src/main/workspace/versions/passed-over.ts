@@ -1,13 +1,10 @@
 import { decodeText, looksLikeText } from "../../base/index.ts";
 import { type Replacement, replacementsIn } from "../merge.ts";
-
-/** Words, and each sign beside them: one can turn a condition round. Where lines break, a formatter decides. */
-const PIECE =
-  /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]|(?:(?![\p{sc=Han}\p{sc=Hira}\p{sc=Kana}])[\p{L}\p{M}\p{N}])+|\S/gu;
+import { piecesIn } from "../pieces.ts";
 
 export function piecesOf(content: Buffer): string[] {
   const text = decodeText(content);
-  return looksLikeText(text) ? (text.match(PIECE) ?? []) : [];
+  return looksLikeText(text) ? piecesIn(text) : [];
 }
 
 /**
