@@ -9,8 +9,30 @@ export interface Replacement {
   readonly lines: string[];
 }
 
+type MergeLines = (base: string[], one: string[], other: string[]) => string[] | null;
+
+const mergeLines: MergeLines = (base, one, other) =>
+  merge(base, replacementsIn(base, one), replacementsIn(base, other));
+
 /** What two have made of a text, in one. Null where both have written to the same lines, and for what is no text. */
-export function mergeTexts(before: Buffer, one: Buffer, other: Buffer): Buffer | null {
+export const mergeTexts = (before: Buffer, one: Buffer, other: Buffer): Buffer | null =>
+  mergeBy(mergeLines, before, one, other);
+
+/** The same where each line is sure to stand in its place: of several like ones in a row nobody knows which is new. */
+export const mergeSurely = (before: Buffer, one: Buffer, other: Buffer): Buffer | null =>
+  mergeBy(
+    (...texts) => {
+      const merged = mergeLines(...texts);
+      const [base, ones, others] = texts;
+      const fromEnd = mergeLines(base.toReversed(), ones.toReversed(), others.toReversed());
+      return fromEnd?.toReversed().join("\n") === merged?.join("\n") ? merged : null;
+    },
+    before,
+    one,
+    other,
+  );
+
+function mergeBy(mergeLines: MergeLines, before: Buffer, one: Buffer, other: Buffer): Buffer | null {
   if (![before, one, other].every((content) => looksLikeText(decodeText(content)))) return null;
   // One character for each byte: whatever the encoding is, it stays.
   const texts = [before, one, other].map((content) => content.toString("latin1"));
@@ -18,9 +40,8 @@ export function mergeTexts(before: Buffer, one: Buffer, other: Buffer): Buffer |
   // Where one has both, as when a command has added a line, they belong to the lines.
   const endOf = texts.some(hasBothEnds) ? () => "\n" : lineEndOf;
   const [end = "\n", ...ends] = texts.map(endOf);
-  const [base = [], ...versions] = texts.map((text) => text.split(endOf(text)));
-  const [ones = null, others = null] = versions.map((lines) => replacementsIn(base, lines));
-  const merged = merge(base, ones, others);
+  const [base = [], ones = [], others = []] = texts.map((text) => text.split(endOf(text)));
+  const merged = mergeLines(base, ones, others);
   return merged && Buffer.from(merged.join(ends.find((newer) => newer !== end) ?? end), "latin1");
 }
 

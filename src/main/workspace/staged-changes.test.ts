@@ -293,6 +293,71 @@ describe("a push", () => {
     expect(await look("t2")).toEqual({ committed: [], open: [] });
   });
 
+  /** Commits this text of a file, which goes on as it is. */
+  const commitAs = (name: string, text: string, ...more: string[]) => {
+    const standing = readFileSync(at(name), "utf8");
+    put(name, text);
+    git("add", name);
+    git("commit", "-qm", name, ...more, "--", name);
+    put(name, standing);
+  };
+
+  it.each([
+    {
+      what: "a sign of the user's in a line that the assistant has changed too",
+      texts: ["if (n > 50) find(n);\n", "if (n >= 50) find(n);\n", "if (n >= 50) load(n);\n"],
+      committed: "if (n >= 50) load(n);\n",
+      named: ["price.ts"],
+    },
+    {
+      what: "nothing where the commit only shares a word with the user's line",
+      texts: ["700\n800\n", "720 // from february on\n800\n", "720 // from february on\n900 // from ten\n"],
+      committed: "700\n900 // from ten\n",
+      named: [],
+    },
+  ])("names $what, also after an amend and a rebase", async ({ texts, committed, named }) => {
+    git("stash", "-qu");
+    const [base = "", theirs = "", file = ""] = texts;
+    put("price.ts", base);
+    git("commit", "-qam", "price");
+    git("push", "-q");
+    git("branch", "theirs");
+    put("price.ts", theirs);
+    const told = await turn(
+      "t1",
+      () => put("price.ts", file),
+      () => commitAs("price.ts", committed),
+    );
+    expect(told.includes('"price.ts"')).toBe(named.length > 0);
+    expect(await look("t1")).toEqual({ committed: named, open: [] });
+    await turn("t2", () => git("commit", "-q", "--amend", "-m", "again"));
+    expect(await look("t2")).toEqual({ committed: named, open: [] });
+    const rebase = () => {
+      git("stash", "-q");
+      git("checkout", "-q", "theirs");
+      put("later.ts", "their own\n");
+      git("commit", "-qam", "later");
+      git("push", "-q", "origin", "theirs:main");
+      git("rebase", "-q", "theirs", "main");
+      git("stash", "pop", "-q");
+    };
+    put("mine.ts", "open\n");
+    await turn("t3", rebase);
+    expect(await look("t3")).toEqual({ committed: named, open: [] });
+  });
+
+  it("names no new file of the assistant's that the user has corrected, once it is committed without that", async () => {
+    git("stash", "-qu");
+    const rule = (from: number) => `export const bulk = [\n  { from: ${from}, less: 5 },\n];\n`;
+    await turn("t1", () => put("bulk.ts", rule(10)));
+    put("bulk.ts", rule(12));
+    const told = await turn("t2", () => commitAs("bulk.ts", rule(12)));
+    expect(told).toContain('had made "{ from: 12, less: 5 }," of "{ from: 10, less: 5 },"');
+    expect(await look("t2")).toEqual({ committed: ["bulk.ts"], open: [] });
+    expect(await turn("t2", () => commitAs("bulk.ts", rule(10), "--amend"))).toBe("");
+    expect(await look("t2")).toEqual({ committed: [], open: [] });
+  });
+
   it("is still known by the user's own commit after a rebase onto other lines of the same file", async () => {
     git("stash", "-qu");
     const commit = (...lines: string[]) => {

@@ -109,12 +109,27 @@ export async function findOpenWork(
     if (ownWork?.equals(made)) continue;
     const isTurns =
       own.length < all.length && ownWorkOn(committed, statesOf(all, made, isWhole))?.equals(made) === true;
-    const changes = states.flatMap(({ content, by }, index) =>
-      by === "own" ? [] : { made: content, from: states[index - 1]?.content ?? committed },
-    );
-    open.set(file, { ...one, from: ownWork ?? null, changes, isTurns });
+    open.set(file, { ...one, from: ownWork ?? null, changes: changesOfOthers(committed, states), isTurns });
   }
   return open;
+}
+
+function changesOfOthers(committed: Buffer, states: readonly FileState[]): readonly OthersChange[] {
+  const since = states.slice(states.findLastIndex(({ content }) => content.equals(committed)) + 1);
+  const linesOf = (text?: Buffer) => text?.toString("latin1").split("\n") ?? [];
+  const found = new Set(linesOf(since[0]?.content));
+  // The commit may have lines that the conversation has written later: these were no part of what others had begun with.
+  const later = new Set(
+    since.flatMap(({ content, by }, index) => {
+      const before = new Set(linesOf(since[index - 1]?.content));
+      return by === "own" ? linesOf(content).filter((line) => !before.has(line) && !found.has(line)) : [];
+    }),
+  );
+  const begun = linesOf(committed).filter((line) => !later.has(line));
+  return since.flatMap(({ content, by }, index) => {
+    const from = since[index - 1]?.content ?? Buffer.from(begun.join("\n"), "latin1");
+    return by === "own" ? [] : { made: content, from };
+  });
 }
 
 /** Where a version has what a turn had found. */

@@ -4,15 +4,16 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct, shorten } from "../../../shared/values/index.ts";
 import { decodeText, looksLikeText } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
-import { mergeTexts, replacementsIn } from "../merge.ts";
+import { mergeSurely, mergeTexts, replacementsIn } from "../merge.ts";
 import { type FileState, ownWorkOn } from "../own-lines.ts";
 import { mapFew } from "./disk.ts";
-import { linesOfAll, nameSome, withoutPrivate, wordsBrought } from "./lost-files.ts";
+import { nameSome, withoutPrivate } from "./lost-files.ts";
 import { findOpenWork, NO_TURNS, type OpenFile, type OthersChange, type TurnsSources } from "./open-work.ts";
 import { readPassedOver } from "./past-contents.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
+import { findTakenOver, type TakenOver } from "./taken-over.ts";
 import { type OpenBeforeStash, printStash, wordInShell } from "./unfinished.ts";
 
 /** So much of a commit's id tells it from others. */
@@ -40,14 +41,6 @@ export type WhoseIs = (
   from: Buffer | null | undefined,
 ) => "own" | "another conversation's" | undefined;
 
-/** Lines of others' of which a commit has words in lines of its own. */
-interface Reworded {
-  /** In whose place they stood. */
-  readonly before: readonly string[];
-  readonly theirs: readonly string[];
-  readonly now: readonly string[];
-}
-
 /** A file that a commit has with work that isn't the conversation's own. */
 export interface TakenIn {
   /** By its place in the workspace. */
@@ -58,7 +51,7 @@ export interface TakenIn {
   /** Nobody knows whether it is the conversation's own after all. */
   readonly isUnclear: boolean;
   /** What the conversation can tell that by. */
-  readonly reworded: readonly Reworded[];
+  readonly takenOver: readonly TakenOver[];
   /** Nothing that the commit has changed in it is the conversation's own. */
   readonly isWhole: boolean;
   /** Else they had changed it, and staged nothing of that. */
@@ -163,6 +156,7 @@ export async function findTakenIn(
   found: Found | null,
   repository: RepositoryCopies,
   { folder, former, begun, parent, open: merge, files, last, had, staged, stagedThen, secret }: Commit,
+  readPresent: (file: string) => Promise<Buffer | null>,
 ): Promise<TakenIn[]> {
   const { stored = new Map() } = found?.files ?? {};
   const saved = new Map(found?.saved.map((one) => [one.file, one]));
@@ -252,14 +246,16 @@ export async function findTakenIn(
       const isOfConversation = whose === "another conversation's" || step.isTurns === true;
       return whose === "own" && !secret.has(file) ? [] : { ...step, isOfConversation };
     });
-    const { without, hasTheirs, reworded } = takeOut(contents, { ...one, steps, had: hadOf[index] ?? [] });
+    const had = hadOf[index] ?? [];
+    const { without, takenOver } = await takeOut(contents, { ...one, steps, had }, () => readPresent(file));
     // Of a project of its own, which may be staged as well, there is no content here.
     if (without === "nothing" && (!indexed || contents.has(indexed.made))) continue;
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
-    const [from, had] = indexed?.made
+    const [from, made] = indexed?.made
       ? [indexed.from ?? "unknown", indexed.made].map((id) => contents.get(id))
       : [];
-    const restaged = from && had && Buffer.isBuffer(without) ? changeOn(without, { from, had }) : undefined;
+    const restaged =
+      from && made && Buffer.isBuffer(without) ? changeOn(without, { from, had: made }) : undefined;
     const isStaged = restaged && contents.get(one.now)?.equals(restaged);
     taken.push({
       file,
@@ -267,8 +263,9 @@ export async function findTakenIn(
       mayBeUsers: steps.some(({ isTurns }) => !isTurns),
       isUnclear:
         without === "unclear" &&
-        ((reworded.length > 0 && !hasTheirs) || steps.some(({ from }) => from === null)),
-      reworded,
+        ((takenOver.length > 0 && !takenOver.some(({ isSure }) => isSure)) ||
+          steps.some(({ from }) => from === null)),
+      takenOver,
       isWhole: Buffer.isBuffer(without) && contents.get(one.before)?.equals(without) === true,
       // The assistant may have settled a conflict in what they had staged.
       wasStaged: indexed !== undefined || stagedThen.get(file) === one.now,
@@ -365,29 +362,29 @@ function changeOn(text: Buffer, { from, had }: StagedChange): Buffer | undefined
 interface TakenOut {
   /** The content without what the steps have brought. */
   readonly without: Buffer | "nothing" | "unclear";
-  /** Something that can't be taken out stands there as others had it. */
-  readonly hasTheirs: boolean;
-  readonly reworded: readonly Reworded[];
+  /** What of it can't be taken out. Empty for what is no text, too. */
+  readonly takenOver: readonly TakenOver[];
 }
 
-function takeOut(
+async function takeOut(
   contents: ReadonlyMap<string, Buffer>,
   { now, before, earlier, had, steps }: Changed,
-): TakenOut {
+  readPresent: () => Promise<Buffer | null>,
+): Promise<TakenOut> {
   const [whole, parent, former] = [now, before, earlier].map((id) => contents.get(id));
-  if (!whole || !parent || !former) return { without: "nothing", hasTheirs: false, reworded: [] };
+  if (!whole || !parent || !former) return { without: "nothing", takenOver: [] };
   const known = distinct([parent, former, ...had.flatMap((id) => contents.get(id) ?? [])]);
-  const knownLines = linesOfAll(known);
   let rest = whole;
   // Of what is no text, nobody can tell.
   const isText = looksLikeText(decodeText(whole));
-  let hasTheirs = false;
-  const reworded: Reworded[] = [];
+  let isUnclear = false;
+  const takenOver: TakenOver[] = [];
   for (const { made, from, changes } of steps) {
     const content = contents.get(made);
     const base = from === null ? null : contents.get(from);
     if (!content || base === undefined) continue;
-    const without = (text: Buffer) => base && (text.equals(content) ? base : mergeTexts(content, text, base));
+    const without = (text: Buffer, mergeIn = mergeSurely) =>
+      base && (text.equals(content) ? base : mergeIn(content, text, base));
     const states: readonly FileState[] = [
       { content, by: "others" },
       { content: rest, by: "own" },
@@ -395,46 +392,25 @@ function takeOut(
     // The turn may have changed a name in their lines as well.
     const next = without(rest) ?? (base && ownWorkOn(base, states));
     // A rebase makes commits anew that were there before the command.
-    const wasIn = known.some((text) => !(without(text) ?? text).equals(text));
-    if (next && !wasIn) rest = next;
-    if (next) continue;
-    hasTheirs ||= !isText && !known.some((text) => text.equals(whole));
-    const lines = linesOfAll([rest]);
-    const theirs = base ? [{ made: content, from: base }] : changes;
-    for (const change of theirs ?? [{ made: content, from: Buffer.alloc(0) }]) {
-      const baseLines = linesOfAll([change.from]);
-      hasTheirs ||= [...linesOfAll([change.made]).keys()].some(
-        (line) => !knownLines.has(line) && !baseLines.has(line) && lines.has(line),
-      );
+    const wasIn = known.some((text) => !(without(text, mergeTexts) ?? text).equals(text));
+    if (next && (wasIn || next.equals(rest))) continue;
+    const present = await readPresent();
+    if (next && (!isText || !present || present.equals(rest))) {
+      rest = next;
+      continue;
     }
-    // A value of theirs may stand in a line that the turn has written anew.
-    reworded.push(...(theirs ?? []).flatMap((change) => findReworded(change, lines, knownLines)));
+    const theirs = base ? [{ made: content, from: base }] : changes;
+    const found = (theirs ?? [{ made: content, from: Buffer.alloc(0) }]).flatMap((change) =>
+      findTakenOver(change, rest, { known, present }),
+    );
+    if (!next) takenOver.push(...found);
+    // Where their lines were left out of a commit, its own may only stand in another order than in the merged text.
+    else if (found.length > 0) rest = next;
+    isUnclear ||= !next && !isText && !known.some((text) => text.equals(whole));
   }
-  const isParted = reworded.length === 0 && !rest.equals(whole);
-  if (isParted) return { without: isBetween(rest, parent, whole) ? rest : "unclear", hasTheirs, reworded };
-  return { without: hasTheirs || reworded.length > 0 ? "unclear" : "nothing", hasTheirs, reworded };
-}
-
-/** The places where others had changed lines, and of their words some have come with this text. All lines by their letters. */
-function findReworded(
-  { made, from }: OthersChange,
-  lines: ReadonlyMap<string, string>,
-  known: ReadonlyMap<string, string>,
-): readonly Reworded[] {
-  const missingIn = (some: typeof lines, others: typeof lines) =>
-    [...some].flatMap(([letters, line]) => (others.has(letters) ? [] : line));
-  const fresh = missingIn(lines, known);
-  const brought = wordsBrought(fresh, missingIn(known, lines));
-  if (brought.size === 0) return [];
-  const wordsOf = new Map(fresh.map((line) => [line, wordsBrought([line], [])]));
-  const [base = [], theirs = []] = [from, made].map((text) => decodeText(text).split(/\r?\n/));
-  const changes = replacementsIn(base, theirs) ?? [{ from: 0, to: base.length, lines: theirs }];
-  return changes.flatMap((change) => {
-    const before = base.slice(change.from, change.to);
-    const words = [...wordsBrought(change.lines, before)].filter((word) => brought.has(word));
-    const now = fresh.filter((line) => words.some((word) => wordsOf.get(line)?.has(word)));
-    return now.length > 0 ? { before, theirs: change.lines, now } : [];
-  });
+  isUnclear ||= takenOver.length > 0;
+  if (isUnclear || rest.equals(whole)) return { without: isUnclear ? "unclear" : "nothing", takenOver };
+  return { without: isBetween(rest, parent, whole) ? rest : "unclear", takenOver };
 }
 
 /** Whether a text is on the way from one to another: it has a part of the changes between them, each line in its place. */
@@ -538,9 +514,9 @@ export function describeDisplaced(
           ]
         : []),
       ...files
-        .flatMap((one) => ([...unclear, ...changed, ...staged].includes(one.file) ? one.reworded : []))
+        .flatMap((one) => ([...unclear, ...changed, ...staged].includes(one.file) ? one.takenOver : []))
         .slice(0, SHOWN)
-        .map(describeReworded),
+        .map(describeTakenOver),
       "If the user has asked for that, or you have made it yourself, it is enough to name these files in your answer.",
       ...(instead
         ? [
@@ -628,13 +604,15 @@ export function describeDisplaced(
   return [...told, inStash, ...back, ...replaced, ...byGit].filter(Boolean).join("\n");
 }
 
-function describeReworded({ before, theirs, now }: Reworded): string {
+function describeTakenOver({ before, theirs, now }: TakenOver): string {
   const [former, made, has] = [before, theirs, now].map((lines) => {
     const shown = lines.filter((line) => line.trim()).slice(0, SHOWN);
     return shown.map((line) => JSON.stringify(shorten(line, SHOWN_LETTERS))).join(", ");
   });
+  if (!made) return `The user had taken out ${former}, and the commit lacks that too.`;
   const change = former ? `made ${made} of ${former}` : `added ${made}`;
-  return `The user had ${change}, and the commit has ${has}: a value that you have taken over from them there is theirs.`;
+  const taken = has === made ? "that" : has;
+  return `The user had ${change}, and the commit has ${taken}: what you have taken over from them there is theirs.`;
 }
 
 function describePopped(stash: PoppedStash, files: readonly string[]): string {

@@ -947,10 +947,12 @@ export class WorkspaceVersionService {
         const secret = new Set(brought.map((name) => path.posix.join(folder, name)));
         const asked = { ...commit, files: changed, last, parent, begun: atStart, had, secret };
         const findIn = (one: typeof asked) => {
-          if (!revision) return findTakenIn(null, repository, one);
+          const readPresent = (file: string) => contentOf(path.join(root, file));
+          if (!revision) return findTakenIn(null, repository, one, readPresent);
           return this.#read(root, async (store) => {
             const found = await this.#foundAt(store, root, revision);
-            return findTakenIn({ ...found, saved, whoseIs, findTurnsWork }, repository, one);
+            const sources = { ...found, saved, whoseIs, findTurnsWork };
+            return findTakenIn(sources, repository, one, readPresent);
           });
         };
         const files = await findIn(asked);
