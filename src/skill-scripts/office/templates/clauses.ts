@@ -6,6 +6,7 @@ import { type ClauseNumbers, textIn } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
+import { noteNewLine } from "../word/typed-clauses.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import {
@@ -186,6 +187,7 @@ export function addParagraph(
 ): Element {
   const paragraph = elementLike(place, "p");
   place.parentNode?.insertBefore(paragraph, isAbove ? place : place.nextSibling);
+  noteNewLine(paragraph, place);
   const format = childOf(like, "pPr")?.cloneNode(true) as Element | undefined;
   if (format) paragraph.appendChild(format);
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];

@@ -9,7 +9,7 @@ import type { ClauseInWords, Clauses, CountedInWords } from "./headings-in-words
 import { arabicText, NUMBER, numbersOf } from "./numbered-things.ts";
 import { wordsForNames } from "./numbers-in-lines.ts";
 import { inFigures, isInWords, namesClauses } from "./numbers-in-words.ts";
-import { endOfTyped, endsWithPage, kindOfTyped, OTHER_COUNT, type TypedClause } from "./typed-clauses.ts";
+import { endOfTyped, isInContents, kindOfTyped, OTHER_COUNT, type TypedClause } from "./typed-clauses.ts";
 import { countOn, IN_BRACKETS, ORDINAL_SIGN, romanOf } from "./typed-numbers.ts";
 
 type Texts = ReadonlyMap<Element, { readonly shown: string }>;
@@ -127,7 +127,7 @@ function linesIn(
 ): NumberedLine[] {
   const listsRead = new Set([...inWords.values()].flatMap(({ known, list }) => (known ? list : [])));
   const lines = [...texts].flatMap(([paragraph, { shown }]): NumberedLine[] => {
-    if (captions.has(paragraph) || nearest(paragraph, ["tbl"])) return [];
+    if (captions.has(paragraph) || nearest(paragraph, ["tbl"]) || isInContents(paragraph)) return [];
     const no = { isBetween: false, mayBeSentence: false, isBare: false, isFar: false, isGuess: false };
     const own = { ...no, paragraph, isKnown: true };
     const [word, clause, byWord] = [inWords.get(paragraph), typed.get(paragraph), counted.get(paragraph)];
@@ -166,8 +166,7 @@ function countingAlike(lines: readonly NumberedLine[], texts: Texts): ReadonlySe
   const rows = new Map<string, NumberedLine[]>();
   for (const line of lines) {
     const row = rows.get(line.form) ?? [];
-    if (line.numbers.includes(row.length + 1) && !endsWithPage(line.paragraph))
-      rows.set(line.form, [...row, line]);
+    if (line.numbers.includes(row.length + 1)) rows.set(line.form, [...row, line]);
   }
   const alike = [...rows.values()].filter((row) => row.length >= LEAST_ALIKE);
   if (!alike.length) return new Set();

@@ -60,11 +60,14 @@ export function withoutNewGaps(
   const rowsBefore = rowsIn(before, all);
   for (const [name, row] of rowsIn(now, all)) {
     const old = rowsBefore.get(name);
+    const counts = row.map(([one]) => countOf(one));
+    // Where the number before a gap is there twice, the second of these has been forgotten.
+    const isTwice = (count: number) => counts.indexOf(count) !== counts.lastIndexOf(count);
     const gaps = old
       ? gapsSince(
           new Map(old.map(([one, { number }]) => [one, number])),
           new Map(row.map(([one]) => [one, countOf(one)])),
-        )
+        ).filter((gap) => !isTwice(gap - 1))
       : [];
     for (const [paragraph, clause] of gaps.length ? row : []) {
       const count = countOf(paragraph);

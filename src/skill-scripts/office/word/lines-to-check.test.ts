@@ -1225,6 +1225,22 @@ const SUB_CLAUSES: {
     numbersToRenew: { "3.1 – 3.2": "2.3 – 2.4" },
     toCheck: ["but for clause 3.2."],
   },
+  {
+    under: "headings that a list of contents names above them",
+    lines:
+      "1. Shop\t1|2. Rent\t1|3. Bond\t2|=1. Shop|1.1 One.|1.2 See clause 3.2.|=2. Rent|2.1 Monthly.|=3. Bond|3.1 Cash.|3.2 Returned.",
+    changes: { "# 2. Rent": "" },
+    numbersToRenew: { 3: "2", "3.1 – 3.2": "2.1 – 2.2" },
+    toCheck: ["1.2 See clause 3.2."],
+  },
+  {
+    under: "a new clause, which a list of contents gets as well",
+    lines:
+      "1. Shop\t1|2. Rent\t1|3. Bond\t2|=1. Shop|1.1 One.|1.2 See clause 3.2.|=2. Rent|2.1 Monthly.|=3. Bond|3.1 Cash.|3.2 Returned.",
+    changes: { "2. Rent": "2. Pets\n2.1 None.\n3. Rent" },
+    numbersToRenew: { 3: "4", "2.1": "3.1", "3.1 – 3.2": "4.1 – 4.2" },
+    toCheck: ["1.2 See clause 3.2."],
+  },
 ];
 
 test.each(SUB_CLAUSES)("typed sub-clauses and what names them follow $under", async (one) => {
@@ -1234,6 +1250,20 @@ test.each(SUB_CLAUSES)("typed sub-clauses and what names them follow $under", as
   expect(numbersToRenew).toEqual(one.numbersToRenew);
   expect(linesToCheck ?? newLinesToCheck).toEqual(expect.arrayContaining(one.toCheck));
 });
+
+test.each([["=2. Pets"], ["2. Pets"]])(
+  "a clause whose number is forgotten while those below it and behind it are renewed is told: %s",
+  async (heading) => {
+    const { change } = await desk([
+      ...["1. Shop", "1.1 One.", "1.2 Small.", "2. Data", "2.1 Safe.", "2.2 Kept."],
+      ...[heading, "2.1 None.", "2.2 No birds.", "3. Law", "3.1 English."],
+    ]);
+    const renewed = { "2.1 None.": "3.1 None.", "2.2 No birds.": "3.2 No birds.", "3. Law": "4. Law" };
+    const answer = await change("a.docx b.docx", { ...renewed, "3.1 English.": "4.1 English." });
+    expect(answer.clausesOutOfOrder).toEqual({ 2: "2. Data | 2. Pets" });
+    expect(answer).not.toHaveProperty("numbersToRenew");
+  },
+);
 
 test("a figure below a heading is no sub-clause", async () => {
   const { change } = await desk(["1. Town", "Old.", "2. Growth", "2.1 million people live there.", "3. End"]);

@@ -10,6 +10,7 @@ import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
 import { ADDED, type State } from "./numbers-in-lines.ts";
 import { inFigures, isInWords } from "./numbers-in-words.ts";
 import { type OtherContent, otherContentOf } from "./other-content.ts";
+import { isInContents } from "./typed-clauses.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
 
 const ABOUT =
@@ -298,7 +299,9 @@ export function numbersNotFollowed(
   const changed = all.flatMap(({ old, row }) => {
     const known = old.filter(({ paragraph }) => followed.numbers(paragraph));
     const areCounted = old.some(({ paragraph }) => isCounted(paragraph));
-    if (2 * known.length > old.length || !(areCounted || countsOn(old) || countsOn(row))) return [];
+    // The lines of a list of contents are no clauses beside those that they name.
+    const own = known.length ? old.filter(({ paragraph }) => !isInContents(paragraph)) : old;
+    if (2 * known.length > own.length || !(areCounted || countsOn(old) || countsOn(row))) return [];
     const behind = behindChange(old, row, { before, now, isEmptied });
     const [first] = old;
     const mayBegin = first && !isComplete([first], linesBefore) ? first : undefined;

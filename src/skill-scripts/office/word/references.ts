@@ -52,10 +52,19 @@ import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { watchSecondCaptions } from "./second-captions.ts";
 import { subClausesDue } from "./sub-clauses.ts";
-import { asBefore, countedOn, inNoOrder, type TypedClause, typedClausesIn } from "./typed-clauses.ts";
+import {
+  asBefore,
+  countedOn,
+  inNoOrder,
+  numberedTwice,
+  type TypedClause,
+  typedClausesIn,
+} from "./typed-clauses.ts";
 import { looksIn } from "./uncounted-clauses.ts";
 
 const MAX_LISTED = 30;
+/** Of a clause that its text goes on behind. */
+const LONGEST_LINE = 60;
 
 const REFERENCE = /^\s*(REF|NOTEREF)\s+"?([^\s"\\]+)/i;
 const NOTE_FORMATS = ["decimal", "lowerRoman", "upperRoman", "lowerLetter", "upperLetter", "chineseCounting"];
@@ -398,7 +407,14 @@ export async function watchReferences(
       ]),
     );
     const toRenew = listOf(numbersChanged([{ before: typedNow, now: typedCounted }]));
-    const clausesBroken = brokenRows(typedClauses, typedNow, paragraphs);
+    const rowsBroken = brokenRows(typedClauses, typedNow, paragraphs);
+    const lineOf = (one: Element) => (textsNow.get(one)?.shown ?? "").trim().slice(0, LONGEST_LINE);
+    const clausesBroken = rowsBroken.length
+      ? rowsBroken
+      : numberedTwice(typedClauses, typedNow, typedCounted).map(
+          ([above, below]) =>
+            [typedNow.get(below)?.label ?? "", `${lineOf(above)} | ${lineOf(below)}`] as const,
+        );
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     for (const paragraph of parts.flatMap(paragraphsIn)) dropFormerNumbers(paragraph, before.texts);

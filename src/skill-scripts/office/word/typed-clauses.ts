@@ -53,7 +53,16 @@ function textWithTabs(paragraph: Element): string {
     .join("");
 }
 
-export const endsWithPage = (paragraph: Element): boolean => ENDS_WITH_PAGE.test(textWithTabs(paragraph));
+/** New lines of typed contents, which have no page yet. */
+const newInContents = new WeakSet<Element>();
+
+export const isInContents = (paragraph: Element): boolean =>
+  newInContents.has(paragraph) || ENDS_WITH_PAGE.test(textWithTabs(paragraph));
+
+/** A clause that is put in before a heading by its words comes into typed contents as well. */
+export function noteNewLine(paragraph: Element, beside: Element): void {
+  if (isInContents(beside) && endOfTyped(textWithTabs(beside))) newInContents.add(paragraph);
+}
 
 /** How far the number of a line goes that begins with one. */
 export const endOfTyped = (line: string): number | undefined =>
@@ -169,7 +178,7 @@ export async function typedClausesIn(
   const lines = new Map(
     elementsIn(text, "p").flatMap((paragraph) => {
       const line =
-        counted.has(paragraph) || nearest(paragraph, ["p", "tbl"])
+        counted.has(paragraph) || newInContents.has(paragraph) || nearest(paragraph, ["p", "tbl"])
           ? null
           : numberOf(textWithTabs(paragraph), isHeading(paragraph));
       return line ? [[paragraph, line] as const] : [];
@@ -270,6 +279,26 @@ export const inNoOrder = (clauses: ReadonlyMap<Element, TypedClause>): ReadonlyS
       .flatMap((rows) => [...rows.values()])
       .flatMap((row) => (isInOrder(row.map(([, { number }]) => number)) ? [] : row.map(([one]) => one))),
   );
+
+/**
+ * The clauses that have the number of the one above them in their row, once all are `counted` on, where there are new numbers. Of a
+ * text in two languages most have.
+ */
+export function numberedTwice(
+  before: ReadonlyMap<Element, TypedClause>,
+  now: ReadonlyMap<Element, TypedClause>,
+  counted: ReadonlyMap<Element, ClauseNumber>,
+): (readonly [above: Element, below: Element])[] {
+  if (![...now].some(([one, { label }]) => before.get(one)?.label !== label)) return [];
+  const labelOf = (one: Element) => counted.get(one)?.label;
+  return [...rowsIn(now).values()]
+    .flatMap((rows) => [...rows.values()])
+    .flatMap((row) => {
+      const pairs = row.slice(1).map(([below], place) => [row[place]?.[0] ?? below, below] as const);
+      const same = pairs.filter(([above, below]) => labelOf(above) === labelOf(below));
+      return 2 * same.length < row.length ? same : [];
+    });
+}
 
 /** What they should be called `now` that others stand before them, or don't any more, unless somebody has renumbered them. */
 export function countedOn(
