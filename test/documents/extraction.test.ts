@@ -1363,7 +1363,7 @@ test.skipIf(!resolveCjkFontPath())(
     );
     expect(wrong).toEqual([]);
     expect(read).toMatch(/段晓.\(\?\)/);
-    expect(read).toContain("[(?) stands behind a Chinese sign that may be another one");
+    expect(read).toContain("[(?) stands behind a word or a Chinese sign that may be another one");
   },
 );
 

@@ -20,10 +20,10 @@ export const wholly = (text: string): Reading => ({ text, unread: "" });
 /** Stands for a number or a word that was not recognised with certainty: a wrong one would look right. */
 export const UNREAD_FIGURE = "[?]";
 
-/** Stands behind a Chinese sign that the recogniser hardly knows. It may well be right, so it is kept. */
+/** Stands behind a word or a Chinese sign that the recogniser hardly knows, such as a name. It may well be right, so it is kept. */
 export const GUESSED = "(?)";
 
-const GUESSED_NOTE = `[${GUESSED} stands behind a Chinese sign that may be another one of like shape. Names that differ only in such a sign may be one name. Look at the picture for it if you can see pictures. Otherwise tell the user which names and places to check, and to compare all names with the paper in any case, since a wrong sign may have no mark.]`;
+const GUESSED_NOTE = `[${GUESSED} stands behind a word or a Chinese sign that may be another one of like shape. Names that differ only there may be one name. Look at the picture for it if you can see pictures. Otherwise tell the user which names and places to check, and to compare all names with the paper in any case, since a wrong one may have no mark.]`;
 
 const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number or a word that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for it or for a clearer photo, and never guess it.]`;
 

@@ -3,7 +3,7 @@ import type { Cell } from "./ruled-tables.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 import { LEAST_CONFIDENCE, type TextLine } from "./second-reading.ts";
 
-/** In percent. Below it hardly a word in Latin letters is right, and of Chinese signs about half are. */
+/** In percent. Below it many words in Latin letters are wrong, but names may be right, and of Chinese signs about half are. */
 export const LEAST_WORD_CONFIDENCE = 50;
 /** In percent. On an Arabic page, only digits as in 12 reach it. */
 export const CLEAR_CONFIDENCE = 85;

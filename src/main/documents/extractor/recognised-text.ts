@@ -65,7 +65,6 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
   // On a page with more Latin text, nothing else tells of which kind its digits are.
   const isLoneArabic = (line: TextLine) => !isMostlyArabic(text) && isMostlyArabic(lineText(line));
   const isUnsure = ({ text, confidence }: ReadWord, isInArabic: boolean) => {
-    if (confidence < LEAST_WORD_CONFIDENCE && /\p{sc=Latin}{2}/u.test(text)) return true;
     if (isArabicIndic) return /[\p{N}\p{sc=Latin}]/u.test(text);
     return isInArabic
       ? /[\p{N}\p{sc=Latin}]/u.test(text) && confidence < CLEAR_CONFIDENCE
@@ -75,7 +74,8 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
     const isInArabic = isLoneArabic(line);
     const words = line.words.map((word) => {
       if (isUnsure(word, isInArabic)) return { ...word, text: UNREAD_FIGURE };
-      const isGuess = isChinese(word.text) && word.confidence < LEAST_WORD_CONFIDENCE;
+      const isWord = isChinese(word.text) || /\p{sc=Latin}{2}/u.test(word.text);
+      const isGuess = isWord && word.confidence < LEAST_WORD_CONFIDENCE;
       return isGuess ? { ...word, text: word.text + GUESSED } : word;
     });
     return { words, bbox: line.bbox };

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { textOf } from "./recognised-text.ts";
+
+/** "Lindqvist 15" is a word with its confidence in percent. */
+const read = (...words: string[]) => {
+  const line = words.map((word, place) => {
+    const [text = "", confidence = 95] = word.split(" ");
+    const bbox = { x0: 100 * place, x1: 100 * place + 90, y0: 0, y1: 20 };
+    return { text, confidence: Number(confidence), bbox };
+  });
+  return textOf({
+    lines: [{ words: line, bbox: { x0: 0, x1: 100 * words.length, y0: 0, y1: 20 } }],
+    ...{ confidence: 90, rotateRadians: 0, isCrossed: false, cells: [] },
+    upright: { data: new Uint8Array(1000 * 20).fill(250), width: 1000, height: 20 },
+  });
+};
+
+test("a name or a month that is hard to read stays, marked as doubtful, and a doubtful number is left out", () => {
+  expect(read("H.", "Lindqvist 15", "MRICS")).toBe("H. Lindqvist(?) MRICS");
+  expect(read("2", "April 30", "2026")).toBe("2 April(?) 2026");
+  expect(read("Flat", "12 40", "costs", "GBP900 30")).toBe("Flat [?] costs [?]");
+});
