@@ -1,6 +1,7 @@
 import type { Environment } from "../base/index.ts";
 import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts";
 import { noteSources } from "./made-files.ts";
+import { MAILS, pageOfMail } from "./mail-page.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
@@ -22,9 +23,6 @@ import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { fillContents, NO_HEADINGS } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
-
-const MAIL_SOURCE =
-  'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" --text gives of it as a .txt file, and convert that.';
 
 const MAIN = "word/document.xml";
 
@@ -76,12 +74,14 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
     const source = call.input();
     const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
     const from = extensionOf(source);
-    if ([".eml", ".msg"].includes(from)) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
     const content = await readDocument(source);
-    const print = isDelimitedTable(from, content)
-      ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
-      : await forPrint(content, { from, to: extensionOf(output) });
+    // LibreOffice would print the source of a mail.
+    const print = MAILS.includes(from)
+      ? { ...(await pageOfMail(source, call.env)), from: ".docx" }
+      : isDelimitedTable(from, content)
+        ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
+        : await forPrint(content, { from, to: extensionOf(output) });
     const isShown = extensionOf(output) === ".pdf" && [".docx", ".pptx"].includes(from);
     const toCheck = { ...print.toCheck, ...(isShown && (await numbersInText(content, source))) };
     all.push({ source, from, output, ...print, toCheck });

@@ -12,8 +12,10 @@
  * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words. `--packed ARCHIVE` does so with the texts of the
  * files in it.
  *
- * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION SECONDS PICTURE…`
- * answers where each word stands in a picture, and null for one that is not read by then.
+ * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where.
+ * `--mail MAIL` answers its parts.
+ *
+ * `--words RESOLUTION SECONDS PICTURE…` answers where each word stands in a picture, and null for one that is not read by then.
  */
 
 import { readFile } from "node:fs/promises";
@@ -77,6 +79,11 @@ if (process.argv[2] === "--attachments") {
   );
   await print(answer);
   process.exit(answer.ok ? 0 : 1);
+}
+if (process.argv[2] === "--mail") {
+  const { partsOfMail } = await import("./mail.ts");
+  await print(await partsOfMail(process.argv[3] ?? ""));
+  process.exit(0);
 }
 if (process.argv[2] === "--contents") {
   const { readContents } = await import("./contents.ts");

@@ -46,13 +46,23 @@ export async function readOutlookMessage(filePath: string, depth: number, read: 
 
 /** What came with a mail goes into a folder, under the names that are answered. */
 export async function saveAttachments(filePath: string, folder: string): Promise<string[]> {
-  const parse = documentFormatOf(filePath) === "compound" ? parseOutlookMessage : parseMail;
-  const { attachments } = await parse(await readFile(filePath));
+  const { attachments } = await parserFor(filePath)(await readFile(filePath));
   await mkdir(folder, { recursive: true });
   const saved: string[] = [];
   for (const { name, content } of attachments) saved.push(await saveAttached(folder, name, content));
   return saved;
 }
+
+/** For a page that shows it. `pictures` stand between its words, and so do logos. */
+export async function partsOfMail(filePath: string) {
+  const { fields, body, attachments } = await parserFor(filePath)(await readFile(filePath));
+  const namesOf = (areShown: boolean) =>
+    attachments.flatMap(({ name, isShown = false }) => (isShown === areShown ? name : []));
+  return { fields, body, attachments: namesOf(false), pictures: namesOf(true) };
+}
+
+const parserFor = (filePath: string) =>
+  documentFormatOf(filePath) === "compound" ? parseOutlookMessage : parseMail;
 
 async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
   const { default: library } = await import("@kenjiuno/msgreader");

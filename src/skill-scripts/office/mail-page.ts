@@ -1,0 +1,89 @@
+/* A mail on paper, as a mail program prints it. */
+import { Document, Packer, Paragraph, Tab, TextRun } from "docx";
+import * as z from "zod";
+import { blockDirections, directionOf } from "../../shared/text-direction/index.ts";
+import { type Environment, runProgram, setting } from "../base/index.ts";
+import { CJK_FONT, COLOURS, LATIN_FONT } from "./look.ts";
+import { refusal } from "./office-call.ts";
+import { lineOf, twips } from "./word/styles.ts";
+
+export const MAILS = [".eml", ".msg"];
+
+const LABELS = {
+  en: { From: "From", To: "To", Cc: "Cc", Date: "Date", Subject: "Subject", files: "Attachments" },
+  zh: { From: "发件人", To: "收件人", Cc: "抄送", Date: "日期", Subject: "主题", files: "附件" },
+  ar: { From: "من", To: "إلى", Cc: "نسخة إلى", Date: "التاريخ", Subject: "الموضوع", files: "المرفقات" },
+};
+
+/** In points. */
+const [LETTERS, LABEL_WIDTH] = [10.5, 80];
+
+const mailSchema = z.object({
+  fields: z.record(z.string(), z.string()),
+  body: z.string(),
+  attachments: z.array(z.string()),
+  pictures: z.array(z.string()),
+});
+
+const PICTURES_LEFT_OUT =
+  'These pictures stand in the text of the mail, and the page lacks them. Where one matters, save it with "$TOVIX_EXTRACT_SCRIPT" --attachments and add it as a page.';
+
+/** A Word file, and what the agent must know of it. */
+export async function pageOfMail(
+  file: string,
+  env: Environment,
+): Promise<{ content: Buffer; toCheck: object }> {
+  const script = setting(env, "TOVIX_EXTRACT_SCRIPT");
+  const read = await runProgram({ env, cwd: "." }, process.execPath, [script, "--mail", file]);
+  if (!read.ok) throw refusal("DAMAGED", `${file} cannot be read as a mail. ${read.stdout || read.stderr}`);
+  const mail = mailSchema.parse(JSON.parse(read.stdout));
+  const locale = setting(env, "TOVIX_LOCALE") || "en";
+  const labels = Object.entries(LABELS).find(([language]) => locale.startsWith(language))?.[1] ?? LABELS.en;
+  const head = Object.entries(labels).flatMap(([name, label]): [string, string][] => {
+    const text = name === "files" ? mail.attachments.join(", ") : (mail.fields[name] ?? "");
+    return text.trim() ? [[label, name === "Date" ? dateInWords(text, locale) : text]] : [];
+  });
+  const lines = mail.body.trim().split(/\r?\n/);
+  const directions = blockDirections(directionOf(mail.body), lines);
+  const children = [
+    ...head.map(([label, text], place) => headLine(label, text, place === head.length - 1)),
+    ...lines.map(
+      (line, place) => new Paragraph({ text: plain(line), bidirectional: directions[place] === "rtl" }),
+    ),
+  ];
+  const font = { ascii: LATIN_FONT, hAnsi: LATIN_FONT, cs: LATIN_FONT, eastAsia: CJK_FONT };
+  const run = { font, size: 2 * LETTERS, color: COLOURS.text };
+  const paragraph = { spacing: { after: 0, line: 276 } };
+  const document = new Document({
+    title: mail.fields.Subject ?? "",
+    styles: { default: { document: { run, paragraph } } },
+    sections: [{ children }],
+  });
+  return {
+    content: await Packer.toBuffer(document),
+    toCheck:
+      mail.pictures.length > 0 ? { picturesLeftOut: { files: mail.pictures, note: PICTURES_LEFT_OUT } } : {},
+  };
+}
+
+function headLine(label: string, text: string, isLast: boolean): Paragraph {
+  const width = twips(LABEL_WIDTH);
+  return new Paragraph({
+    children: [new TextRun({ text: label, bold: true }), new TextRun({ children: [new Tab(), plain(text)] })],
+    bidirectional: directionOf(label) === "rtl",
+    indent: { start: width, hanging: width },
+    spacing: { after: twips(isLast ? 14 : 2) },
+    ...(isLast && { border: { bottom: lineOf(COLOURS.quiet, 6, 8) } }),
+  });
+}
+
+/** XML takes no other signs that control a printer. */
+const plain = (text: string) => text.replace(/(?!\t)\p{Cc}/gu, " ");
+
+function dateInWords(sent: string, locale: string): string {
+  const date = new Date(sent);
+  if (Number.isNaN(date.getTime())) return sent;
+  // The day before the month, and a clock of 24 hours, are read alike everywhere.
+  const language = new Intl.Locale(locale === "en" ? "en-GB" : locale, { numberingSystem: "latn" });
+  return date.toLocaleString(language, { dateStyle: "full", timeStyle: "short" });
+}
