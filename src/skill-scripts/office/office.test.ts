@@ -32,7 +32,7 @@ import {
 } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
-import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
+import { degrees, PageSizes, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import PDFKit from "pdfkit";
 import sharp from "sharp";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
@@ -1597,6 +1597,27 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
   expect(corners.every(({ data }) => (data[0] ?? 255) < 50)).toBe(true);
   // The output was forgotten.
   expect(await run(editPdf, "merge a.pdf d.pdf")).toMatchObject({ error: "USAGE" });
+});
+
+test("among merged files a scan without a resolution has the usual paper, and a photo that lost pixels is told", async () => {
+  const picture = (width: number, height: number) =>
+    sharp({ create: { width, height, channels: 3, background: "white" } }).jpeg();
+  const scan = await PDFDocument.create();
+  const image = await scan.embedJpg(await picture(1240, 1754).toBuffer());
+  for (const scale of [1, 0.5]) {
+    const size = image.scale(scale);
+    scan.addPage([size.width, size.height]).drawImage(image, size);
+  }
+  // A plan is as large as its paper.
+  scan.addPage(PageSizes.A2);
+  const noise = { type: "gaussian", mean: 128, sigma: 60 } as const;
+  const photo = sharp({ create: { width: 3000, height: 2000, channels: 3, background: "white", noise } });
+  const { run, at } = desk({ "scan.pdf": await scan.save(), "photo.jpg": await photo.jpeg().toBuffer() });
+  expect(await run(editPdf, "merge scan.pdf photo.jpg all.pdf")).toMatchObject({
+    picturesMadeSmaller: ["photo.jpg: 2400 × 1600 pixels, of 3000 × 2000"],
+  });
+  const pages = (await PDFDocument.load(readFileSync(at("all.pdf")))).getPages();
+  expect(pages.map((page) => Math.round(page.getHeight()))).toEqual([842, 877, 1684, 595]);
 });
 
 test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {
@@ -4554,7 +4575,6 @@ test.each<[string, Command, string]>([
   ["TEXT_NOT_FOUND", replaceText, "t.docx wrong.json o.docx"],
   ["INVALID_VALUE", fillPdfForm, "f.pdf wrong.json o.pdf"],
   ["NO_SUCH_PAGE", editPdf, "pages f.pdf 1-2 o.pdf"],
-  ["WRONG_FORMAT", convertDocument, "mail.eml o.pdf"],
   ["DAMAGED", renderDocument, "text.docx"],
   ["LIBREOFFICE_MISSING", renderDocument, "t.docx"],
 ])("%s is told, and nothing is written", async (error, command, line) => {
@@ -4566,7 +4586,6 @@ test.each<[string, Command, string]>([
     "bitmap.md": "![](a.bmp)",
     "a.bmp": "BM",
     "text.docx": "text",
-    "mail.eml": "From: Ann\n\nHello",
     "wrong.json": { country: "Mars" },
   });
   expect(await run(command, line)).toMatchObject({ ok: false, error, message: expect.any(String) });

@@ -75,6 +75,10 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
   };
 }
 
+/** Undefined for one that has kept its pixels. */
+export const toldSmaller = (name: string, { former, width, height }: Picture): string | undefined =>
+  former && `${name}: ${width} × ${height} pixels, of ${former}`;
+
 function packed(
   readable: string | Uint8Array,
   type: Picture["type"],

@@ -2,7 +2,16 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { access, constants, rm } from "node:fs/promises";
 import path from "node:path";
-import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
+import {
+  degrees,
+  PageSizes,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFPage,
+  PDFStream,
+} from "pdf-lib";
 import * as z from "zod";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { workFolderFor } from "../../base/index.ts";
@@ -18,7 +27,15 @@ import {
   showBelowAnswer,
   writeOutput,
 } from "../office-call.ts";
-import { fitInto, loadPicture, type Picture, pictureOfText, withWhitePaper } from "../picture.ts";
+import {
+  fitInto,
+  loadPicture,
+  type Picture,
+  pictureOfText,
+  toldSmaller,
+  withWhitePaper,
+} from "../picture.ts";
+import { shortList } from "../short-list.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import type { Drawing } from "./drawing.ts";
@@ -52,6 +69,10 @@ const pictureStampSchema = z.strictObject({
 type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
+/** A page that is hardly larger than A4 stays as it is. */
+const LEAST_SCALE = 0.95;
+const MOST_TOLD = 20;
+
 const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp"];
 
 const FORMS = [
@@ -70,6 +91,7 @@ interface Edited {
   readonly draft?: string;
   /** What the user must know of it, whatever the model says. `{name}` stands for the file's name. */
   readonly tellUser?: string;
+  readonly picturesMadeSmaller?: readonly string[];
 }
 
 const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
@@ -127,22 +149,53 @@ async function merge(call: OfficeCall) {
   if (call.wordsLeft < 2) throw call.misuse();
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
+  const madeSmaller: string[] = [];
   while (call.wordsLeft > 1) {
     const file = call.input(".pdf", ...PHOTOS);
     if (extensionOf(file) !== ".pdf") {
-      await addPhoto(merged, await loadPicture(file, file, call.cwd));
+      const picture = await loadPicture(file, file, call.cwd);
+      const told = toldSmaller(path.basename(file), picture);
+      if (told) madeSmaller.push(told);
+      await addPhoto(merged, picture);
       continue;
     }
     const { pdf: source, content } = await loadPdf(file, call.env);
     const pages = source.getPageIndices();
     bookmarks.push(...(await bookmarksOf(source, content, pages, merged.getPageCount())));
-    for (const page of await merged.copyPages(source, pages)) merged.addPage(page);
+    for (const page of await merged.copyPages(source, pages)) fitScan(merged.addPage(page));
   }
   const [first = ""] = call.inputs;
   // The last of two PDFs is meant to be merged, and the output was forgotten.
   if (call.inputs.length === 1 && extensionOf(first) === ".pdf") throw call.misuse();
   writeBookmarks(merged, bookmarks);
-  return { pdf: merged };
+  return {
+    pdf: merged,
+    ...(madeSmaller.length > 0 && { picturesMadeSmaller: shortList(madeSmaller, MOST_TOLD) }),
+  };
+}
+
+/**
+ * A scan that was saved without its resolution has a page of as many points as it has pixels. Among the others it would be
+ * twice as large, and what is stamped on all of them half as large there.
+ */
+function fitScan(page: PDFPage): void {
+  const { width, height } = page.getSize();
+  const [short, long] = PageSizes.A4;
+  const scale = Math.min(long / Math.max(width, height), short / Math.min(width, height));
+  if (scale < LEAST_SCALE && isOfPixels(page, [width, height])) page.scale(scale, scale);
+}
+
+function isOfPixels(page: PDFPage, size: readonly number[]): boolean {
+  const things = page.node.Resources()?.lookupMaybe(PDFName.of("XObject"), PDFDict);
+  return (things?.keys() ?? []).some((name) => {
+    const thing = things?.lookup(name);
+    const pixels = ["Width", "Height"].map((side) =>
+      thing instanceof PDFStream
+        ? thing.dict.lookupMaybe(PDFName.of(side), PDFNumber)?.asNumber()
+        : undefined,
+    );
+    return pixels.every((count, side) => Math.abs((count ?? 0) - (size[side] ?? 0)) <= 1);
+  });
 }
 
 /** On a page of its own that it fills: a photographed letter is to be read, and a scan keeps its size. */

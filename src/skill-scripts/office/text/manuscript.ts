@@ -16,7 +16,7 @@ import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.t
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
-import { loadPicture, type Picture } from "../picture.ts";
+import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
 import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
@@ -396,8 +396,8 @@ export async function manuscriptOf(
   const madeSmaller: string[] = [];
   const read = await blocksOf(tokens, async (name) => {
     const picture = await loadPicture(name, file, cwd);
-    const { former, width, height } = picture;
-    if (former) madeSmaller.push(`${name}: ${width} × ${height} pixels, of ${former}`);
+    const told = toldSmaller(name, picture);
+    if (told) madeSmaller.push(told);
     return picture;
   });
   const blocks = withFittedTables(read, { size, page, columns: settings.columns });
