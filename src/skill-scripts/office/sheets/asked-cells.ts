@@ -27,7 +27,8 @@ const newSheetSchema = z.strictObject({ newSheet: newRowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
-const orderSchema = z.enum(["up", "down"]);
+/** The last one goes up as well. */
+const orderSchema = z.enum(["up", "down", "emptyFirst"]);
 const sortSchema = z.strictObject({
   /** The first column decides, and each further one among rows that are alike in those before it. */
   sortBy: z.union([z.string(), z.array(z.string()).min(1)]),

@@ -3,7 +3,17 @@ import { directionOfFirstWord } from "../../../shared/text-direction/index.ts";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { DAY_MS, dayIn, FIRST_DAY, momentIn, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
+import {
+  DAY_MS,
+  DAY_SECONDS,
+  dayIn,
+  FIRST_DAY,
+  momentIn,
+  shownDay,
+  showsDays,
+  showsTime,
+  timeNumber,
+} from "./times.ts";
 
 export const DAY_AND_TIME = "yyyy-mm-dd hh:mm";
 
@@ -116,6 +126,14 @@ export class CellStyles {
   /** Of a number, as "1775-05-03". */
   dayOf = (value: string): string =>
     new Date(this.#epoch + Math.floor(Number(value)) * DAY_MS).toISOString().slice(0, 10);
+
+  /** Of a number, as "2027-04-09" or "2027-04-09 14:30". */
+  momentOf = (value: string): string =>
+    new Date(this.#epoch + Math.round(Number(value) * DAY_SECONDS) * 1000)
+      .toISOString()
+      .slice(0, 16)
+      .replace("T", " ")
+      .replace(" 00:00", "");
 
   isOfDays = (style: string | undefined): boolean => showsDays(this.#formats[Number(style ?? 0)] ?? "");
 

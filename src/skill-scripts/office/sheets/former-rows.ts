@@ -3,6 +3,7 @@ import type { SheetArea, Span } from "../../../shared/engine-plugins/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { areasNamed } from "./asked-cells.ts";
+import { CellStyles } from "./cell-styles.ts";
 import { scanSheet, sharedTexts } from "./sheet-text.ts";
 import { EMPTY_ROW, shownPlace, shownRows } from "./shown-rows.ts";
 
@@ -22,6 +23,7 @@ export async function formerRows(
 ): Promise<{ rowsBefore?: Record<string, string> }> {
   const [list] = workbook.names(/^xl\/sharedStrings\.xml$/);
   const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
+  const styles = await CellStyles.of(workbook);
   const areas = areasNamed(asked, [...parts.keys()]);
   const found: (readonly [place: string, text: string])[] = [];
   for (const sheet of new Set(areas.map((area) => area.sheet))) {
@@ -35,7 +37,7 @@ export async function formerRows(
     const texts = shownRows(
       xml,
       rows,
-      shared,
+      { shared, styles },
       ({ row, column }, before) => before < FIRST_CELLS || isNamed(row, column),
     );
     for (const [row, text] of texts)

@@ -12,6 +12,7 @@ import { digestOf, isShownAgain } from "../made-files.ts";
 import { type Former, type OfficeCall, refusal } from "../office-call.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { areasNamed } from "./asked-cells.ts";
+import { CellStyles } from "./cell-styles.ts";
 import { sharedTexts } from "./sheet-text.ts";
 import { shownPlace, shownRows } from "./shown-rows.ts";
 
@@ -41,9 +42,10 @@ export async function refuseUnseenRows(
   if (rows.size === 0) return;
   const [list] = workbook.names(/^xl\/sharedStrings\.xml$/);
   const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
+  const styles = await CellStyles.of(workbook);
   const rowsNow: Record<string, string> = {};
   for (const [sheet, ofSheet] of rows) {
-    const texts = shownRows(await workbook.text(parts.get(sheet) ?? ""), ofSheet, shared);
+    const texts = shownRows(await workbook.text(parts.get(sheet) ?? ""), ofSheet, { shared, styles });
     for (const [row, text] of texts) rowsNow[shownPlace(sheet, row)] = text;
   }
   if (isShownAgain(file, setting(env, "TOVIX_SESSION_ID"), JSON.stringify(rowsNow))) return;

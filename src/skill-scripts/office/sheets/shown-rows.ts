@@ -1,21 +1,26 @@
 import { cutWithMark } from "../../../shared/values/index.ts";
-import { columnLetters, type SheetCell, scanSheet, textOfCell, wordsOf } from "./sheet-text.ts";
+import type { CellStyles } from "./cell-styles.ts";
+import { attributeOf, columnLetters, type SheetCell, scanSheet, textOfCell, wordsOf } from "./sheet-text.ts";
 
 const LONGEST_TEXT = 60;
 export const EMPTY_ROW = "(empty)";
 
-/** For the agent, each row as "A: Ana Ruiz | C: 4". Of one that was emptied, its formulas may still give 0. */
+/** For the agent, each row as "A: Ana Ruiz | C: 4". A day is a number, and only its style tells. Of one that was emptied, its formulas may still give 0. */
 export function shownRows(
   xml: string,
   rows: Iterable<number>,
-  shared: readonly string[],
+  { shared, styles }: { readonly shared: readonly string[]; readonly styles: CellStyles },
   /** Told how many cells of the row stand before it. */
   isShown = (_cell: SheetCell, _before: number) => true,
 ): ReadonlyMap<number, string> {
   const texts = new Map([...rows].map((row) => [row, [] as string[]]));
   const filled = new Set<number>();
-  const textOf = (cell: SheetCell) =>
-    cell.formula && !cell.value ? `=${wordsOf(cell.formula)}` : textOfCell(cell, xml, shared);
+  const textOf = (cell: SheetCell) => {
+    if (cell.formula && !cell.value) return `=${wordsOf(cell.formula)}`;
+    const text = textOfCell(cell, xml, shared);
+    const isNumber = (attributeOf(cell, "t") ?? "n") === "n" && Number(text) >= 1;
+    return isNumber && styles.isOfDays(attributeOf(cell, "s")) ? styles.momentOf(text) : text;
+  };
   scanSheet(xml, {
     cell: (cell) => {
       const ofRow = texts.get(cell.row);

@@ -137,6 +137,38 @@ test.each([
   expect(namesOf(await read())).toEqual(names);
 });
 
+test("what is done can stand last, and the answer shows days as days", async () => {
+  const [cwd, workbook] = [scratchFolder(), new ExcelJS.Workbook()];
+  const [file, day] = [path.join(cwd, "a.xlsx"), (text: string) => new Date(`${text}Z`)];
+  const sheet = workbook.addWorksheet("Due");
+  sheet.addRows([
+    ["Task", "Due", "Done"],
+    ["Reply", day("2027-03-01T00:00"), "yes"],
+    ["Survey", day("2027-05-07T14:30"), null],
+    ["Bill", day("2027-01-04T00:00"), "yes"],
+    [],
+    ["Exchange", day("2027-04-09T00:00"), null],
+  ]);
+  sheet.getColumn(2).numFmt = "d mmm yyyy";
+  await workbook.xlsx.writeFile(file);
+  const set = async (cells: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+    return JSON.parse((await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] })).stdout);
+  };
+  const sorting = { sortBy: ["Done", "Due"], order: ["emptyFirst", "up"] };
+  expect((await set({ "Due!A2:C6": sorting })).firstAndLast).toEqual({
+    "Due!A2": "A: Exchange | B: 2027-04-09",
+    "Due!A5": "A: Reply | B: 2027-03-01 | C: yes",
+  });
+  const sorted = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Due");
+  expect([2, 3, 4, 5, 6].map((row) => sorted?.getCell(row, 1).text)).toEqual([
+    ...["Exchange", "Survey", "Bill", "Reply", ""],
+  ]);
+  expect((await set({ "Due!C3": "yes" })).rowsBefore).toEqual({
+    "Due!A3": "A: Survey | B: 2027-05-07 14:30",
+  });
+});
+
 test("rows alike in one column are sorted by the next, figures and days that are texts by what they say", async () => {
   const texts = ["1,250", "900", "2026-05-03", null, "900"];
   const { set, read } = await marks((sheet) => {

@@ -3,6 +3,7 @@ import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import type { Sorting } from "./asked-cells.ts";
+import { CellStyles } from "./cell-styles.ts";
 import { areWithComma, figureIn } from "./figures-as-text.ts";
 import { isShared, SheetFormulas } from "./formulas.ts";
 import { CHART_FORMULAS, LINKS, NAMES, NOTE, NOTE_ANCHOR, relatedParts } from "./inserted-lines.ts";
@@ -25,6 +26,9 @@ import {
 import { shownPlace, shownRows } from "./shown-rows.ts";
 import { DAY_MS, momentIn } from "./times.ts";
 
+/** What cells refer to. */
+type Texts = Parameters<typeof shownRows>[2];
+
 /** The cells that change their places. */
 interface Block extends Area {
   readonly newRows: ReadonlyMap<number, number>;
@@ -40,12 +44,13 @@ export async function sortRows(
   const xml = withOwnFormulas(await workbook.text(part));
   const [list] = workbook.names(/^xl\/sharedStrings\.xml$/);
   const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
-  const { block, asText, mayBeHeadings } = blockOf(xml, sorting, shared);
+  const texts = { shared, styles: await CellStyles.of(workbook) };
+  const { block, asText, mayBeHeadings } = blockOf(xml, sorting, texts);
   if (mayBeHeadings && !sorting.firstRowIsData)
     throw refusal(
       "MAY_BE_HEADINGS",
       `Nothing was written. Row ${block.fromRow} may belong to the headings. If it does, begin the range below it. If it is to be sorted too, add "firstRowIsData": true.`,
-      { row: shownRows(xml, [block.fromRow], shared).get(block.fromRow) },
+      { row: shownRows(xml, [block.fromRow], texts).get(block.fromRow) },
     );
   workbook.write(part, xml);
   await refuseOtherReaders(workbook, parts, sorting.sheet, block);
@@ -63,7 +68,7 @@ export async function sortRows(
   return {
     count: block.newRows.size,
     asText: rangesOf(asText).map((cells) => `${sorting.sheet}!${cells}`),
-    ...rowsToCompare(xml, sorting.sheet, block, shared),
+    ...rowsToCompare(xml, sorting.sheet, block, texts),
   };
 }
 
@@ -71,14 +76,14 @@ export async function sortRows(
  * They show at once that a row was left out, or that a heading or a total was sorted in: it stood at an end of the range
  * before, and may now stand anywhere.
  */
-function rowsToCompare(xml: string, sheet: string, block: Block, shared: readonly string[]) {
+function rowsToCompare(xml: string, sheet: string, block: Block, ofBook: Texts) {
   const filled = new Set<number>();
   scanSheet(xml, { cell: (cell) => !cell.isBlank && filled.add(cell.row) });
   const after = [...block.newRows.keys()].filter((row) => filled.has(row));
   const before = [...after].sort((one, other) => one - other);
   const endsOf = (rows: readonly number[]) => [...rows.slice(0, 1), ...rows.slice(-1)];
   const beside = [block.fromRow - 1, block.toRow + 1].filter((row) => filled.has(row));
-  const texts = shownRows(xml, [...endsOf(after), ...endsOf(before), ...beside], shared);
+  const texts = shownRows(xml, [...endsOf(after), ...endsOf(before), ...beside], ofBook);
   const shown = (rows: readonly number[]) =>
     Object.fromEntries(rows.map((row) => [shownPlace(sheet, block.newRows.get(row) ?? row), texts.get(row)]));
   return {
@@ -102,7 +107,8 @@ function withOwnFormulas(xml: string): string {
   return edited(xml, edits);
 }
 
-function blockOf(xml: string, sorting: Sorting, shared: readonly string[]) {
+function blockOf(xml: string, sorting: Sorting, texts: Texts) {
+  const { shared } = texts;
   const { sheet, columns, rows, order, language } = sorting;
   const [[fromColumn, toColumn], [fromRow, end]] = [columns, rows];
   let [toRow, hasRowAbove] = [fromRow, false];
@@ -124,7 +130,7 @@ function blockOf(xml: string, sorting: Sorting, shared: readonly string[]) {
       } else if (column === fromColumn - 1 || column === toColumn + 1) beside.add(column);
     },
   });
-  const sortedBy = columnsNamed(xml, sorting, shared);
+  const sortedBy = columnsNamed(xml, sorting, texts);
   if (beside.size)
     throw refusal(
       "PART_OF_TABLE",
@@ -133,6 +139,7 @@ function blockOf(xml: string, sorting: Sorting, shared: readonly string[]) {
   const before = Array.from({ length: toRow - fromRow + 1 }, (_, index) => fromRow + index);
   // A formula may give an empty text.
   const textOf = (cell: SheetCell) => (cell.formula ? cell.value : textOfCell(cell, xml, shared)).trim();
+  const filled = new Set([...cells.values()].flat().map(({ row }) => row));
   const asText: { column: number; row: number }[] = [];
   const comparisons = sortedBy.map((column, index) => {
     const ofColumn = cells.get(column) ?? [];
@@ -144,12 +151,17 @@ function blockOf(xml: string, sorting: Sorting, shared: readonly string[]) {
       );
     const isAmongCommas = areWithComma(ofColumn.map(textOf));
     const keys = new Map(ofColumn.map((cell) => [cell.row, keyIn(cell, textOf(cell), isAmongCommas)]));
-    const texts = [...keys.values()].map(({ text }) => text).join("");
-    const collator = new Intl.Collator(language ?? languageOf(texts), { numeric: true });
-    const direction = (typeof order === "string" ? order : order[index]) === "down" ? -1 : 1;
+    const words = [...keys.values()].map(({ text }) => text).join("");
+    const collator = new Intl.Collator(language ?? languageOf(words), { numeric: true });
+    const ownOrder = typeof order === "string" ? order : order[index];
+    const direction = ownOrder === "down" ? -1 : 1;
+    const keyOf = (row: number) => {
+      const key = keys.get(row) ?? NO_KEY;
+      return key === NO_KEY && ownOrder === "emptyFirst" && filled.has(row) ? FIRST_KEY : key;
+    };
     for (const [row, { text }] of keys) if (/^\p{Nd}/u.test(text)) asText.push({ column, row });
     return (one: number, other: number) => {
-      const [first, second] = [keys.get(one) ?? NO_KEY, keys.get(other) ?? NO_KEY];
+      const [first, second] = [keyOf(one), keyOf(other)];
       return (
         first.rank - second.rank ||
         direction * (first.figure - second.figure || collator.compare(first.text, second.text))
@@ -184,7 +196,8 @@ function isWordsOverFigures(
 }
 
 /** By their headings, which stand in the lines right above the rows, or by their letters. */
-function columnsNamed(xml: string, sorting: Sorting, shared: readonly string[]): number[] {
+function columnsNamed(xml: string, sorting: Sorting, texts: Texts): number[] {
+  const { shared } = texts;
   const { columns, rows, sortBy, order } = sorting;
   const named = typeof sortBy === "string" ? [sortBy] : sortBy;
   if (typeof order !== "string" && order.length !== named.length)
@@ -225,7 +238,7 @@ function columnsNamed(xml: string, sorting: Sorting, shared: readonly string[]):
       withHeading(heading, rows[0]).length
         ? `Nothing was written. The heading "${one}" stands in row ${rows[0]}, which would be sorted in with the others: begin the range below all lines of headings.`
         : `Nothing was written. No single column has the heading "${one}" above the range. Name it as it stands there, or by its letter.`,
-      above.length ? { rowsAbove: Object.fromEntries(shownRows(xml, above, shared)) } : {},
+      above.length ? { rowsAbove: Object.fromEntries(shownRows(xml, above, texts)) } : {},
     );
   });
 }
@@ -234,6 +247,7 @@ const plain = (heading: string) => heading.replace(/\s+/g, " ").trim();
 
 const RANKS = { figure: 0, words: 1, error: 2, nothing: 3 };
 const NO_KEY = { rank: RANKS.nothing, figure: 0, text: "" };
+const FIRST_KEY = { ...NO_KEY, rank: -1 };
 
 /** Figures stand before words such as "absent" in both directions, and empty cells behind all. */
 function keyIn(cell: SheetCell, written: string, isAmongCommas: boolean | undefined) {
