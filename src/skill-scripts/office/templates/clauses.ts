@@ -60,19 +60,25 @@ interface Parted {
   readonly between?: readonly string[];
 }
 
-/** How many pairs of letters stand in both. */
+/** How many pairs of letters stand in both behind their numbers. A Chinese letter may be a word of its own. */
 function likeness(line: string, phrase: string): number {
-  const pairsOf = (text: string) => Array.from(text, (_, at) => text.slice(at, at + 2)).filter(isWordPair);
-  const known = new Set(pairsOf(phrase));
-  return pairsOf(line).filter((pair) => known.has(pair)).length;
+  const piecesOf = (text: string) => {
+    const words = wordsBehindNumber(text);
+    const pieces = Array.from(words, (letter, at) => [letter, words.slice(at, at + 2)]).flat();
+    return pieces.filter((piece) => /^(?:\p{L}{2}|\p{sc=Han})$/u.test(piece));
+  };
+  const known = new Set(piecesOf(phrase));
+  return piecesOf(line).filter((piece) => known.has(piece)).length;
 }
-
-const isWordPair = (pair: string) => /^\p{L}{2}$/u.test(pair);
 
 /** "TERCERA.- Renta" and "CLÁUSULA CUARTA (4).- Renta" are one, whatever the form of their numbers. */
 const isSameClause = (line: string, phrase: string): boolean =>
   isSameHeading(line, phrase) ||
   (wordsBehindNumber(phrase) !== "" && wordsBehindNumber(line) === wordsBehindNumber(phrase));
+
+/** It may have another number now. */
+export const isSameLine = (line: string, phrase: string): boolean =>
+  withoutNumbers(line) === withoutNumbers(phrase) || isSameClause(line, phrase);
 
 /**
  * The line that the old paragraph becomes, with its notes and the references to it. It may have another number, as
@@ -82,16 +88,15 @@ const isSameClause = (line: string, phrase: string): boolean =>
 function ownLineOf(lines: readonly string[], phrase: string): number {
   const same = lines.findIndex((line) => oneSpaced(line) === oneSpaced(phrase));
   if (same >= 0) return same;
-  const counted = lines.findIndex(
-    (line) => withoutNumbers(line) === withoutNumbers(phrase) || isSameClause(line, phrase),
-  );
+  const counted = lines.findIndex((line) => isSameLine(line, phrase));
   if (counted >= 0) return counted;
   const kind = kindOfNumber(phrase);
   const ofKind = lines.filter((line) => kind && kindOfNumber(oneSpaced(line)) === kind);
   const [likest] = ofKind.toSorted((one, other) => likeness(other, phrase) - likeness(one, phrase));
   if (likest !== undefined) return lines.indexOf(likest);
   const [first = "", last = ""] = [lines[0], lines.at(-1)];
-  const isLast = !first.includes(phrase) && last.includes(phrase) && isSentence(last) === isSentence(phrase);
+  const holdsWords = (line: string) => wordsBehindNumber(line).includes(wordsBehindNumber(phrase));
+  const isLast = !holdsWords(first) && holdsWords(last) && isSentence(last) === isSentence(phrase);
   return isLast ? lines.length - 1 : 0;
 }
 

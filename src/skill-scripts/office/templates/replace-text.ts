@@ -26,6 +26,7 @@ import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
+import { headingLevels } from "../word/contents.ts";
 import { keepCounted } from "../word/counted-numbers.ts";
 import { nameFieldsAfter } from "../word/fields-that-went.ts";
 import { forgetOldText } from "../word/form.ts";
@@ -51,6 +52,7 @@ import {
   clausesThatMove,
   closeTabs,
   isNumberLeft,
+  isSameLine,
   mendBookmarks,
   moveClause,
   openTabs,
@@ -224,6 +226,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
   const clauses = await clauseNumbersIn(file);
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
+  const levelOf = canHaveNotes ? await headingLevels(file) : () => null;
+  const isHeading = (paragraph: Element) => levelOf(paragraph) !== null;
   for (const [row, fresh] of rows.coming) addRows(row, fresh, tracking);
   for (const [cell, picture] of rows.filling) fillEmptyCell(cell, picture, tracking);
   const ofRows = rows.rewordings.map((one) =>
@@ -232,7 +236,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const ofText = replacePhrases(
     all.filter((one) => !rows.paragraphs.has(one)),
     Object.fromEntries(Object.entries(changes).filter(([phrase]) => !rows.places.has(phrase))),
-    { tracking, clauses, subClauses, isWhole, isEverywhere: everywhere === true, named: ofFigures.named },
+    {
+      ...{ tracking, clauses, subClauses, isWhole, isHeading, named: ofFigures.named },
+      isEverywhere: everywhere === true,
+    },
   );
   const { there, leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
   const replaced = [...ofRows, ofText];
@@ -536,6 +543,7 @@ export function replacePhrases(
     subClauses = new Set(),
     isWhole = false,
     isEverywhere = false,
+    isHeading = () => false,
     named = new Set(),
   }: {
     tracking?: Tracking | null;
@@ -545,6 +553,8 @@ export function replacePhrases(
     isWhole?: boolean;
     /** Leaves no line that has the same words as one that goes with its clause. */
     isEverywhere?: boolean;
+    /** For Word itself, by its style or level. */
+    isHeading?: (paragraph: Element) => boolean;
     /** Tables and pictures that are to move with the line beside them. */
     named?: ReadonlySet<Element>;
   } = {},
@@ -565,13 +575,16 @@ export function replacePhrases(
   const leftInNumbers = new Set<string>();
   // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move, and a "#".
   const texts = new Set(paragraphs.filter(({ nodeName }) => nodeName === "w:p").map(textOfParagraph));
-  const isHeading = (phrase: string) => {
+  const titles = new Set(paragraphs.filter(isHeading).map(textOfParagraph));
+  const isForHeading = (phrase: string) => {
     const lines = changes.get(phrase)?.split("\n") ?? [];
-    return (lines.some(hasHeading) || (lines.length > 1 && lines.includes(phrase))) && texts.has(phrase);
+    const isAdding =
+      lines.length > 1 && (titles.has(phrase) || lines.some((line) => isSameLine(line, phrase)));
+    return (lines.some(hasHeading) || isAdding) && texts.has(phrase);
   };
   const { moving, staying } = clausesThatMove(paragraphs, changes, { named, clauses, isEverywhere });
   const leftBetween = watchBetween(moving);
-  const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
+  const headings = new Set([...longestFirst.filter(isForHeading), ...moving.values()]);
   const phraseOf = ([found, marks = ""]: RegExpMatchArray) => {
     const letters = found.slice(0, found.length - marks.length);
     return changes.has(letters) ? letters : (asSeen.get(asRead(letters)) ?? letters);
@@ -633,7 +646,7 @@ export function replacePhrases(
       const plain = replacementOf(match, paragraph);
       fields?.reword(match, wordingFor(match));
       const words = marksThatMove.wordingAt(paragraph, match.index ?? 0) ?? plain;
-      const parted = partLines(paragraph, match, words, clauses.has(paragraph));
+      const parted = partLines(paragraph, match, words, clauses.has(paragraph) || isHeading(paragraph));
       if (parted.above.length) above = parted.above;
       if (parted.below.length) below = parted.below;
       if (parted.between) between.set(paragraph, parted.between);
