@@ -30,6 +30,16 @@ export function isSecureAddress(address: string): boolean {
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackUrl(address));
 }
 
+/**
+ * Up to where Chinese or Arabic punctuation takes the sentence up again, or its words: "C语言" may be a page, but no host and no
+ * file ends in ".html这里".
+ */
+const WRITTEN_ADDRESS =
+  /^(?:https?:\/\/|www\.)(?:(?!(?!\p{sc=Latin})\p{L}(?<=[.:][a-z\d]+\p{L}))[^\s\u3001-\u3003\u3008-\u3011\uff01-\uff0f\uff1a-\uff1f“”‘’«»،؛؟])*/iu;
+
+/** The web address with which a text begins. Undefined for one that begins otherwise. */
+export const addressAtStart = (text: string): string | undefined => WRITTEN_ADDRESS.exec(text)?.[0];
+
 /** Whom a mail comes from or goes to. */
 export interface Correspondent {
   /** Empty when none is given. */

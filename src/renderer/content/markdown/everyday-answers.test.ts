@@ -115,6 +115,7 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["[1]: https://a.org", "p([1]: a(https://a.org))"],
   ["\\[[more](https://a.org/b_c)\\]", "p([a(more)])"],
   ["见（https://a.org/b），或 www.a.org، ثم", "p(见（a(https://a.org/b)），或 a(www.a.org)، ثم)"],
+  ["打开 https://a.org/b.html这里", "p(打开 a(https://a.org/b.html)这里)"],
   [
     "Yes / no in a.pdf, /help on b.txt, or /tmp/my plan.pdf.",
     "p(Yes / no in a.pdf, /help on b.txt, or a(/tmp/my plan.pdf).)",

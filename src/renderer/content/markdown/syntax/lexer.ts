@@ -1,4 +1,5 @@
 import { Hooks, Lexer, type Token, Tokenizer, type Tokens } from "marked";
+import { addressAtStart } from "../../../../shared/addresses/index.ts";
 import { isDrawnLine } from "../../../../shared/cut-lines/index.ts";
 import { formulaBlockStart, readFormulaBlock } from "../../../../shared/formulas/index.ts";
 import { isSummand, isUnderlinedSum } from "../../../../shared/written-sums/index.ts";
@@ -6,9 +7,6 @@ import { INLINE_RULES, type InlineRule, type InlineRun } from "./inline-rules.ts
 import { beginsMarkupBlock } from "./tags.ts";
 
 const ADDRESS = /^[a-z][a-z\d+.-]*:|^[#/]|\.[a-z]\w*(?:$|[/?#])/i;
-/** From a web address on, up to where Chinese or Arabic punctuation takes the sentence up again. */
-const BARE_ADDRESS =
-  /^(?:https?:\/\/|www\.)[^\s\u3001-\u3003\u3008-\u3011\uff01-\uff0f\uff1a-\uff1f“”‘’«»،؛؟]*/i;
 
 /** The labels that a text refers to, in the spelling of a definition's `tag`. */
 export function labelsIn(text: string): Set<string> {
@@ -43,7 +41,7 @@ class AnswerTokenizer extends Tokenizer {
   }
 
   override url(source: string): Tokens.Link | undefined {
-    return super.url(BARE_ADDRESS.exec(source)?.[0] ?? source);
+    return super.url(addressAtStart(source) ?? source);
   }
 
   override html(source: string): Tokens.HTML | undefined {
