@@ -109,6 +109,46 @@ interface TableRoom {
   readonly padding: number;
 }
 
+/** Of each column, whether all its cells but the heading are empty. Tables of one kind may stand below each other. */
+const columnsToWriteIn = (rows: readonly (readonly string[])[]): boolean[] =>
+  (rows[0] ?? []).map((heading, column) => {
+    const cells = rows.flatMap((row) => (row[column] === heading ? [] : (row[column] ?? "")));
+    return (cells.length > 0 || !heading) && !cells.some((cell) => /[^\s_]/.test(cell));
+  });
+
+/** By how much a column to write in may be wider than others, so that its heading has one line. */
+const FOR_HEADING = 1.25;
+
+/**
+ * A heading doesn't tell how much somebody is to write below it. So these columns are as wide as each other, but for one whose
+ * heading needs a little more, or has a long word.
+ */
+export function withEvenRoomToWrite(
+  shares: readonly number[],
+  rows: readonly (readonly string[])[],
+  { letters, width, padding }: TableRoom,
+): number[] {
+  const [lines = [], words = []] = [lineWidths(rows, letters), wordWidths(rows, letters)].map((widths) =>
+    widths.map((one) => (one + 2 * padding) / width),
+  );
+  const columns = columnsToWriteIn(rows).flatMap((isEmpty, column) => (isEmpty ? column : []));
+  let left = sumOf(columns.map((column) => shares[column] ?? 0));
+  const most = (FOR_HEADING * left) / columns.length;
+  const toWriteIn = columns.map((column) => {
+    const wished = Math.max(words[column] ?? 0, Math.min(lines[column] ?? 0, most));
+    return { column, least: Math.min(wished, shares[column] ?? 0) };
+  });
+  const even = [...shares];
+  for (const [place, { column, least }] of toWriteIn
+    .sort((one, other) => other.least - one.least)
+    .entries()) {
+    const share = Math.max(least, left / (toWriteIn.length - place));
+    even[column] = share;
+    left -= share;
+  }
+  return even;
+}
+
 /** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
 export function columnShares(
   rows: readonly (readonly string[])[],
@@ -117,9 +157,10 @@ export function columnShares(
   const shareFor = (text: number) => (text * letters + 2 * padding) / width;
   const lines = lineWidths(rows, letters);
   const left = width - sumOf(lines) - 2 * padding * lines.length;
+  const toWriteIn = columnsToWriteIn(rows);
   if (left >= 0) {
-    // Somebody is to write into an empty one.
-    const wishes = sharesOf(lines.map((line) => line || EMPTY_COLUMN_WIDTH * DIGIT_WIDTH * letters));
+    const roomToWrite = EMPTY_COLUMN_WIDTH * DIGIT_WIDTH * letters;
+    const wishes = sharesOf(lines.map((line, column) => (toWriteIn[column] ? roomToWrite : line)));
     return lines.map((line, column) => (line + 2 * padding + left * (wishes[column] ?? 0)) / width);
   }
   const columns = (rows[0] ?? []).map((_, column) => {
@@ -132,8 +173,9 @@ export function columnShares(
       least,
       whole: Math.max(least, shareFor((isWordy ? WORDY_CELL_WIDTH : widest) * DIGIT_WIDTH)),
       isWordy,
-      // Somebody is to write into an empty one.
-      need: widest === 0 ? EMPTY_COLUMN_WIDTH : 4 + (isWordy ? 16 + Math.min(20, (widest - 16) / 2) : widest),
+      need: toWriteIn[column]
+        ? EMPTY_COLUMN_WIDTH
+        : 4 + (isWordy ? 16 + Math.min(20, (widest - 16) / 2) : widest),
     };
   });
   // Wordy columns give way first: a figure that is broken in two reads as two figures.
@@ -173,17 +215,21 @@ export function narrowedTable(rows: readonly (readonly string[])[], { letters, w
   if (beside >= padding) return null;
   if (beside >= padding * PADDING_FOR_LINES)
     return { scale: 1, padding: beside, shares: sharesOf(lines.map((line) => line + 2 * beside)) };
-  const words = (rows[0] ?? []).map((_, column) =>
-    rows
-      .flatMap((row) => unbrokenWidths(row[column] ?? ""))
-      .reduce((most, one) => Math.max(most, (1 + Math.min(16, one)) * LETTER_WIDTH * letters), 0),
-  );
+  const words = wordWidths(rows, letters);
   const room = (width - sumOf(words)) / (2 * words.length);
   if (room >= padding) return null;
   const left = Math.max(room, LEAST_PADDING);
   const scale = Math.max(LEAST_SCALE, Math.min(1, (width - 2 * left * words.length) / sumOf(words)));
   return { scale, padding: left, shares: sharesOf(words.map((word) => word * scale + 2 * left)) };
 }
+
+/** In points, what each column needs so that no word breaks. */
+const wordWidths = (rows: readonly (readonly string[])[], letters: number): number[] =>
+  (rows[0] ?? []).map((_, column) =>
+    rows
+      .flatMap((row) => unbrokenWidths(row[column] ?? ""))
+      .reduce((most, one) => Math.max(most, (1 + Math.min(16, one)) * LETTER_WIDTH * letters), 0),
+  );
 
 const unbrokenWidths = (text: string) =>
   textWidth(text) <= SHORT_CELL_WIDTH ? [textWidth(text)] : (text.match(/[!-\u2e7f]+/g) ?? []).map(textWidth);

@@ -18,6 +18,20 @@ test.each([
   expect(blocks.map(shown).join("\n")).toBe(read);
 });
 
+test.each([
+  ["http://a.test/b.html，2023年4月2日。", "[http://a.test/b.html]，2023年4月2日。"],
+  ["见 http://a.test/b.html这里，或 www.a.test查询", "见 [http://a.test/b.html]这里，或 [www.a.test]查询"],
+  [
+    "انظر https://a.test/x، ثم https://a.test/wiki/ماء",
+    "انظر [https://a.test/x]، ثم [https://a.test/wiki/ماء]",
+  ],
+  ["https://a.test/wiki/C语言 und www.bücher.test", "[https://a.test/wiki/C语言] und [www.bücher.test]"],
+])("a web address ends where the sentence goes on: %s", async (written, read) => {
+  const { blocks } = await manuscriptOf(written, "a.md", ".");
+  const spans = blocks.flatMap((block) => ("spans" in block ? block.spans : []));
+  expect(spans.map(({ text, link }) => (link ? `[${text}]` : text)).join("")).toBe(read);
+});
+
 /** The letters that each column has room for, and how large they are beside the running text. */
 async function tableWith(photo: string, ...rows: string[][]) {
   const cwd = folderForTest();
@@ -40,6 +54,31 @@ test("a photo leaves the columns beside it room for their headings and dates", a
   for (const [column, text] of header.entries()) expect(letters[column]).toBeGreaterThan(text.length);
   // Its digits are half as wide.
   expect(letters[5]).toBeGreaterThan(4.7);
+});
+
+test("columns to fill in by hand are as wide as each other, whatever their headings", async () => {
+  const loan = ["名称", "保险估价（元）", "备注"];
+  const { letters } = await tableWith("", ["序号", ...loan], ["1", "", "", ""], ["2", "", "", ""]);
+  const [count = 0, name = 0, ...others] = letters;
+  for (const other of others) expect(other).toBeCloseTo(name);
+  expect(name).toBeGreaterThan(count);
+  // A long heading may go into two lines, where the others would else have no room.
+  const many = [
+    "名称",
+    "年代",
+    "来源",
+    "数量",
+    "现状和残损情况",
+    "保险估价（人民币元）",
+    "归还时现状",
+    "签字",
+  ];
+  const crowded = await tableWith(
+    "",
+    many,
+    many.map(() => ""),
+  );
+  expect(Math.min(...crowded.letters)).toBeGreaterThan(3);
 });
 
 test("photos wider than the page share it, and words beside a large one stay legible", async () => {

@@ -1,7 +1,8 @@
 /* A Markdown file with a head of settings, read into the blocks that the Word and the PDF writer both lay out. */
 import { DOMParser } from "@xmldom/xmldom";
-import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
+import { Marked, type MarkedToken, type Token, Tokenizer, type Tokens } from "marked";
 import * as z from "zod";
+import { addressAtStart } from "../../../shared/addresses/index.ts";
 import { blankLineOf, readBlank } from "../../../shared/blanks/index.ts";
 import { isPlainText } from "../../../shared/charsets/index.ts";
 import { isDrawnLine } from "../../../shared/cut-lines/index.ts";
@@ -14,7 +15,14 @@ import {
 import { distinct } from "../../../shared/values/index.ts";
 import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
-import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
+import {
+  accentSchema,
+  CJK_FONT,
+  columnShares,
+  isFigureColumn,
+  narrowedTable,
+  withEvenRoomToWrite,
+} from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
 import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
@@ -202,6 +210,9 @@ const markdown = new Marked(emphasis, {
   tokenizer: {
     list: (source) => (isSummand(source) || isDrawnLine(source) ? undefined : false),
     lheading: (source) => (isUnderlinedSum(source) ? undefined : false),
+    url(source) {
+      return Tokenizer.prototype.url.call(this, addressAtStart(source) ?? source);
+    },
   },
   extensions: [
     {
@@ -785,7 +796,10 @@ function fittedColumns(
   const { scale = 1, padding = room.padding } = fit ?? {};
   if (taken > LEAST_GIVEN && canGiveWay && scale < 1)
     return fittedColumns(table, isGiven, Math.max(LEAST_GIVEN, 1 - (1 - taken) / scale));
-  const ofOthers = [...(fit?.shares ?? columnShares(others, left))];
+  const ofOthers = withEvenRoomToWrite(fit?.shares ?? columnShares(others, left), others, {
+    ...left,
+    ...{ letters: room.letters * scale, padding },
+  });
   const shares = needs.map((need, column) =>
     isGiven[column] ? (need * taken) / ofGiven : (ofOthers.shift() ?? 0) * (1 - taken),
   );
