@@ -37,7 +37,7 @@ const OF_PART = /\\b\s/;
 const STYLES = "word/styles.xml";
 
 export const CONTENTS_TO_RENEW =
-  "The table of contents, or a list of tables or figures, may lack new lines or show old page numbers. Word offers to renew it when the file is opened: tell the user to agree.";
+  "The table of contents, an index, or a list of tables or figures, may lack new lines or show old page numbers. Word offers to renew it when the file is opened: tell the user to agree.";
 
 interface Line {
   readonly element: Element;

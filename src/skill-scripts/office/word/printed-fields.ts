@@ -15,6 +15,7 @@ const NO_TEXT = /^\s*(?:TOC|HYPERLINK|SET|ASK|FORM\w+)\b/i;
 /** `writeRunningHeads` sees to these. */
 const HEAD = /^\s*STYLEREF\b/i;
 const OF_PAGES = /^\s*(?:PAGE|NUMPAGES|SECTION|SECTIONPAGES)\b/i;
+const INDEX = /^\s*INDEX\b/i;
 const HIDDEN = /\\h\b/i;
 
 interface PrintedField {
@@ -55,6 +56,7 @@ export async function printFields(file: OfficePackage): Promise<{ isChanged: boo
   );
   const dates = fields.filter((one) => ofToday(one) && isWorkedOut(one) && one.shown.length);
   const hints = [
+    saved.some(({ instruction }) => INDEX.test(instruction)) && INDEX_AS_SAVED,
     ofPages.length > 0 && sameOnAllPages(textsOf(ofPages)),
     dates.length > 0 && datesOfToday(textsOf(dates)),
   ];
@@ -70,6 +72,9 @@ const textsOf = (fields: readonly PrintedField[]): string => {
   const texts = fields.map(({ shown }) => shown.map(({ textContent }) => textContent).join(""));
   return `"${[...new Set(texts)].join('", "')}"`;
 };
+
+const INDEX_AS_SAVED =
+  "The index has the page numbers that were saved in the Word file, which may be old: compare some with the pages of the PDF.";
 
 const sameOnAllPages = (texts: string) =>
   `Word works out some fields for each page, such as how many pages a section has. The PDF has everywhere what they showed last: ${texts}. Look whether that is right on its pages.`;

@@ -396,6 +396,7 @@ export async function watchReferences(
     for (const [place, now] of Object.entries(await deadReferences(file)))
       if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);
     const isOld = contents.renew(after.clauses, tracking);
+    const hasIndex = renewIndexes(after.fields);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
     const listed = listOf([...toCheck]);
     const changed = listOf(
@@ -430,9 +431,17 @@ export async function watchReferences(
       ...lines,
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
-      ...(isOld && { note: CONTENTS_TO_RENEW }),
+      ...((isOld || hasIndex) && { note: CONTENTS_TO_RENEW }),
     };
   };
+}
+
+/** Each change of the text may move what they list to another page. Of one whose text has no marks, Word would leave nothing. */
+function renewIndexes(fields: readonly Field[]): boolean {
+  const ofKind = (kind: RegExp) => fields.filter(({ instruction }) => kind.test(instruction));
+  const indexes = ofKind(/^\s*XE\s/).length ? ofKind(/^\s*INDEX\b/) : [];
+  for (const { mark } of indexes) mark.setAttribute("w:dirty", "true");
+  return indexes.length > 0;
 }
 
 const without = <T>(all: ReadonlyMap<Element, T>, others: ReadonlyMap<Element, unknown>): Map<Element, T> =>
