@@ -75,6 +75,8 @@ interface Formats {
   readonly to: string;
   /** Of a workbook that becomes a PDF, only these. Each page takes time. */
   readonly sheetPages?: readonly number[] | undefined;
+  /** A PDF that tells where the bookmarks of the document are. */
+  readonly hasPlaces?: boolean;
   readonly endsAt?: number;
 }
 
@@ -181,6 +183,19 @@ export async function convertWithLibreOffice(
   throw refusal("CONVERSION_FAILED", `LibreOffice made no ${target.to} file of it. ${why}`);
 }
 
+/** Of its bookmarks, from 1. Null where LibreOffice is missing or can't tell in time. */
+export async function pagesOfDocument(
+  content: Uint8Array,
+  env: Environment,
+): Promise<[bookmark: string, page: number][] | null> {
+  const endsAt = Date.now() + Math.min(DRAFT_LIMIT_MS, timeLimitMs(env));
+  const formats = { from: ".docx", to: ".pdf", hasPlaces: true, endsAt };
+  const places = await convertWithLibreOffice(content, formats, env)
+    .then(pagesOfPlaces)
+    .catch(() => null);
+  return places && [...places].map(([name, page]) => [name, page + 1]);
+}
+
 interface ToConvert {
   readonly source: string;
   readonly result: string;
@@ -268,7 +283,7 @@ async function convertAll(
   target: Omit<Formats, "from"> & { readonly endsAt: number },
   env: Environment,
 ): Promise<Converted> {
-  const { to, sheetPages, endsAt } = target;
+  const { to, sheetPages, hasPlaces, endsAt } = target;
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
@@ -295,10 +310,11 @@ async function convertAll(
       ExportBookmarksToPDFDestination: isSet("true"),
       IsSkipEmptyPages: isSet(String(!withBlankPages)),
     });
+    const withPlaces = `pdf:writer_pdf_Export:${setting}`;
     if (drafts.length > 0)
       await convertFiles(
         drafts.map(({ source, draft }) => ({ source, result: draft })),
-        { ...start, filter: `pdf:writer_pdf_Export:${setting}`, endsAt: Date.now() + DRAFT_LIMIT_MS },
+        { ...start, filter: withPlaces, endsAt: Date.now() + DRAFT_LIMIT_MS },
       );
     for (const [index, file] of files.entries()) {
       const document = documents[index];
@@ -310,7 +326,7 @@ async function convertAll(
       else file.toCheck = `${file.toCheck} ${HEADS_OF_DRAFT}`.trim();
     }
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
-    const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
+    const filter = hasPlaces ? withPlaces : to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
     const said = await convertFiles(files, { ...start, filter });
     const isLate = Date.now() >= endsAt;
     // It was stopped, and writes one after the other: the last one may be half a file.

@@ -37,11 +37,14 @@ import {
   withNumbersInPlace,
   withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
+import type { Environment } from "../../base/index.ts";
+import { pagesOfDocument } from "../libre-office.ts";
 import { COLOURS, textWidth } from "../look.ts";
 import { officeCommand, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import { CHANGED } from "../templates/moved-blocks.ts";
+import { setText } from "../templates/paragraphs.ts";
 import {
   type Block,
   blocksAbovePictures,
@@ -130,11 +133,14 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
-      const content = await withCaptionsCounted(await packed(manuscript, output), output);
+      const counted = await withCaptionsCounted(await packed(manuscript, output), output);
+      const { content, note } = manuscript.contents
+        ? await withPagesCounted(counted, output, call.env)
+        : { content: counted };
       const written = await writeMade(output, content, { source: input });
       const made = await OfficePackage.open(content, output);
       watchUsersWords(output)(await made.part("word/document.xml"), false);
-      return { ...written, ...manuscript.warning };
+      return { ...written, ...(note && { note }), ...manuscript.warning };
     }
     const former = await readFile(template);
     const form = await OfficePackage.open(former, template);
@@ -187,6 +193,29 @@ async function withCaptionsCounted(content: Buffer, name: string): Promise<Buffe
   const file = await OfficePackage.open(content, name);
   const document = await file.part("word/document.xml");
   return (await countNewCaptions(file, elementsIn(document, "p"))) ? file.save() : content;
+}
+
+/** The library only guesses those of the table of contents. Where LibreOffice can't tell them, Word has to. */
+async function withPagesCounted(
+  content: Buffer,
+  name: string,
+  env: Environment,
+): Promise<{ content: Buffer; note?: string }> {
+  const file = await OfficePackage.open(content, name);
+  const pages = await pagesOfDocument(content, env);
+  const fields = fieldsIn(await file.part("word/document.xml"));
+  let isKnown = pages !== null;
+  for (const { instruction, pieces } of fields) {
+    // LibreOffice writes the underscore as a number.
+    const [, place] = /^PAGEREF _(\w+)/.exec(instruction) ?? [];
+    if (!place || !pieces[0]) continue;
+    const page = pages?.find(([name]) => name.endsWith(place))?.[1];
+    if (page) setText(pieces[0], String(page));
+    else isKnown = false;
+  }
+  const contents = fields.find(({ instruction }) => instruction.startsWith("TOC "));
+  if (!isKnown) contents?.mark.setAttribute("w:dirty", "true");
+  return { content: await file.save(), ...(!isKnown && { note: CONTENTS_TO_RENEW }) };
 }
 
 export async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
