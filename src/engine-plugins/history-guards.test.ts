@@ -12,6 +12,7 @@ import {
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
+import JSZip from "jszip";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
 import { runCommand } from "../skill-scripts/base/testing/index.ts";
@@ -39,7 +40,7 @@ type Handlers = Record<string, (input: object, output?: object) => Promise<void>
 async function load(plugin: Plugin, directory = "") {
   const handlers = (await plugin({ directory } as never)) as Handlers;
   return async <Output extends object>(point: string, input: object, output?: Output) => {
-    await handlers[point]?.({ cwd: directory, ...input }, output);
+    await handlers[point]?.({ cwd: directory, callID: "", ...input }, output);
     return output;
   };
 }
@@ -611,6 +612,89 @@ test("what the user saved while the model thought is kept when a command writes 
   expect(await run("own", ownWrite, overwrite)).toBe("");
 });
 
+test("a script that makes a file anew has the model told which changes by hand are lost, unless it has read them", async () => {
+  const folder = folderForTest();
+  mkdirSync(path.join(folder, ".tovix-work"));
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const asCsv = (lines: readonly string[]) => lines.join("\r\n").replaceAll(" ", ",");
+  const asDocx = async (lines: readonly string[]) => {
+    const zip = new JSZip();
+    zip.file("word/document.xml", lines.map((line) => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`).join(""));
+    // With pictures it is larger than what is kept of a file.
+    zip.file("word/media/a.png", Buffer.alloc(300_000), { compression: "STORE" });
+    return zip.generateAsync({ type: "nodebuffer" });
+  };
+  const made = ["公道杯 ¥39", "盖碗 ¥18", "茶盘 ¥22"];
+  const byHand = ["公道杯 ¥36", "盖碗 ¥18 清仓", "老板推荐"];
+  const anew = ["公道杯 ¥39", "盖碗 ¥19", "茶盘 ¥22"];
+  const withWords = ["老板推荐", "盖碗 ¥19 清仓", "公道杯 ¥36"];
+  const back = "茶盘 ¥22";
+
+  for (const [name, write] of [
+    ["价签.csv", asCsv],
+    ["价签.docx", asDocx],
+  ] as const)
+    for (const [what, read, written, gone] of [
+      ["nobody read it", [], anew, byHand],
+      ["only one line was read", ["盖碗 ¥18 清仓"], anew, ["公道杯 ¥36", "老板推荐"]],
+      ["it was read", byHand, anew, []],
+      ["the words are still there", [], withWords, []],
+      ["the user has rejected the last change", [], anew, []],
+      // Then nobody knows what had stood there.
+      ["the engine was started anew", [], anew, byHand],
+    ] as const) {
+      const sessionID = `${name} ${what}`;
+      const [isStartedAnew, isRejected] = [
+        "the engine was started anew",
+        "the user has rejected the last change",
+      ].map((one) => one === what);
+      const file = path.join(folder, name);
+      const command = "node .tovix-work/tags.cjs";
+      const save = async (lines: readonly string[]) => writeFileSync(file, await write(lines));
+      const run = async (args: { command: string }, work: () => unknown, output = "") => {
+        const ids = { tool: "bash", sessionID, callID: sessionID };
+        await call("tool.execute.before", ids, { args });
+        await call("shell.env", ids, { env: {} });
+        await work();
+        return (await call("tool.execute.after", { ...ids, args }, { output }))?.output ?? "";
+      };
+      const userSays = async () => {
+        const state = { status: "completed", input: { command }, output: "", time: { end: 1 } };
+        const past = { type: "tool", tool: "bash", id: "past", callID: "past", state };
+        const parts = [...(isStartedAnew ? [past] : []), { id: "", ...text("Go on.") }];
+        const messages = [{ info: { id: "", role: "user", sessionID, time }, parts }];
+        await call("experimental.chat.messages.transform", {}, { messages });
+        return JSON.stringify(parts);
+      };
+      // As a command has written it.
+      writeFileSync(path.join(folder, ".tovix-work/tags.cjs"), `write("${name}")`);
+      rmSync(file, { force: true });
+      if (!isStartedAnew) {
+        await run({ command }, () => save(made));
+        await userSays();
+      }
+      const first = isRejected && readFileSync(file);
+      if (first) {
+        await run({ command }, () => save(anew));
+        await userSays();
+        writeFileSync(file, first);
+      } else await save(byHand);
+      const saved = readFileSync(file);
+      expect(await userSays(), sessionID).toContain(`changed \\"${name}\\"`);
+      if (read.length > 0) await run({ command: `head ${name}` }, () => undefined, asCsv(read));
+      const told = await run({ command }, () => save(written));
+      if (gone.length === 0) {
+        expect(told, sessionID).toBe("");
+        continue;
+      }
+      const shown = (lines: readonly string[]) =>
+        lines.map((line) => JSON.stringify(write === asCsv ? asCsv([line]) : line)).join(", ");
+      expect(told, sessionID).toContain(`are gone: ${shown(gone)}. `);
+      expect(told.includes(`are there again: ${shown([back])}. `), sessionID).toBe(!isStartedAnew);
+      expect(readFileSync(/is in "(.+?)"/.exec(told)?.[1] ?? "").equals(saved)).toBe(true);
+    }
+});
+
 test("a cell named by its place is written once the model has been shown what stands there since others moved it", async () => {
   const folder = folderForTest();
   mkdirSync(path.join(folder, ".tovix-work"));
@@ -713,6 +797,32 @@ test("a cell named by its place is written once the model has been shown what st
   expect(await script.agentWrites({ "Rooms!B1": "Remarks" })).not.toContain("Compare the two");
   await script.agentReads();
   expect(await script.agentWrites({ "Rooms!B3": null })).not.toContain("Compare the two");
+
+  // An old window of Excel has what stood there before, and writes 8.8 with more digits.
+  writeFileSync(file, made);
+  await userSets({ "Rooms!C2": 8.8 });
+  const former = readFileSync(file);
+  const saveFromOldWindow = async () => {
+    const zip = await JSZip.loadAsync(former);
+    const sheet = "xl/worksheets/sheet1.xml";
+    const xml = (await zip.file(sheet)?.async("string")) ?? "";
+    expect(xml).toContain("<v>8.8</v>");
+    zip.file(sheet, xml.replace("<v>8.8</v>", "<v>8.8000000000000007</v>"));
+    writeFileSync(file, await zip.generateAsync({ type: "nodebuffer" }));
+  };
+  const setBack =
+    'cells that you wrote have their former values again, perhaps by a save from a window that was open before: B2 to B3 of "Rooms"';
+  for (const isSaid of [true, false]) {
+    writeFileSync(file, former);
+    const { userSays, agentReads, agentSets, agentWrites } = conversation(`an old window ${isSaid}`);
+    await agentReads();
+    expect(await agentSets({ "Rooms!B2": "shelves", "Rooms!B3": "lamp" })).toMatchObject(written);
+    await userSays();
+    await saveFromOldWindow();
+    const told = isSaid ? await userSays() : await agentWrites({ "Rooms!C3": 5 });
+    expect(told).toContain(setBack);
+    expect(await agentSets({ "Rooms!C2": 9 })).toMatchObject(written);
+  }
 
   const { userSays, agentReads, agentSets } = conversation("while the model thinks");
   await agentReads();

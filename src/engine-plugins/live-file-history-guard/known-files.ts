@@ -16,12 +16,14 @@ import { placeOf, targetPaths } from "../file-tools.ts";
 import { privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
+import { linesOf } from "./file-lines.ts";
 import { HistoryMap } from "./history-map.ts";
 import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./live-file.ts";
 import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
 import { changedSince, takeChanged } from "./reached-files.ts";
-import { changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
+import { cellsSetBack, changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
+import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
 
 export type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 export type LiveFiles = ReadonlyMap<string, LiveFile>;
@@ -45,6 +47,10 @@ interface KnownFile {
   content?: string;
   /** What others have changed in a workbook and no call has shown since: a note of that says little of what it holds. */
   readonly unseen?: UnseenWorkbook | undefined;
+  /** What others have changed there by hand and no call has shown since. */
+  readonly unread?: readonly ChangedLine[];
+  /** What it held before calls changed it, and after each, until others do. */
+  own?: readonly string[] | undefined;
   /** When it came up last. */
   readonly at: number;
   /** The model has been sent nothing since it came up. */
@@ -101,7 +107,10 @@ export async function callEnds(
   const { before, others } = running.use(call.callID);
   const { files } = memories.use(call.sessionID);
   const unseen = new Map<string, UnseenWorkbook>();
+  const unread = new Map<string, readonly ChangedLine[]>();
   for (const [file, live] of before) {
+    const lines = await linesUnseen(call.sessionID, file, live);
+    if (lines.length > 0) unread.set(file, linesUnread(lines, await linesOf(live.content), output));
     const changes = await changesUnseen(call.sessionID, file, live);
     if (changes && !(await showsAreas(output, live.content, changes.areas))) unseen.set(file, changes);
   }
@@ -109,7 +118,9 @@ export async function callEnds(
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
     const { content } = (mayBeNews && before.get(file)) || live;
     const hasChangedInCall = content !== live.content;
-    return { content, unseen: unseen.get(file), at: Date.now(), isNew: true, hasChangedInCall };
+    const own = statesLeft(files.get(file)?.own, before.get(file)?.content, live);
+    const found = { unseen: unseen.get(file), unread: unread.get(file) ?? [], own };
+    return { content, ...found, at: Date.now(), isNew: true, hasChangedInCall };
   });
   for (const file of before.keys()) {
     const known = files.get(file);
@@ -128,6 +139,13 @@ export async function callEnds(
   const own = new Map([...changed].filter(([, live]) => hasJustChanged(live)));
   await noteOwnChanges(before, own, directory);
   return changed;
+}
+
+/** Of a file that a call has changed, one more. What changed long before its end may be the user's. */
+function statesLeft(known: KnownFile["own"], was: string | undefined, live: LiveFile): KnownFile["own"] {
+  if (was === live.content || !hasJustChanged(live)) return known;
+  const earlier = known?.at(-1) === was ? known : was && [was];
+  return [...(earlier || []), live.content];
 }
 
 /** Whether a file has changed since the model was last sent something, and not by a background job of its own. */
@@ -158,6 +176,30 @@ export async function unseenWorkbooks(
 /** What others have changed in a workbook, as far as no call that has ended has shown it. */
 export const unseenIn = (sessionID: string, file: string): UnseenWorkbook | undefined =>
   memories.use(sessionID).files.get(file)?.unseen;
+
+/** What others have changed in a file by hand, as far as no call that has ended has shown it. */
+export async function linesUnseen(
+  sessionID: string,
+  file: string,
+  live: LiveFile,
+): Promise<readonly ChangedLine[]> {
+  const known = memories.use(sessionID).files.get(file);
+  if (!known || isOfJob(sessionID, file)) return [];
+  return isUnseen(sessionID, file, live) ? linesUnreadIn(known, live) : (known.unread ?? []);
+}
+
+/** After others have changed it. */
+async function linesUnreadIn(known: KnownFile, { content }: LiveFile): Promise<readonly ChangedLine[]> {
+  const { unread = [], own, content: was = "" } = known;
+  // To reject what calls have done is no work by hand.
+  return own?.includes(content)
+    ? unread
+    : [...unread, ...linesChanged(await linesOf(was), await linesOf(content))];
+}
+
+/** What calls have made of a file, until others have changed it. */
+export const statesOf = (sessionID: string, file: string): KnownFile["own"] =>
+  memories.use(sessionID).files.get(file)?.own;
 
 async function changesUnseen(
   sessionID: string,
@@ -264,12 +306,20 @@ async function newsOf(
   const isOthers = isNews && !isFromCall;
   const changes = isOthers ? await changesOfWorkbook(file, known.content ?? "", live.content) : null;
   const hasMovedAgain = changes?.moved && !known.unseen?.moved.includes(changes.moved);
-  if (known.isTold && !hasMovedAgain) return [];
-  const unseen = joined(known.unseen, changes);
-  if (isNews || isOwn) files.set(file, { ...known, content: live.content, unseen, isTold: isOthers });
+  const setBack = await cellsSetBack(known.own, live.content);
+  if (!known.own?.includes(live.content)) known.own = undefined;
+  if (known.isTold && !hasMovedAgain && !setBack) return [];
+  const { isUnnamed, unread = [] } = known;
+  const now = {
+    content: live.content,
+    unseen: joined(known.unseen, changes),
+    unread: isOthers && !isUnnamed ? await linesUnreadIn(known, live) : unread,
+    isTold: isOthers,
+  };
+  if (isNews || isOwn || setBack) files.set(file, { ...known, ...now });
   else if (!isOther) known.content = live.content;
-  const { isUnnamed } = known;
-  return isNews ? [{ file, changedAt, isFromCall, isUnnamed, moved: isUnnamed ? "" : changes?.moved }] : [];
+  const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
+  return isNews || setBack ? [{ file, changedAt, isFromCall, isUnnamed, moved }] : [];
 }
 
 function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFile): News[] {
@@ -326,8 +376,19 @@ async function filesOpenedBy(
   const { writings } = memories.use(sessionID);
   const isWriting = isFileWritingTool(tool);
   const named = isWriting ? targetPaths(args, directory) : await filesNamedIn(args, directory);
-  const scripts = isWriting ? [] : named.flatMap((file) => writings.get(file) ?? []);
+  const scripts = isWriting
+    ? []
+    : [...named.flatMap((file) => writings.get(file) ?? []), ...(await scratchTexts(named))];
   return await liveFiles(distinct([...named, ...(await filesNamedIn(scripts, directory))]));
+}
+
+/** Commands write scripts too. Nobody else changes these, so they name what the next run of them opens. */
+async function scratchTexts(files: readonly string[]): Promise<string[]> {
+  const scratch = files.filter((file) => file.split(path.sep).includes(WORK_FOLDER));
+  const texts = await Promise.all(
+    [...(await liveFiles(scratch)).values()].map(({ content }) => linesOf(content)),
+  );
+  return texts.map((lines) => lines.join("\n"));
 }
 
 /** Those that are there. */

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import { RecentlyUsed } from "../recently-used.ts";
-import { keepWorkbook } from "./workbook-changes.ts";
+import { keepContent } from "./file-lines.ts";
 
 const MAX_HASH_BYTES = 8 * 1024 * 1024;
 
@@ -38,7 +38,7 @@ export async function liveFile(file: string): Promise<LiveFile | null> {
     if (known.stamp !== stamp) {
       const bytes = size > MAX_HASH_BYTES ? null : await readFile(file);
       const content = bytes ? digestOf(bytes) : `${mtimeMs}:${size}`;
-      if (bytes) keepWorkbook(file, content, bytes);
+      if (bytes) await keepContent(content, bytes);
       Object.assign(known, { stamp, content });
     }
     return { size, content: known.content, changedAt: ctimeMs };

@@ -1,28 +1,44 @@
 /*
- * What a command writes over and nothing else would bring back: a file outside of the workspace, of which there are no
- * versions, and what was saved while the model thought or a permission card waited.
+ * What a command writes over and nobody would miss in time: a file outside of the workspace, of which there are no versions, what
+ * was saved while the model thought or a permission card waited, and what others had changed by hand and the model has not read.
  */
 
 import { access, constants, mkdtemp, open, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { LooseRecord } from "../../shared/values/index.ts";
+import { distinct, firstNames, type LooseRecord, shorten } from "../../shared/values/index.ts";
 import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
-import { type CallIdentity, isUnseen, isUsers, type LiveFiles, unseenIn } from "./known-files.ts";
+import { linesIn } from "./file-lines.ts";
+import {
+  type CallIdentity,
+  isUnseen,
+  isUsers,
+  type LiveFiles,
+  linesUnseen,
+  statesOf,
+  unseenIn,
+} from "./known-files.ts";
 import { digestOf } from "./live-file.ts";
 import { isAsMade } from "./made-files.ts";
-import { areInSamePlaces, changesOfWorkbook } from "./workbook-changes.ts";
+import { areInSamePlaces, cellsSetBack, changesOfWorkbook } from "./workbook-changes.ts";
+import { type ChangedLine, linesUndone } from "./written-lines.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
 const COPIES = "lost-files";
+/** Of a line that is gone. The copy has the rest. */
+const MAX_SHOWN_LETTERS = 80;
 
 interface KeptFile {
   readonly bytes: Buffer;
   /** The model has looked at the file, and knows nothing of this. */
   readonly isNews: boolean;
+  /** What others have changed there by hand and the model has not read. */
+  readonly unread: readonly ChangedLine[];
+  /** What the model had made of it before others changed it. */
+  readonly own: readonly string[] | undefined;
 }
 
 /** By call. One that was stopped stays until it is forgotten. */
@@ -35,11 +51,13 @@ export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory
   for (const [file, live] of opened) {
     const isMade = made.use(call.sessionID).get(file) === live.content;
     const isNews = isUnseen(call.sessionID, file, live);
-    const isAtStake =
-      isNews || unseenIn(call.sessionID, file) !== undefined || (isOutside(file, directory) && !isMade);
+    const unread = await linesUnseen(call.sessionID, file, live);
+    const isBlind = unread.length > 0 || unseenIn(call.sessionID, file) !== undefined;
+    const isAtStake = isNews || isBlind || (isOutside(file, directory) && !isMade);
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
-    if (bytes) kept.use(call.callID).set(file, { bytes, isNews });
+    const own = isNews ? statesOf(call.sessionID, file) : undefined;
+    if (bytes) kept.use(call.callID).set(file, { bytes, isNews, unread, own });
   }
 }
 
@@ -61,28 +79,53 @@ export async function tellOverwritten(
   kept.use(call.callID).clear();
   for (const [file, { content }] of changed) {
     if (isOutside(file, directory)) made.use(call.sessionID).set(file, content);
-    const { bytes, isNews } = earlier.get(file) ?? {};
+    const former = earlier.get(file);
     // A log grows by itself, and an addition takes nothing away.
-    if (!bytes || (await beginsWith(file, bytes))) continue;
+    if (!former || (await beginsWith(file, former.bytes))) continue;
     const unseen = unseenIn(call.sessionID, file);
     // `set_cells` has asked about its places itself.
+    const isOffices = await isAsMade(file, content, directory);
     const isBlind =
       unseen !== undefined &&
-      !(await isAsMade(file, content, directory)) &&
-      areInSamePlaces(unseen, await changesOfWorkbook(file, digestOf(bytes), content));
-    if (!isNews && !isBlind && !isOutside(file, directory)) continue;
-    const moved = unseen?.moved ? ` You had not looked since others changed it: ${unseen.moved}.` : "";
+      !isOffices &&
+      areInSamePlaces(unseen, await changesOfWorkbook(file, digestOf(former.bytes), content));
+    const undone = isOffices ? "" : await describeUndone(file, former);
+    const isLoss = former.isNews || isBlind || undone !== "";
+    if (!isLoss && !isOutside(file, directory)) continue;
     const folder = await makeWorkFolder(placeOf(directory), COPIES);
     const copy = path.join(await mkdtemp(path.join(folder, "saved-")), path.basename(file));
-    await writeFile(copy, bytes);
+    await writeFile(copy, former.bytes);
+    const setBack = await cellsSetBack(former.own, content);
+    const details = [
+      undone,
+      unseen?.moved && `You had not looked since others changed it: ${unseen.moved}.`,
+      setBack && `In the file, ${setBack}.`,
+      "Compare the two: put back what should not be lost, and see that each change stands in the row and place that it was meant for.",
+      undone && "Say in your answer what stays lost.",
+    ];
     appendNote(
       result,
-      isNews || isBlind
+      isLoss
         ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
-            `the user since you last looked, is in ${JSON.stringify(copy)}.${moved} Compare the two: put back what should not be lost, and see that each change stands in the row and place that it was meant for.]`
+            `the user since you last looked, is in ${JSON.stringify(copy)}. ${details.filter(Boolean).join(" ")}]`
         : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`,
     );
   }
+}
+
+/** Empty where all that others have changed by hand is still so. */
+async function describeUndone(file: string, { bytes, unread }: KeptFile): Promise<string> {
+  if (unread.length === 0) return "";
+  const undone = linesUndone(unread, await linesIn(bytes), await linesIn(await readFile(file)));
+  const [gone, back] = [false, true].map((isTakenOut) => {
+    const lines = undone.filter((line) => line.isTakenOut === isTakenOut);
+    return firstNames(distinct(lines.map(({ text }) => JSON.stringify(shorten(text, MAX_SHOWN_LETTERS)))));
+  });
+  const told = [
+    gone && `Lines that you had not read since others changed it are gone: ${gone}.`,
+    back && `Lines that others had taken out are there again: ${back}.`,
+  ];
+  return told.filter(Boolean).join(" ");
 }
 
 async function beginsWith(file: string, bytes: Buffer): Promise<boolean> {

@@ -3,39 +3,25 @@
  * against what it held when the model was last shown it.
  */
 
-import JSZip from "jszip";
 import {
   haveCellInCommon,
   type SheetArea,
   type Span,
   type UnseenWorkbook,
 } from "../../shared/engine-plugins/index.ts";
-import {
-  columnLetters,
-  partsOfSheets,
-  scanSheet,
-  sharedTexts,
-  textOfCell,
-} from "../../shared/sheet-cells/index.ts";
+import { cellName, columnLetters } from "../../shared/sheet-cells/index.ts";
+import { firstNames } from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
+import { FORMULA, sheetsOf } from "./file-lines.ts";
 import { type Lines, placesChanged, type Run, runsBetween } from "./moved-lines.ts";
 
 /** Those that `set_cells` takes. */
 const WORKBOOK = /\.xls[xm]$/i;
-/** The engine does nothing else while it compares two of them. */
-const MAX_BYTES = 200 * 1024;
 const MAX_RUNS = 5;
 const MAX_AREAS = 200;
 export const MAY_HAVE_MOVED: UnseenWorkbook = { moved: "rows and columns may have moved", areas: null };
 const ALL_ROWS: Span = [1, 1_048_576];
 const ALL_COLUMNS: Span = [1, 16_384];
-
-/** By their digests, as they were read. Most never change unseen, so they are unpacked when they do. */
-const contents = new RecentlyUsed<{ bytes?: Buffer }>(128, () => ({}));
-
-export function keepWorkbook(file: string, content: string, bytes: Buffer): void {
-  if (WORKBOOK.test(file) && bytes.length <= MAX_BYTES) contents.use(content).bytes = bytes;
-}
 
 /** By both digests, since each request to the model asks anew. */
 const compared = new RecentlyUsed<{ changes?: Promise<UnseenWorkbook> }>(64, () => ({}));
@@ -72,7 +58,9 @@ async function compare(was: string, is: string): Promise<UnseenWorkbook> {
       ...placesChanged(runs, ALL_ROWS[1]).map((span) => ({ sheet, rows: span, columns: ALL_COLUMNS })),
       ...placesChanged(runsAcross, ALL_COLUMNS[1]).map((span) => ({ sheet, rows: ALL_ROWS, columns: span })),
     ];
-    for (const area of [...others, ...cellsChanged(sheet, earlierColumns, columns, others)]) areas.push(area);
+    const hasStayed = (cell: SheetArea) => !others.some((area) => haveCellInCommon(area, cell));
+    for (const area of [...others, ...cellsChanged(sheet, earlierColumns, columns, hasStayed)])
+      areas.push(area);
   }
   return { moved: moved.join(", and "), areas: areas.length > MAX_AREAS ? null : areas };
 }
@@ -120,8 +108,13 @@ const newEnd = (sheet: string, was: number, is: number, by = 0): string[] =>
 
 const lastOf = (lines: Lines): number => [...lines.keys()].reduce((last, line) => Math.max(last, line), 0);
 
-/** Those that hold something else, beside what has moved. */
-function cellsChanged(sheet: string, was: Lines, is: Lines, moved: readonly SheetArea[]): SheetArea[] {
+/** Those that hold something else, as far as they are meant. */
+function cellsChanged(
+  sheet: string,
+  was: Lines,
+  is: Lines,
+  isMeant: (cell: SheetArea, before: string | undefined) => boolean,
+): SheetArea[] {
   const found: SheetArea[] = [];
   for (const column of new Set([...was.keys(), ...is.keys()])) {
     const [before, now] = [was.get(column), is.get(column)];
@@ -131,7 +124,7 @@ function cellsChanged(sheet: string, was: Lines, is: Lines, moved: readonly Shee
     for (const row of rows.sort((one, other) => one - other)) {
       if (before?.get(row) === now?.get(row)) continue;
       const cell: SheetArea = { sheet, rows: [row, row], columns: [column, column] };
-      if (moved.some((area) => haveCellInCommon(area, cell))) continue;
+      if (!isMeant(cell, before?.get(row))) continue;
       if (row !== last + 1) {
         close();
         first = row;
@@ -141,6 +134,31 @@ function cellsChanged(sheet: string, was: Lines, is: Lines, moved: readonly Shee
     close();
   }
   return found;
+}
+
+/**
+ * For the model: the cells in which what it has written is undone. `states` are the digests of what the workbook held before its
+ * calls changed it, and after each. Whoever saves from a window that was open before writes back what that had read. Empty for
+ * none, and where the user has rejected a change.
+ */
+export async function cellsSetBack(states: readonly string[] | undefined, is: string): Promise<string> {
+  const [from = "", to = ""] = [states?.[0], states?.at(-1)];
+  if (from === to || states?.includes(is)) return "";
+  const [before, own, now] = await Promise.all([from, to, is].map(sheetsOf));
+  const areas = [...(own ?? [])].flatMap(([sheet, rows]) => {
+    const [was, written, present] = [before?.get(sheet), rows, now?.get(sheet)].map(
+      (one) => one && turned(one),
+    );
+    const isAsBefore = ({ rows: [row], columns: [column] }: SheetArea, text: string | undefined) =>
+      present?.get(column)?.get(row) === text;
+    return was && written && present ? cellsChanged(sheet, was, written, isAsBefore) : [];
+  });
+  if (areas.length === 0) return "";
+  const names = areas.map(({ sheet, rows: [first, last], columns: [column] }) => {
+    const [start, end] = [first, last].map((row) => cellName(column, row));
+    return `${start === end ? start : `${start} to ${end}`} of ${JSON.stringify(sheet)}`;
+  });
+  return `cells that you wrote have their former values again, perhaps by a save from a window that was open before: ${firstNames(names)}`;
 }
 
 /**
@@ -170,38 +188,6 @@ export async function showsAreas(
       ),
     ),
   );
-}
-
-/** Results change with other cells, and the places in a formula with new lines. */
-const FORMULA = "=";
-
-/** The rows of each sheet. Null where its content is not known any more, too long or damaged. */
-async function sheetsOf(content: string): Promise<Map<string, Lines> | null> {
-  const { bytes } = contents.use(content);
-  return bytes ? await readSheets(bytes).catch(() => null) : null;
-}
-
-async function readSheets(bytes: Buffer): Promise<Map<string, Lines>> {
-  const zip = await JSZip.loadAsync(bytes);
-  const read = async (part: string) => new TextDecoder().decode(await zip.file(part)?.async("uint8array"));
-  const names = partsOfSheets(await read("xl/workbook.xml"), await read("xl/_rels/workbook.xml.rels"));
-  const shared = [...sharedTexts(await read("xl/sharedStrings.xml"))];
-  const sheets = new Map<string, Lines>();
-  for (const [name, part] of names) sheets.set(name, rowsOf(await read(part), shared));
-  return sheets;
-}
-
-function rowsOf(xml: string, shared: readonly string[]): Lines {
-  const rows = new Map<number, Map<number, string>>();
-  scanSheet(xml, {
-    cell: (cell) => {
-      const text = cell.formula ? FORMULA : textOfCell(cell, xml, shared).trim();
-      if (!text) return;
-      const row = rows.get(cell.row) ?? new Map<number, string>();
-      rows.set(cell.row, row.set(cell.column, text));
-    },
-  });
-  return rows;
 }
 
 function turned(lines: Lines): Lines {

@@ -1,0 +1,125 @@
+/*
+ * What others have changed in a file by hand, followed by its words: a script that makes the file anew may set them otherwise, or
+ * in another place.
+ */
+
+/** A line that somebody has written, or taken out. */
+export interface ChangedLine {
+  readonly text: string;
+  /**
+   * What stood there before: whoever adds a word to a line has written that word. Empty for a new line, and null where nobody
+   * knows.
+   */
+  readonly former: string | null;
+  readonly isTakenOut: boolean;
+}
+
+const HAN = String.raw`\p{sc=Han}\p{sc=Hira}\p{sc=Kana}`;
+/** Where no space parts the words, each sign stands for itself, and so do ticks and currencies. */
+const WORDS = new RegExp(
+  String.raw`[${HAN}]|\d+(?:\.\d+)?|(?:(?![${HAN}\d])[\p{L}\p{M}\p{N}])+|[\p{Sc}\p{So}]`,
+  "gu",
+);
+/** A word that so many lines have tells none of them apart. */
+const MOST_ALIKE = 50;
+
+/** Programs write the same number with more digits or less. */
+const wordsIn = (text: string): string[] =>
+  Array.from(text.matchAll(WORDS), ([word]) => (word.includes(".") ? String(Number(word)) : word));
+
+/** Each with its own spaces, so that parts of it can be counted. */
+const flat = (text: string): string =>
+  wordsIn(text)
+    .map((word) => ` ${word} `)
+    .join("");
+
+const countOf = (part: string, whole: string): number => whole.split(part).length - 1;
+
+/** Those that the others lack, as often as they lack them. */
+function without(lines: readonly string[], others: readonly string[]): string[] {
+  const left = new Map<string, number>();
+  for (const line of others) left.set(line, (left.get(line) ?? 0) + 1);
+  return lines.filter((line) => {
+    const count = left.get(line) ?? 0;
+    left.set(line, count - 1);
+    return count <= 0 && line.trim() !== "";
+  });
+}
+
+/** Finds the line that has most words in common with another one. Empty for none. */
+function nearestIn(lines: readonly string[]): (text: string) => string {
+  const places = new Map<string, number[]>();
+  for (const [place, line] of lines.entries())
+    for (const word of new Set(wordsIn(line))) {
+      const known = places.get(word);
+      if (known) known.push(place);
+      else places.set(word, [place]);
+    }
+  return (text) => {
+    const shares = new Map<number, number>();
+    let best = -1;
+    for (const word of new Set(wordsIn(text))) {
+      const found = places.get(word) ?? [];
+      for (const place of found.length > MOST_ALIKE ? [] : found) {
+        shares.set(place, (shares.get(place) ?? 0) + 1);
+        if ((shares.get(place) ?? 0) > (shares.get(best) ?? 0)) best = place;
+      }
+    }
+    return lines[best] ?? "";
+  };
+}
+
+export function linesChanged(before: readonly string[], now: readonly string[]): ChangedLine[] {
+  const [missing, fresh] = [without(before, now), without(now, before)];
+  const [nearest, nextOf] = [nearestIn(missing), nearestIn(fresh)];
+  const formerOf = (text: string) => (before.length > 0 ? nearest(text) : null);
+  const takenOut = missing.map((text) => ({ text, former: "", isTakenOut: true }));
+  return [
+    ...fresh.map((text) => ({ text, former: formerOf(text), isTakenOut: false })),
+    ...takenOut.filter((line) => !isHeldIn(nextOf(line.text), line)),
+  ];
+}
+
+/**
+ * Whether what somebody wrote in a line stands in another one, which has half of all its words too. Of many words some may have
+ * been changed since.
+ */
+function isHeldIn(line: string, { text, former }: ChangedLine): boolean {
+  const [present, known, all] = [new Set(wordsIn(line)), new Set(wordsIn(former ?? "")), wordsIn(text)];
+  const own = all.filter((word) => !known.has(word));
+  const missingOf = (words: readonly string[]) => words.filter((word) => !present.has(word)).length;
+  return missingOf(all) <= all.length / 2 && missingOf(own) <= (former === null ? 0 : own.length / 4);
+}
+
+/** The changes that a file had before, and has no more. */
+export function linesUndone(
+  changes: readonly ChangedLine[],
+  before: readonly string[],
+  now: readonly string[],
+): ChangedLine[] {
+  const [wholeBefore = "", whole = ""] = [before, now].map((lines) => flat(lines.join("\n")));
+  const [missing, nearest] = [new Set(without(before, now)), nearestIn(without(now, before))];
+  return changes.filter((line) => {
+    const part = flat(line.text);
+    if (!part || !(line.isTakenOut || missing.has(line.text))) return false;
+    const gained = countOf(part, whole) - countOf(part, wholeBefore);
+    return line.isTakenOut ? gained > 0 : gained < 0 && !isHeldIn(nearest(line.text), line);
+  });
+}
+
+/** Those that a call has not shown. That a line is missing, only most of the file shows, which holds `present` now. */
+export function linesUnread(
+  changes: readonly ChangedLine[],
+  present: readonly string[],
+  output: string,
+): readonly ChangedLine[] {
+  // As a record has its ends of lines.
+  const shown = output.replace(/\\[nrt]/g, "\n");
+  const [whole, nearest] = [flat(shown), nearestIn(shown.split("\n"))];
+  const isShown = (text: string) => whole.includes(flat(text));
+  const isMostShown =
+    changes.some(({ isTakenOut }) => isTakenOut) && present.filter(isShown).length > present.length / 2;
+  return changes.filter((line) =>
+    line.isTakenOut ? !isMostShown : !isShown(line.text) && !isHeldIn(nearest(line.text), line),
+  );
+}
