@@ -20,8 +20,9 @@ const DEFAULT_MAX_ENTRIES = 200;
 const DEFAULT_MAX_LIST_OUTPUT_BYTES = 4 * 1024 * 1024;
 const DEFAULT_MAX_ENTRY_BYTES = 1024 * 1024;
 const dependency = "7zip";
+/** What has letters and digits here, the look for passwords would ask about. */
 const OLDER_NAMES =
-  "unzip would garble these names, which are in an older charset. Python's zipfile.ZipFile(path, metadata_encoding='gb18030').extractall(folder) keeps Chinese ones, and 'cp720' Arabic ones.";
+  "unzip would garble these names, which are in an older charset. Python's zipfile.ZipFile(path, metadata_encoding='gbk').extractall(folder) keeps Chinese ones. Arabic ones are in the DOS charset 720.";
 
 export async function listArchive(input: { readonly path: string; readonly maxEntries?: number }) {
   const found = await archiveStat(input.path);
