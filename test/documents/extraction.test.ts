@@ -217,7 +217,7 @@ test("Word: changes without words are counted and marked, and ends that only go 
   const joined = paragraph(run("Joined"), "del") + paragraph(run("here."));
   const file = path.join(folder, "joined.docx");
   writeFileSync(file, await wordXml(joined));
-  expect(await readFileContents(file)).toEqual({ hasChanges: true });
+  expect(await readFileContents(file)).toMatchObject({ hasChanges: true });
 });
 
 test("Word: whoever counts the words of a text in a pipe is told how many Word counts", async () => {
@@ -620,6 +620,10 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   expect(await contentsOf("letter.docx", letter)).toEqual({
     comments: { count: 1, authors: ["Ann"] },
     hasChanges: true,
+    marks: [
+      { author: "Ann", at: expect.any(String) },
+      { author: "Li", at: change.date },
+    ],
   });
   const hidden = new docx.Paragraph({ children: [new docx.TextRun({ text: "Down to 80", vanish: true })] });
   const sections = [{ children: [new docx.Paragraph("Dear Li"), hidden] }];

@@ -59,6 +59,8 @@ export interface FileContents {
   comments?: { count: number; authors: string[] };
   /** Tracked ones, which nobody has accepted or rejected. */
   hasChanges?: boolean;
+  /** Of a Word file: who has made its tracked changes and comments, and when, as both stand there. */
+  marks?: readonly Readonly<Record<"author" | "at", string>>[];
   hasHiddenText?: boolean;
   /** Of a photo: where it was taken. */
   hasPlace?: boolean;

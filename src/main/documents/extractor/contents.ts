@@ -18,7 +18,7 @@ import { openDocumentTarget } from "./read-document.ts";
 import { slideContents } from "./slides.ts";
 import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
 import { workbookContents } from "./workbook.ts";
-import { attribute, HIDDEN, outermost } from "./xml.ts";
+import { attribute, HIDDEN, outermost, type XmlElement } from "./xml.ts";
 
 const MAX_PROPERTY = 80;
 const TYPED_PROPERTIES = ["subject", "keywords", "description", "category"];
@@ -108,13 +108,24 @@ async function letterContents(office: OfficePackage, document: string) {
   const hasAny = (...names: string[]) =>
     body !== undefined && outermost(body, ...names).some((one) => textIn(one).trim());
   const comments = await office.relatedElements(document, "comments", "comment");
+  const marks = [...comments, ...(stored ? signedIn(stored) : [])].map((one) => ({
+    author: attribute(one, "author"),
+    at: attribute(one, "date"),
+  }));
   return {
     words: body ? [textIn(body)] : [],
     comments: comments.map((one) => ({ author: attribute(one, "author"), text: textIn(one) })),
     ...(body && changesIn(withWordlessChangesTold(body)).length > 0 && { hasChanges: true }),
     ...(hasAny(HIDDEN) && { hasHiddenText: true }),
+    ...(marks.length > 0 && {
+      marks: [...new Map(marks.map((mark) => [`${mark.at} ${mark.author}`, mark])).values()],
+    }),
   };
 }
+
+/** Only tracked changes have an author there. */
+const signedIn = (element: XmlElement): XmlElement[] =>
+  element.children.flatMap((one) => [...(attribute(one, "author") ? [one] : []), ...signedIn(one)]);
 
 function tellNoted({ words, ...all }: Noted): Pick<FileContents, "comments" | "mailAddresses"> {
   const mailAddresses = mailAddressesIn(words.join("\n"));

@@ -90,6 +90,18 @@ export async function findUnfinishedSummary(view: EngineSessionView): Promise<st
     .reverse();
 }
 
+/** All that the engine session holds, the newest page first. */
+export async function* messagePages(
+  view: EngineSessionView,
+): AsyncGenerator<ReturnType<typeof recordsOf>, void> {
+  let before: string | null = null;
+  do {
+    const page = await view.messages({ limit: DEFAULT_PAGE_SIZE, ...(before && { before }) });
+    yield recordsOf(page.data);
+    before = nextCursor(page);
+  } while (before);
+}
+
 export function nextCursor(page: unknown): string | null {
   if (!isPlainRecord(page)) return null;
   const header = page.response instanceof Response ? page.response.headers.get("x-next-cursor") : null;

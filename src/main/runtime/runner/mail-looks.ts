@@ -17,6 +17,7 @@ import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
 import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
+import { findMarkedHere } from "./own-marks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
@@ -83,15 +84,17 @@ const UNLESS_SAME =
 export async function lookAtContents(
   run: RunningTurn,
   { input }: PermissionSubject,
-): Promise<Required<Pick<PermissionSubject, "blackened" | "outdated" | "toldPrivate">>> {
+): Promise<Required<Pick<PermissionSubject, "blackened" | "outdated" | "toldPrivate" | "markedHere">>> {
   const files = attachedFiles(input);
   const folder = run.engine.cwd ?? "";
-  const [blackened, outdated, toldPrivate] = await Promise.all([
+  const { view } = run.engine;
+  const [blackened, outdated, toldPrivate, markedHere] = await Promise.all([
     findBlackened(files, folder),
     findOutdated(files, folder),
     findPrivateIn(run, input),
+    view ? findMarkedHere(view, files, folder) : [],
   ]);
-  return { blackened, outdated, toldPrivate };
+  return { blackened, outdated, toldPrivate, markedHere };
 }
 
 async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]) {
@@ -144,6 +147,22 @@ export function lookForMisplaced(run: RunningTurn, requestId: string): void {
   });
   misplacedLooks.set(requestId, looking);
 }
+
+/** Whether words that the user has written since they allowed a mail may be meant to stop or change it. */
+export async function mayHold(
+  { sessionId, collaborators }: RunningTurn,
+  { input }: PermissionSubject,
+  words: string,
+): Promise<boolean> {
+  const verdicts = await collaborators.askYesOrNo?.(sessionId, {
+    texts: { mail: wordsOfMail(input), words },
+    statements: [HOLDS_MAIL],
+  });
+  return verdicts?.[0] !== false;
+}
+
+const HOLDS_MAIL =
+  "`words`, which the user has written just after they allowed `mail`, ask to stop or change this very mail. (False where they speak of another mail or of something else.)";
 
 async function misplacedIn(run: RunningTurn, { input }: PermissionSubject) {
   const { view, cwd } = run.engine;

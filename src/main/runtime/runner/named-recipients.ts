@@ -13,9 +13,8 @@ import { extractLayerText } from "../../engine-text/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
-import { nextCursor } from "./engine-history.ts";
+import { messagePages } from "./engine-history.ts";
 
-const PAGE_SIZE = 50;
 /** The user waits for the card. */
 const LONGEST_LOOK_MS = 3000;
 
@@ -112,12 +111,7 @@ export function readOfAddresses(view: EngineSessionView, addresses: readonly str
 }
 
 async function* sourcesIn(view: EngineSessionView): AsyncGenerator<Source[], void> {
-  let before: string | null = null;
-  do {
-    const page = await view.messages({ limit: PAGE_SIZE, ...(before && { before }) });
-    yield recordsOf(page.data).flatMap(sourcesOf);
-    before = nextCursor(page);
-  } while (before);
+  for await (const messages of messagePages(view)) yield messages.flatMap(sourcesOf);
 }
 
 /** What the user has written, what was recognised on a picture, and what else was read for the model. */

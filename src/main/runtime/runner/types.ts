@@ -175,6 +175,7 @@ export interface PermissionSubject {
   readonly blackened?: CardFacts["blackened"];
   readonly outdated?: CardFacts["outdated"];
   readonly toldPrivate?: CardFacts["toldPrivate"];
+  readonly markedHere?: CardFacts["markedHere"];
   /** When those mails in doubt were sent that a mail is hardly once more. */
   readonly otherMatters?: readonly number[];
   /** How the files stood from which a mail was written. */
@@ -353,6 +354,7 @@ export type CardFacts = Pick<
   | "blackened"
   | "outdated"
   | "toldPrivate"
+  | "markedHere"
   | "misplaced"
   | "renewedFiles"
   | "renewedAt"

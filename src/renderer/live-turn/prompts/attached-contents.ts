@@ -10,6 +10,14 @@ const LONGEST_WAIT_MS = 3000;
 const HARMLESS: readonly string[] = ["FILE_ENTRIES", "FILE_ENTRIES_CANCELED", "FILE_UNREAD"];
 /** Most files have properties, and most photos a place. */
 const USUAL: readonly string[] = ["FILE_PROPERTIES", "FILE_PLACE", "FILE_PHOTO_PLACES"];
+const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENTS_BY"];
+
+/** What the mail with a file tells of it. */
+interface MailedWith {
+  readonly words: string;
+  /** Its comments and tracked changes are what the user has asked the conversation for. */
+  readonly isMarkedHere: boolean;
+}
 
 /** Each file is read by a program of its own, so one waits for the other. */
 let lastRead: Promise<unknown> = Promise.resolve();
@@ -17,10 +25,9 @@ let warnings = 0;
 
 /**
  * A line below an attached file's name, once its contents are known: whoever sends a workbook may have forgotten its other
- * sheets. What nobody sees who opens the file is kept in `data-unseen`, for the warnings above the buttons. `mail` has the words of
- * the one that brings it.
+ * sheets. What nobody sees who opens the file is kept in `data-unseen`, for the warnings above the buttons.
  */
-export function contentsLine(path: string, mail: string): HTMLElement {
+export function contentsLine(path: string, mail: MailedWith): HTMLElement {
   const line = el("span", "assistant-prompt-contents");
   lastRead = lastRead
     .then(() => client.readFileContents(path))
@@ -38,7 +45,7 @@ export async function wereWarningsShown(): Promise<boolean> {
   return warnings === shown;
 }
 
-function tellContents(line: HTMLElement, contents: FileContents, mail: string): void {
+function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWith): void {
   const { sheets = [], slides, pages, packed = [] } = contents;
   const seen = [
     ...sheets.filter(({ isHidden }) => !isHidden).map(tellSheet),
@@ -54,18 +61,23 @@ function tellContents(line: HTMLElement, contents: FileContents, mail: string): 
   for (const file of packed) {
     const inner = ofFile(file.name, el("span"));
     line.append(inner);
-    tellUnseenOf(inner, file.contents, mail);
+    tellUnseenOf(inner, file.contents, { ...mail, isMarkedHere: false });
   }
 }
 
-function tellUnseenOf(line: HTMLElement, { sheets = [], ...others }: FileContents, mail: string): void {
+function tellUnseenOf(
+  line: HTMLElement,
+  { sheets = [], ...others }: FileContents,
+  { words, isMarkedHere }: MailedWith,
+): void {
   const hidden = sheets.filter(({ isHidden }) => isHidden);
   const open = sheets.filter(({ isHidden }) => !isHidden);
-  const unseen = tellUnseen({ ...others, sheets: open }, mail, getLocale());
+  const unseen = tellUnseen({ ...others, sheets: open }, words, getLocale());
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
-  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...HARMLESS, ...USUAL].includes(code));
-  if (isGrave || unseen.some(({ code }) => !USUAL.includes(code))) warnings += 1;
+  const known = isMarkedHere ? [...USUAL, ...MARKS] : USUAL;
+  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...HARMLESS, ...known].includes(code));
+  if (isGrave || unseen.some(({ code }) => !known.includes(code))) warnings += 1;
   line.classList.toggle("is-grave", isGrave);
   line.dataset.unseen = told.join(" · ");
 }

@@ -207,7 +207,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     );
     mail(
       "xi",
-      { to: "Li <LI@a.test>", text: text("Li", "5.00") },
+      { to: "Li <LI@a.test>", text: text("Li", "5.00"), attachments: [{ path: "/c/offer.xlsx" }] },
       { changedCard: "Lena", unknownTo: "li@a.test" },
     );
   });
@@ -223,13 +223,13 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       expect.stringMatching(
         /^Another conversation has already written to wu@a\.test, last on .*10:03.*: “Renewal”\.$/,
       ),
-      "li@a.test: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
+      "li@a.test, Li <LI@a.test>: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
     ]);
   expect(await card(/All 3/).locator("pre").textContent()).toBe(
     [
-      "li@a.test · Dinner · offer.xlsx · Hello Li, your fee is 77.35 EUR.",
+      "li@a.test · Dinner · offer.xlsx · /b · Hello Li, your fee is 77.35 EUR.",
       "wu@a.test · Dinner · Hello Wu, your fee is 418.20 EUR.",
-      "Li <LI@a.test> · Dinner · Hello Li, your fee is 5.00 EUR.",
+      "Li <LI@a.test> · Dinner · offer.xlsx · /c · Hello Li, your fee is 5.00 EUR.",
     ].join("\n"),
   );
 
@@ -482,6 +482,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       "a.xlsx",
       "damaged.pdf",
       "b.docx",
+      "marked.docx",
       "guests.csv",
       "Interview.ics",
       "hall.jpg",
@@ -494,7 +495,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
       { ...copy, filename: "1042.txt" },
       { ...copy, filename: "Yours.txt" },
     ];
-    base.askPermission("p1", "mail_send_mail", { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments });
+    const mail = { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments };
+    base.askPermission("p1", "mail_send_mail", mail, { markedHere: ["/marked.docx"] });
     const deletes = {
       decisionReason: "deletes",
       removedOutside: 23,
@@ -509,7 +511,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .toBe(
       [
         "Attachments:\na.xlsx",
-        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics\nhall.jpg\nbike.jpg",
+        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics\nhall.jpg\nbike.jpg",
         "all.zip\nContains: costs.xlsx, old.zip, plan.txt\n1042.txt\n1042.txt → Yours.txt",
       ].join("\n"),
     );
@@ -521,6 +523,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
   expect(unseen).toEqual([
     ["a.xlsx: Debts (hidden, rows: 9): Customer · Hidden columns: Cost", true],
     ["b.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", true],
+    // The user has asked this conversation for the comments and changes.
+    ["marked.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", false],
     ["guests.csv: Hidden columns: Cost", true],
     ["Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3", false],
     ["hall.jpg, bike.jpg: Shows where the photo was taken", false],

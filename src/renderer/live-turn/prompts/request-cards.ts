@@ -163,7 +163,8 @@ export function permissionCard(
   const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
   const around = {
     workspace: workspaceFolderOf(sessionId),
-    mail: isMail(request) ? wordsOfMail(input ?? {}, request.mailFrom) : "",
+    mail: isMail(request) ? wordsOfMail(input ?? {}, peopleOf(request)) : "",
+    markedHere: request.markedHere ?? [],
   };
   const block = (passages: Block) => {
     const [{ page, direction } = {}] = passages;
@@ -273,7 +274,12 @@ const linesOf = (lines: readonly Line[]): Line =>
 interface Around {
   readonly workspace: string;
   readonly mail: string;
+  readonly markedHere: readonly string[];
 }
+
+/** Its sender, and by their own mail whom it answers: their address alone may lack the name with which they sign their files. */
+const peopleOf = ({ mailFrom = "", mailAnswered }: PermissionRequest): string =>
+  mailAnswered && !mailAnswered.isOthers ? `${mailFrom}\n${mailAnswered.from}` : mailFrom;
 
 /** Only the names of fields are ours: within a text, words before a colon belong to their line. */
 function inWords({ name, text = "", isRow, direction, files }: Passage, around: Around): Line {
@@ -286,7 +292,7 @@ function inWords({ name, text = "", isRow, direction, files }: Passage, around: 
 }
 
 /** Whoever sends a file in their own name wants to look at it first. Its name tells it from others, so that stands first. */
-function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail }: Around): Line {
+function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, markedHere }: Around): Line {
   const shown = showHiddenSigns(path);
   const name = showHiddenSigns(ownName) || lastName(shown);
   const link = el("a", "", {
@@ -303,7 +309,7 @@ function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail }: Arou
       ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })]
       : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
-    ofFile(name, contentsLine(path, mail)),
+    ofFile(name, contentsLine(path, { words: mail, isMarkedHere: markedHere.includes(path) })),
   ];
 }
 
@@ -361,7 +367,8 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   const own = differencesAmong(
     mails.map(({ input }) => textOf(input?.text) || wordsOfPage(textOf(input?.html))),
   );
-  list.append(...linesOf(mails.map(({ input }, index) => mailInShort(input, own[index]))));
+  const files = namesOfFiles(mails, workspaceFolderOf(sessionId));
+  list.append(...linesOf(mails.map(({ input }, index) => mailInShort(input, files, own[index]))));
   card.append(list);
   const answerAll = (allow: boolean) => async () => {
     if (allow && !(await wereWarningsShown())) return LOOK_AGAIN;
@@ -412,14 +419,25 @@ function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
   return distinct(all.filter((address, index) => all.indexOf(address) < index)).map(showHiddenSigns);
 }
 
+/** Each client's bill may be called the same, so what several files are called is told with their folders. */
+function namesOfFiles(mails: readonly PermissionRequest[], workspace: string) {
+  const nameOf = ({ path, filename }: LooseRecord) => textOf(filename) || lastName(textOf(path));
+  const all = mails.flatMap(({ input }) => recordsOf(input?.attachments));
+  return (file: LooseRecord): string[] => {
+    const isAmbiguous = all.some((other) => other.path !== file.path && nameOf(other) === nameOf(file));
+    const folder = isAmbiguous && !file.ownName ? folderOf(textOf(file.path), workspace) : "";
+    return [nameOf(file), folder].filter(Boolean).map(showHiddenSigns);
+  };
+}
+
 /** With the beginning of `own`, what its words alone say: nobody finds two swapped sums by reading twelve mails. */
-function mailInShort(input: LooseRecord = {}, own = ""): Line {
+function mailInShort(input: LooseRecord = {}, namesOfFile: ReturnType<typeof namesOfFiles>, own = ""): Line {
   const facts = [mailRecipients(input), withoutOrderSigns(textOf(input.subject))]
     .filter(Boolean)
     .map((fact) => besideLabel(showHiddenSigns(fact)));
-  const files = recordsOf(input.attachments).map(({ path, filename }) =>
-    el("bdi", "", { fileName: showHiddenSigns(textOf(filename) || lastName(textOf(path))) }),
-  );
+  const files = recordsOf(input.attachments)
+    .flatMap(namesOfFile)
+    .map((fileName) => el("bdi", "", { fileName }));
   const words = own ? [besideLabel(showHiddenSigns(shorten(own, MOST_OF_EACH)))] : [];
   return [...facts, ...files, ...words].flatMap((fact, index) => (index > 0 ? [" · ", fact] : [fact]));
 }

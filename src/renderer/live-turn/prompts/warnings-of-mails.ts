@@ -214,11 +214,15 @@ export function fileWarnings(
     const found = new Map<string, { isGrave: boolean; meant: PermissionRequest[] }>();
     for (const [index, mail] of mails.entries()) {
       const files = [...(cards[index]?.querySelectorAll<HTMLElement>("[data-unseen]") ?? [])];
-      for (const unseen of distinct(files.map(({ dataset }) => dataset.unseen))) {
-        // A line for each of twenty photos would push the buttons out of sight.
-        const alike = files.filter(({ dataset }) => dataset.unseen === unseen);
+      // A line for each of twenty photos would push the buttons out of sight.
+      const kinds = new Map<string, HTMLElement[]>();
+      for (const file of files) {
+        const kind = `${file.matches(".is-grave")} ${file.dataset.unseen}`;
+        kinds.set(kind, [...(kinds.get(kind) ?? []), file]);
+      }
+      for (const alike of kinds.values()) {
         const names = tellNames(distinct(alike.map(({ dataset }) => dataset.file ?? "")));
-        const text = t("permission.mails.only", { to: names, text: unseen });
+        const text = t("permission.mails.only", { to: names, text: alike[0]?.dataset.unseen });
         const { meant } = found.get(text) ?? { meant: [] };
         const isGrave = alike.some((file) => file.matches(".is-grave"));
         found.set(text, { isGrave, meant: [...meant, mail] });
