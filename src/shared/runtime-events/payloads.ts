@@ -142,6 +142,9 @@ export type ToolDonePayload = {
 
 export type PermissionResolvedPayload = {
   requestId: string;
+  /** The call that has its answer now. */
+  callId?: string;
+  /** The user's answer. The call may have to wait longer, and then has it with a later event. */
   allow?: boolean;
   answer?: string;
   cancelled?: boolean;

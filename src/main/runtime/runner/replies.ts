@@ -6,6 +6,7 @@ import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
 import { attachedFiles, haveFilesChanged, stampSentFiles } from "./file-stamps.ts";
+import { mayHold } from "./mail-looks.ts";
 import { isCardOutdated, renewCard, watchSources } from "./mail-sources.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, PermissionSubject, QuestionResponse } from "./types.ts";
@@ -91,10 +92,8 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   }
   const looking = given.allow && run.turn.misplacedLooks.get(requestId);
   if (looking) {
-    void looking.then(() => {
-      // Shown again meanwhile, it has something new to say.
-      if (run.turn.pendingPermissions.get(requestId) === pending) respondPermission(run, requestId, given);
-    });
+    run.turn.allowedMails.add(pending);
+    void allowAfterLook(run, requestId, looking, given);
     return true;
   }
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
@@ -103,7 +102,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
     const changedCard = changedCardOf(run);
     const news = changedCard ? ` ${tellChangedCard(changedCard)}` : "";
     const answer = { reply: "reject", message: toldInWords(words) + news } as const;
-    const answered = [...run.turn.pendingPermissions];
+    const answered = [...run.turn.pendingPermissions].filter(([, one]) => !run.turn.allowedMails.has(one));
     run.turn.added.noteAnswer(
       words,
       answered.map(([, { sessionID }]) => sessionID),
@@ -146,6 +145,28 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   return true;
 }
 
+/** What the user writes while a mail's files are looked at is mostly about something else, but may be "Wait!". */
+async function allowAfterLook(
+  run: RunningTurn,
+  requestId: string,
+  looking: Promise<void>,
+  given: PermissionDecision,
+): Promise<void> {
+  const { pendingPermissions, added } = run.turn;
+  const pending = pendingPermissions.get(requestId);
+  // Shown again meanwhile, it has something new to say.
+  const isAllowed = () => pendingPermissions.get(requestId) === pending;
+  const wordsBefore = added.words.length;
+  await looking;
+  await added.arrived();
+  if (!pending || !isAllowed()) return;
+  const words = added.words.slice(wordsBefore).join("\n\n");
+  const isHeld = words !== "" && (await mayHold(run, pending.subject, words));
+  if (!isAllowed()) return;
+  if (isHeld) withdraw(run, requestId, pending, { reply: "reject", message: toldInWords(words) });
+  else respondPermission(run, requestId, given);
+}
+
 /**
  * Whoever has just added a file takes what is on the card for changed, while the file is still being read. Comes after the page
  * was told that its answer has arrived, and has put the card away.
@@ -159,6 +180,7 @@ async function askAgainUnlessWithdrawn(run: RunningTurn, requestId: string): Pro
 /** The user would agree to calls that know nothing of what they have added to the turn. */
 export function withdrawOutdatedCards(run: RunningTurn): void {
   for (const [requestId, pending] of [...run.turn.pendingPermissions]) {
+    if (run.turn.allowedMails.has(pending)) continue;
     const refusal = run.turn.added.refusalOf(pending.subject, pending.sessionID);
     if (refusal) withdraw(run, requestId, pending, refusal);
   }
@@ -199,7 +221,9 @@ function settleRequest(
       turn.pendingPermissions.set(requestId, { ...pending, request, facts });
       run.ingest([request]);
     });
-  run.ingest([{ type: "permission.resolved", source: "opencode", payload: { requestId, cancelled: false } }]);
+  const { callId } = pending.request.payload;
+  const payload = { requestId, cancelled: false, ...(callId && { callId }) };
+  run.ingest([{ type: "permission.resolved", source: "opencode", payload }]);
   run.noteProgress();
 }
 

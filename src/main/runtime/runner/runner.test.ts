@@ -1095,6 +1095,60 @@ describe("requests of the engine", () => {
     await later(() => expect(askedOf("wu")?.mail).toMatch("Not on Monday!!"));
   });
 
+  it("let a mail go that the user has allowed, though they write on while it is looked at, unless that may mean this mail", async () => {
+    dataFolderForTest();
+    const looks: (() => void)[] = [];
+    const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) => {
+      if ("words" in texts) return [texts.words === "Wait!" && `${texts.mail}`.includes("li@example.test")];
+      await new Promise<void>((end) => looks.push(end));
+      return statements.map(() => false);
+    };
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+    const view = await begin("Send everybody their bill");
+    const file = path.join(WORKSPACE, "Bill.txt");
+    writeFileSync(file, "Fee: 80");
+    const mail = async (...ids: string[]) => {
+      for (const id of ids) {
+        const metadata = { to: `${id}@example.test`, attachments: [{ path: file }] };
+        view.engineSays("permission.asked", {
+          id,
+          permission: "mail_send_mail",
+          tool: { callID: id },
+          metadata,
+        });
+      }
+      await later(() => expect(looks).toHaveLength(ids.length));
+    };
+    const answers = () =>
+      (view.respondPermission.mock.calls as unknown as [string, PermissionReply][]).map(([id, answer]) => [
+        id,
+        answer.reply,
+      ]);
+    const resolved = () => draftsOf("permission.resolved").map(({ payload }) => fieldsOf(payload).callId);
+
+    await mail("amal", "ben");
+    runner.respondPermission("amal", { allow: true });
+    runner.respondPermission("ben", { allow: false, words: "Ben gets his own bill!" });
+    await later(() => expect(answers()).toEqual([["ben", "reject"]]));
+    for (const end of looks.splice(0)) end();
+    await later(() => expect(answers().slice(1)).toEqual([["amal", "once"]]));
+    expect(resolved()).toEqual(["ben", "amal"]);
+
+    view.message("assistant", []);
+    await mail("li", "wu");
+    for (const id of ["li", "wu"]) runner.respondPermission(id, { allow: true });
+    await runner.steer("Wait!");
+    for (const end of looks.splice(0)) end();
+    await later(() =>
+      expect(answers().slice(2).sort()).toEqual([
+        ["li", "reject"],
+        ["wu", "once"],
+      ]),
+    );
+    const told = JSON.stringify(view.respondPermission.mock.calls.slice(2));
+    expect(told).toMatch(/"li",\{"reply":"reject","message":"[^}]*Wait!/);
+  });
+
   it("say so of what the turn before has read, which may have made the list that is sent now", async () => {
     const { runner, views, later, draftsOf, nextEnd } = makeRunner({ permissionMode: "full" });
     const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);

@@ -148,6 +148,8 @@ export class Turn {
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();
+  /** The mails that go out once this look has ended. One that is then shown again has another record, and is asked about anew. */
+  readonly allowedMails = new WeakSet<PendingPermission>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */
   sourceWatch: PlaceWatch | null = null;
   /** Read for the first such mail. */

@@ -7,7 +7,7 @@ const TIMED: ReadonlySet<string> = new Set([
 ]);
 /** The others are told as done. */
 const TOLD: ReadonlySet<string> = new Set([
-  ...["failed", "unconfirmed", "partial", "replied", "running", "waiting", "checking"],
+  ...["failed", "unconfirmed", "partial", "replied", "running", "waiting", "checking", "allowed"],
   ...[
     "refused",
     "unanswered",

@@ -153,11 +153,13 @@ const EFFECTS: Effects = {
     turn.hooks.set(payload.requestId, payload);
   },
   "permission.resolved": (turn, { ts, payload }, session) => {
-    const callId = turn.permissions.get(payload.requestId)?.callId;
+    const callId = payload.callId ?? turn.permissions.get(payload.requestId)?.callId;
     restartToolClock(turn, callId, ts);
     const tool = turn.tools.get(callId ?? "");
     // A call whose card went away unanswered never ran, and the engine will not say so.
-    const answer = payload.cancelled ? { refused: true, userAnswer: "none" } : { isAnswered: true };
+    const answer = payload.cancelled
+      ? { refused: true, userAnswer: "none" }
+      : { [payload.allow ? "isAllowed" : "isAnswered"]: true };
     if (tool?.status === "running")
       updateTool(turn, tool.id, { metadata: { ...tool.metadata, ...answer } }, ts);
     turn.permissions.delete(payload.requestId);

@@ -67,6 +67,7 @@ const MARKS: Readonly<Record<string, string>> = {
   partial: alert,
   waiting: shield,
   checking: shield,
+  allowed: shield,
   refused: ban,
   unanswered: ban,
   answered: ban,

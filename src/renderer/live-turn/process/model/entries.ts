@@ -36,10 +36,10 @@ export interface PartitionedTimeline {
 export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
   entry.kind === "tool" || entry.kind === "toolGroup";
 
-/** A call that waits for the user's permission, or for its card, or did not get it. */
+/** A call that waits for the user's permission, for its card or for what is looked at after both, or did not get it. */
 export const isNotRun = (status: string): boolean =>
   [
-    ...["waiting", "checking", "refused", "unanswered", "answered"],
+    ...["waiting", "checking", "allowed", "refused", "unanswered", "answered"],
     ...["notTaken", "outdated", "staged", "private", "ruledOut"],
   ].includes(status);
 

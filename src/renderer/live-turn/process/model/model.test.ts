@@ -138,12 +138,10 @@ test.each([
 test("a mail is checked, waits for its card's answer, and only then is under way", () => {
   const mail = tool("m", "mail_send_mail", { status: "running" });
   const permissions = new Map([["p1", { requestId: "p1", toolName: "mail_send_mail", callId: "m" }]]);
-  const allowed = { ...mail, metadata: { isAnswered: true } };
-  expect([turnOf([mail]), turnOf([mail], { permissions }), turnOf([allowed])].map(shown)).toEqual([
-    "m:checking",
-    "m:waiting",
-    "m:running",
-  ]);
+  const allowed = { ...mail, metadata: { isAllowed: true } };
+  const sending = { ...mail, metadata: { isAllowed: true, isAnswered: true } };
+  const turns = [turnOf([mail]), turnOf([mail], { permissions }), turnOf([allowed]), turnOf([sending])];
+  expect(turns.map(shown)).toEqual(["m:checking", "m:waiting", "m:allowed", "m:running"]);
 });
 
 test("a mail in a turn that was stopped says whether it went out", () => {

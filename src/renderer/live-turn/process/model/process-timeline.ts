@@ -60,8 +60,9 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   const metadata = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
   if (entry.status === "running") {
     if (waitsForPermission(entry.id, turn)) return { ...entry, status: "waiting" };
-    // No mail goes out unasked, and its files and recipients are looked at before its card.
-    return entry.name === SEND_MAIL && !metadata.isAnswered ? { ...entry, status: "checking" } : entry;
+    // No mail goes out unasked. Recipients and files are looked at before its card, and what takes longer while that stands.
+    if (entry.name !== SEND_MAIL || metadata.isAnswered) return entry;
+    return { ...entry, status: metadata.isAllowed ? "allowed" : "checking" };
   }
   if (metadata.refused === true)
     return { ...entry, status: NOT_RUN[textOf(metadata.userAnswer)] ?? "refused" };
