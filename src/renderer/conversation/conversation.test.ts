@@ -504,6 +504,6 @@ test("a confirmed card shows its task as that stands now, whatever the card itse
   await expect.poll(() => rows.first().innerText()).toContain("Private lesson: 375");
   expect((await rows.allInnerTexts()).map((text) => text.match(/\b(?:350|375|08:00|09:00)\b/g))).toEqual([
     ["375", "09:00"],
-    ["09:00"],
+    ["375", "09:00"],
   ]);
 });

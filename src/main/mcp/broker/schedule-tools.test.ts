@@ -57,8 +57,13 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     { taskId: "gone" },
   ]);
   const later = { ...daily, hour: 9, minute: 15 };
-  const { proposal } = await call("tovix_schedule_card", { taskId: "sum", schedule: later });
+  const { proposal, stays, note } = await call("tovix_schedule_card", { taskId: "sum", schedule: later });
   expect(proposal).toEqual({ taskId: "sum", schedule: later });
+  // They may tell of the day that was moved.
+  expect([stays, note]).toEqual([
+    { title: "Summary", prompt: "Sum up" },
+    expect.stringContaining("no longer right"),
+  ]);
   const unconditional = { ...later, onlyIf: "" };
   expect(await call("tovix_schedule_card", { taskId: "sum", schedule: unconditional })).toMatchObject({
     ...{ insteadOf: { when: "Daily at 08:30" }, proposal: { schedule: unconditional } },
@@ -72,6 +77,7 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     insteadOf: { prompt: "Sum up" },
     note: expect.stringContaining("older value"),
   });
+  expect(rewritten).not.toHaveProperty("stays");
   const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
   expect(await call("tovix_schedule_card", { ...ofOpenCard, asksUser: false })).toMatchObject({
     when: "Daily at 09:15",

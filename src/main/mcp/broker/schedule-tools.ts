@@ -48,6 +48,9 @@ const CARD_MAY_BE_LATE =
 const KEEP_WHAT_STANDS =
   "The card's prompt would take the place of the one in insteadOf, which the user may have changed by hand. If yours lacks something of it that they have not asked to drop, or has an older value, call this again with it put right.";
 
+const MAY_BE_OUTDATED =
+  "The words in stays go on as they are. If something in them is no longer right, such as a date that has moved, call this again with them put right.";
+
 const OUTCOMES: Record<ScheduledTaskRun["status"], string> = {
   queued:
     "has not begun: it waits until the work before it in its conversation has ended, which may itself wait for the user's answer to a question or a permission card there, or until other scheduled tasks have ended",
@@ -179,6 +182,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       if (isNewWork && asksUser) return refuse("TASK_ASKS_USER", ASKS_USER_HINT);
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
       const insteadOf = task && !remove ? whatGoes(task, { title, prompt, reminds, schedule }) : {};
+      const stays = task && !remove ? whatStays(task, { title, prompt }) : {};
       let proposal: ScheduleProposal;
       if (task)
         proposal = {
@@ -201,8 +205,9 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         proposal,
         ...(schedule && { when: describeScheduleToModel(schedule) }),
         ...(Object.keys(insteadOf).length > 0 && { insteadOf }),
+        ...(Object.keys(stays).length > 0 && { stays }),
         ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),
@@ -222,6 +227,12 @@ function whatGoes(
     ...(isNew("schedule") && { when: describeScheduleToModel(task.schedule) }),
   };
 }
+
+/** The words with which the task goes on: whoever moves it may have moved what they tell of. */
+const whatStays = (task: OwnTask, given: { [Field in "title" | "prompt"]: string | undefined }) => ({
+  ...(!given.title && { title: task.title }),
+  ...(!given.prompt && { prompt: task.prompt }),
+});
 
 const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + SOON_MS);
 

@@ -1,4 +1,4 @@
-import type { ConversationMessage, ScheduledDraftCard, TaskField } from "../../../shared/records/index.ts";
+import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { isCardLate, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
@@ -79,8 +79,8 @@ function presentWords({ change, draft }: Card): string[] {
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
   const card = meta?.scheduledDraft;
   const { status, draft, task, change, source } = card ?? {};
-  // Whatever else the task said when the card was made, it may say something else by now.
-  const shows = (field: TaskField) => change?.fields?.includes(field) ?? true;
+  // One that the card leaves as it is may have changed since.
+  const showsSchedule = change?.fields?.includes("schedule") ?? true;
   const condition = draft?.schedule.onlyIf ? "" : change?.before?.schedule?.onlyIf;
   return {
     messageId: id || "",
@@ -93,11 +93,12 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     ...(draft?.reminds && { reminds: true }),
     ...(card && status === "pending" && isCardLate(card, Date.now()) && { isLate: true }),
     title: draft?.title ?? "",
-    prompt: (shows("prompt") && draft?.prompt) || "",
-    scheduleText: shows("schedule") ? scheduleInWords(draft ?? {}) : "",
+    // Whoever gives a reminder another day may find the old one in its words.
+    prompt: draft?.prompt ?? "",
+    scheduleText: showsSchedule ? scheduleInWords(draft ?? {}) : "",
     // Of what happens once, the schedule says it already. With a condition, nobody knows.
     nextRunAt:
-      !shows("schedule") || draft?.schedule.type === "once" || draft?.schedule.onlyIf
+      !showsSchedule || draft?.schedule.type === "once" || draft?.schedule.onlyIf
         ? ""
         : task?.nextRunAt || draft?.nextRunAt || "",
     ...(condition && { droppedCondition: condition }),
