@@ -4,13 +4,13 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../shared/values/index.ts";
+import { cutNotice, isCut } from "../cut-notice.ts";
 import { failOpen } from "../fail-open.ts";
 import { isOff, limitSetting } from "../settings.ts";
 import { resultText } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
 import { inReadableLines } from "./readable-lines.ts";
 
-const MARKER = "[tovix: large tool output externalized]";
 const MAX_ENGINE_FILE_BYTES = 32 * 1024 * 1024;
 const HEAD_SHARE = 0.7;
 const NOTICE_CHARS = 700;
@@ -22,7 +22,7 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
   return {
     "tool.execute.after": failOpen(async ({ tool }, result) => {
       const given = resultText(result) ?? "";
-      if (isOff("TOVIX_TOOL_OUTPUT_GUARD") || given.includes(MARKER)) return;
+      if (isOff("TOVIX_TOOL_OUTPUT_GUARD") || isCut(given)) return;
       // Not the path in the text: whatever a command prints could name a file there.
       const engineFile = textOf(fieldsOf(result.metadata).outputPath);
       if (!engineFile && given.length <= limit) return;
@@ -88,11 +88,7 @@ function boundToolOutput(text: string, limit: number, file: string): string {
   const tail = tailStart < 0 ? "" : text.slice(tailStart + 1);
   const next = head.split("\n").length + 1;
   const last = text.slice(0, text.length - tail.length).split("\n").length - 1;
-  const notice = `${MARKER}: this tool output was ${text.length} chars; the middle was omitted to keep the model context small.`;
-  const reference =
-    file &&
-    ` Full output saved to ${file} — read that file if you need the omitted part. Lines ${next} to ${last} are omitted: you have not seen them, and what seems to be missing may stand there. Go on with the read tool at offset ${next}, or search the file with grep.`;
-  return `${head}\n\n${notice}${reference}\n\n${tail}`;
+  return `${head}\n\n${cutNotice(text.length, file, [next, last])}\n\n${tail}`;
 }
 
 function replaceText(result: LooseRecord, text: string): void {

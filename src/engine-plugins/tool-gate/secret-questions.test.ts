@@ -5,6 +5,7 @@ import type { ToolPart } from "@opencode-ai/sdk";
 import { expect, it, vi } from "vitest";
 import { openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { cutNotice } from "../cut-notice.ts";
 import { type Deciders, SecretQuestions } from "./secret-questions.ts";
 
 const KEY = "9f86d081884c7d659a2feaa0c55ad015";
@@ -279,6 +280,17 @@ it("asks no model about the names of files, nor about what the call itself says"
   const notes = { output: "Netflix Sommer2019\nHafen77see Anna wedding.mp4" };
   await new SecretQuestions().check({ ...call, directory }, notes, [], deciders);
   expect(notes.output).toMatch(/^Netflix \[.*\]\n\[.*\] Anna wedding.mp4/);
+});
+
+it("asks no model about our own note on what was left out of a result", async () => {
+  const findSecrets = vi.fn(findAll);
+  const file = "/home/ann/tovix-workbench/opencode-shared/data/opencode/tool-output/whole.txt";
+  const output = `# 6. Transport\n\n${cutNotice(264_028, file, [136, 1510])}\n\n# 59. Transport`;
+  await new SecretQuestions().check(call, { output }, [], {
+    ask: async () => ({ allow: false }),
+    findSecrets,
+  });
+  expect(findSecrets).not.toHaveBeenCalled();
 });
 
 it("asks no model about what the repository has a name for", async () => {

@@ -19,6 +19,7 @@ import {
   parseJson,
   textOf,
 } from "../../shared/values/index.ts";
+import { withoutCutNotice } from "../cut-notice.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
@@ -126,7 +127,7 @@ export class SecretQuestions {
     conversation.isRefused = isRefusedIn(told, conversation.heard) ?? conversation.isRefused;
     const known: Known = { ...conversation };
     const { allowed } = known;
-    const text = resultText(result) ?? "";
+    const text = withoutCutNotice(resultText(result) ?? "");
     const isWritten = writtenIn(source, told);
     const spares = [
       ({ value }: Candidate) => isWritten(value),
