@@ -1,3 +1,5 @@
+import { readToolInput } from "../../../../shared/turn/index.ts";
+import { distinct } from "../../../../shared/values/index.ts";
 import { el } from "../../../base/index.ts";
 import { buildToolDurationSuffix, buildToolStatusLabel } from "../../status/index.ts";
 import type { ReadGroupEntry } from "../model/entries.ts";
@@ -16,7 +18,11 @@ export function updateToolGroup(row: HTMLElement, group: ReadGroupEntry): void {
   if (row.dataset.toolId !== group.id) row.dataset.toolId = group.id;
   writeToolLine(row, {
     name: "",
-    preview: counted("timeline.readGroup", group.tools.length),
+    // A long file is read in pieces.
+    preview: counted(
+      "timeline.readGroup",
+      distinct(group.tools.map(({ id, input }) => readToolInput(input, "filePath") || id)).length,
+    ),
     status: group.status,
     statusLabel: buildToolStatusLabel(group.status),
     duration: buildToolDurationSuffix(group),
