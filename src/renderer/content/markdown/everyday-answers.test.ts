@@ -94,6 +94,10 @@ const ANSWERS: [written: string, shown?: string][] = [
     "**各位家长：**\n明天下午三点召开期末家长会，请各位家长准时参加，并提醒孩子带好水杯、雨衣和红领巾。",
     "p(strong(各位家长：)⏎明天下午三点召开期末家长会，请各位家长准时参加，并提醒孩子带好水杯、雨衣和红领巾。)",
   ],
+  [
+    "/home/dana/Clients/Okafor/Bill for the month of December 2026.pdf\n/home/dana/Clients/Denholm Ltd/Bill for the month of December.pdf",
+    "p(a(/home/dana/Clients/Okafor/Bill for the month of December 2026.pdf)⏎a(/home/dana/Clients/Denholm Ltd/Bill for the month of December.pdf))",
+  ],
   ["- Anna<br>\n  Head of Sales\n- Bob", "ul(li(Anna⏎Head of Sales)li(Bob))"],
   [
     "This was wrapped at the place where the next word did not fit,\nso it goes on in the same line when somebody reads it in a wide\nwindow.",

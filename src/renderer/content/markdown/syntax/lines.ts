@@ -9,6 +9,9 @@ const TAG = /<\/?[a-z][^<>\n]*>/gi;
 
 const SENTENCE_END = /[.!?؟:…][\p{Pe}\p{Pf}"'*_]*$/u;
 
+/** Of a file, also as code. Where many stand in a row, no line has room for another. */
+const PATH_START = /^[*_`]*(?:\/[^\s/]+[/.]|[a-z]:[\\/])/i;
+
 /**
  * Whether the lines of a paragraph are meant as lines, as those of an address, a poem or a signature are. Lines that
  * were only wrapped are full: the next word would not have fitted. Hardly ever do they all end with a sentence.
@@ -20,6 +23,7 @@ export function endsLinesOnPurpose(source: string): boolean {
   if (UNSPACED_END.test(paragraph)) return true;
   const lines = paragraph.split("\n").map((line) => line.trim());
   if (lines.slice(0, -1).every((line) => SENTENCE_END.test(line))) return true;
+  if (lines.slice(1).every((line) => PATH_START.test(line))) return true;
   const width = lines.reduce((widest, { length }) => Math.max(widest, length), NARROWEST);
   const hadRoom = (line: string, next: string) => `${line} ${next.split(/\s/, 1)[0]}`.length <= width;
   return width > WIDEST || lines.slice(1).some((next, index) => hadRoom(lines[index] ?? "", next));
