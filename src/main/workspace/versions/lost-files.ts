@@ -255,7 +255,9 @@ export async function findLost(
 /** For each line, how many letters of the text stand in it. A formatter changes the rest. */
 type Lines = Map<string, number>;
 
-const lettersOf = (line: string): string => line.replace(/[^\p{L}\p{N}]+/gu, "");
+/** With signs such as an emoji or "<=", which no formatter changes. Of lines like "=====" nothing is left. */
+const lettersOf = (line: string): string =>
+  /[\p{L}\p{N}\p{So}]/u.test(line) ? line.replace(/[^\p{L}\p{N}\p{S}]+/gu, "") : "";
 
 function linesIn(content: Buffer | null | undefined): Lines {
   const lines: Lines = new Map();
