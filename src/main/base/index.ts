@@ -14,6 +14,7 @@ export * from "./path-guard.ts";
 export * from "./process-tree.ts";
 export * from "./records.ts";
 export * from "./redact.ts";
+export * from "./refilled-folders.ts";
 export * from "./secret-file.ts";
 export * from "./sha256.ts";
 export * from "./ship-ignore.ts";

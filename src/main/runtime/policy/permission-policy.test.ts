@@ -586,6 +586,24 @@ describe("where commands can be confined", () => {
     expect(pushesOf({ command }, "/users/me/app")).toMatchObject(pushes);
   });
 
+  it("lets folders go unasked that say that tools fill them again, but no project that was begun in one", () => {
+    const cwd = folderForTest();
+    const files = {
+      ".venv": ["pyvenv.cfg", "lib"],
+      made: ["CACHEDIR.TAG", "a"],
+      letters: ["a"],
+      shop: ["pyvenv.cfg", "CACHEDIR.TAG", "lib", "orders.py"],
+    };
+    for (const [folder, names] of Object.entries(files)) {
+      mkdirSync(path.join(cwd, folder));
+      for (const name of names) writeFileSync(path.join(cwd, folder, name), "");
+    }
+    const verdicts = [...Object.keys(files), ".venv letters"].map(
+      (folder) => judgeRequest("ask", "bash", { command: `rm -rf ${folder}` }, { ...context, cwd }).verdict,
+    );
+    expect(verdicts).toEqual(["allow", "allow", "ask", "ask", "ask"]);
+  });
+
   it("tries without the network what may find all it needs on this disk", () => {
     const root = folderForTest();
     for (const folder of ["app/.git", "app/web", "kit", "up.git"])

@@ -28,6 +28,8 @@ import {
   errorMessage,
   getLogger,
   isOnlyWhileOpen,
+  isRefilled,
+  outsideRefilled,
   WORK_FOLDER,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
@@ -107,8 +109,6 @@ const COPYING_HELD_MS = 15_000;
 const MAX_FILES = 2000;
 /** Packages and caches have hundreds of folders. What somebody collects has few. */
 const MAX_FOLDERS = 100;
-/** By this file programs mark a folder whose files they can make again. */
-const CACHE_MARK = "CACHEDIR.TAG";
 /** What stands there no longer is kept for a month, while there is room. */
 const KEPT_FOR_MS = 31 * 24 * 60 * 60 * 1000;
 const MAX_FORMER_BYTES = 512 * MIB;
@@ -588,8 +588,7 @@ export class IgnoredFiles {
     const isOwnData = ownDataIn(this.#root);
     const isWanted = (file: string) => !isOnlyWhileOpen(file) && !isOwnData(file);
     // Git names the parts of a folder one by one whose own rules ignore it.
-    const caches = ignored.flatMap((one) => (one.endsWith(`/${CACHE_MARK}`) ? path.posix.dirname(one) : []));
-    const others = ignored.filter((one) => !caches.some((cache) => one.startsWith(`${cache}/`)));
+    const others = ignored.filter(outsideRefilled(this.#root, ignored));
     const found = await mapFew(others, async (one) => {
       if (!one.endsWith("/")) return isWanted(one) ? [one] : [];
       const folder = one.slice(0, -1);
@@ -605,7 +604,7 @@ export class IgnoredFiles {
     for (const folder of folders) {
       if (folders.length > MAX_FOLDERS || files.length > MAX_FILES) return [];
       const entries = await readdir(path.join(this.#root, folder), { withFileTypes: true }).catch(() => []);
-      if (entries.some(({ name }) => name === CACHE_MARK)) continue;
+      if (isRefilled(entries.map(({ name }) => name))) continue;
       for (const entry of entries) {
         const place = `${folder}/${entry.name}`;
         if (entry.isFile() && isWanted(place)) files.push(place);

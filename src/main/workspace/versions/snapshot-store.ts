@@ -8,6 +8,7 @@ import {
   errorMessage,
   getLogger,
   OWNER_ONLY,
+  outsideRefilled,
   WORK_FOLDER,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
@@ -180,7 +181,10 @@ export class WorkspaceSnapshotStore implements VersionStore {
     const { files, leftOut } = await this.#manifest(id);
     if (!Array.isArray(files)) throw new VersionFailure("VERSION_SNAPSHOT_CORRUPT");
     const isOwnData = ownDataIn(this.#root);
-    const stored = new Map(files.map(readManifestEntry).filter(([relative]) => !isOwnData(relative)));
+    const all = files.map(readManifestEntry);
+    const paths = all.map(([relative]) => relative);
+    const isKept = outsideRefilled(this.#root, paths);
+    const stored = new Map(all.filter(([relative]) => !isOwnData(relative) && isKept(relative)));
     return { stored, leftOut: listOf(leftOut).map(textOf), inHistory: id };
   }
 

@@ -1,6 +1,7 @@
 import { open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { compareCodeUnits } from "../../../shared/values/index.ts";
+import { isRefilled } from "../../base/index.ts";
 import { examine, fileIdOf, mapFew, unlessClosed, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { type Budget, isIgnoredName, MAX_FILE_BYTES, ownDataIn } from "./policy.ts";
@@ -38,6 +39,7 @@ export async function listFiles(
   async function walk(prefix: string): Promise<void> {
     const listed = readdir(path.join(root, prefix), { withFileTypes: true });
     const entries = (await unlessMissing(unlessClosed(listed))) ?? [];
+    if (prefix && isRefilled(entries.map(({ name }) => name))) return;
     for (const entry of entries.sort((left, right) => compareCodeUnits(left.name, right.name))) {
       if (found.length >= most) return;
       if (isOwnData(prefix + entry.name)) continue;

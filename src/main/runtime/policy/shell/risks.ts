@@ -1,6 +1,6 @@
 import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
-import { isFolderOrInside } from "../../../base/index.ts";
+import { isFolderOrInside, isRefilledFolder } from "../../../base/index.ts";
 import { isReader } from "../../../tools/index.ts";
 import type { PlannedPush } from "../../../workspace/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
@@ -276,7 +276,7 @@ function moveOf({ program, words, pathsOf }: ProgramCall) {
   return { named: given.operands.flatMap(placesOf), targets: placesOf(target) };
 }
 
-/** Folders that tools fill, and fill again when they are gone. */
+/** Folders that tools fill, and fill again when they are gone. Others say so themselves. */
 const REFILLED = /\/(?:node_modules|__pycache__|\.pytest_cache|\.cache|\.next)(?:\/|$)/;
 
 /** Whether nobody misses what it removes: it comes back by itself, or is scratch of the assistant's own. */
@@ -289,7 +289,9 @@ export function removesOnlyRefilled(
     const targets = call.program === "rm" ? wiped(call).flatMap(call.pathsOf) : [];
     return (
       targets.length > 0 &&
-      targets.every((target) => REFILLED.test(path.normalize(target)) || isScratch(target))
+      targets.every(
+        (target) => REFILLED.test(path.normalize(target)) || isRefilledFolder(target) || isScratch(target),
+      )
     );
   });
 }
