@@ -54,7 +54,6 @@ export async function copyEarlier(
   const folder = ensureWorkFolder(root, ...names);
   let areCopied = false;
   try {
-    // Of two that were written in the same second the later one stays.
     for (const { read, foundAt } of open.reverse()) {
       const kept = await read();
       if (kept) await putCopy(original, folder, kept, kept.writtenAt || foundAt);
@@ -83,7 +82,8 @@ async function findContents({ store, ignored }: Place, file: string): Promise<re
   const last = past[0] && (await store.filesOf(past[0].version)).stored.get(file);
   const reading = (id: string, known?: ReadonlyMap<string, StoredFile>) => async () => {
     const kept = (await readStored(store, id, [file], known)).get(file);
-    return kept && { ...kept, writtenAt: (await store.writtenTimes(id)).get(file) };
+    // An earlier version tells when something else was written.
+    return kept && { ...kept, writtenAt: (await store.writtenTimes(id, 1)).get(file) };
   };
   const lost = ((await store.withLost?.()) ?? []).filter(({ files }) => files?.includes(file));
   const contents = [
@@ -138,11 +138,13 @@ async function putCopy(
   { content, mode, putAt }: KeptFile,
   writtenAt: number,
 ): Promise<void> {
+  if (!putAt && (!content || (await contentOf(original))?.equals(content))) return;
   const time = wallClockOf(new Date(writtenAt)).replace("T", "_").replaceAll(":", ".");
-  const copy = path.join(folder, time + path.extname(original));
+  const sameSecond = (await readdir(folder)).filter((name) => name.startsWith(time)).length;
+  const number = sameSecond > 0 ? `_${sameSecond + 1}` : "";
+  const copy = path.join(folder, time + number + path.extname(original));
   if (putAt) await putAt(copy, () => undefined);
-  else if (!content || (await contentOf(original))?.equals(content)) return;
-  else await writeFile(copy, content);
+  else if (content) await writeFile(copy, content);
   if (mode) await chmod(copy, mode);
   dateBack(original, writtenAt, copy);
 }

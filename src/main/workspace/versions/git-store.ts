@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { numberOf } from "../../../shared/values/index.ts";
-import { errorCode, errorMessage, getLogger, repositoriesIn, WORK_FOLDER } from "../../base/index.ts";
+import { errorCode, errorMessage, getLogger, outsideRefilled, WORK_FOLDER } from "../../base/index.ts";
 import { blobIdOf, contentOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import {
@@ -274,10 +274,7 @@ export class WorkspaceGit implements VersionStore {
     await this.#runOver(gone, ["update-index", "--force-remove", ...FROM_INPUT]);
     await this.#add([...unsaved].filter((one) => present.has(one)));
     const subject = request ? MESSAGES[reason] + REQUEST_MARK + request : MESSAGES[reason];
-    // Files of a repository get no date back, and there may be a hundred thousand.
-    const repositoryOf = repositoriesIn(this.#root);
-    const dated = files.filter((file) => unsaved.has(file.relative) && !repositoryOf(file.absolute));
-    const times = describeTimes(dated);
+    const times = describeTimes(files.filter((file) => unsaved.has(file.relative)));
     return this.#commit(subject, times, describeFiles(files, leftOut));
   }
 
@@ -359,7 +356,8 @@ export class WorkspaceGit implements VersionStore {
       this.#latest.changed(index, this.#since, () => this.#status()),
       this.#latest.saved(index, id, () => this.#records(compare)),
     ]);
-    return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
+    const touched = [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
+    return touched.filter(outsideRefilled(this.#root, touched));
   }
 
   async pastContents(paths: ReadonlySet<string>, id: string): Promise<Map<string, FoundContent[]>> {
@@ -477,7 +475,8 @@ export class WorkspaceGit implements VersionStore {
   /** Judges only what belongs in a version: what git ignores may be of any size. */
   async #select({ tracked, unsaved }: KnownPaths): Promise<Selection> {
     const isOwnData = ownDataIn(this.#root);
-    const known = [...new Set([...tracked.keys(), ...unsaved])].filter((one) => !isOwnData(one));
+    const all = [...new Set([...tracked.keys(), ...unsaved])].filter((one) => !isOwnData(one));
+    const known = all.filter(outsideRefilled(this.#root, all));
     return selectFitting(await examineFiles(this.#root, await pathsInside(this.#root, known)), GIT_BUDGET);
   }
 
@@ -506,7 +505,8 @@ export class WorkspaceGit implements VersionStore {
       else untracked.push([path]);
     }
     // Git lists links too.
-    const files = await examineFiles(this.#root, untracked.flat());
+    const all = untracked.flat();
+    const files = await examineFiles(this.#root, all.filter(outsideRefilled(this.#root, all)));
     return [
       ...changed,
       ...files.map(({ relative }) => ({ path: relative, code: UNTRACKED, kind: "untracked" })),
@@ -526,17 +526,20 @@ export class WorkspaceGit implements VersionStore {
     ]);
     const modeOf = readModes(commit);
     const isOwnData = ownDataIn(this.#root);
-    const listed = listedFiles(records).filter(({ path }) => !isOwnData(path));
-    const files = listed.map(({ path, fields: [, , digest = "", size] }): [string, StoredFile] => [
+    const listed = listedFiles(records);
+    const paths = listed.map(({ path }) => path);
+    const isKept = outsideRefilled(this.#root, paths);
+    const own = listed.filter(({ path }) => !isOwnData(path) && isKept(path));
+    const files = own.map(({ path, fields: [, , digest = "", size] }): [string, StoredFile] => [
       path,
       { digest, size: Number(size), mode: modeOf(path) },
     ]);
     return { stored: new Map(files), leftOut: readLeftOut(commit), inHistory: readTimes(commit).since || id };
   }
 
-  async writtenTimes(id: string): Promise<Map<string, number>> {
+  async writtenTimes(id: string, versions = HISTORY_LIMIT): Promise<Map<string, number>> {
     const own = readTimes(await this.#vault.run(["cat-file", "commit", id]));
-    const history = ["log", "-z", "--format=%b", `--max-count=${HISTORY_LIMIT}`, own.since || id, "--"];
+    const history = ["log", "-z", "--format=%b", `--max-count=${versions}`, own.since || id, "--"];
     const times = new Map<string, number>();
     for (const { written } of [own, ...(await this.#records(history)).map(readTimes)])
       for (const [path, time] of Object.entries(written))

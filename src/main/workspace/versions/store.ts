@@ -107,8 +107,8 @@ export interface VersionStore {
   /** Of these versions, those that alone have what something has cost the user. The newest first. */
   withLost?(): Promise<WorkspaceVersion[]>;
   filesOf(id: string): Promise<StoredFiles>;
-  /** When the files of a version were last written, as far as that was kept. */
-  writtenTimes(id: string): Promise<ReadonlyMap<string, number>>;
+  /** When the files of a version were last written, as far as it or those before it tell: so many `versions`, or all. */
+  writtenTimes(id: string, versions?: number): Promise<ReadonlyMap<string, number>>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
   /** Where files of the version stand now under another name, as git pairs them by what most of their lines are. */

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import {
   chmodSync,
   chownSync,
+  copyFileSync,
   existsSync,
   linkSync,
   lstatSync,
@@ -372,6 +373,31 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(contents()["films/long.mp4"]).toContain("cut");
   });
 
+  test("an environment of Python is left out, but no project that was begun in one, also when it is gone", async () => {
+    const made = ["pyvenv.cfg", "bin/pip", "lib/python3/site-packages/x/y.py"];
+    const { root, at, write, service, save, unsaved } = setUp(mode, {
+      ...Object.fromEntries([...made, "orders.py"].map((name) => [`shop/${name}`, "1"])),
+      "total.py": "1",
+    });
+    const first = await save();
+    for (const name of made) write(`tools/.venv/${name}`, "2");
+    write("total.py", "2");
+    rmSync(at("shop/orders.py"));
+    const touched = (await service.touchedSince(root, first)).map((file) => file.path);
+    const changed = ["shop/orders.py", "total.py"];
+    for (const found of [touched, await unsaved()]) {
+      expect(found).toEqual(expect.arrayContaining(changed));
+      expect(found.filter((file) => file.includes(".venv"))).toEqual([]);
+    }
+    for (const content of ["3", "4"]) {
+      write("total.py", content);
+      await save();
+    }
+    expect(await service.restore(root, first)).toMatchObject({ ok: true });
+    const files = [...changed, ...made.map((name) => `tools/.venv/${name}`)];
+    expect(files.map((file) => readFileSync(at(file), "utf8"))).toEqual(["1", "1", "2", "2", "2"]);
+  });
+
   test("one file can be compared and brought back, and the others stay", async () => {
     const { root, write, service, save, contents } = setUp(mode, { "a.txt": "1", "b.txt": "1" });
     const first = await save();
@@ -465,6 +491,32 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(findPrivatePlaces(root).places).toContain(realPathOf(at(".tovix-work/earlier/a/ledger.csv")));
   });
 
+  test.each([
+    ["from the start", 0],
+    ["begun later", 1],
+    ["never", 9],
+  ])(
+    "the model gets all that a file has held by the time when it was written, with git %s",
+    async (_, begun) => {
+      const { root, at, write, service, begin } = setUp(mode);
+      const written = { red: 0, pink: 60, blue: 120, green: 120.5, white: 180 };
+      for (const [index, [colour, seconds]] of Object.entries(written).entries()) {
+        if (index === begun) execFileSync("git", ["init"], { cwd: root, env: { PATH: SEARCH_PATH } });
+        write("style.css", colour);
+        utimesSync(at("style.css"), 0, 1_600_000_000 + seconds);
+        await begin();
+      }
+      await service.copyEarlier(root, "style.css");
+      const folder = at(".tovix-work/earlier/style.css");
+      const minuteOf = (name: string) => /^\d{4}-\d\d-\d\d_\d\d\.(\d\d)\.40.*\.css$/.exec(name)?.[1];
+      const copies = readdirSync(folder).map((name) => [
+        readFileSync(path.join(folder, name), "utf8"),
+        minuteOf(name),
+      ]);
+      expect(Object.fromEntries(copies)).toEqual({ red: "26", pink: "27", blue: "28", green: "28" });
+    },
+  );
+
   test("before changes are taken back, it is known which new files a version has", async () => {
     const { root, at, write, service, save } = setUp(mode, { "notes.txt": "1" });
     await save();
@@ -520,6 +572,25 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
       expect(readFileSync(at(`${copiesIn(told)}/plan`), "utf8")).toBe("one\ntwo\n");
     }
+  });
+
+  test("the model learns also of work that was a single sign, and not of other quotation marks", async () => {
+    const { root, at, write, service, begin } = setUp(mode, {
+      house: "home\n",
+      most: "n < 5\n",
+      quotes: "'a'\n",
+    });
+    await begin();
+    for (const name of ["house", "most", "quotes"]) copyFileSync(at(name), at(`.tovix-work/${name}`));
+    write("house", "home 🏠\n");
+    write("most", "n <= 5\n");
+    write("quotes", '"a"\n');
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    await pause(10);
+    for (const name of ["house", "most", "quotes"]) copyFileSync(at(`.tovix-work/${name}`), at(name));
+    const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+    expect(told).toContain(' in these files: "house", "most". ');
   });
 
   test.each([
