@@ -19,6 +19,7 @@ import {
   LAUNCH_VARIABLE,
   type LeftPlaces,
   launchScript,
+  MORE_REACH,
   OFFLINE_BROWSER,
   PASSED_OVER_LIST,
   RAN_OFFLINE,
@@ -382,6 +383,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         if (launch.printsOnlyWeb) markWebResult(result);
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
         notes.push(...noteOf(result, launch, readToolInput(args, "command")));
+        notes.push(...noteOnServers(resultText(result) ?? "", launch, readToolInput(args, "command")));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
           if (message) notes.push(message);
@@ -498,6 +500,22 @@ function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): 
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
   return note && (hasFailed || CONFINEMENT_SHOWS.test(others)) ? [note] : [];
 }
+
+/** The heading under which programs list who listens. An empty list looks like a free port. */
+const LISTS_SERVERS = /\bLocal Address\b/;
+
+/** What a command finds out about a port holds for its own network only, and the user's server may run outside it. */
+function noteOnServers(text: string, { unseenPorts = [] }: CommandLaunch, command: string): string[] {
+  const isNamed = (port: number) =>
+    new RegExp(`\\b${port}\\b`).test(command) || new RegExp(`:${port}\\b`).test(text);
+  const ports = LISTS_SERVERS.test(text) ? unseenPorts : unseenPorts.filter(isNamed);
+  if (ports.length === 0) return [];
+  return [
+    `[Tovix: other programs, perhaps the user's own, listen on port ${ports.slice(0, MOST_PORTS).join(", ")}. This command could neither ` +
+      `see nor reach them. If it has to, run it again with ${MORE_REACH} written before it: the user is then asked.]`,
+  ];
+}
+const MOST_PORTS = 20;
 
 async function askHost(
   call:

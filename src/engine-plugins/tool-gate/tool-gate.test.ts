@@ -162,6 +162,27 @@ it("says of a failed command that it ran without network, also where only a step
   expect(await isNoted("wc -l a.txt", "a.txt 4\n")).toBe(false);
 });
 
+it("tells of the servers that a command could not see, where it asks about their port or lists all", async () => {
+  isAnswering = true;
+  verdict = { allow: true, launch: { unseenPorts: [3456, 5432] } };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const told = async (command: string, output: string) => {
+    const call = { tool: "bash", sessionID: "ses_4", callID: `${command} ${output}` };
+    const result = { title: "", output, metadata: { exit: 0 } };
+    await hooks["tool.execute.before"]?.(call, { args: { command } });
+    await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
+    return /listen on port ([\d, ]+)\. This command could neither see nor reach them\..*TOVIX_ASK=1/.exec(
+      result.output,
+    )?.[1];
+  };
+  expect(await told("ss -ltnp", "State Recv-Q Send-Q Local Address:Port Peer Address:Port")).toBe(
+    "3456, 5432",
+  );
+  expect(await told("lsof -i :3456 || echo free", "free\n")).toBe("3456");
+  expect(await told("npm test || true", "connect ECONNREFUSED 127.0.0.1:5432")).toBe("5432");
+  expect(await told("wc -l a.txt", "5432 a.txt\n")).toBeUndefined();
+});
+
 it("opens no file that the user keeps private, and says how that may change", async () => {
   const directory = folderForTest();
   writeFileSync(`${directory}/.ignore`, "build\n# private\nclients/Weber/\n");

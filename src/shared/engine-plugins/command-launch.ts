@@ -1,4 +1,4 @@
-import { TELL_FAILED_STEPS } from "./failed-steps.ts";
+import { TELL_ENDED_PROGRAMS, TELL_FAILED_STEPS } from "./failed-steps.ts";
 
 /** How far a command gets that runs without the user's word, or with it. */
 export type CommandReach =
@@ -32,6 +32,10 @@ export interface CommandLaunch {
   readonly answersByExitCode?: boolean;
   /** It reaches no network. */
   readonly isOffline?: boolean;
+  /** Where other programs of this machine listen, which it neither sees nor reaches. */
+  readonly unseenPorts?: readonly number[];
+  /** Whatever it leaves running ends with it. */
+  readonly endsAll?: boolean;
   /** What the model is told when the command fails, so that it can ask for more. */
   readonly note?: string;
 }
@@ -65,6 +69,9 @@ export function withheldFrom({ keys }: CommandLaunch, names: readonly string[]):
 
 const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;
 
+/** Holds what the shell runs before the line, so that a list of what runs shows the line alone. */
+const BEGIN_VARIABLE = "TOVIX_BEGIN";
+
 /** A line that sets variables; empty for none. */
 export function exportLine(variables: Readonly<Record<string, string>>): string {
   const set = Object.entries(variables).filter(([name]) => /^[a-z_]\w*$/i.test(name));
@@ -75,6 +82,11 @@ export function exportLine(variables: Readonly<Record<string, string>>): string 
 export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
   const withheld = withheldFrom(launch, names);
   const isBash = launch.shell.endsWith("bash");
+  const begin = [
+    `unset ${BEGIN_VARIABLE}`,
+    ...(launch.endsAll ? [TELL_ENDED_PROGRAMS] : []),
+    TELL_FAILED_STEPS,
+  ];
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
     exportLine(launch.variables),
@@ -82,7 +94,9 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
     ...(isBash
       ? [
           `[ "$1" != -c ] || ! ${quoted(launch.shell)} -nc "$2" 2>/dev/null ||`,
-          `{ line=$2; shift 2; set -- -c ${quoted(TELL_FAILED_STEPS)}"$line" "$@"; }`,
+          `{ ${exportLine({ [BEGIN_VARIABLE]: begin.join("\n") })}`,
+          // On the same line, so that the shell names the right ones in its complaints.
+          `line=$2; shift 2; set -- -c 'eval "$${BEGIN_VARIABLE}"; '"$line" "$@"; }`,
         ]
       : []),
     `exec ${startWords(launch, [launch.shell]).map(quoted).join(" ")} "$@"`,

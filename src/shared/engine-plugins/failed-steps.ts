@@ -1,7 +1,6 @@
 /**
- * Goes before a command line, on the same line, so that the shell names the right lines in its complaints. At the end it
- * tells which steps have failed on the way: a shell answers with the exit code of the last one alone, and a commit that a
- * hook has refused without a word would pass for done.
+ * The shell runs this before a command line. At the end it tells which steps have failed on the way: a shell answers with the
+ * exit code of the last one alone, and a commit that a hook has refused without a word would pass for done.
  */
 export const TELL_FAILED_STEPS = [
   "tovix_failed=()",
@@ -17,9 +16,36 @@ export const TELL_FAILED_STEPS = [
     `shift`,
     // Whoever writes into a pipe that wants no more is ended with 141.
     `while [ $# -gt 1 ]; do case $1 in 0 | 141) ;; *) echo "[exit code $1 before a pipe]" ;; esac; shift; done`,
-    `}; `,
+    `declare -F tovix_left >/dev/null && tovix_left`,
+    `}`,
   ].join("; "),
 ].join("; ");
+
+/**
+ * For a command with which all ends that it has started: a server that it has left running has answered until then, and would
+ * pass for one that stays. What is about to end by itself gets a moment for that.
+ */
+export const TELL_ENDED_PROGRAMS = `tovix_programs() {
+  local file word words own= part=
+  left=()
+  while IFS= read -r -d '' word; do own+="$word "; done <"/proc/$$/cmdline"
+  for file in /proc/[0-9]*/cmdline; do
+    words=
+    case $file in /proc/1/*|/proc/$$/*) continue ;; esac
+    while IFS= read -r -d '' word; do words+="$word "; done <"$file"
+    if [ "$words" = "$own" ]; then part='a part of its line'; elif [ "$words" ]; then left+=("\${words:0:80}"); fi
+  done
+  [ \${#left[@]} -gt 0 ] || [ -z "$part" ] || left=("$part")
+}
+tovix_left() {
+  local left
+  tovix_programs
+  [ \${#left[@]} = 0 ] || { sleep 0.1; tovix_programs; }
+  [ \${#left[@]} = 0 ] || {
+    printf '%s\\n' '[Tovix: these were still running, and have ended with the command:' "\${left[@]:0:5}"
+    echo 'What is to go on, such as a server, has to be started with the tool job_start.]'
+  }
+}`;
 
 /** Such a line in what a command has printed. */
 export const FAILED_STEP = /^\[exit code \d+(?::| before a pipe\])/m;

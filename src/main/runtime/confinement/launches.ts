@@ -241,7 +241,15 @@ const lengthToName = (files: readonly string[]) =>
 
 type Confinement = Pick<
   CommandLaunch,
-  "through" | "sockets" | "endWithParent" | "enterNetwork" | "variables" | "note" | "isOffline"
+  | "through"
+  | "sockets"
+  | "endWithParent"
+  | "enterNetwork"
+  | "variables"
+  | "note"
+  | "isOffline"
+  | "endsAll"
+  | "unseenPorts"
 >;
 
 function confine(
@@ -305,6 +313,8 @@ function confine(
     },
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
     isOffline: true,
+    endsAll: true,
+    unseenPorts: shared?.unseenPorts() ?? [],
   };
 }
 

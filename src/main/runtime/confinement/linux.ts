@@ -90,6 +90,8 @@ export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: C
     ...["--unshare-pid", "--unshare-ipc", "--die-with-parent"],
     ...(enter.length ? [] : ["--unshare-net"]),
     ...["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--tmpfs", "/run"],
+    // A list of what runs would show all these words.
+    ...["--ro-bind", "/dev/null", "/proc/1/cmdline"],
     ...each("--ro-bind-try", PROGRAMS_IN_RUN),
     ...caches.flatMap((folder) => ["--overlay-src", folder, "--tmp-overlay", folder]),
     ...each("--bind", tempFolders),

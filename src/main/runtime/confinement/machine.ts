@@ -136,6 +136,17 @@ export function listeningSockets(list = readText("/proc/net/unix")): string[] {
   return realPlaces(named);
 }
 
+/** Where programs listen for connections of the network, as this process finds them. */
+export function listeningPorts(process: number | "self"): number[] {
+  const lines = ["tcp", "tcp6"].flatMap((table) => readText(`/proc/${process}/net/${table}`).split("\n"));
+  const ports = lines.flatMap((line) => {
+    const [, local = "", , state] = line.trim().split(/\s+/);
+    return state === "0A" ? Number.parseInt(local.split(":").at(-1) ?? "", 16) : [];
+  });
+  // The system gives high ones to whoever asks for none.
+  return distinct(ports).sort((one, other) => one - other);
+}
+
 /**
  * Where a socket goes just as a command begins, `bwrap` leaves an empty file. That has to go too: LibreOffice, the user's
  * own as well, could not listen there, and would never start again.

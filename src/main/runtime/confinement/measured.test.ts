@@ -207,6 +207,42 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     return place;
   }
 
+  it.each([
+    [
+      "node dev.js & sleep 0.3; echo up",
+      /^up\n\[Tovix: .* have ended with the command:\nnode dev\.js \n.* job_start\.\]\n$/,
+    ],
+    ["(cd src && sleep 9 && true) & echo up", /command:\nsleep 9 \nWhat/],
+    ["while :; do :; done & echo up", /command:\na part of its line\nWhat/],
+    ["node dev.js & sleep 0.3; kill %1; wait; echo 1 | tee >(sleep 0.05; cat >a)", /^1\n$/],
+  ])("say what ends with them, as a server that has just answered: %s", async (command, told) => {
+    const place = newPlace();
+    place.write("dev.js", "require('http').createServer((_, r) => r.end('hi')).listen(0)");
+    place.write("src/a", "");
+    expect((await run(command, place, "confined")).output).toMatch(told);
+  });
+
+  it("are started with the ports of the servers that they can't reach, and reach those of each other", async () => {
+    const listener = createServer();
+    onTestFinished(() => void listener.close());
+    await new Promise<void>((resolve) => listener.listen(0, "127.0.0.1", resolve));
+    const { port } = listener.address() as { port: number };
+    const place = newPlace();
+    const unseen = () => launches.launchFor({ reach: "confined", workspace: place.workspace }).unseenPorts;
+    expect(unseen()).toContain(port);
+    const same = `node -e 'require("net").createServer().listen(${port}, () => fs.writeFileSync("up", ""))'`;
+    const running = run(`${same} & until [ -e stop ]; do sleep 0.1; done`, place, "confined");
+    await expect.poll(() => existsSync(path.join(place.workspace, "up")), { timeout: 20_000 }).toBe(true);
+    expect(unseen()).not.toContain(port);
+    place.write("stop", "");
+    await running;
+  });
+
+  it("see themselves in a list of what runs, and nothing of how they were started", async () => {
+    const { output } = await run("ps -eo args | cat", newPlace(), "confined");
+    expect(output).toMatch(/^COMMAND\n\[bwrap\]\n\S*bash -c eval "\$TOVIX_BEGIN"; ps -eo args \| cat\nps/);
+  });
+
   it("change a folder that others keep among the temp files once the user agrees, and their own unasked", async () => {
     const [shared, place] = [folderForTest(), newPlace()];
     const copied = path.join(shared, "a");

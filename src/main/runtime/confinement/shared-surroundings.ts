@@ -8,7 +8,7 @@ import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { folderVariables, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
 import type { DataToClose } from "./closed-data.ts";
-import type { MachinePrograms } from "./machine.ts";
+import { listeningPorts, type MachinePrograms } from "./machine.ts";
 import { wayToRunningJobs } from "./running-network.ts";
 
 const log = getLogger("confinement");
@@ -17,6 +17,8 @@ const log = getLogger("confinement");
 export interface SharedSurroundings {
   /** The words before a program that starts it in that network. Empty when it is gone. */
   readonly enterNetwork: readonly string[];
+  /** Where programs outside that network listen. The servers of jobs are in there, and open to the outside as well. */
+  unseenPorts(): readonly number[];
   /** Those that start it in the view, and in the network too if that is asked for. Empty where there is none. */
   enterView(withNetwork: boolean): readonly string[];
   /** Closes what has come to a place, to all that were started in the view. */
@@ -109,13 +111,18 @@ export async function openSharedSurroundings(programs: MachinePrograms): Promise
     return isGone ? [] : [nsenter, ...user, ...places, "--"];
   };
   // Only who is outside the view has the rights to a network that was there before it. `bwrap` itself waits there.
-  const enterNetwork = () => enter(isJoined ? holder.pid : pid, "net");
+  const inNetwork = isJoined ? holder.pid : pid;
+  const enterNetwork = () => enter(inNetwork, "net");
   const tell = (...deed: Parameters<typeof lineFor>) => void speaker.stdin?.write(lineFor(...deed));
   const begun = mounts();
   let waitsFor: ((mounts: string) => boolean)[] = [];
   return {
     get enterNetwork() {
       return enterNetwork();
+    },
+    unseenPorts() {
+      const seen = inNetwork && !isGone ? listeningPorts(inNetwork) : [];
+      return listeningPorts("self").filter((port) => !seen.includes(port));
     },
     enterView(withNetwork) {
       // Where the system doesn't share what it mounts, a disk that was connected since then is missing there.
