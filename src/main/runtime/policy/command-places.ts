@@ -8,7 +8,7 @@ import { isReader, parseShellCommand } from "../../tools/index.ts";
 import type { PlannedPush } from "../../workspace/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { isCleaning, placesCleaned } from "./shell/cleaned-places.ts";
+import { isCleaning, isResetting, placesCleaned, placesReset } from "./shell/cleaned-places.ts";
 import { hasKnownFolder, MADE_IN_TEMP, SOME_NAME, UNKNOWN } from "./shell/expansion.ts";
 import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
@@ -211,7 +211,7 @@ export function placesAskedAbout(
   const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
   // Where it does nothing but remove them, the folder that it asks for stays.
   const isAll =
-    removed.length > 0 && command.calls.every((call) => call.program === "rm" || isCleaning(call));
+    removed.length > 0 && command.calls.every((call) => call.program === "rm" || throwsAway(call));
   const others = isAll ? [] : outside.filter((place) => isUsers(place) && !removed.includes(place));
   if ([...removed, ...others].some((place) => place.startsWith(UNKNOWN))) return null;
   return { deletes: seenFrom(cwd, withoutInner(removed)), changes: seenFrom(cwd, withoutInner(others)) };
@@ -226,15 +226,20 @@ function withoutInner(places: readonly string[]): string[] {
 const knownPartOf = (place: string): string =>
   place.includes(UNKNOWN) ? path.dirname(place.slice(0, place.indexOf(UNKNOWN) + 1)) : place;
 
-/** Also what `git clean` removes, such as settings that git ignores. None where the command throws away more than has a name. */
+const throwsAway = (call: ProgramCall) => isCleaning(call) || isResetting(call);
+
+/**
+ * Also what git removes, such as settings that it ignores, and the files whose changes it throws away. None where the command
+ * throws away more than has a name.
+ */
 function placesGoing(command: CommandReading): string[] {
-  const cleaning = command.calls.filter(isCleaning);
-  if (cleaning.length === 0) return removedPlaces(command);
-  const others = { ...command, calls: command.calls.filter((call) => !cleaning.includes(call)) };
+  const calls = command.calls.filter(throwsAway);
+  if (calls.length === 0) return removedPlaces(command);
+  const others = { ...command, calls: command.calls.filter((call) => !calls.includes(call)) };
   const named = removedPlaces(others);
   if (named.length === 0 && riskOf(others)) return [];
-  const cleaned = cleaning.map(placesCleaned);
-  return cleaned.includes(null) ? [] : [...named, ...cleaned.flatMap((places) => places ?? [])];
+  const going = calls.map((call) => (isCleaning(call) ? placesCleaned(call) : placesReset(call)));
+  return going.includes(null) ? [] : [...named, ...going.flatMap((places) => places ?? [])];
 }
 
 /** More are many in any case, and the card waits for the count. */

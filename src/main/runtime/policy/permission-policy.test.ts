@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
@@ -447,6 +447,34 @@ it("names on the card the settings that `git clean` would take along with what p
   expect(deletes("rm draft.md; git clean -fX build")).toEqual(["draft.md", "build"]);
   expect(deletes("git clean -fdX; git reset --hard")).toBeUndefined();
   expect(readdirSync(cwd)).toContain("secrets.env");
+});
+
+it("names on the card what `git reset --hard` would throw away, and runs no program of the folder's own", () => {
+  const cwd = folderForTest();
+  const write = (name: string, text: string) => writeFileSync(path.join(cwd, name), text);
+  const git = (...words: string[]) => execFileSync("git", ["-C", cwd, ...words]);
+  for (const name of ["a.txt", "b.txt", "c.txt", "gone.txt"]) write(name, "1");
+  git("init", "-q");
+  git("add", ".");
+  git("-c", "user.name=a", "-c", "user.email=a@b.test", "commit", "-qm", "First");
+  mkdirSync(path.join(cwd, "src"));
+  write("a.txt", "2");
+  write("src/staged.txt", "new");
+  git("add", "src");
+  write("loose.txt", "new");
+  rmSync(path.join(cwd, "gone.txt"));
+  write(".git/info/attributes", "* filter=x");
+  git("config", "filter.x.clean", `touch ${cwd}/ran; cat`);
+  // Git compares its content.
+  utimesSync(path.join(cwd, "b.txt"), 1, 1);
+  const deletes = (command: string) => {
+    const judged = judgeRequest("ask", "bash", { command }, { cwd });
+    return placesAskedAbout({ command }, judged, { cwd })?.deletes;
+  };
+  expect(deletes("git reset --hard && git clean -fd")).toEqual(["a.txt", "src/staged.txt", "loose.txt"]);
+  expect(deletes("cd src && git reset -q --hard HEAD")).toEqual(["a.txt", "src/staged.txt"]);
+  expect(deletes("git reset --hard; git stash drop")).toBeUndefined();
+  expect(readdirSync(cwd)).not.toContain("ran");
 });
 
 it("counts for the card the files that a command removes outside the workspace", () => {

@@ -109,6 +109,9 @@ export function permissionSubject(input: LooseRecord = {}): Subject {
 const texts = (...all: readonly string[]): Block[] =>
   all.filter(Boolean).map((text) => [{ text: showHiddenSigns(text) }]);
 
+/** With more of them, nobody would see the buttons. */
+const MOST_PLACES = 20;
+
 /** The places stand for the command only where the assistant has said what happens to them. */
 export function commandSubject(request: PermissionRequest): Subject {
   const { input, description } = request;
@@ -119,11 +122,21 @@ export function commandSubject(request: PermissionRequest): Subject {
   if (lookUp?.isAll) return { shown: texts(lookUp.subject), folded: command };
   // What is gone for good must not be looked for among what only gets another name.
   const isMixed = deletes.length > 0 && changes.length > 0;
+  const all = [...deletes, ...changes];
+  const more = isMixed ? 0 : all.length - MOST_PLACES;
   const places = isMixed
     ? Object.entries({ deletes, changes }).flatMap((field) => fields([field], nameOf))
-    : texts([...deletes, ...changes].join("\n"));
+    : texts(
+        [
+          ...all.slice(0, MOST_PLACES),
+          ...(more > 0 ? [t("permission.morePlaces", { count: more })] : []),
+        ].join("\n"),
+      );
+  const rest = more > 0 ? texts(all.slice(MOST_PLACES).join("\n")) : [];
   const isTold = places.length > 0 && Boolean(description || textOf(input?.description));
-  return isTold ? { shown: places, folded: command } : { shown: [...places, ...command], folded: [] };
+  return isTold
+    ? { shown: places, folded: [...rest, ...command] }
+    : { shown: [...places, ...command], folded: rest };
 }
 
 function tellPlace(place: string): string {

@@ -75,6 +75,18 @@ test("a card shows first what its reader can judge, and folds away only what tha
   const place = "On: Button Order\nPage: https://shop.test/cart";
   expect([await seen(/web page/), await unfolded(/web page/)]).toEqual([[place], [place, "target: e12"]]);
 
+  const names = Array.from({ length: 22 }, (_, index) => `${index}.txt`);
+  await change((base, _host, deletes) => {
+    const input = { command: "git reset --hard", description: "Starts anew" };
+    base.turn.permissions.clear();
+    base.askPermission("many", "bash", input, { deletes });
+  }, names);
+  expect(await unfolded(/Run a command$/)).toEqual([
+    [...names.slice(0, 20), "2 more"].join("\n"),
+    "20.txt\n21.txt",
+    "git reset --hard",
+  ]);
+
   await change((base) => {
     base.turn.permissions.clear();
     const fields = [

@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { parseJson, textOf } from "../../../../shared/values/index.ts";
 import { UNKNOWN } from "./expansion.ts";
@@ -45,20 +46,63 @@ export function placesCleaned({ words, pathsOf }: ProgramCall): readonly string[
   return [...removed.filter((place) => !isFolder(place)), ...removed.filter(isFolder)];
 }
 
+export function isResetting({ program, words }: ProgramCall): boolean {
+  const { action, words: given } = readGitCall(words);
+  return program === "git" && action === "reset" && hasOption(readArguments(given), "--hard");
+}
+
+/** The files whose changes a `git reset --hard` would throw away. Null where git can't tell. */
+export function placesReset({ words, pathsOf }: ProgramCall): readonly string[] | null {
+  const { folders } = readGitCall(words);
+  const isKnown = words[0] === "reset" || (words[0] === "-C" && words[2] === "reset");
+  const [folder = UNKNOWN, ...others] = (folders.length > 0 ? folders : ["."]).flatMap(pathsOf);
+  const top = isKnown && others.length === 0 && !folder.includes(UNKNOWN) ? repositoryAround(folder) : null;
+  const changed = top && askGit(top, CHANGED, withoutFilters(top));
+  return changed ? changed.split("\0").flatMap((name) => (name ? path.join(top, name) : [])) : null;
+}
+
+const CHANGED = [
+  ...["diff", "--name-only", "-z", "--no-renames", "--diff-filter=d"],
+  // Programs that the settings of a stranger's folder may name.
+  ...["--no-ext-diff", "--no-textconv", "--ignore-submodules=all", "HEAD", "--"],
+];
+
+function repositoryAround(folder: string): string | null {
+  if (existsSync(path.join(folder, ".git"))) return folder;
+  const outer = path.dirname(folder);
+  return outer === folder ? null : repositoryAround(outer);
+}
+
+/** To compare files, git runs the programs that its settings name as filters. */
+function withoutFilters(folder: string): NodeJS.ProcessEnv {
+  const listed = askGit(folder, ["config", "-z", "--name-only", "--get-regexp", "^filter\\."]) ?? "";
+  const names = listed.split("\0").filter((name) => /\.(?:clean|process)$/.test(name));
+  const settings = names.flatMap((name, index) => [
+    [`GIT_CONFIG_KEY_${index}`, name],
+    [`GIT_CONFIG_VALUE_${index}`, ""],
+  ]);
+  return { GIT_CONFIG_COUNT: String(names.length), GIT_NO_LAZY_FETCH: "1", ...Object.fromEntries(settings) };
+}
+
+const tryOut = (folder: string, words: readonly string[]) => askGit(folder, ["clean", "--dry-run", ...words]);
+
 /** One request is judged several times, and a large repository takes its time. */
 const HOLDS_MS = 5000;
-let latest = { asked: "", at: 0, answer: null as string | null };
+const answers = new Map<string, { readonly at: number; readonly answer: string | null }>();
 
-function tryOut(folder: string, words: readonly string[]): string | null {
+function askGit(folder: string, words: readonly string[], env: NodeJS.ProcessEnv = {}): string | null {
+  for (const [asked, { at }] of answers) if (Date.now() - at >= HOLDS_MS) answers.delete(asked);
   const asked = JSON.stringify([folder, words]);
-  if (latest.asked === asked && Date.now() - latest.at < HOLDS_MS) return latest.answer;
+  const known = answers.get(asked);
+  if (known) return known.answer;
   const settings = ["-c", "core.fsmonitor=false", "-c", "core.quotePath=false"];
-  const { status, stdout } = spawnSync("git", ["-C", folder, ...settings, "clean", "--dry-run", ...words], {
-    env: { ...process.env, LC_ALL: "C", GIT_OPTIONAL_LOCKS: "0" },
+  const { status, stdout } = spawnSync("git", ["-C", folder, ...settings, ...words], {
+    env: { ...process.env, LC_ALL: "C", GIT_OPTIONAL_LOCKS: "0", ...env },
     encoding: "utf8",
     timeout: TIMEOUT_MS,
     windowsHide: true,
   });
-  latest = { asked, at: Date.now(), answer: status === 0 ? stdout : null };
-  return latest.answer;
+  const answer = status === 0 ? stdout : null;
+  answers.set(asked, { at: Date.now(), answer });
+  return answer;
 }
