@@ -1,6 +1,8 @@
 import { stat } from "node:fs/promises";
 import { assistantMembers, type IpcResult } from "../../shared/channels/index.ts";
 import { errorMessage, getLogger, localPathOf } from "../base/index.ts";
+import { longTaskDbPath } from "../config/index.ts";
+import { findServedPage } from "../process-jobs/index.ts";
 import type { FileChannelContext } from "./files.ts";
 import { fields, serve, text, unread } from "./serve.ts";
 
@@ -17,12 +19,15 @@ export function registerOpenChannels(context: FileChannelContext): void {
     ),
   );
   serve(channels, assistantMembers.openLocalFile, [named]).with(({ filePath }) =>
-    withExistingPath(context, filePath, (path) =>
-      system.openPath(path).catch((error) => {
+    withExistingPath(context, filePath, async (path) => {
+      const served = /\.html?$/i.test(path)
+        ? await findServedPage(longTaskDbPath(), path).catch(() => null)
+        : null;
+      await (served ? system.openExternal(served) : system.openPath(path)).catch((error) => {
         log.warn("file not opened: %s", errorMessage(error));
         throw new Error("NO_PROGRAM");
-      }),
-    ),
+      });
+    }),
   );
 }
 

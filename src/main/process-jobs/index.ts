@@ -14,6 +14,7 @@ export * from "./process-identity.ts";
 export * from "./protocol-guidance.ts";
 export * from "./reconcile.ts";
 export * from "./secret.ts";
+export * from "./served-page.ts";
 
 export * from "./turn-scope.ts";
 export {

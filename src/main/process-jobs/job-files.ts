@@ -15,6 +15,8 @@ export interface LaunchSpec extends JobLogs {
   /** May hold keys, so the launcher takes it out of the file as soon as it has read it. */
   readonly env?: Readonly<Record<string, string>>;
   readonly shell: boolean | string;
+  /** Where it answers as a server on this machine. */
+  readonly address?: string;
   /** The way in which the host has allowed the command. */
   readonly launch?: CommandLaunch;
   readonly markerPath: string;

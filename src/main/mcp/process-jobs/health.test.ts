@@ -6,6 +6,18 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { openJobBench } from "../../store/long-tasks/jobs-fixture.ts";
 import { evaluateHealth, parseHealthCheck, waitForHealth } from "./health.ts";
+import { readJobCommand } from "./processes.ts";
+
+test.each([
+  [{ type: "http", url: "http://localhost:3000/health" }, "http://localhost:3000/health"],
+  [{ type: "tcp", port: 3000 }, "http://127.0.0.1:3000"],
+  [{ type: "http", url: "https://a.test" }, undefined],
+  [{ type: "log", contains: "Ready" }, undefined],
+])("the record of a job says where its server answers on this machine: %j", (check, address) => {
+  const reading = readJobCommand({ command: "npm start", healthcheck: JSON.stringify(check) });
+  expect(reading).toMatchObject({ run: { command: "npm start" } });
+  expect(reading.ok && reading.run.address).toBe(address);
+});
 
 test("each probe answers, also where the network refuses to try", async () => {
   const { folder } = openJobBench();

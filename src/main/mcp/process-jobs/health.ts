@@ -1,6 +1,6 @@
 import { connect } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
-import { parseUrl } from "../../../shared/addresses/index.ts";
+import { isLoopbackUrl, parseUrl } from "../../../shared/addresses/index.ts";
 import { firstText, parseJson, recordOf, type Stored, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import { type JobLogs, readRange } from "../../process-jobs/index.ts";
@@ -34,6 +34,14 @@ const timeoutOf = (check: HealthCheck) => Number(check.timeoutMs) || DEFAULT_HEA
 
 /** Null for anything but the JSON of a record: the operation's own default then holds. */
 export const parseHealthCheck = (text: string | undefined): HealthCheck | null => recordOf(parseJson(text));
+
+/** The place on this machine where a server is asked; empty for any other check. */
+export function addressOf(check: HealthCheck | null): string {
+  const { type, url, host, port } = check ?? {};
+  const address =
+    type === "http" ? textOf(url) : type === "tcp" ? `http://${firstText(host, "127.0.0.1")}:${port}` : "";
+  return isLoopbackUrl(address) ? address : "";
+}
 
 /** Never rejects: the job runs whatever becomes of its probe, and a failed call would have it started again. */
 export async function evaluateHealth(job: ProbedJob, check: HealthCheck | null): Promise<HealthResult> {

@@ -6,11 +6,15 @@ import type { CommandLaunch } from "../../../shared/engine-plugins/index.ts";
 import { parseJson, recordOf } from "../../../shared/values/index.ts";
 import { errorMessage, killProcessTree, OWNER_ONLY } from "../../base/index.ts";
 import { type JobLogs, type LaunchSpec, sanitizeJobId } from "../../process-jobs/index.ts";
+import { addressOf, parseHealthCheck } from "./health.ts";
 import type { StartInput, StopInput } from "./inputs.ts";
 
 const DEFAULT_STOP_TIMEOUT_MS = 5000;
 
-export type JobCommand = Pick<LaunchSpec, "command" | "args" | "cwd" | "env" | "shell" | "launch">;
+export type JobCommand = Pick<
+  LaunchSpec,
+  "command" | "args" | "cwd" | "env" | "shell" | "launch" | "address"
+>;
 
 type CommandReading =
   | { readonly ok: true; readonly id: string; readonly run: JobCommand }
@@ -29,7 +33,9 @@ export function readJobCommand(input: StartInput): CommandReading {
   }
   const id = sanitizeJobId(input.jobId || `job_${randomUUID()}`);
   const launch = recordOf(parseJson(input.launch)) as CommandLaunch | null;
-  return { ok: true, id, run: { command, args, cwd, env, shell, ...(launch && { launch }) } };
+  const address = addressOf(parseHealthCheck(input.healthcheck));
+  const run = { command, args, cwd, env, shell, ...(launch && { launch }), ...(address && { address }) };
+  return { ok: true, id, run };
 }
 
 /** Starts a process in a group of its own that appends to the two logs. This process does not wait for it. */
