@@ -12,7 +12,7 @@ import { runningJobsText } from "./running-jobs.ts";
 
 /** The most urgent first. */
 const STATUSES = ["failed", "waiting", "running", "stopping", "queued", "background", "done"] as const;
-const COMMANDS_CHARS = 80;
+const NAMES_CHARS = 80;
 const ANSWER_CHARS = 400;
 
 type TaskStatus = (typeof STATUSES)[number];
@@ -45,15 +45,17 @@ export function buildTaskCenterItems(
     const isGone = record.phase === "idle" && !findConversation(projects, sessionId);
     if (!status || isGone) return [];
     const answer = status === "done" || status === "failed" ? latestAnswer(record) : "";
-    return [{ sessionId, status, startedAt, queueCount: queue.length, details: detailsText(record), answer }];
+    const own = jobs.filter((job) => job.sessionId === sessionId);
+    const running = own.length > 0 && `${runningJobsText(own.length)}: ${namesOf(own)}`;
+    const details = [running, detailsText(record)].filter(Boolean).join(" · ");
+    return [{ sessionId, status, startedAt, queueCount: queue.length, details, answer }];
   });
   // A job may belong to a conversation that has not been opened since the start.
   const others = distinct(jobs.map(({ sessionId }) => sessionId)).filter((sessionId) =>
     atWork.every((item) => item.sessionId !== sessionId),
   );
   const inBackground = others.map((sessionId) => {
-    const commands = jobs.filter((job) => job.sessionId === sessionId).map(({ command }) => command);
-    const details = commands.join(" · ").slice(0, COMMANDS_CHARS);
+    const details = namesOf(jobs.filter((job) => job.sessionId === sessionId));
     return { sessionId, status: "background" as const, startedAt: 0, queueCount: 0, details, answer: "" };
   });
   const weightOf = ({ status }: { status: TaskStatus }) => STATUSES.indexOf(status);
@@ -74,6 +76,12 @@ export function buildTaskCenterItems(
       };
     });
 }
+
+const namesOf = (jobs: readonly RunningJob[]): string =>
+  jobs
+    .map(({ name }) => name)
+    .join(" · ")
+    .slice(0, NAMES_CHARS);
 
 export function summaryText(items: readonly TaskCenterItem[]): string {
   const having = (...statuses: TaskStatus[]) =>

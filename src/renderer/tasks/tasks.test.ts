@@ -125,9 +125,10 @@ test("the task centre lists the eight most urgent conversations, and opens the o
 
 test("a running job stands above its conversation's composer, and in the task centre when nothing else does", async () => {
   await inPage(({ initRunningJobs, initTaskCenter, pushJobs }) => {
+    const ended = { sessionId: "asks", phase: "idle", attention: "done", queue: [], committedMessages: [] };
     const nothing = {
-      getCachedRuntimeSessionIds: () => [],
-      peekRuntimeSession: () => null,
+      getCachedRuntimeSessionIds: () => ["asks"],
+      peekRuntimeSession: () => ended as unknown as RuntimeSession,
       subscribeRuntime: () => () => undefined,
     };
     const jobs = initRunningJobs(() => renderTaskCenter());
@@ -148,7 +149,14 @@ test("a running job stands above its conversation's composer, and in the task ce
   const lines = async () => (await area.innerText()).split("\n").filter(Boolean);
   expect(await lines()).toEqual(["1 job running", "node <b>simulate.js", "3 of 40", "Stop"]);
   await page.getByRole("button", { name: "2 jobs running" }).click();
-  expect(await page.locator(".task-center-item").last().innerText()).toContain("Job running");
+  const rows = (await page.locator(".task-center-item").allInnerTexts()).map((row) =>
+    row.replace(/\n/g, " | "),
+  );
+  // What has just ended out of sight still runs its server.
+  expect(rows).toEqual([
+    expect.stringMatching(/ \| Job running \| node <b>simulate\.js$/),
+    expect.stringMatching(/ \| Finished \| 1 job running: node <b>simulate\.js$/),
+  ]);
   await page.keyboard.press("Escape");
 
   await page.getByRole("button", { name: "Stop node <b>simulate.js" }).click();

@@ -310,12 +310,15 @@ const shortAddress = (text: string): string => text.replace(/^https?:\/\/(?=\S+$
 
 const fileNameIn = (path: string): string => path.replace(/^.*[/\\](?=.)/, "");
 
+/** What a shell does before it starts the program by which the user knows a job. */
+const PREPARATION = /^\s*(?:(?:export|cd)\s(?:"[^"]*"|'[^']*'|[^"';&|\n])*(?:;|&&|\n)\s*)+(?:exec\s+)?(?=\S)/;
+
 /** What a job makes says more than its command, which for two films begins alike. */
 export function jobName({ command, args, outputFiles }: LooseRecord): string {
   const files = listOf(outputFiles).map((file) => fileNameIn(textOf(file)));
   const line = [command, ...listOf(args)].map(textOf).join(" ");
   const [, named = ""] = (runsSkillScript(line) && /\s--name "([^"]+)"/.exec(line)) || [];
-  return files.join(", ") || named || line.replace(SKILL_SCRIPT_RUN, "$1");
+  return files.join(", ") || named || line.replace(PREPARATION, "").replace(SKILL_SCRIPT_RUN, "$1");
 }
 
 /** A job that nobody has named has a number, which tells the user nothing. */

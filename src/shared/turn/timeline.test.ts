@@ -114,6 +114,11 @@ it.each([
   ],
   [
     "tovix_pj_job_start",
+    { command: 'export PATH="/opt/a b;c:$PATH" N=1; cd /desk && exec node server.js; cd ..' },
+    "Start background job node server.js; cd ..",
+  ],
+  [
+    "tovix_pj_job_start",
     { command: "ffmpeg -i a.wav a.mp3", outputFiles: ["/desk/a b.mp3", "C:\\desk\\b.mp3"] },
     "Start background job a b.mp3, b.mp3",
   ],
