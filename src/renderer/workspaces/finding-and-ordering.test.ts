@@ -206,6 +206,16 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".workspace-version-restore").last().click();
   await page.locator(".confirm-dialog-confirm").click();
   await toast("a running job, and left as it is: data.db");
+  // It names a file of this workspace.
+  const isToldElsewhereAndBack = await inPage(({ store }) => {
+    const here = store.get("activeProjectId");
+    return ["elsewhere", here].map((workspace) => {
+      store.set("activeProjectId", workspace);
+      const toasts = [...document.querySelectorAll<HTMLElement>(".toast")];
+      return toasts.some((one) => one.textContent?.includes("data.db") && one.offsetHeight > 0);
+    });
+  });
+  expect(isToldElsewhereAndBack).toEqual([false, true]);
   await page.keyboard.press("Escape");
   expect(await page.getByRole("dialog").count()).toBe(0);
 });

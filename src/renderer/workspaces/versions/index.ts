@@ -12,6 +12,7 @@ import {
   type ProjectSummary,
   refusalSentence,
   showToast,
+  store,
   t,
   tellNames,
 } from "../../base/index.ts";
@@ -212,9 +213,18 @@ function impactOf({ files, counts, removed }: VersionPreview): (string | Node)[]
 
 /** What didn't go back with the rest. */
 function tellLeft({ inUse, changedSince }: RestoredVersion): void {
-  if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: tellNames(inUse) }), "warning", 0);
-  if (changedSince.length > 0)
-    showToast(t("code.FILE_CHANGED_SINCE", { files: tellNames(changedSince) }), "warning", 0);
+  if (inUse.length > 0) tellHere(t("code.FILE_IN_USE", { files: tellNames(inUse) }));
+  if (changedSince.length > 0) tellHere(t("code.FILE_CHANGED_SINCE", { files: tellNames(changedSince) }));
+}
+
+/** Stays until it is closed, and names files of this workspace, so it is not shown over another one. */
+function tellHere(text: string): void {
+  const toast = showToast(text, "warning", 0);
+  const workspace = store.get("activeProjectId");
+  const stop = store.on("activeProjectId", (shown) => {
+    toast.hidden = shown !== workspace;
+    if (!toast.isConnected) stop();
+  });
 }
 
 /** Undoes a "Reject" of these files. Where more than that would change, or less, the person chooses from the list. */
