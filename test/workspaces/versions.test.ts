@@ -66,6 +66,25 @@ test.each([
   },
 );
 
+test("a large table that a command is writing anew when the user stops it is named, and goes back whole", async () => {
+  await beginConversation(app.page, "Next");
+  const sessionId = await app.activeSessionId();
+  const { projects } = await app.client("getFullState");
+  const table = path.join(projects[0]?.path ?? "", "shipments.csv");
+  const whole = Buffer.alloc(26 * 2 ** 20, "31.03.2026;12\n");
+  writeFileSync(table, whole);
+  const command = ": > shipments.csv; while :; do echo '2026-03-31;12' >> shipments.csv; done";
+  gateway.reply([{ tool: "bash", input: { command, description: "Writes the dates anew" } }]);
+  await app.say("Write the dates like 2026-03-31");
+  await gateway.nextTurn(60_000);
+  await expect.poll(() => readFileSync(table, "utf8").slice(0, 4), { timeout: 60_000 }).toBe("2026");
+  await app.page.keyboard.press("Escape");
+  await app.page.getByText("1 file was changed before the stop").waitFor();
+  await untilQuiet(app, sessionId);
+  expect(await app.client("rejectChange", sessionId, table)).toEqual({ ok: true });
+  expect(readFileSync(table).equals(whole)).toBe(true);
+});
+
 test("a turn's files become a version; the user goes back, and a message sent meanwhile runs once", async () => {
   const { page } = app;
   const { activeSessionId, activeProjectId, projects } = await app.client("getFullState");

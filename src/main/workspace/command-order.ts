@@ -15,6 +15,8 @@ interface Working extends Starting {
 
 /** Whatever takes longer mostly only reads, and keeps nobody from the file. */
 const LONGEST_WRITING_MS = 10_000;
+/** The engine ends a command that was stopped in a moment, or is replaced itself. */
+const LONGEST_STOPPING_MS = 15_000;
 
 /**
  * Lets commands of several turns that name one file wait for each other, as the tools that write do. Each would write over
@@ -26,6 +28,12 @@ export class CommandOrder {
 
   constructor(longestMs = LONGEST_WRITING_MS) {
     this.#longestMs = longestMs;
+  }
+
+  /** A turn that is stopped ends before its commands do, and these write on until then. */
+  async whenEnded(turnId: string): Promise<void> {
+    const own = [...this.#working].filter((one) => one.turnId === turnId).map(({ ended }) => ended);
+    await withinTime(Promise.all(own), LONGEST_STOPPING_MS, () => undefined);
   }
 
   /** Answers what ends the command. */

@@ -51,6 +51,7 @@ export class TurnFileChanges {
   readonly #makers = new Makers();
   readonly #review: Review;
   readonly #tools: ToolChanges;
+  readonly #order: CommandOrder;
   readonly #commands: CommandChanges;
   readonly #jobs: JobChanges;
   readonly #jobLosses: JobLosses;
@@ -77,6 +78,7 @@ export class TurnFileChanges {
     const beforeJobs = new BeforeJobs(versions);
     const folders = new FolderChanges({ records, makers, others, earlier, review, versions, ownFiles });
     const order = new CommandOrder(longestWritingMs);
+    this.#order = order;
     this.#ownFiles = ownFiles;
     this.#isClosing = isClosing;
     this.#records = records;
@@ -166,6 +168,7 @@ export class TurnFileChanges {
   async #compareFolder(sessionId: string, folder: string, work: EndedWork): Promise<void> {
     const { turnId, calls } = work;
     if (calls.length === 0) return;
+    await this.#order.whenEnded(turnId);
     this.#ownFiles.noteWork(
       folder,
       calls.filter((call) => !call.startsJob),

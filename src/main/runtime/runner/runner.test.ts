@@ -775,8 +775,16 @@ describe("requests of the engine", () => {
       permission(view, id, "rm db.sqlite3");
       await later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, ran, expect.anything()));
     }
-    expect(letGo).not.toHaveBeenCalled();
+    let end = (): void => undefined;
+    const ended = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    view.abort.mockImplementationOnce(() => ended.then(() => true));
     runner.interrupt();
+    await later(() => expect(view.abort).toHaveBeenCalledOnce());
+    // Until the engine has ended it, the command goes on.
+    expect(letGo).not.toHaveBeenCalled();
+    end();
     await later(() => expect(letGo).toHaveBeenCalledOnce());
   });
 

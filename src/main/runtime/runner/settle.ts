@@ -135,6 +135,12 @@ export function closeTurn(run: RunningTurn): void {
   liveness.clearHealthProbe();
   liveness.clearTurnWatchdog();
   cancelRequests(run);
-  for (const letGo of turn.heldFiles) inBackground(letGo(), "held files were not let go");
+  if (turn.heldFiles.size > 0) inBackground(letGoOnceEnded(run), "held files were not let go");
   run.subagents.reset();
+}
+
+/** A command that is stopped writes on until the engine has ended it, and that is its work too. */
+async function letGoOnceEnded(run: RunningTurn): Promise<void> {
+  await run.endEngineWork();
+  await Promise.all([...run.turn.heldFiles].map((letGo) => letGo()));
 }
