@@ -104,6 +104,7 @@ export interface Files {
   read(file: string): PresentFile;
   writtenAt: typeof writtenAt;
   bringBack: typeof bringBack;
+  /** For a file that is too large to be read, or was so before. */
   bringLargeBack(file: string, earlier: EarlierFile, mayReplace: () => void): Promise<void>;
   removeLarge(file: string, remove: () => void): void;
   moveToFree: typeof moveToFree;
@@ -116,7 +117,14 @@ export const onDisk: Files = {
   },
   writtenAt,
   bringBack,
-  bringLargeBack: async (file, { putAt }, mayReplace) => putAt?.(file, mayReplace),
+  async bringLargeBack(file, { content, mode, writtenAt, putAt }, mayReplace) {
+    if (putAt) return putAt(file, mayReplace);
+    if (!content) throw new Error("FILE_TOO_LARGE");
+    mayReplace();
+    const now = (statOrNull(file)?.mode ?? mode ?? 0) & 0o777;
+    writeFileAtomic(file, content, { mode: withRunBits(now, mode) || undefined });
+    dateBack(file, writtenAt);
+  },
   removeLarge: (_file, remove) => remove(),
   moveToFree,
 };

@@ -166,10 +166,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         if (movedTo) folders.noteMove(change.location, movedTo);
         const isLarge = leftAt !== undefined;
         const mayReplace = () => {
-          const isAsLeft = isLarge
-            ? isWrittenAt(leftAt, target, files)
-            : files.read(target).digest === digest;
-          if (!isAsLeft) throw new Error("FILE_CHANGED_SINCE");
+          if (!isAsLeft(change, target, files)) throw new Error("FILE_CHANGED_SINCE");
         };
         if (isLarge && earlier.content === null) {
           mayReplace();
@@ -178,11 +175,11 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
           end(change, { file: { content: undefined }, left: null }, { became: "removed" });
           return;
         }
-        if (earlier.putAt) {
+        if (isLarge || earlier.putAt) {
           mayReplace();
           const file = isLarge ? { content: undefined } : files.read(target);
           await files.bringLargeBack(target, earlier, mayReplace);
-          end(change, { file, left: undefined });
+          end(change, { file, left: earlier.content });
           return;
         }
         const now = files.read(target);
@@ -214,9 +211,25 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   };
 }
 
-/** Times that are set are less exact. Earlier records tell when the file had last changed in any way. */
-const isWrittenAt = (time: number, target: string, files: Files): boolean =>
-  Math.abs((files.writtenAt(target) ?? 0) - time) < 2 || lastChangeOf(target) === time;
+/**
+ * Of a file that was too large to be read, and still is, the date tells. Times that are set are less exact, and earlier records
+ * tell when the file had last changed in any way.
+ */
+function isAsLeft({ entry }: Change, target: string, files: Files): boolean {
+  const { digest, leftAt } = entry;
+  if (leftAt === undefined) return files.read(target).digest === digest;
+  if (isReadable(target, files)) return false;
+  return Math.abs((files.writtenAt(target) ?? 0) - leftAt) < 2 || lastChangeOf(target) === leftAt;
+}
+
+function isReadable(target: string, files: Files): boolean {
+  try {
+    files.read(target);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 /** Brings in again what went. Whatever somebody has written there since stays. */
 export function bringAgain(target: string, { file, left }: NonNullable<RevertedChange["removed"]>): void {
@@ -251,11 +264,11 @@ async function contentsNeeded(
       return false;
     }
   };
-  const staying = new Set(
-    changes.filter(
-      (change) => change.entry.status === "modified" && presentOf(change).digest !== change.entry.digest,
-    ),
-  );
+  const stands = (change: Change) =>
+    change.entry.leftAt === undefined
+      ? presentOf(change).digest === change.entry.digest
+      : isAsLeft(change, change.location, files);
+  const staying = new Set(changes.filter((change) => change.entry.status === "modified" && !stands(change)));
   const waiting = [...staying];
   while (waiting.length > 0) {
     for (const [change, original] of await originalsOf(waiting.splice(0, READ_TOGETHER), {

@@ -58,11 +58,16 @@ export class TrialFiles implements Files {
   bringBack(file: string, earlier: EarlierFile, expected: string | null | undefined): PresentFile {
     if (earlier.content === undefined) throw new Error("FILE_TOO_LARGE");
     const current = this.read(file);
-    const digest = digestOf(earlier.content);
-    if (current.digest !== digest && current.digest !== expected) throw new Error("FILE_CHANGED_SINCE");
-    const isKept = earlier.content === null || earlier.content.length <= MOST_KEPT_BYTES;
-    this.#places.set(realPathOf(file), { content: isKept ? earlier.content : undefined, digest });
+    if (current.digest !== digestOf(earlier.content) && current.digest !== expected)
+      throw new Error("FILE_CHANGED_SINCE");
+    this.#put(file, earlier);
     return current;
+  }
+
+  #put(file: string, { content, writtenAt }: EarlierFile): void {
+    const isKept = !content || content.length <= MOST_KEPT_BYTES;
+    const kept = { content: isKept ? content : undefined, digest: digestOf(content), writtenAt };
+    this.#places.set(realPathOf(file), kept);
   }
 
   writtenAt(file: string): number | undefined {
@@ -72,8 +77,7 @@ export class TrialFiles implements Files {
 
   async bringLargeBack(file: string, earlier: EarlierFile, mayReplace: () => void): Promise<void> {
     mayReplace();
-    const { writtenAt } = earlier;
-    this.#places.set(realPathOf(file), { content: undefined, digest: undefined, writtenAt });
+    this.#put(file, earlier);
   }
 
   removeLarge(file: string): void {

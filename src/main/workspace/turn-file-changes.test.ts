@@ -3628,6 +3628,50 @@ it("brings back from its copy what commands have changed in a large file, until 
   expect(["orders.csv", "visits.csv"].map(beginning)).toEqual(["original ", "the user "]);
 });
 
+it("takes back what a command that is stopped does to a large file until it has ended, after its turn", async () => {
+  put("orders.csv", Buffer.alloc(40 * 2 ** 20, "a"));
+  const baseline = await versions.captureBaseline(folder);
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
+  const started = { id: "bash", input: { command: "python3 dates.py" }, startedAt: Date.now() };
+  const end = await changes.holdUnkept(folder, [], { ...turn, ...started });
+  put("orders.csv", "b");
+  const calls = [{ ...started, endedAt: Date.now() }];
+  const work = { turnId: "t1", baseline: () => baseline, calls, names: () => true };
+  const ending = changes.takeFolderChanges("s1", work);
+  await pause(50);
+  put("orders.csv", Buffer.alloc(30 * 2 ** 20, "b"));
+  await pause(20);
+  await end({ isStopped: true });
+  await ending;
+  expect(diffOf("orders.csv")).toMatchObject({ status: "modified" });
+  await changes.rejectChange("s1", at("orders.csv"), anywhere);
+  expect(readFileSync(at("orders.csv")).equals(Buffer.alloc(40 * 2 ** 20, "a"))).toBe(true);
+});
+
+it("takes back a table that has grown too large for a version, and then its making, and leaves a copy of it", async () => {
+  put("2025.csv", "rows of 2025");
+  const turns: readonly (() => void)[] = [
+    () => put("all.csv", "rows of 2026"),
+    () => {
+      put("all.csv", Buffer.alloc(26 * 2 ** 20, "more"));
+      put("2025.csv", Buffer.alloc(26 * 2 ** 20, "more"));
+      put("kept.csv", "rows of 2025");
+    },
+  ];
+  for (const [index, work] of turns.entries()) {
+    const [turnId, baseline] = [`t${index}`, await versions.captureBaseline(folder)];
+    const { calls } = await run(turnId, turnId, work);
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  }
+  changes.close();
+  changes = start();
+  await changes.rejectChange("s1", at("all.csv"), anywhere);
+  expect(read("all.csv")).toBe("rows of 2026");
+  const results = await changes.rejectChanges("s1", ["all.csv", "2025.csv", "kept.csv"].map(at), anywhere);
+  expect(results.map(({ error }) => error)).toEqual([undefined, undefined, undefined]);
+  expect(["all.csv", "2025.csv", "kept.csv"].map(read)).toEqual([null, "rows of 2025", null]);
+});
+
 it("brings back from its copy a large file that a tool has written to, of which no question was asked", async () => {
   put("orders.csv", Buffer.alloc(26 * 2 ** 20, "a"));
   const baseline = await versions.captureBaseline(folder);

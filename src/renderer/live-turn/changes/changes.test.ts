@@ -246,6 +246,14 @@ test("outside of the workspace, only what was moved has a button that takes it b
   expect(await bench.page.getByRole("button", { name: "Undo", exact: true }).count()).toBe(0);
 });
 
+test("of a file that is too large for a version nothing is said to stay in one", async () => {
+  await change("all.csv", { leftAt: 1 });
+  await bench.page.locator("#diffToggleBtn").click();
+  await press("Reject");
+  await expect.poll(() => textsOf(".toast-msg")).toEqual([expect.stringContaining("ask the assistant soon")]);
+  expect(await bench.page.getByRole("button", { name: "Undo", exact: true }).count()).toBe(0);
+});
+
 test("the user is asked before a new file is removed", async () => {
   await inPage(({ main }) => {
     main.answers.foreseeReject = () => ({

@@ -5,7 +5,7 @@ import { el, getLocale, isolatedPath, showToast, store, t } from "../../base/ind
 import { runtimeStore } from "../runtime.ts";
 import { requestOf } from "./change-list.ts";
 
-type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside"> &
+type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside" | "leftAt"> &
   Partial<Pick<FileDiff, "turnId" | "firstTurnId" | "status" | "movedTo">>;
 
 /** What becomes of a file when all goes that was done to it since a task began. */
@@ -17,7 +17,11 @@ const FATES = {
   removed: "diff.fateRemoved",
   restored: "diff.fateRestored",
   outside: "diff.fateRestored",
+  large: "diff.fateRestored",
 };
+
+/** No version holds what goes of it. */
+export const isTooLarge = ({ leftAt, movedFrom }: NamedFile): boolean => leftAt !== undefined && !movedFrom;
 
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
@@ -112,7 +116,8 @@ export function outcomesOf(
     ...results.filter((result) => !result.ok),
   ]) {
     const named = files.filter((file) => file.filePath === filePath);
-    const fate = named.some(({ outside }) => outside) ? "outside" : became;
+    const isLarge = became === "restored" && named.some(isTooLarge);
+    const fate = named.some(({ outside }) => outside) ? "outside" : isLarge ? "large" : became;
     const text = ok ? texts[fate] : (REASONS[error] ?? "diff.rejectFailed");
     if (named.length > 0) outcomes.set(text, [...(outcomes.get(text) ?? []), ...named]);
   }
@@ -237,9 +242,8 @@ export function foretell(
     const staysInPart = became === "partly" || rest.length > 0;
     unusual.push(going.some(({ userWork }) => userWork) || staysInPart || Boolean(isStaged || isCommitted));
   }
-  const areOutside = new Set(files.flatMap(({ filePath, outside }) => (outside ? filePath : [])));
-  const isKept = foreseen.some(
-    ({ filePath, ok, became }) => ok && became !== "removed" && !areOutside.has(filePath),
+  const replaced = foreseen.flatMap(({ filePath, ok, became }) =>
+    ok && became !== "removed" ? files.filter((file) => file.filePath === filePath && !file.outside) : [],
   );
   const tasksOf = (isGoing: boolean) =>
     foreseen.flatMap(({ filePath, ok }) =>
@@ -260,7 +264,8 @@ export function foretell(
       ...distinct(tasksLeft).map((task) => drawNote(t("diff.otherStays", { task: nameTask(task) }))),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
-      ...(isKept ? [drawNote(t("diff.rejectKept"))] : []),
+      ...(replaced.some((file) => !isTooLarge(file)) ? [drawNote(t("diff.rejectKept"))] : []),
+      ...(replaced.some(isTooLarge) ? [drawNote(t("diff.rejectLarge"))] : []),
     ],
     hasMore: unusual.includes(true) || inGit.length > 0,
   };

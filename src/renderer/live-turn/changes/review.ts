@@ -5,7 +5,15 @@ import { redrawFile } from "../blocks/index.ts";
 import { requestOf } from "./change-list.ts";
 import { announceDiffEntries, changeList, mayBeYours } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
-import { drawNote, drawStaying, foretell, outcomesOf, tellLeftInGit, tellOf } from "./outcomes.ts";
+import {
+  drawNote,
+  drawStaying,
+  foretell,
+  isTooLarge,
+  outcomesOf,
+  tellLeftInGit,
+  tellOf,
+} from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -171,6 +179,7 @@ const NOTICES = {
   half: "diff.takenBackInPart",
   removed: "diff.removed",
   outside: "diff.movedBack",
+  large: "diff.takenBackLarge",
 };
 
 /** Time to read what has become of the files. */
@@ -195,8 +204,9 @@ function tellOutcome(
       files.flatMap(({ filePath, movedFrom }) => [filePath, ...(movedFrom ? [movedFrom] : [])]),
     );
     const undo = () => versions.undoReject(entries[0]?.sessionId ?? "", distinct(places));
+    const files = taken.flatMap(([, some]) => some);
     // No version has those outside of the workspace, and half of a task would come again.
-    if (taken.some(([, files]) => files.some(({ outside }) => outside))) showToast(words, "info", UNDO_MS);
+    if (files.some(({ outside }) => outside) || files.every(isTooLarge)) showToast(words, "info", UNDO_MS);
     else showActionToast(words, t("common.undo"), undo, "info", UNDO_MS);
   }
   for (const [text, files] of outcomes) if (!good.has(text)) showToast(tellOf(text, files), "warning");
