@@ -150,7 +150,10 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
     ];
     const removed = ["later.md", ...Array.from({ length: 119 }, (_, index) => `own/${index}.xlsx`)];
     const counts = { added: 0, modified: 2, deleted: 120 };
-    answers.getProjectVersionPreview = () => ({ ok: true, counts, files, removed, total: 122 });
+    answers.getProjectVersionPreview = () => ({
+      ...{ ok: true, counts, files, removed, total: 122 },
+      stays: ["all.csv"],
+    });
     answers.compareProjectVersionFile = () => ({
       ok: true,
       diff: [{ type: "add", content: "then" }],
@@ -168,6 +171,9 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".workspace-version-compare").last().click();
   const file = page.getByRole("button", { name: "plan.md", exact: true });
   await file.waitFor();
+  await page
+    .getByText("Too large for that version or not readable then, so left as it is now: all.csv")
+    .waitFor();
   // Playwright would scroll to it by itself.
   const isInSight = () =>
     file.evaluate((button) => {
@@ -193,6 +199,7 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   expect(await page.getByRole("alertdialog").innerText()).toMatch(
     /Removed, .*: 120\s+To get .*“After a restore”\.\s+.later\.md.\s[\s\S]*own\/118\.xlsx.\s+Changed: 2\s+.plan\.md.\s+More files: 1\s/,
   );
+  expect(await page.getByRole("alertdialog").innerText()).toContain("left as it is now: all.csv");
   await page.keyboard.press("Escape");
   expect(await inPage(({ main }) => main.calls.some(([name]) => name === "restoreProjectVersion"))).toBe(
     false,
@@ -201,11 +208,16 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".confirm-dialog-confirm").click();
   await toast("Work is going on");
   await inPage(({ main: { answers } }) => {
-    answers.restoreProjectVersion = () => ({ ok: true, inUse: ["data.db"], changedSince: [] });
+    answers.restoreProjectVersion = () => ({
+      ...{ ok: true, inUse: ["data.db"], changedSince: [] },
+      ...{ stays: ["all.csv"], keptBeside: ["sums (2).csv"] },
+    });
   });
   await page.locator(".workspace-version-restore").last().click();
   await page.locator(".confirm-dialog-confirm").click();
   await toast("a running job, and left as it is: data.db");
+  await toast("left as it is now: all.csv");
+  await toast("what was there now stands beside it: sums (2).csv");
   // It names a file of this workspace.
   const isToldElsewhereAndBack = await inPage(({ store }) => {
     const here = store.get("activeProjectId");
@@ -227,10 +239,10 @@ test("a rejection is undone at once where nothing else would change, and from th
         const versions = [{ id: "local-5-0a1b2c3d", timestamp: 1_800_000_000_000, reason: "reject" }];
         main.answers.getProjectVersionHistory = () => ({ ok: true, versions });
         main.answers.getProjectVersionPreview = () => ({
-          ...{ ok: true, total: given.changed.length },
+          ...{ ok: true, total: given.changed.length, stays: [] },
           files: given.changed.map((path) => ({ path, kind: "modified" })),
         });
-        const left = { inUse: [], changedSince: ["plan.md"] };
+        const left = { inUse: [], changedSince: ["plan.md"], stays: [], keptBeside: [] };
         main.answers.undoReject = () => ({ ok: !given.error, error: given.error, ...left });
         main.calls.length = 0;
         const places = ["/home/thesis/plan.md", "/home/thesis/parts/one.md"];

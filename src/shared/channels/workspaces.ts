@@ -47,7 +47,7 @@ export interface VersionStatus {
   /** Changed, added or removed since the latest version: the first hundred. */
   unprotectedFiles: { path: string; kind: string; code?: string }[];
   unprotectedCount: number;
-  /** Too large for a version, or not readable, and never touched by a restore: the first hundred. */
+  /** Too large for the latest version, or not readable: the first hundred. */
   leftOut: readonly string[];
   /** A restore broke off, and the files may be of two versions. Holds until the next restore, or save by the user. */
   unfinishedRestore?: boolean;
@@ -64,6 +64,8 @@ export interface VersionPreview {
   files: VersionChange[];
   /** Every file that was not there then, and goes: whoever agrees has to see them all. */
   removed: string[];
+  /** Changed or gone since, and not held by that version, since too large for it or not readable then. */
+  stays: string[];
 }
 
 export interface RestoredVersion {
@@ -80,6 +82,10 @@ export interface RestoredVersion {
   inUse: string[];
   /** The same, since somebody has written to it. */
   changedSince: string[];
+  /** The same, since the version does not hold it. */
+  stays: string[];
+  /** The new names of what was there and is too large for a version. */
+  keptBeside: string[];
   /** The commit that the restore made; null when nothing differed. */
   version?: string | null;
 }

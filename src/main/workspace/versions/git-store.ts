@@ -420,11 +420,12 @@ export class WorkspaceGit implements VersionStore {
     const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
     const known = await this.#knownPaths(stored);
     const { tracked, unsaved } = known;
-    const { files, leftOut, overLimit } = await this.#select(known);
-    const lacking = files.map(({ relative }) => relative).filter((relative) => !stored.has(relative));
+    const selection = await this.#select(known);
+    const lacking = selection.files
+      .map(({ relative }) => relative)
+      .filter((relative) => !stored.has(relative));
     const ignored = await this.#ignoredBy(id, stored, lacking);
-    const spared = new Set([...ignored, ...lackedByVersion, ...leftOut]);
-    const entries = await differences(files, stored, spared, async (file) =>
+    const entries = await differences(selection, stored, [...ignored, ...lackedByVersion], async (file) =>
       unsaved.has(file.relative) ? this.digestOfFile(file) : (tracked.get(file.relative) ?? null),
     );
     const paths = entries.map((entry) => entry.path);
@@ -432,7 +433,8 @@ export class WorkspaceGit implements VersionStore {
     return {
       entries: entries.filter((entry) => names.has(entry.path)),
       stored,
-      truncated: overLimit !== null,
+      leftOut: selection.leftOut,
+      truncated: selection.overLimit !== null,
     };
   }
 

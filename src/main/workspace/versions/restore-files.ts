@@ -40,7 +40,7 @@ export const goingBack = (
  * is checked, and every new file is whole, before the first change. What is replaced is only moved aside, so that a
  * failure up to the end of `conclude` is taken back by moves alone, also on a full disk. Files that a program has open for
  * writing are left as they are, and named `inUse`. So are those that `isOthers`, since somebody has written to them: these
- * are named `changedSince`.
+ * are named `changedSince`. What was there and is too large for the restore point gets a name beside its place.
  */
 export async function restoreFiles<Result>(
   root: string,
@@ -57,7 +57,7 @@ export async function restoreFiles<Result>(
     readonly isOthers: (file: string) => boolean;
   },
   conclude: (
-    restored: Comparison & { readonly inUse: string[]; readonly changedSince: string[] },
+    restored: Comparison & Record<"inUse" | "changedSince" | "keptBeside", string[]>,
   ) => Promise<Result>,
 ): Promise<Result> {
   const compared = await store.compare(id);
@@ -76,7 +76,11 @@ export async function restoreFiles<Result>(
       ? new VersionFailure("FILE_CHANGED_SINCE", { files: firstNames(changedSince) })
       : new VersionFailure("FILE_IN_USE", { files: firstNames(inUse) });
   const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
-  const replaced = entries.filter(({ kind }) => kind !== "added").map((entry) => entry.path);
+  const { leftOut } = await store.filesOf(restorePoint);
+  const unkept = written.filter((file) => leftOut.includes(file));
+  const replaced = entries.flatMap((entry) =>
+    entry.kind === "added" || unkept.includes(entry.path) ? [] : entry.path,
+  );
 
   await forgetUnfinishedRestore(root);
   const incoming = ensureWorkFolder(root, RESTORE_FOLDER, "incoming");
@@ -97,8 +101,10 @@ export async function restoreFiles<Result>(
     const unsaved = new Set((await store.compare(restorePoint)).entries.map((entry) => entry.path));
     if (entries.some((entry) => unsaved.has(entry.path))) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
     for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
+    const keptBeside: string[] = [];
+    for (const relative of unkept) keptBeside.push(await moves.keepBeside(relative));
     for (const relative of written) await moves.bringIn(relative, incoming);
-    return await conclude({ ...compared, entries, inUse, changedSince });
+    return await conclude({ ...compared, entries, inUse, changedSince, keptBeside });
   } catch (error) {
     await moves.takeBack(error);
     throw error;
@@ -150,6 +156,18 @@ class Moves {
 
   setAside(relative: string): Promise<void> {
     return this.#move(path.join(this.#root, relative), path.join(this.#aside, String(this.#undo.length)));
+  }
+
+  /** Answers its new name. */
+  async keepBeside(relative: string): Promise<string> {
+    const { dir, name, ext } = path.posix.parse(relative);
+    let [count, beside] = [1, relative];
+    while (await examine(path.join(this.#root, beside))) {
+      count += 1;
+      beside = path.posix.join(dir, `${name} (${count})${ext}`);
+    }
+    await this.#move(path.join(this.#root, relative), path.join(this.#root, beside));
+    return beside;
   }
 
   async bringIn(relative: string, incoming: string): Promise<void> {

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
-import { fieldsOf, listOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, listOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import {
   ensureWorkFolder,
   errorMessage,
@@ -112,14 +112,14 @@ export class WorkspaceSnapshotStore implements VersionStore {
 
   async touchedSince(id: string): Promise<string[]> {
     const { entries, leftOut } = await this.compare(id);
-    return [...entries.map((entry) => entry.path), ...leftOut];
+    return distinct([...entries.map((entry) => entry.path), ...leftOut]);
   }
 
-  async compare(id: string): Promise<Comparison & { leftOut: readonly string[]; currentFileCount: number }> {
+  async compare(id: string): Promise<Comparison & { currentFileCount: number }> {
     const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
-    const { files, leftOut, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
-    const spared = new Set([...lackedByVersion, ...leftOut]);
-    const entries = await differences(files, stored, spared, (file) => this.digestOfFile(file));
+    const selection = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
+    const { files, leftOut, overLimit } = selection;
+    const entries = await differences(selection, stored, lackedByVersion, (file) => this.digestOfFile(file));
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 

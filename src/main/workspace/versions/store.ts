@@ -2,7 +2,7 @@ import type { VersionChange, VersionStatus } from "../../../shared/channels/inde
 import type { VersionMode, WorkspaceVersion } from "../../../shared/records/index.ts";
 import { mapFew } from "./disk.ts";
 import type { Brought } from "./repository.ts";
-import type { ProtectedFile } from "./walk.ts";
+import type { ProtectedFile, Selection } from "./walk.ts";
 
 export type SaveReason = "manual" | "before" | "task" | "reject" | "restore" | "restored";
 
@@ -86,6 +86,8 @@ export interface Standing extends Pick<VersionStatus, "unprotectedFiles" | "curr
 export interface Comparison {
   readonly entries: readonly VersionChange[];
   readonly stored: ReadonlyMap<string, StoredFile>;
+  /** What no version could take in now. */
+  readonly leftOut: readonly string[];
   readonly truncated: boolean;
 }
 
@@ -130,13 +132,20 @@ export interface VersionStore {
   archiveCommand(id: string, quotedPaths: string): string;
 }
 
-/** Reads a file only when its size and mode leave the question open. `spared` are files that a restore leaves alone. */
+/**
+ * Reads a file only when its size and mode leave the question open. `lacking` are files of which the version says nothing. What
+ * is too large by now counts where the version holds it.
+ */
 export async function differences(
-  current: readonly ProtectedFile[],
+  { files, leftOut, tooLarge }: Selection,
   stored: ReadonlyMap<string, StoredFile>,
-  spared: ReadonlySet<string>,
+  lacking: Iterable<string>,
   digestOfFile: (file: ProtectedFile) => Promise<string | null>,
 ): Promise<VersionChange[]> {
+  const grown = tooLarge.filter(({ relative }) => stored.has(relative));
+  const current = [...files, ...grown];
+  const spared = new Set([...lacking, ...leftOut]);
+  for (const { relative } of grown) spared.delete(relative);
   const touchable = current.filter(({ relative }) => !spared.has(relative));
   const changed = await mapFew(touchable, async (file): Promise<VersionChange[]> => {
     const kept = stored.get(file.relative);

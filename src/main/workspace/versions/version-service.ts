@@ -16,7 +16,7 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { clamp, distinct, shorten } from "../../../shared/values/index.ts";
+import { clamp, distinct, firstNames, shorten } from "../../../shared/values/index.ts";
 import {
   errorCode,
   errorMessage,
@@ -1758,7 +1758,7 @@ export class WorkspaceVersionService {
       const version = await findVersion(store, revision);
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
-      const { entries: different, truncated } = await store.compare(id);
+      const { entries: different, leftOut, truncated } = await store.compare(id);
       const changes = goingBack(different, version.files);
       await refuseLinks(root, changes);
       const repository = version.files ? null : await this.#repositoryOf(root);
@@ -1768,7 +1768,8 @@ export class WorkspaceVersionService {
       for (const { kind } of entries) counts[kind] += 1;
       const files = entries.slice(0, LISTED_PATHS);
       const removed = entries.filter(({ kind }) => kind === "deleted").map((entry) => entry.path);
-      const listed = { total: entries.length, truncated, files, removed };
+      const stays = version.files ? [] : await findNotHeld(store, root, version, leftOut);
+      const listed = { total: entries.length, truncated, files, removed, stays };
       return { ok: true, mode: store.mode, revision: id, counts, ...listed };
     });
   }
@@ -1783,7 +1784,9 @@ export class WorkspaceVersionService {
       const entry = entries.find((one) => one.path === file);
       if (!entry) return [];
       await refuseLinks(root, [entry]);
-      const now = entry.kind === "added" ? null : await contentOf(path.join(root, file));
+      const present = path.join(root, file);
+      if (((await examine(present))?.size ?? 0) > MAX_FILE_BYTES) return [];
+      const now = entry.kind === "added" ? null : await contentOf(present);
       const then = stored.has(file) ? await readStored(store, id, [file]) : null;
       return [now, then?.get(file)?.content ?? null] as const;
     });
@@ -1815,25 +1818,29 @@ export class WorkspaceVersionService {
       const isPart = files.length > 0;
       const repository = isPart && file !== REPOSITORY ? null : await this.#repositoryOf(root);
       const asked = { id, restorePoint, files, isOthers };
-      return restoreFiles(root, store, asked, async ({ entries, stored, inUse, changedSince }) => {
+      return restoreFiles(root, store, asked, async ({ entries, stored, ...others }) => {
+        const { leftOut, inUse, changedSince, keptBeside } = others;
+        const stays = isPart ? [] : await findNotHeld(store, root, version, leftOut);
+        const lost = await repository?.lostSince(version.timestamp);
+        if (stays.length > 0 && entries.length === 0 && lost == null)
+          throw new VersionFailure("NOT_IN_VERSION", { files: firstNames(stays) });
         const back = entries.flatMap((entry) => (entry.kind === "deleted" ? [] : entry.path));
         await closeAsThen(root, back, async (one) => (await readStored(store, id, [one])).get(one)?.content);
         workspace.newest = await store.save("restored", { restoring: id });
         workspace.restoredAt = Date.now();
         workspace.saved.forget();
         const made = workspace.newest.id;
-        const lost = await repository?.lostSince(version.timestamp);
         if (lost != null) await repository?.bringBack(lost);
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
         const left = inUse.filter((one) => stored.has(one)).length;
-        const isWhole = !isPart && changedSince.length === 0;
+        const isWhole = !isPart && changedSince.length === 0 && stays.length === 0;
         const fileCount = isWhole ? stored.size - left + removed : entries.length;
         const restored = {
           ok: true,
           mode: store.mode,
           restorePoint,
           files: isWhole ? [] : isPart ? files : entries.map((entry) => entry.path),
-          ...{ fileCount, inUse, changedSince },
+          ...{ fileCount, inUse, changedSince, keptBeside, stays },
           savedAt: version.timestamp,
         } as const;
         if (store.mode === "local") return { ...restored, restoredRevision: made };
@@ -2078,6 +2085,27 @@ async function standingOf(store: VersionStore, root: string, most: number) {
     kind: "untracked",
   }));
   return { latest: null, unprotectedFiles, leftOut: [], truncated: false };
+}
+
+/**
+ * What was too large for a version, or not readable, and has gone or been written to since: to bring the version back changes
+ * nothing of that. `leftOut` is what would be so now.
+ */
+async function findNotHeld(
+  store: VersionStore,
+  root: string,
+  { id, timestamp }: WorkspaceVersion,
+  leftOut: readonly string[],
+): Promise<string[]> {
+  const { leftOut: lacking } = await store.filesOf(id);
+  const present = await examineFiles(
+    root,
+    lacking.filter((file) => leftOut.includes(file)),
+  );
+  // These times are whole seconds.
+  const asThen = present.filter(({ writtenAt }) => writtenAt < timestamp + MOMENT_MS);
+  const same = new Set(asThen.map(({ relative }) => relative));
+  return lacking.filter((file) => !same.has(file));
 }
 
 /** What no version of the history has is listed beside them, or the user would look there in vain. */

@@ -356,7 +356,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(touched.filter(({ isBack }) => isBack).map((file) => file.path)).toEqual(["mine.md"]);
   });
 
-  test("what is too large is left out and named, and no restore touches it", async () => {
+  test("what is too large is left out and named, and a restore says what it cannot bring back", async () => {
     const { root, at, write, service, save, contents } = setUp(mode, { notes: "1", "grows.csv": "small" });
     const first = await save();
     for (const name of ["films/long.mp4", "grows.csv"]) truncateSync(write(name, ""), 26 * 2 ** 20);
@@ -364,13 +364,23 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     const second = await save();
     const { leftOut, unprotectedFiles } = fields(await service.status(root));
     expect([leftOut, unprotectedFiles]).toEqual([["films/long.mp4", "grows.csv"], []]);
-    const sizes = () => ["films/long.mp4", "grows.csv"].map((name) => lstatSync(at(name)).size / 2 ** 20);
-    await service.restore(root, first);
-    expect([contents().notes, sizes()]).toEqual([expect.stringContaining("1"), [26, 26]]);
+    const { files, stays } = fields(await service.previewRestore(root, first));
+    expect([files, stays]).toEqual([expect.arrayContaining([{ path: "grows.csv", kind: "modified" }]), []]);
+    // What the version holds comes back, and what is in none stays beside it.
+    expect(await service.restore(root, first)).toMatchObject({ stays: [], keptBeside: ["grows (2).csv"] });
+    const sizes = ["films/long.mp4", "grows (2).csv"].map((name) => lstatSync(at(name)).size / 2 ** 20);
+    expect(sizes).toEqual([26, 26]);
+    expect([contents().notes, contents()["grows.csv"]]).toEqual([
+      expect.stringMatching(/1$/),
+      expect.stringMatching(/small$/),
+    ]);
     // Small by now, it would be a file that the version lacks.
     write("films/long.mp4", "cut");
-    await service.restore(root, second);
+    const left = ["films/long.mp4", "grows.csv"];
+    expect(await service.previewRestore(root, second)).toMatchObject({ stays: left });
+    expect(await service.restore(root, second)).toMatchObject({ ok: true, stays: left });
     expect(contents()["films/long.mp4"]).toContain("cut");
+    await expect(service.restore(root, second)).rejects.toMatchObject({ code: "NOT_IN_VERSION" });
   });
 
   test("an environment of Python is left out, but no project that was begun in one, also when it is gone", async () => {

@@ -112,8 +112,10 @@ export async function withoutSecondNames(
 /** What one version takes in. */
 export interface Selection {
   readonly files: readonly ProtectedFile[];
-  /** Too large for a version, or closed to it. They are named, and no restore touches them. */
+  /** Too large for a version, or closed to it. */
   readonly leftOut: readonly string[];
+  /** Those of them that can be read. A version from before they grew may hold them. */
+  readonly tooLarge: readonly ProtectedFile[];
   /** Why no version can hold these files, which are then not all there are. */
   readonly overLimit: VersionFailure | null;
 }
@@ -133,7 +135,8 @@ export function selectFitting(
   const files = leftOut.size > 0 ? found.filter(({ relative }) => !leftOut.has(relative)) : found;
   const overLimit =
     found.length > maxFiles ? new VersionFailure("VERSION_SNAPSHOT_LIMIT_REACHED", { maxFiles }) : null;
-  return { files, leftOut: [...leftOut].sort(compareCodeUnits), overLimit };
+  const tooLarge = found.filter(({ relative, isClosed }) => !isClosed && leftOut.has(relative));
+  return { files, leftOut: [...leftOut].sort(compareCodeUnits), tooLarge, overLimit };
 }
 
 export const collectSafeFiles = async (root: string, budget: Budget): Promise<Selection> =>

@@ -17,7 +17,7 @@ import {
   tellNames,
 } from "../../base/index.ts";
 import { attempt, tellFailure } from "../context.ts";
-import { type ComparedVersion, formatTime, type Loaded, versionDialogView } from "./view.ts";
+import { type ComparedVersion, formatTime, type Loaded, notInVersion, versionDialogView } from "./view.ts";
 
 const SAVE_FAILED = "workspaceVersion.saveFailed";
 const FIRST_LISTED = 50;
@@ -170,6 +170,7 @@ export function showWorkspaceVersionDialog({
           ? t(`workspaceVersion.${fileAction}Message`, { time, file })
           : t("workspaceVersion.restoreMessage", { time }),
         ...(file ? [] : impactOf(preview)),
+        ...(!file && preview.stays.length > 0 ? [`\n\n${notInVersion(preview.stays)}`] : []),
         ...(preview.truncated ? [`\n\n${t("workspaceVersion.restoreImpactTruncated")}`] : []),
       ];
       const title = t(file ? `workspaceVersion.${fileAction}Title` : "workspaceVersion.restoreTitle");
@@ -211,15 +212,18 @@ function impactOf({ files, counts, removed }: VersionPreview): (string | Node)[]
   });
 }
 
-/** What didn't go back with the rest. */
-function tellLeft({ inUse, changedSince }: RestoredVersion): void {
+/** What didn't go back with the rest, and what was too large to be kept in a version. */
+function tellLeft({ inUse, changedSince, stays, keptBeside }: RestoredVersion): void {
+  if (stays.length > 0) tellHere(notInVersion(stays));
+  if (keptBeside.length > 0)
+    tellHere(t("workspaceVersion.keptBeside", { files: tellNames(keptBeside) }), "info");
   if (inUse.length > 0) tellHere(t("code.FILE_IN_USE", { files: tellNames(inUse) }));
   if (changedSince.length > 0) tellHere(t("code.FILE_CHANGED_SINCE", { files: tellNames(changedSince) }));
 }
 
 /** Stays until it is closed, and names files of this workspace, so it is not shown over another one. */
-function tellHere(text: string): void {
-  const toast = showToast(text, "warning", 0);
+function tellHere(text: string, kind: "warning" | "info" = "warning"): void {
+  const toast = showToast(text, kind, 0);
   const workspace = store.get("activeProjectId");
   const stop = store.on("activeProjectId", (shown) => {
     toast.hidden = shown !== workspace;
@@ -268,7 +272,8 @@ function tellRefusal(failed: string, refusal: Refusal): void {
   // Stays until it is read: the folder is now a mixture of two states.
   else if (refusal.error === "VERSION_RESTORE_ROLLBACK_FAILED")
     showToast(t("workspaceVersion.restoreRecoveryFailed"), "error", 0);
-  // So does this: the file may look like what was to come back.
-  else if (refusal.error === "FILE_CHANGED_SINCE") showToast(refusalSentence(refusal), "warning", 0);
+  // So do these: the file may look like what was to come back.
+  else if (["FILE_CHANGED_SINCE", "NOT_IN_VERSION"].includes(refusal.error))
+    showToast(refusalSentence(refusal), "warning", 0);
   else tellFailure(failed, refusal);
 }

@@ -5,7 +5,7 @@ import again from "lucide-static/icons/rotate-cw.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import type { VersionPreview, VersionStatus } from "../../../shared/channels/index.ts";
 import type { FileComparison, WorkspaceVersion } from "../../../shared/records/index.ts";
-import { drawWords, getDateLocale, icon, isolated, t } from "../../base/index.ts";
+import { drawWords, getDateLocale, icon, isolated, t, tellNames } from "../../base/index.ts";
 import { changedLines, documentChangeElements } from "../../live-turn/index.ts";
 
 const NAMED_FILES = 3;
@@ -168,6 +168,9 @@ function row(scene: VersionScene, version: WorkspaceVersion) {
   ${compared?.id === id ? comparison(scene, version, compared) : nothing}`;
 }
 
+export const notInVersion = (files: readonly string[]): string =>
+  t("code.NOT_IN_VERSION", { files: tellNames(files) });
+
 /** What bringing the version back would do, file by file. */
 function comparison(
   scene: VersionScene,
@@ -175,9 +178,11 @@ function comparison(
   { preview, file, compared }: ComparedVersion,
 ) {
   if (!preview) return html`<p class="workspace-version-note">${t("workspaceVersion.loading")}</p>`;
-  const { files, total } = preview;
-  if (total === 0) return html`<p class="workspace-version-note">${t("workspaceVersion.sameAsNow")}</p>`;
+  const { files, total, stays } = preview;
+  if (total + stays.length === 0)
+    return html`<p class="workspace-version-note">${t("workspaceVersion.sameAsNow")}</p>`;
   return html`<ul class="workspace-version-files">
+    ${stays.length > 0 ? html`<li>${notInVersion(stays)}</li>` : nothing}
     ${files.map(({ path, kind }) => {
       const action = t(kind === "deleted" ? "workspaceVersion.removeFile" : "workspaceVersion.restoreFile");
       return html`<li>
