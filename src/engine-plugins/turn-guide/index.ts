@@ -1,5 +1,6 @@
 import type { Plugin } from "@opencode-ai/plugin";
 import { RecentlyUsed } from "../recently-used.ts";
+import { scratchFolderOf, WORK_FOLDER } from "../work-folder.ts";
 
 /** Stands in a stored message for its guide. */
 const MARK = "<!-- The guide of this conversation. -->";
@@ -9,6 +10,11 @@ const CONVERSATIONS = 300;
 
 /** By engine session, from its latest prompt. Only turns need one, and each begins with a prompt that brings it. */
 const guides = new RecentlyUsed(CONVERSATIONS, () => ({ text: "" }));
+
+/** Stands last: what comes before is the same in all conversations, and providers keep that. */
+const scratchRule = (sessionID: string): string =>
+  `\n\nThis conversation's scratch files go into \`${WORK_FOLDER}/${scratchFolderOf(sessionID)}/\`, also where this guide ` +
+  `says \`${WORK_FOLDER}/\` or \`${WORK_FOLDER}/NAME\`: other conversations of this workspace use the same names.\n`;
 
 /**
  * Takes a conversation's guide out of its messages, and puts it into each request instead. The engine would store its
@@ -34,7 +40,8 @@ export const TurnGuidePlugin: Plugin = async () => ({
       // The message's text comes last. What stands before it, say a skill's description, may quote the mark.
       const start = text.lastIndexOf(MARK);
       if (start < 0) continue;
-      system[index] = text.slice(0, start) + guides.use(sessionID).text + text.slice(start + MARK.length);
+      const guide = guides.use(sessionID).text + scratchRule(sessionID);
+      system[index] = text.slice(0, start) + guide + text.slice(start + MARK.length);
     }
   },
 });

@@ -18,14 +18,22 @@ test("a request has the guide of its conversation's latest prompt, whole and onc
     return system;
   }
 
+  const scratchFolderIn = ([text = ""]: string[]) => /`(\.tovix-work\/\w+\/)`/.exec(text)?.[1];
+  const withoutRule = (system: string[]) =>
+    system.map((text) => text.split("\n\nThis conversation's scratch")[0]);
+
   const first = await store("ses_1", "Costs $& and $1.");
   const other = await store("ses_2", "Be kind.");
   const mark = first.system ?? "";
   expect(mark).not.toContain("Costs");
-  expect(await request(first)).toEqual(["You are.\nCosts $& and $1."]);
-  expect(await request(other, `A skill quotes ${mark}`)).toEqual([`A skill quotes ${mark}\nBe kind.`]);
+  const [one, another] = [await request(first), await request(other, `A skill quotes ${mark}`)];
+  expect(withoutRule(one)).toEqual(["You are.\nCosts $& and $1."]);
+  expect(withoutRule(another)).toEqual([`A skill quotes ${mark}\nBe kind.`]);
+  expect(scratchFolderIn(one)).not.toBe(scratchFolderIn(another));
 
   await store("ses_1", "Be brief.");
-  expect(await request(await store("ses_1"))).toEqual(["You are.\nBe brief."]);
+  const next = await request(await store("ses_1"));
+  expect(withoutRule(next)).toEqual(["You are.\nBe brief."]);
+  expect(scratchFolderIn(next)).toBe(scratchFolderIn(one));
   expect(await request(await store("ses_of_a_sub_agent"))).toEqual(["You are."]);
 });

@@ -20,6 +20,7 @@ const ENGINE_PLUGINS = [
   "live-file-history-guard",
   "completion-tokens",
   "turn-guide",
+  "scratch-folder",
   "prompt-cache",
   "answer-end",
   "steady-clock",
