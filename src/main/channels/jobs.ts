@@ -42,11 +42,20 @@ function lastLineOf({ stdoutPath, stderrPath }: LongTaskJob): string {
   return lines.findLast((line) => line.trim() && !line.startsWith("[Tovix: "))?.trim() ?? "";
 }
 
-function runningJob({ id, sessionId, command, args, outputFiles, progress }: LongTaskJob): RunningJob {
+function runningJob({
+  id,
+  sessionId,
+  turnId,
+  command,
+  args,
+  outputFiles,
+  progress,
+}: LongTaskJob): RunningJob {
   const [current, total] = [numberOf(progress.current), numberOf(progress.total)];
   return {
     id,
     sessionId,
+    turnId,
     name: jobName({ command, args, outputFiles }),
     command: [command, ...args].join(" "),
     progress: current !== null && total ? { current, total } : null,

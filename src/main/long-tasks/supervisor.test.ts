@@ -36,7 +36,9 @@ function supervised() {
   const onActiveJobs = (jobs: readonly { id: string }[]) => told.push(jobs.map(({ id }) => id));
   const broken: string[] = [];
   const onBrokenJob = ({ id }: { id: string }) => broken.push(id);
-  const calls = { onWake, onActiveJobs, onBrokenJob };
+  const stopped: string[] = [];
+  const onStoppedJob = ({ id, status }: { id: string; status: string }) => stopped.push(`${id} ${status}`);
+  const calls = { onWake, onActiveJobs, onBrokenJob, onStoppedJob };
   const supervisor = new LongTaskSupervisor({ dbPath, now, isDeleted: () => false, ...calls });
   return {
     ...bench,
@@ -44,6 +46,7 @@ function supervised() {
     onWake,
     told,
     broken,
+    stopped,
     attached,
     job: (id: string) => store.jobs.getJobTrusted(id),
   };
@@ -117,7 +120,7 @@ test("while a job runs its progress is recorded and its log is capped", async ()
 });
 
 test("a job that the user stops ends with its process and wakes nobody", async () => {
-  const { supervisor, attached, job, onWake, told } = supervised();
+  const { supervisor, attached, job, onWake, told, stopped } = supervised();
   const { pid = 0 } = spawn("sleep", ["60"], { detached: true });
   attached("job", captureProcessIdentity(pid, LAUNCH) ?? {}, { pid });
   await supervisor.runOnce();
@@ -125,7 +128,7 @@ test("a job that the user stops ends with its process and wakes nobody", async (
   expect(told).toEqual([["job"]]);
   expect(await supervisor.stopJob("job")).toBe(true);
   expect([job("job")?.status, isPidInUse(pid)]).toEqual(["cancelled", false]);
-  expect(told).toEqual([["job"], []]);
+  expect([told, stopped]).toEqual([[["job"], []], ["job cancelled"]]);
   expect(onWake).not.toHaveBeenCalled();
 });
 

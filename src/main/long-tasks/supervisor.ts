@@ -22,6 +22,8 @@ export interface SupervisorOptions {
   readonly onActiveJobs?: (jobs: readonly LongTaskJob[]) => void;
   /** Called when one has failed that wakes nobody. */
   readonly onBrokenJob?: (job: LongTaskJob) => void;
+  /** Called when the user has stopped one, so that no turn tells of its end. */
+  readonly onStoppedJob?: (job: LongTaskJob) => void;
   readonly now?: () => number;
 }
 
@@ -84,6 +86,7 @@ export class LongTaskSupervisor {
       now: Date.now,
       onActiveJobs: () => undefined,
       onBrokenJob: () => undefined,
+      onStoppedJob: () => undefined,
       ...options,
     };
     this.#jobsDir = jobsDirBeside(options.dbPath);
@@ -194,6 +197,7 @@ export class LongTaskSupervisor {
     // After sleep its id may be another process's until the next heartbeat.
     if (!isJobAlive(job, this.#options.now()) || !(await killProcessTree(job.pid ?? 0))) return job.status;
     const ended = jobs.markTerminal(job, job.id, { ...fenceOf(job), status: "cancelled" });
+    if (ended.job && this.#unwanted.has(job.id)) this.#options.onStoppedJob(ended.job);
     return ended.job?.status ?? job.status;
   }
 

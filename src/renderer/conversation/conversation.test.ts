@@ -375,6 +375,9 @@ test("going back removes the turns after it, also the one that has just ended", 
       main.messages.a = turns(1, "a");
       return { ok: true, conversation: main.messages.a };
     };
+    const job = (turnId: string, sessionId = "a") => ({ id: `${sessionId} ${turnId}`, sessionId, turnId });
+    const jobs = [job("a1"), { ...job("a3"), name: "ranking.xlsx" }, job("a3", "b")];
+    main.answers.listRunningJobs = () => ({ ok: true, jobs });
   });
   await inPage((base) => {
     base.connectPageParts({
@@ -388,9 +391,14 @@ test("going back removes the turns after it, also the one that has just ended", 
   await expect.poll(() => page.locator(".assistant-rewind-btn").count()).toBe(4);
   const question = await page.locator(".runtime-user-text").nth(1).innerText();
   await page.locator(".assistant-rewind-btn").nth(1).click();
-  await page.getByRole("alertdialog").getByRole("button", { name: "Go back" }).click();
+  const dialog = page.getByRole("alertdialog");
+  await expect
+    .poll(() => dialog.innerText())
+    .toContain("The jobs that still run for it are stopped: ranking.xlsx.");
+  await dialog.getByRole("button", { name: "Go back" }).click();
   await expect.poll(shown).toEqual(turnKeys("a", 1));
   expect(await bench.calls("rewindSession")).toEqual([["a", "a2"]]);
+  await expect.poll(() => bench.calls("stopJob")).toEqual([["a a3"]]);
   expect(await page.locator("body").getAttribute("data-again")).toBe(`a: ${question}`);
 });
 

@@ -135,6 +135,7 @@ test("a running job stands above its conversation's composer, and in the task ce
     const renderTaskCenter = initTaskCenter(nothing, jobs, () => undefined);
     const job = {
       id: "a",
+      turnId: "t1",
       name: "node <b>simulate.js",
       command: "node <b>simulate.js",
       progress: { current: 3, total: 40 },

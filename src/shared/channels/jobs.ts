@@ -5,6 +5,8 @@ import type { IpcResult } from "./result.ts";
 export interface RunningJob {
   id: string;
   sessionId: string;
+  /** The turn that started it. */
+  turnId: string;
   /** The files that it makes, or its command. */
   name: string;
   command: string;

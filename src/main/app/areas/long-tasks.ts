@@ -27,6 +27,8 @@ export function wireLongTasks(app: Application & ProjectsArea & SessionsArea & T
       lookBesideJobs(app.projects.getActive()?.path ?? "", jobs.length > 0);
     },
     onBrokenJob: (job) => tellPage.broken(job),
+    // What it has half written is up for review as well.
+    onStoppedJob: ({ id, sessionId, turnId }) => void app.fileChanges.takeJobChanges(sessionId, turnId, [id]),
   });
   const tellPage = registerJobChannels(shell, supervisor);
 

@@ -2,6 +2,7 @@ import check from "lucide-static/icons/check.svg?raw";
 import copy from "lucide-static/icons/copy.svg?raw";
 import again from "lucide-static/icons/rotate-ccw.svg?raw";
 import rewind from "lucide-static/icons/undo-2.svg?raw";
+import type { RunningJob } from "../../../shared/channels/index.ts";
 import { isSteering, ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import {
@@ -12,6 +13,7 @@ import {
   refusalSentence,
   showToast,
   t,
+  tellNames,
   workspaceFolderOf,
 } from "../../base/index.ts";
 import { copyFormatted, disposeRendererTree } from "../../content/index.ts";
@@ -183,16 +185,28 @@ function buildRewindAction(sessionId: string, turnId: string): HTMLButtonElement
     const gone = messages.slice(messages.findIndex((message) => turnToRewind(message) === turnId));
     const turnIds = gone.flatMap((message) => turnToRewind(message) ?? []);
     const canReject = isUpForReview(sessionId, turnIds);
+    const jobs = await jobsOf(sessionId, [
+      ...turnIds,
+      ...gone.flatMap(({ meta }) => meta?.earlierTurns ?? []),
+    ]);
     const isConfirmed = await confirmDialog({
       title: t("message.rewindTitle"),
-      message: [t("message.rewindConfirm"), ...(canReject ? [" ", t("message.rewindFiles")] : [])],
+      message: [
+        t("message.rewindConfirm"),
+        ...(canReject ? [" ", t("message.rewindFiles")] : []),
+        ...(jobs.length > 0
+          ? [" ", t("message.rewindJobs", { names: tellNames(jobs.map(({ name }) => name)) })]
+          : []),
+      ],
       confirmText: t("message.rewind"),
       danger: true,
     });
     if (!isConfirmed) return;
     button.disabled = true;
     try {
-      await rewindTo(sessionId, turnId);
+      if (!(await rewindTo(sessionId, turnId))) return;
+      // One that does not end at once stays in sight above the composer, and the main process goes on trying.
+      for (const { id } of jobs) void client.stopJob(id);
     } catch (error) {
       console.error("[conversation] the conversation was not rewound:", error);
       showToast(t("message.rewindFailed"), "warning");
@@ -203,18 +217,28 @@ function buildRewindAction(sessionId: string, turnId: string): HTMLButtonElement
   return button;
 }
 
-async function rewindTo(sessionId: string, turnId: string): Promise<void> {
+/** What these turns have left running. Nobody would hear of its end any more, and it may write over what is made next. */
+async function jobsOf(sessionId: string, turnIds: readonly string[]): Promise<RunningJob[]> {
+  const running = await client.listRunningJobs();
+  return running.ok
+    ? running.jobs.filter((job) => job.sessionId === sessionId && turnIds.includes(job.turnId))
+    : [];
+}
+
+/** False when all stays as it was. */
+async function rewindTo(sessionId: string, turnId: string): Promise<boolean> {
   const answer = await client.rewindSession(sessionId, turnId);
   if (!answer.ok) {
     const reason =
       answer.error === "BUSY" ? t("message.rewindBusy") : refusalSentence(answer, t("message.rewindFailed"));
     showToast(reason, "warning");
-    return;
+    return false;
   }
   const question = questionOf(turnId, messagesOf(sessionId), answer.conversation);
   await replaceConversation(sessionId, answer.conversation);
   renderConversation(sessionId, { force: true, forceScrollBottom: true });
   if (question) pageParts.writeAgain(sessionId, question);
+  return true;
 }
 
 const messagesOf = (sessionId: string) => runtimeStore.getRuntimeSession(sessionId).committedMessages;

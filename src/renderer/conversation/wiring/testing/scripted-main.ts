@@ -79,6 +79,7 @@ function pageOf(sessionId: string, { before, limit = 50 }: ConversationPageOptio
 }
 
 const answers: Answers = {
+  listRunningJobs: () => ({ ok: true, jobs: [] }),
   getLocale: () => ({ ok: true, locale: "en" }),
   getFullState: () => structuredClone(main.state),
   getSessionConversation: pageOf,
