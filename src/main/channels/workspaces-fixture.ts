@@ -112,7 +112,7 @@ export class ChannelBench {
       staging: new FileStagingManager(path.join(this.folder, "staging")),
       fileChanges: new TurnFileChanges({
         workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
-        firstAttemptOf: (turnId) => turnId,
+        requestBehind: (_sessionId, turnId) => turnId,
         push: () => undefined,
         versions: {
           whenUnchanging: async () => undefined,

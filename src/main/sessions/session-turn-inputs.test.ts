@@ -53,6 +53,21 @@ it("answers for unknown conversations", () => {
   expect(turns.persistTurnTaskCore("x", "t", {})).toEqual({ ok: false, reason: "NO_SESSION", turn: null });
 });
 
+it("knows whose words a turn goes on with that the end of a job has begun", () => {
+  const { turns, create } = started();
+  const { id } = create();
+  turns.admitTurnInput(id, { turnId: "asked", delivery: "direct", userText: "rank our customers" });
+  for (const [turnId, sourceTurnId] of Object.entries({ woken: "asked", "woken again": "woken" })) {
+    const options = { queueOrigin: "long_task", sourceTurnId };
+    const envelope = createQueueRecoveryEnvelope({ item: { id: turnId }, options });
+    expect(turns.admitQueuedTurnInput(id, { turnId }, envelope)?.ok).toBe(true);
+  }
+  expect(["asked", "woken again"].map((turnId) => turns.requestBehind(id, turnId))).toEqual([
+    "asked",
+    "asked",
+  ]);
+});
+
 it("brings waiting messages back after a crash, doubts the one under way, and forgets deleted ones", () => {
   const first = started();
   const { id } = first.create();

@@ -1,4 +1,5 @@
 import type { TerminalEventType } from "../../shared/records/index.ts";
+import { fieldsOf, textOf } from "../../shared/values/index.ts";
 import type {
   AdmissionInput,
   AdmissionResult,
@@ -180,6 +181,15 @@ export class SessionTurnInputs {
   /** The turn in which this turn's request was first made, whoever is signed in: the transcript has no owner. */
   firstAttemptOf(turnId: string): string {
     return this.#ledger().firstAttemptOf(turnId);
+  }
+
+  /** The turn with the user's words that this one goes on with, also where the end of a background job has begun it. */
+  requestBehind(sessionId: string, turnId: string): string {
+    const first = this.firstAttemptOf(turnId);
+    const { metadata } = this.getTurnInputByTurnId(sessionId, first) ?? {};
+    const { queueOrigin, sourceTurnId } = fieldsOf(metadata?.queueRecovery?.options);
+    const source = queueOrigin === "long_task" && textOf(sourceTurnId);
+    return source ? this.requestBehind(sessionId, source) : first;
   }
 
   outcomeUnknownTurnInputs(sessionId: string): readonly TurnInput[] {

@@ -33,7 +33,7 @@ export const numberedLines = (count: number, tail = ""): string =>
 export function recordChanges(folder: string, versions: WorkspaceVersionService): TurnFileChanges {
   const changes = new TurnFileChanges({
     workspaceFolder: () => folder,
-    firstAttemptOf: (turnId) => turnId,
+    requestBehind: (_sessionId, turnId) => turnId,
     push: () => undefined,
     versions,
     ownFiles: new OwnFiles(() => []),

@@ -64,8 +64,8 @@ export interface StoredChanges {
 export interface RecordedChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
   workspaceFolder(sessionId: string): string | null;
-  /** The turn in which the request of this one was first made. */
-  firstAttemptOf(turnId: string): string;
+  /** The turn in which the request was made that this one repeats or goes on with. */
+  requestBehind(sessionId: string, turnId: string): string;
   push(change: FileDiff): void;
 }
 
@@ -73,6 +73,8 @@ export interface RecordedChangesOptions {
 export class RecordedChanges {
   readonly #options: RecordedChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
+  /** By turn: some change thousands of files. */
+  readonly #requests = new Map<string, string>();
   /** What the page is to be told, by conversation and change. */
   readonly #held = new Map<string, Map<string, FileDiff>>();
   readonly #open = new OpenChanges((sessionId) => {
@@ -103,8 +105,9 @@ export class RecordedChanges {
   }
 
   /** Nothing for a turn whose messages are gone: its changes know it already. */
-  #firstAttemptAt(turnId: string): Pick<FileDiffEntry, "firstTurnId"> {
-    const firstTurnId = this.#options.firstAttemptOf(turnId);
+  #requestAt(sessionId: string, turnId: string): Pick<FileDiffEntry, "firstTurnId"> {
+    const firstTurnId = this.#requests.get(turnId) ?? this.#options.requestBehind(sessionId, turnId);
+    this.#requests.set(turnId, firstTurnId);
     return firstTurnId === turnId ? {} : { firstTurnId };
   }
 
@@ -211,7 +214,7 @@ export class RecordedChanges {
     const folder = this.folderOf(sessionId);
     const isElsewhere = folder !== null && !isInsideFolder(folder, facts.location);
     const more = {
-      ...this.#firstAttemptAt(facts.turnId),
+      ...this.#requestAt(sessionId, facts.turnId),
       ...(isMixed && { userWork: "between" as const }),
       ...(isElsewhere && !facts.outside && { outside: "changed" as const }),
     };
@@ -245,7 +248,7 @@ export class RecordedChanges {
 
   #recorded(sessionId: string, entry: FileDiffEntry): Change {
     const location = this.locate(sessionId, entry.filePath) ?? entry.filePath;
-    return recordedChange({ ...entry, ...this.#firstAttemptAt(entry.turnId) }, location);
+    return recordedChange({ ...entry, ...this.#requestAt(sessionId, entry.turnId) }, location);
   }
 
   ofTurn(sessionId: string, turnId: string): Change[] {

@@ -70,7 +70,7 @@ let longestWritingMs = 0;
 const start = () => {
   const made = new TurnFileChanges({
     workspaceFolder: () => folder,
-    firstAttemptOf: (turnId) => turnId.replace(/ again$/, ""),
+    requestBehind: (_sessionId, turnId) => turnId.replace(/ again$/, ""),
     push: (change) => pushed.push(change),
     versions,
     ownFiles,

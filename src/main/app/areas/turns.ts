@@ -89,7 +89,7 @@ export function wireTurns(app: Needs): TurnsArea {
   const ownFiles = new OwnFiles(() => findMakingJobs(longTaskDbPath()));
   const fileChanges = new TurnFileChanges({
     workspaceFolder: (id) => folderOf(id) || null,
-    firstAttemptOf: (turnId) => sessions.turns.firstAttemptOf(turnId),
+    requestBehind: (sessionId, turnId) => sessions.turns.requestBehind(sessionId, turnId),
     push: (change) => publish(shell.channels, assistantMembers.onFileDiff, change),
     versions: workspaceVersionService,
     ownFiles,

@@ -10,7 +10,7 @@ import type {
 } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
-import { fieldsOf, shorten, textOf } from "../../../../shared/values/index.ts";
+import { shorten, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { toolResultText } from "../../../evidence/index.ts";
 import {
@@ -247,13 +247,10 @@ async function saveVersion(
  */
 function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: string): string | null {
   const { turns } = sessionManager;
-  const rowOf = (id: unknown) => turns.getTurnInputByTurnId(sessionId, textOf(id));
-  const startOf = (row: ReturnType<typeof rowOf>) => fieldsOf(row?.metadata.queueRecovery?.options);
-  const first = turns.firstAttemptOf(turnId);
-  let row = rowOf(first);
-  if (first === turnId && startOf(row).queueOrigin !== "long_task") return null;
-  while (startOf(row).queueOrigin === "long_task") row = rowOf(startOf(row).sourceTurnId);
-  return requestIn(row?.userText ?? "");
+  const request = turns.requestBehind(sessionId, turnId);
+  return request === turnId
+    ? null
+    : requestIn(turns.getTurnInputByTurnId(sessionId, request)?.userText ?? "");
 }
 
 async function proposeMemory(
