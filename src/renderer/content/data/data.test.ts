@@ -195,6 +195,30 @@ test("a table sorts numbers by value, reads any column, and shows titles as they
   await expect.poll(cells).toEqual(["100", "10", "9", ""]);
 });
 
+test("a total stays below the rows that it sums up, and stands in sight beside five regions", async () => {
+  const row = (month: string, region: string, all: string) => [month, ...Array(5).fill(region), all];
+  const rows = [
+    row("March 2026", "370,224.10", "1,851,120.50"),
+    row("April 2026", "170,224.10", "851,120.50"),
+    row("May 2026", "270,224.10", "1,351,120.50"),
+    row("Total", "810,672.30", "4,053,361.50"),
+  ];
+  const columns = ["Month", "North", "South", "East", "West", "Export", "All regions"];
+  await bench.page.evaluate(() => document.body.style.setProperty("inline-size", "760px"));
+  await show("renderDataTableBlock", { columns, rows });
+  const cells = async () => {
+    const texts = await bench.page.locator('.tabulator-cell[tabulator-field="c0"]').allInnerTexts();
+    return texts.map((text) => text.trim());
+  };
+  const heading = bench.page.getByRole("button", { name: "All regions" });
+  await heading.click();
+  await expect.poll(cells).toEqual(["April 2026", "May 2026", "March 2026", "Total"]);
+  await heading.click();
+  await expect.poll(cells).toEqual(["March 2026", "May 2026", "April 2026", "Total"]);
+  const isCut = ({ scrollWidth, clientWidth }: Element) => scrollWidth > clientWidth;
+  expect(await bench.page.locator(".tabulator-tableholder").evaluate(isCut)).toBe(false);
+});
+
 test("a table of twenty rows stands there whole, and a longer one scrolls within its bounds", async () => {
   const rows = (count: number) => Array.from({ length: count }, (_, row) => [`Shop ${row}`, row]);
   for (const count of [20, 21])

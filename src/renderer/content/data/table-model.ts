@@ -108,6 +108,24 @@ export function compareCells(
   return first && second ? first.number - second.number : words.compare(cellText(one), cellText(other));
 }
 
+const FEWEST_SUMMED = 3;
+/** What was rounded for show may add up to a little more or less. */
+const ROUNDED_AWAY = 0.01;
+
+/** Whether the last row sums up those above it. An average or a share may stand beside the sums. */
+export function endsWithTotal({ columns, rows }: TableModel): boolean {
+  const [above, last] = [rows.slice(0, -1), rows.at(-1) ?? []];
+  if (above.length < FEWEST_SUMMED || columns[0]?.isNumeric) return false;
+  const isSum = columns.flatMap(({ isNumeric, hasDecimalComma }, index) => {
+    const numberIn = (row: readonly unknown[]) => figureIn(row[index], hasDecimalComma)?.number ?? 0;
+    const total = numberIn(last);
+    if (!isNumeric || total === 0) return [];
+    const sum = above.reduce((before, row) => before + numberIn(row), 0);
+    return Math.abs(sum - total) <= Math.abs(total) * ROUNDED_AWAY;
+  });
+  return isSum.includes(true) && isSum.filter(Boolean).length * 2 >= isSum.length;
+}
+
 /** Up to this many stand there as they are: nobody looks for a row or two that only scrolling would show. */
 const MOST_WHOLE_ROWS = 20;
 

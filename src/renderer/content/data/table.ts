@@ -6,6 +6,7 @@ import { setDisposal } from "../disposal.ts";
 import {
   cellText,
   compareCells,
+  endsWithTotal,
   readTable,
   type TableColumn,
   type TableModel,
@@ -99,14 +100,16 @@ function nativeTable({ columns, rows }: TableModel): HTMLElement {
 /** The library reads a dot in a field's name as a path, so its fields are called after their place. */
 const fieldName = (index: number): string => `c${index}`;
 
-function createTable(Table: TableClass, place: HTMLElement, { columns, rows }: TableModel): Tabulator {
+function createTable(Table: TableClass, place: HTMLElement, table: TableModel): Tabulator {
+  const { columns, rows } = table;
+  const totalId = endsWithTotal(table) ? rows.length : null;
   return new Table(place, {
     data: rows.map((row, index) => ({
       __rowId: index + 1,
       ...Object.fromEntries(row.map((value, cell) => [fieldName(cell), value])),
     })),
     index: "__rowId",
-    columns: columns.map(columnDefinition),
+    columns: columns.map((column, index) => columnDefinition(column, index, totalId)),
     layout: "fitDataTable",
     height: tableHeight(rows.length),
     rowHeight: 40,
@@ -114,18 +117,23 @@ function createTable(Table: TableClass, place: HTMLElement, { columns, rows }: T
   });
 }
 
-function columnDefinition(column: TableColumn, index: number): ColumnDefinition {
+/** The row `totalId` stays below all others. */
+function columnDefinition(column: TableColumn, index: number, totalId: number | null): ColumnDefinition {
   const { label, isNumeric } = column;
   return {
     title: label,
     field: fieldName(index),
     headerSort: true,
-    minWidth: 120,
+    minWidth: isNumeric ? 60 : 120,
     // The library's types lack it.
     ...{ maxInitialWidth: 420 },
     cssClass: isNumeric ? "is-number" : "",
-    sorter: (one, other, _row, _otherRow, _column, direction) =>
-      compareCells(one, other, column, direction === "desc"),
+    sorter(one, other, row, otherRow, _column, direction) {
+      const isDescending = direction === "desc";
+      const [first, second] = [row, otherRow].map((each) => Number(each.getData().__rowId === totalId));
+      if (first !== second) return (first ? 1 : -1) * (isDescending ? -1 : 1);
+      return compareCells(one, other, column, isDescending);
+    },
     // The library takes plain titles for markup. A button can be reached by keyboard.
     titleFormatter: () => el("button", "", { type: "button", title: label, textContent: label }),
     formatter: (cell) => {
