@@ -415,9 +415,15 @@ test("a file whose name has blanks is taken by Enter, however fast, and the word
   await type("for Anna");
   await press("Enter");
   await expect.poll(() => sent()).toEqual([["Sum up @sales q3.xlsx for Anna", "a"]]);
-  await type("@nobody here");
+  for (const whole of ["@nobody here", "@sales q3.xlsx"]) {
+    await type(whole);
+    await press("Enter");
+    await expect.poll(async () => (await sent()).at(-1)).toEqual([whole, "a"]);
+  }
+  await type("Sum up @notes/plan.md");
+  await expect.poll(() => bench.page.locator(".composer-mention-item").count()).toBe(1);
   await press("Enter");
-  await expect.poll(() => sent()).toHaveLength(2);
+  await expect.poll(() => sent()).toHaveLength(4);
 });
 
 test("in an Arabic page a text runs from the right although it begins with a name in Latin letters", async () => {

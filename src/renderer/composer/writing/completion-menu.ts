@@ -4,6 +4,8 @@ import { el, type Layer, openLayer } from "../../base/index.ts";
 export interface Completion {
   label: string;
   note?: string;
+  /** Whether it stands there whole: Enter then means the message. */
+  isWritten?(): boolean;
   choose(): void;
 }
 
@@ -86,6 +88,10 @@ export function createCompletionMenu(form: HTMLElement, input: HTMLTextAreaEleme
     },
     takeKey(event) {
       if (!layer || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return false;
+      if (event.key === "Enter" && shown[active]?.isWritten?.()) {
+        close();
+        return false;
+      }
       if (event.key === "ArrowDown") highlight(active + 1);
       else if (event.key === "ArrowUp") highlight(active - 1);
       else if (event.key === "Enter" || event.key === "Tab") choose(shown[active]);

@@ -54,7 +54,11 @@ export function createMentionCompletion(input: HTMLTextAreaElement, menu: Comple
     // The row that the person has gone to stays theirs.
     if (menu.isOpen && paths.join("\n") === shown.join("\n")) return;
     shown = paths;
-    const rows = paths.map((relPath) => ({ label: relPath, choose: () => choose(relPath) }));
+    const rows = paths.map((relPath) => ({
+      label: relPath,
+      isWritten: () => currentToken()?.query === relPath,
+      choose: () => choose(relPath),
+    }));
     if (rows.length > 0) menu.show("file", t("composer.files"), rows);
     else menu.close("file");
   };
