@@ -7,6 +7,10 @@ import { linksOf, targetOf } from "../package-links.ts";
 const SHEET = "xl/worksheets/sheet1.xml";
 const SERIES = /<c:val>.*?<c:f>[^<]*\$([A-Z]+)\$\d+<\/c:f>(.*?)<\/c:val>/gs;
 
+/** In the colour of the slide: a line would run through its own figures wherever it turns upwards. */
+const LABEL_GROUND = '<c:spPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></c:spPr>';
+const LINE_LABELS = /(?<=<c:lineChart>.*<c:dLbls><c:numFmt [^>]*>)/gs;
+
 /** The library leaves a 0 out there, and writes an empty number for a missing value. Arabic words need their order. */
 export async function mendChartTables(deck: OfficePackage): Promise<void> {
   for (const name of deck.names(/^ppt\/charts\/chart\d+\.xml$/)) {
@@ -20,6 +24,7 @@ export async function mendChartTables(deck: OfficePackage): Promise<void> {
     );
     const mended = chart
       .replace(/<c:pt idx="\d+"><c:v><\/c:v><\/c:pt>/g, "")
+      .replace(LINE_LABELS, LABEL_GROUND)
       .replace(/(?<=<(?:a:t|c:v)>)[^<]+/g, (text) => escapeXml(asChartLine(decodeXml(text))));
     deck.write(name, mended);
     for (const link of elementsIn(await linksOf(deck, name), "Relationship")) {

@@ -76,3 +76,9 @@ test.each([
   const hidden = type === "column" && areShown ? "1" : "0";
   expect(/<c:valAx>.*?<c:delete val="(\d)"/s.exec(drawn ?? "")?.[1]).toBe(hidden);
 });
+
+test("no line runs through its own figures", async () => {
+  const series = [{ name: "Cost", values: [11.2, 9.7, 11.9] }];
+  const drawn = await chartIn({ title: "A", chart: { type: "line", labels: ["Jan", "Feb", "Mar"], series } });
+  expect(drawn).toMatch(/<c:dLbls><c:numFmt [^>]*><c:spPr><a:solidFill>/);
+});
