@@ -68,7 +68,7 @@ export async function reviewUnreadSources(
 
   if (status === "partial") {
     if (missing.length === 0) return NOTHING_MISSING;
-    const statement = `The answer itself lets its reader know that the content listed as not_read was not read${programs ? ", or the commands, with their scripts, have gone through all of it or searched it for what is asked, even if they printed no more than a result" : ""}.`;
+    const statement = `The request needs nothing of the content listed as not_read (as one about the columns of a table, whose headings stand at its beginning), or the answer itself lets its reader know that it was not read${programs ? ", or the commands, with their scripts, have gone through all of it or searched it for what is asked, even if they printed no more than a result" : ""}.`;
     const [saysSo = namesAll(unread, assistant)] =
       (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
     const note = texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator));
