@@ -139,7 +139,7 @@ test("a search finds what stands in texts of other encodings, and does not fail 
   onTestFinished(() => void vi.unstubAllEnvs());
   const cwd = folderForTest();
   const texts = {
-    "hours.csv": "\xb9\xa4\xba\xc5\n000352,\xcd\xf5\xce\xb0\n000353\n",
+    "hours.csv": "\xb9\xa4\xba\xc5\n000352,\xcd\xf5\xce\xb0\n000353\r\n",
     "sizes.txt": "Gr\xf6\xdfe 000352\n",
     "utf8.csv": Buffer.from("000352,王伟,Größe\n").toString("latin1"),
     "wages.xlsx": "PK\x00000352,王伟",
@@ -178,6 +178,19 @@ test("a search finds what stands in texts of other encodings, and does not fail 
   expect(await find("^00035\\d$", "*.csv")).toEqual(["Found 1 matches", "hours.csv:", "  Line 3: 000353"]);
   expect(await find("李四")).toEqual(["No files found", expect.stringContaining("PDFs here (1)")]);
   expect(await find("李四", "*.csv")).toEqual(["No files found"]);
+});
+
+test("a search for the end of a line finds it in texts from Windows, and one for their line ends does too", async () => {
+  const cwd = folderForTest();
+  writeFileSync(path.join(cwd, "gazetteer.txt"), "卷9\r\n卷99\r\n");
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const found = async (pattern: string) => {
+    const call = { tool: "grep", sessionID: "s", callID: "c", args: { pattern } };
+    await plugin["tool.execute.before"]?.(call, call);
+    const search = ["--no-config", "--count", "--no-filename", "--", call.args.pattern, "."];
+    return spawnSync(rgPath, search, { cwd, encoding: "utf8" }).stdout.trim();
+  };
+  expect([await found("^卷9$"), await found("x|9$"), await found("9\\r$")]).toEqual(["1", "2", "2"]);
 });
 
 test("a text in another encoding is read as it was written, with its long lines cut where the engine cuts them", async () => {

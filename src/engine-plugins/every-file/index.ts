@@ -9,7 +9,13 @@ import { holdsPrivateFiles, leaveOutPrivateFiles, listsFolder, tellLeftOut } fro
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote, NOTHING_FOUND } from "../tool-result.ts";
 import { decodeRead } from "./decoded-read.ts";
-import { addDecoded, describeUnread, findOtherEncodings, inIntactLines } from "./unread-files.ts";
+import {
+  addDecoded,
+  atAnyLineEnd,
+  describeUnread,
+  findOtherEncodings,
+  inIntactLines,
+} from "./unread-files.ts";
 
 /** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
 const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
@@ -76,11 +82,9 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
       if (tool === "grep" && textOf(args.pattern)) {
         const folder = path.resolve(directory, textOf(args.path));
         const files = await findOtherEncodings(folder, textOf(args.include));
-        if (files.length > 0) {
-          const pattern = textOf(args.pattern);
-          decoded.set(args, { folder, pattern, files });
-          change(args, { pattern: inIntactLines(pattern) });
-        }
+        const pattern = atAnyLineEnd(textOf(args.pattern));
+        if (files.length > 0) decoded.set(args, { folder, pattern, files });
+        change(args, { pattern: files.length > 0 ? inIntactLines(pattern) : pattern });
       }
       if (tool !== "glob" || typeof args.pattern !== "string" || !TAKES_EVERY_NAME.test(args.pattern)) return;
       const pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
@@ -99,11 +103,9 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         }
       }
       const others = isPlainRecord(args) ? decoded.get(args) : undefined;
-      if (others) {
-        result.title = others.pattern;
-        result.output = await addDecoded(result.output, others);
-      }
+      if (others) result.output = await addDecoded(result.output, others);
       const given = isPlainRecord(args) ? asked.get(args) : undefined;
+      if (tool === "grep" && given) result.title = textOf(fieldsOf(given).pattern);
       const reader = { messages: ofUser.use(sessionID).texts, sessionId: liveConversation(sessionID) };
       const searches = tool === "grep" || tool === "glob" || ownToolOf(tool)?.tool === "query_index";
       // Here, since the next plug-in saves a long result as it is.

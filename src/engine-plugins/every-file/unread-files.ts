@@ -41,6 +41,10 @@ const globsFor = (include: string) => [...(include ? [`--glob=${include}`] : [])
 /** The engine fails as a whole when it finds a line that is no UTF-8, and this dot takes no broken signs. */
 export const inIntactLines = (pattern: string): string => `^.*(?:${pattern}).*$`;
 
+/** In a file from Windows, a sign that nobody sees stands between a line's last word and its end. Who looks for that sign finds it. */
+export const atAnyLineEnd = (pattern: string): string =>
+  pattern.includes("$") && !pattern.includes("\\r") ? `(?R)${pattern}` : pattern;
+
 /** The engine's result, with what stands in these files as they are read in their own encodings. */
 export async function addDecoded(
   output: string,
