@@ -113,6 +113,27 @@ test("what a model service would refuse in every later request becomes text", as
   ]);
 });
 
+test("a model that takes no PDF is told how to see one that it has read", async () => {
+  const call = await load(FilePartTextCoercionPlugin);
+  const read = async (pdf: boolean) => {
+    const use = (agent: string, takes: boolean) =>
+      call("chat.params", { sessionID: "s", agent, model: { capabilities: { input: { pdf: takes } } } }, {});
+    await use("build", pdf);
+    await use("title", !pdf);
+    const result = {
+      output: "PDF read",
+      attachments: [{ type: "file", mime: "application/pdf", url: "data:" }],
+    };
+    await call("tool.execute.after", { tool: "read", sessionID: "s" }, result);
+    return result;
+  };
+  expect(await read(false)).toEqual({
+    output: expect.stringContaining("TOVIX_EXTRACT_SCRIPT"),
+    attachments: [],
+  });
+  expect(await read(true)).toMatchObject({ output: "PDF read", attachments: [{ type: "file" }] });
+});
+
 test("the model is not asked again for an answer without an end, but for a summary of it", async () => {
   const call = await load(AnswerEndPlugin);
   const ask = (...parts: object[]) => {

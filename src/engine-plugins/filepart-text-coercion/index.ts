@@ -1,9 +1,10 @@
 import { readFile, stat } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import type { Plugin } from "@opencode-ai/plugin";
-import { type LooseRecord, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
 import { omitMiddle } from "../omit-middle.ts";
+import { RecentlyUsed } from "../recently-used.ts";
 import { isOff, limitSetting } from "../settings.ts";
 
 /** What models take as it is, and what the engine converts itself. */
@@ -11,11 +12,29 @@ const ACCEPTED = /^(?:image\/|(?:application\/pdf|text\/plain|application\/x-dir
 const TEXTUAL =
   /^text\/|\b(?:json|xml|ya?ml|ndjson|jsonl|javascript|ecmascript|csv|tsv|toml|ini|graphql|sql|html|markdown|x-www-form-urlencoded)\b/i;
 const FENCE = "```";
+/** The engine would have the model tell the user that it reads no PDF, and pages of scans can be looked at all the same. */
+const NO_PDF =
+  '[Tovix: `read` shows you no PDF. `node "$TOVIX_EXTRACT_SCRIPT" --text FILE` gives its text, also of scanned pages. If you can ' +
+  "see pictures, the PDF skills have a script that makes one of each page, and `read` shows these.]";
 
 /** One file part that the model service refuses would fail every later turn and compaction, so it becomes text. */
 export const FilePartTextCoercionPlugin: Plugin = async () => {
   const limit = limitSetting("TOVIX_FILEPART_TEXT_MAX_CHARS", 32_000, 4000);
+  /** By engine session. */
+  const models = new RecentlyUsed<{ takesPdf: boolean }>(50, () => ({ takesPdf: true }));
   return {
+    async "chat.params"({ sessionID, agent, model }) {
+      // A smaller model names the conversation.
+      if (agent !== "title") models.use(sessionID).takesPdf = model.capabilities.input.pdf;
+    },
+
+    "tool.execute.after": failOpen(async ({ tool, sessionID }, result) => {
+      const files = recordsOf(fieldsOf(result).attachments);
+      const isPdf = files.some(({ mime }) => mime === "application/pdf");
+      if (tool === "read" && isPdf && !models.use(sessionID).takesPdf)
+        Object.assign(result, { output: NO_PDF, attachments: [] });
+    }),
+
     "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
       if (isOff("TOVIX_FILEPART_COERCE")) return;
       for (const { parts } of messages) {
