@@ -1120,6 +1120,49 @@ test("each diagram shows its own source, and no two share an id", async () => {
   for (const { ids: own, used } of drawings) expect(own).toEqual(expect.arrayContaining(used));
 });
 
+test("the letters of long diagrams can be read, and what does not fit scrolls", async () => {
+  const count = 14;
+  const events = Array.from({ length: count }, (_, index) => `  ${1843 + index} : The bridge`);
+  const steps = Array.from({ length: count }, (_, index) => `  s${index}[Step] --> s${index + 1}[Step]`);
+  const sources = [
+    ["timeline", ...events],
+    ["flowchart TD", ...steps],
+  ].map((lines) => lines.join("\n"));
+  await render(sources.map((source) => `\`\`\`mermaid\n${source}\n\`\`\``).join("\n\n"));
+  const seen = await host()
+    .locator(".markdown-mermaid")
+    .evaluateAll((all) =>
+      all.map((box) => ({
+        letters: Math.min(
+          ...[...box.querySelectorAll("text")].flatMap((text) =>
+            text.textContent.trim() ? text.getBoundingClientRect().height : [],
+          ),
+        ),
+        scrolls: box.scrollWidth > box.clientWidth,
+      })),
+    );
+  expect(seen.map(({ letters }) => letters > 12)).toEqual([true, true]);
+  expect(seen.map(({ scrolls }) => scrolls)).toEqual([true, false]);
+});
+
+test("a wide picture over the window is shown as large as it is after a click", async () => {
+  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="300"><rect width="4000" height="300"/></svg>`;
+  await bench.page.route("https://a.test/wide.svg", (route) =>
+    route.fulfill({ contentType: "image/svg+xml", body: picture }),
+  );
+  await render("![Timeline](https://a.test/wide.svg)");
+  await host().getByAltText("Timeline").click();
+  const shown = bench.page.getByRole("dialog").getByAltText("Timeline");
+  const widthOf = () => shown.evaluate((image) => image.getBoundingClientRect().width);
+  await expect.poll(widthOf).toBeGreaterThan(300);
+  expect(await widthOf()).toBeLessThan(1500);
+  await shown.click();
+  expect(await widthOf()).toBe(4000);
+  const frame = await shown.evaluate(({ parentElement: box }) => [box?.scrollWidth, box?.clientWidth]);
+  expect(frame[0]).toBe(4000);
+  expect(frame[1]).toBeLessThan(1500);
+});
+
 test("the Arabic labels of a diagram run from the right, each of their lines by itself", async () => {
   const labels = ["تجهيز كيك Red Velvet كبير", "العربون مدفوع؟<br>(5 ر.ع)", "هاتف 9912 3456", "Talabat"];
   const nodes = labels.map((label, index) => `  n${index}["${label}"]`);

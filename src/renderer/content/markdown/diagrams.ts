@@ -83,6 +83,7 @@ async function draw(source: string): Promise<Element | null> {
   try {
     const { svg } = await renderer.render(newName(), source);
     const drawing = sanitizeDrawing(svg).firstElementChild;
+    if (drawing instanceof SVGElement) drawing.style.setProperty("--drawn-width", drawing.style.maxWidth);
     if (drawing && hasReversedWord(drawing.textContent)) keepLabelsInOrder(drawing);
     return drawing;
   } catch (error) {

@@ -56,6 +56,8 @@ export const diagramRenderer = createLibrary<DiagramRenderer>("The diagram rende
     securityLevel: "strict",
     theme: "base",
     themeVariables: { plotColorArray },
+    // Else it is as wide as the window, and its small letters become smaller in the column of a conversation.
+    gantt: { useWidth: 700 },
   });
   return mermaid;
 });

@@ -4,7 +4,7 @@ import { iconButton } from "./block-fields.ts";
 
 const REMOVAL_MS = 300;
 
-/** Shows one picture over the whole window. */
+/** Shows one picture over the whole window. A click shows it as large as it is: the letters of a wide one are small. */
 export function openImageViewer(source: string, description = ""): void {
   const dismiss = () => {
     if (!layer.isOpen) return;
@@ -13,7 +13,12 @@ export function openImageViewer(source: string, description = ""): void {
     viewer.addEventListener("transitionend", () => viewer.remove());
     setTimeout(() => viewer.remove(), REMOVAL_MS);
   };
-  const image = el("img", "image-viewer-picture", { alt: description });
+  const image = el("img", "image-viewer-picture", {
+    alt: description,
+    tabindex: 0,
+    onClick: () => image.classList.toggle("is-own-size"),
+    onKeydown: (event: KeyboardEvent) => event.key === "Enter" && image.click(),
+  });
   image.src = source;
   const closeButton = iconButton(close, t("common.close"), dismiss);
   closeButton.classList.add("image-viewer-close");
@@ -23,7 +28,9 @@ export function openImageViewer(source: string, description = ""): void {
     "aria-label": description || t("markdown.image"),
     onClick: ({ target }) => target === viewer && dismiss(),
   });
-  viewer.append(image, closeButton);
+  const frame = el("div", "image-viewer-frame");
+  frame.append(image);
+  viewer.append(frame, closeButton);
   document.body.append(viewer);
   const layer = openLayer({ element: viewer, modal: true, onDismiss: dismiss });
   closeButton.focus({ preventScroll: true });
