@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 
 /** The extraction script names these by a computed path. */
-const NAMED_AT_RUN_TIME = ["eng", "deu", "fra", "spa", "chi_sim", "ara"].map(
+const NAMED_AT_RUN_TIME = ["eng", "deu", "fra", "spa", "chi_sim", "chi_tra", "chi_tra_vert", "ara"].map(
   (name) => `@tesseract.js-data/${name}`,
 );
 

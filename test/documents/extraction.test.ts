@@ -868,6 +868,26 @@ test.skipIf(!resolveCjkFontPath())(
   },
 );
 
+test.skipIf(!resolveCjkFontPath())(
+  "traditional Chinese is read as it stands, in lines and in columns between rules (needs fonts-noto-cjk)",
+  async () => {
+    const lines = [
+      "石拱橋在縣城東門外",
+      "歷時三年而成",
+      "兩側立石欄杆",
+      "民國三十五年縣政府撥款",
+      "以利夜間行人往來",
+    ];
+    const columns = lines.map((line, index) => {
+      const x = 700 - 90 * index;
+      const signs = [...line].map((sign, place) => `<text x="${x}" y="${120 + 42 * place}">${sign}</text>`);
+      return `${signs.join("")}<path d="M${x - 28} 60V800" stroke="black"/>`;
+    });
+    for (const picture of [pictureOf(lines), pictureOf([], columns.join(""))])
+      expect((await extract("gazetteer.png", picture)).split("\n")).toEqual(expect.arrayContaining(lines));
+  },
+);
+
 test("Arabic on a page with more English is read in its order, and its own digits are left out (needs fonts-noto-core)", async () => {
   const receipt = await pictureOf([
     "Payment receipt for the rooms of May",

@@ -50,7 +50,7 @@ const wordsLine = (file: string, { all, inNotes }: WordCount): string =>
   `[${path.basename(file)} has ${all} words as Word counts them, without deleted ones${inNotes ? `, ${inNotes} of them in notes` : ""}]`;
 
 const UNKNOWN =
-  "[Its content is not known. Look at it if you can see pictures, or ask for its text or a clearer photo.]";
+  "[Its content is not known. Look at it if you can see pictures, or ask for its text. A clearer photo helps only with print in Latin, Chinese or Arabic letters.]";
 
 /** What is missing comes first, where a reader of the beginning sees it. */
 function asText(answer: Answer): string {

@@ -12,6 +12,10 @@ export const GERMAN_FIRST = ["deu", "eng", "chi_sim"];
 export const ENGLISH = ["eng"];
 /** Reads Chinese better and loses English. */
 export const CHINESE_FIRST = ["chi_sim", "eng"];
+/** Writes simplified signs as traditional ones, with certainty. */
+export const TRADITIONAL_FIRST = ["chi_tra", "eng"];
+/** Old prints and letters. Nothing else reads them. */
+export const CHINESE_COLUMNS = ["chi_tra_vert"];
 export const ARABIC = ["ara", "eng"];
 /** Each word is read by the one that knows it. They read figures worse, and Chinese as Latin letters. */
 export const FRENCH_AND_SPANISH = ["fra", "spa", "eng"];
@@ -36,6 +40,16 @@ export function isWrittenIn(languages: readonly string[], { lines }: ReadPage): 
   if (languages === GERMAN_FIRST) return /[äöüß]/i.test(text) && chineseShare <= SOME_CHINESE;
   return languages !== ARABIC || isMostlyArabic(text);
 }
+
+/** Between traditional signs, they come out as those of English. */
+export const withChineseCommas = (page: ReadPage): ReadPage => ({
+  ...page,
+  lines: page.lines.map((line) =>
+    chineseShareOf({ lines: [line] }) > 1 / 2
+      ? { ...line, words: line.words.map((word) => (word.text === "," ? { ...word, text: "，" } : word)) }
+      : line,
+  ),
+});
 
 /**
  * In a list with many figures, the other languages take most Chinese names for Latin letters, and Chinese takes figures for

@@ -51,7 +51,7 @@ export const lineText = ({ words }: Pick<TextLine, "words">): string =>
   words.map(({ text }) => text).join(" ");
 
 /** Many of its words are read all the same, with certainty, and its rows are lost. */
-export function liesOnItsSide({ lines }: ReadPage): boolean {
+export function liesOnItsSide({ lines }: Pick<ReadPage, "lines">): boolean {
   const words = lines.flatMap((line) => line.words).filter(({ text }) => lettersIn(text) > 1);
   const standing = words.filter(({ bbox: { x0, x1, y0, y1 } }) => y1 - y0 > x1 - x0);
   const [all = 0, some = 0] = [words, standing].map((each) => lettersIn(each.map(({ text }) => text).join()));

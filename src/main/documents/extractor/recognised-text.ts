@@ -1,4 +1,4 @@
-import type { Bbox } from "tesseract.js";
+import type { Bbox, Line } from "tesseract.js";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { withLostWords } from "./lost-words.ts";
 import { joinParts, markdownTable, ourWords } from "./markdown.ts";
@@ -48,6 +48,25 @@ export const textOfPapers = (texts: readonly (string | null | undefined)[]): str
         ]),
       )
     : null;
+
+/** In lines that run from top to bottom, quotations have other marks. */
+const COMMA_IN_COLUMN = /^["“”'‘’,]+$/;
+
+/** Of such lines. Where a sign is missing, mostly a comma, a blank parts the words. */
+export const textOfColumns = (columns: readonly Line[]): string =>
+  columns
+    .map(({ words }) => {
+      const signs = words.flatMap(({ symbols }) => symbols);
+      return signs
+        .map(({ text, confidence, bbox }, index) => {
+          const end = signs[index - 1]?.bbox.y1 ?? bbox.y0;
+          const gap = bbox.y0 - end > (bbox.x1 - bbox.x0) / 2 ? " " : "";
+          const isGuess = confidence < LEAST_WORD_CONFIDENCE && isChinese(text);
+          return gap + text.replace(COMMA_IN_COLUMN, "，") + (isGuess ? GUESSED : "");
+        })
+        .join("");
+    })
+    .join("\n");
 
 /**
  * The lines, with ruled tables in their places. What else stands in columns comes once more as a table: a line alone does not

@@ -92,6 +92,8 @@ export async function glanceAt(picture: Buffer, dotsPerInch: number): Promise<st
 
 /** Of the last picture that was searched for it. Undefined while all stood upright. */
 let lastTurn: number | undefined;
+/** Whether the last picture was read so, as the next page of the same book will be. */
+let isInColumns = false;
 
 /** The text of a picture that may also lie on its side, or stand on its head. */
 async function readUpright(
@@ -101,10 +103,16 @@ async function readUpright(
   isReadTwice: boolean,
 ): Promise<string | null> {
   const read = (upright: Buffer) => recognizer[isReadTwice ? "readTwice" : "read"](upright, dotsPerInch);
+  const readColumns = () => recognizer.readColumns(picture, dotsPerInch);
+  const columnsAgain = isInColumns ? await readColumns() : null;
+  if (columnsAgain !== null) return columnsAgain;
   const isFirst = lastTurn === undefined;
   const asGiven = isFirst ? await read(picture) : null;
   const isLate = process.uptime() > LAST_SEARCH_SECONDS;
   if (isFirst && (isLate || lettersIn(asGiven ?? "") >= FEW_LETTERS)) return asGiven;
+  const columns = isFirst && !isInColumns ? await readColumns() : null;
+  isInColumns = columns !== null;
+  if (columns !== null) return columns;
   const turns = isFirst ? TURNS.slice(1) : [...new Set([lastTurn ?? 0, ...TURNS])];
   const turn = (await recognizer.findTurn(picture, dotsPerInch, turns))?.turn;
   lastTurn = turn ?? lastTurn;

@@ -9,6 +9,7 @@ import { withSignsOfFigures } from "./figure-signs.ts";
 import {
   ANY_SCRIPT,
   ARABIC,
+  CHINESE_COLUMNS,
   CHINESE_FIRST,
   ENGLISH,
   FRENCH_AND_SPANISH,
@@ -20,7 +21,9 @@ import {
   LATIN_FIRST,
   SOME_CHINESE,
   THEIR_SIGNS,
+  TRADITIONAL_FIRST,
   withArabicWords,
+  withChineseCommas,
   withChineseWords,
   withSurerWords,
 } from "./languages-of-page.ts";
@@ -61,7 +64,7 @@ import {
   rangeOf,
   tiltsOf,
 } from "./recognised-lines.ts";
-import { type PlacedWord, textOf, textOfPapers, wordsOf } from "./recognised-text.ts";
+import { type PlacedWord, textOf, textOfColumns, textOfPapers, wordsOf } from "./recognised-text.ts";
 import {
   type Cell,
   isWithin,
@@ -90,6 +93,8 @@ const CHINESE_DISTANCE = 1 / 3;
 const LEAST_TILT = 0.01;
 /** In radians. The lines of one paper differ by half of it, also when it is seen from the side. */
 const MAX_TILT_RANGE = 0.04;
+/** In percent. Traditional lines gain more when they are read as such, and simplified ones less. */
+const TRADITIONAL_GAIN = 8;
 /** In line heights. */
 const SHORT_LINE = 3;
 const LONG_LINE = 5;
@@ -123,6 +128,8 @@ export interface Recognizer {
   findTurn(picture: Buffer, dotsPerInch: number, turns: readonly number[]): Promise<Glance | undefined>;
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
+  /** Of a Chinese text that runs from top to bottom, a line for each column from the right. Null for any other picture. */
+  readColumns(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Leaves out figures on which two readings in different sizes do not agree. */
   readTwice(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Where each word stands. Null as with `read`. */
@@ -149,7 +156,7 @@ export async function startRecognizer(): Promise<Recognizer> {
   const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
   // Its own remarks on a picture would stand beside the text. Failures come as rejected calls.
   (worker as Worker & { worker: Thread }).worker.stderr.unpipe().resume();
-  const { recognize, readAlone, findTurn } = recognizerWith(worker, tesseract.PSM);
+  const { recognize, readAlone, findTurn, readColumns } = recognizerWith(worker, tesseract.PSM);
   /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
   const readEach = async (
     picture: Buffer,
@@ -165,6 +172,7 @@ export async function startRecognizer(): Promise<Recognizer> {
   };
   const recognizer: Recognizer = {
     findTurn,
+    readColumns,
     async decode(picture) {
       const { data } = await worker.recognize(picture, {}, { text: false, imageColor: true });
       const url = data.imageColor ?? "";
@@ -222,7 +230,13 @@ export async function startRecognizer(): Promise<Recognizer> {
 function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
-  const prepare = async (languages: string[], mode: PSM, dotsPerInch: number, isInShade: boolean) => {
+  const prepare = async (
+    languages: string[],
+    mode: PSM,
+    dotsPerInch: number,
+    isInShade: boolean,
+    hasColumns = false,
+  ) => {
     if (languages !== loaded) await worker.reinitialize(languages.join("+"));
     loaded = languages;
     const setting = { tessedit_pageseg_mode: mode, user_defined_dpi: `${dotsPerInch}` };
@@ -231,7 +245,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       ...setting,
       thresholding_method: isInShade ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
       // A column of single digits would be one word that stands on its head.
-      textord_tabfind_vertical_text: "0",
+      textord_tabfind_vertical_text: hasColumns ? "1" : "0",
     } as typeof setting);
   };
   const findTurn = async (picture: Buffer, dotsPerInch: number, turns: readonly number[]) => {
@@ -244,6 +258,13 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       if (isClear && lettersIn(text) >= FEW_LETTERS) return { turn, text };
     }
     return undefined;
+  };
+  const readColumns = async (given: Buffer, dotsPerInch: number) => {
+    const picture = await withoutRulingLines(given);
+    await prepare(CHINESE_COLUMNS, AUTO, dotsPerInch, isShaded(picture.data), true);
+    const lines = linesOf((await worker.recognize(greymap(picture), {}, { blocks: true })).data);
+    const isRead = meanConfidence(lines) >= LEAST_CONFIDENCE && chineseShareOf({ lines }) > 1 / 2;
+    return isRead && liesOnItsSide({ lines }) ? textOfColumns(lines) : null;
   };
   const readBlock = async (lost: readonly LostBeginning[], upright: GreyPicture): Promise<Line[]> => {
     if (lost.length === 0) return [];
@@ -324,7 +345,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const around = hasRows ? withoutRows(levelled, rows) : picture;
       const { data } = await worker.recognize(greymap(around), hasRows ? {} : turn, { blocks: true });
       const found = hasRows ? level : (data.rotateRadians ?? 0);
-      const isChineseFirst = languages === CHINESE_FIRST;
+      const isChineseFirst = languages === CHINESE_FIRST || languages === TRADITIONAL_FIRST;
       let ofRows = await readRows(levelled, rows, isChineseFirst ? CHINESE_DISTANCE : CELL_DISTANCE);
       if (hasRows && isChineseFirst) {
         await prepare(ENGLISH, AUTO, dotsPerInch, isInShade);
@@ -357,8 +378,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
       const placed = withPlacesOfSigns(complete, upright);
       const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
-      const amounts =
-        languages === CHINESE_FIRST ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
+      const amounts = isChineseFirst ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
       const whole = withSignsOfFigures(amounts, upright);
       const all = withSignsOfSums(withoutDamagedFigures(whole, upright), upright);
       const [lines, passedOver] = [all.slice(0, count), all.slice(count)];
@@ -378,7 +398,13 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
         cells: hasRows ? cells : [],
       };
     };
-    let best = await readAs(preferred);
+    const readChinese = async (): Promise<ReadPage> => {
+      const page = await readAs(CHINESE_FIRST);
+      return (await isTraditional(page))
+        ? withChineseCommas(await readAs(TRADITIONAL_FIRST, page.rotateRadians))
+        : page;
+    };
+    let best = await (preferred === CHINESE_FIRST ? readChinese() : readAs(preferred));
     if (!isWrittenIn(preferred, best)) {
       preferred = LATIN_FIRST;
       best = await readAs(preferred);
@@ -393,7 +419,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     const share = preferred === LATIN_FIRST ? chineseShareOf(best) : 0;
     const other = share > SOME_CHINESE ? CHINESE_FIRST : GERMAN_FIRST;
     if (preferred === LATIN_FIRST && (other === CHINESE_FIRST || isWrittenIn(other, best))) {
-      const page = await readAs(other);
+      const page = await (other === CHINESE_FIRST ? readChinese() : readAs(other));
       // In a ruled table, figures are read as such also among Chinese signs.
       const isRuled = other === CHINESE_FIRST && page.cells.length > 0;
       const isBetter =
@@ -434,5 +460,19 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     }
     return false;
   };
-  return { recognize, readAlone, findTurn };
+  /** Its signs come out as simplified ones of like shape, with some certainty. */
+  const isTraditional = async ({ lines, upright, confidence: ofPage }: ReadPage): Promise<boolean> => {
+    if (ofPage >= CLEAR_CONFIDENCE) return false;
+    const chinese = lines.filter((line) => isChinese(lineText(line)));
+    const longest = chinese.toSorted((one, other) => lettersIn(lineText(other)) - lettersIn(lineText(one)));
+    const tried = longest.slice(0, MOST_TRIED_LINES);
+    let gain = 0;
+    for (const { bbox } of tried) {
+      const simplified = await readAlone(upright, bbox, CHINESE_FIRST);
+      const traditional = await readAlone(upright, bbox, TRADITIONAL_FIRST);
+      gain += traditional.confidence - simplified.confidence;
+    }
+    return gain > TRADITIONAL_GAIN * tried.length;
+  };
+  return { recognize, readAlone, findTurn, readColumns };
 }
