@@ -3379,6 +3379,46 @@ it("tells beside the next command what a background job has cost, once, and noth
   expect(told.match(/"\w+\.md"/g)).toEqual(['"plan.md"']);
 });
 
+it("tells of what the user had saved since the last command and the next one has written over, and keeps all of that", async () => {
+  const labels = (board: string) => `Bridge East\nShen Hall\n${board}\nWater Wheel\nOil Lamp\n`;
+  const larger = (text: string) => text.replaceAll("\n", "\n\n");
+  const talk = "Thank the three old people first.\nThe bridge is older than the republic.\n";
+  const speech = "Dear guests, today we solemnly open this exhibition.\n";
+  const cases: Record<string, readonly [found: string, saved: string, written: string, isTold?: true]> = {
+    "talk.txt": ["to be written\n", talk, speech, true],
+    "new.txt": ["", talk, speech, true],
+    "labels.txt": [labels("Lent Board"), labels("Lent Plaque"), larger(labels("Lent Board")), true],
+    "kept.txt": [labels("Lent Board"), labels("Lent Plaque"), larger(labels("Lent Plaque"))],
+    "price.txt": ["chair 12\n", "chair 13\n", "chair 15\n"],
+    "added.txt": ["one\n", "one\ntwo, of the user\n", "one\ntwo, of the user\nthree\n"],
+    "server.log": ["", "listening\nGET /a-page-that-somebody-has-read\n", "listening\n"],
+  };
+  const all = Object.entries(cases);
+  for (const [name, [found]] of all) if (found) put(name, found);
+  await versions.captureBaseline(folder);
+  await run("start", "t1", () => put("server.log", "listening\n"));
+  for (const [name, [, saved]] of all) put(name, saved);
+  await pause(20);
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), id: "make" };
+  const end = await changes.holdUnkept(folder, [], { ...turn, input: { command: "node make.cjs" } });
+  const since = Date.now();
+  await pause(20);
+  for (const [name, [, , written]] of all) put(name, written);
+  const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), "t1"), end()]);
+  const lost = all.flatMap(([name, [, , , isTold]]) => (isTold ? name : [])).toSorted();
+  const [, named = ""] = /thrown away, in these files: (.+?)\. What/.exec(told) ?? [];
+  expect(named.split(", ").toSorted()).toEqual(lost.map((name) => `"${name}"`));
+  const history = await versions.history(folder, 2);
+  const listed = history.ok ? history.versions.find(({ files }) => files) : undefined;
+  expect(listed?.files?.toSorted()).toEqual(lost);
+  for (const [name, [, saved]] of all) {
+    await versions.copyEarlier(folder, name);
+    const copies = at(`.tovix-work/earlier/${name}`);
+    const held = readdirSync(copies).map((copy) => readFileSync(path.join(copies, copy), "utf8"));
+    expect(held, name).toContain(saved);
+  }
+});
+
 it("tells of no loss by a job where the user has rejected a task between two messages", async () => {
   const prices = "chair 12\nbench 40, until the old stock is gone\n";
   put("prices.csv", prices);

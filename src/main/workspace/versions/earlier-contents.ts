@@ -85,17 +85,13 @@ async function findContents({ store, ignored }: Place, file: string): Promise<re
     // An earlier version tells when something else was written.
     return kept && { ...kept, writtenAt: (await store.writtenTimes(id, 1)).get(file) };
   };
-  const lost = ((await store.withLost?.()) ?? []).filter(({ files }) => files?.includes(file));
+  const known = new Set(past.map(({ digest }) => digest));
+  const beside = ((await store.pastBeside?.(file)) ?? []).filter(({ digest }) => !known.has(digest));
   const contents = [
-    ...past.map(({ version, digest, foundAt }) => ({
+    ...[...beside, ...past].map(({ version, digest, foundAt }) => ({
       foundAt,
       isClosed: foundAt <= opened.at && digest !== opened.digest,
       read: reading(version, last && new Map([[file, { ...last, digest }]])),
-    })),
-    ...lost.map(({ id, timestamp }) => ({
-      foundAt: timestamp,
-      isClosed: timestamp <= opened.at,
-      read: reading(id),
     })),
     ...(await ignored.contentsOf(file)).map(({ revision, foundAt, until = Date.now() }) => ({
       foundAt,

@@ -16,10 +16,11 @@ import {
   readTimes,
 } from "./file-modes.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
-import { readLost, readOwners } from "./past-contents.ts";
+import { readLost, readOwners, readPast, recordOf } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import { blobsIn } from "./repository.ts";
 import {
+  BEFORE_COMMANDS,
   type Comparison,
   differences,
   type FoundContent,
@@ -346,6 +347,18 @@ export class WorkspaceGit implements VersionStore {
     return (await this.#besides(HISTORY_LIMIT)).flatMap(({ id, timestamp }) => {
       const files = lost.get(id);
       return files ? { id, timestamp, subject: LOST, files } : [];
+    });
+  }
+
+  async pastBeside(path: string): Promise<Omit<FoundContent, "isUsers">[]> {
+    const [latest] = await this.#besides(1);
+    const found = latest ? await this.#find(new Set([path]), latest.id) : [];
+    const lost = [...(await readPast(this, "lost"))];
+    return found.flatMap(({ digest, version: [id = "", seconds, ...name] }) => {
+      const record = recordOf({ file: path, before: digest, version: "" });
+      // Beside a job, each state of a file is saved.
+      const isMeant = name.join(" ") === BEFORE_COMMANDS || lost.some((one) => one.endsWith(record));
+      return isMeant ? { digest, version: id, foundAt: Number(seconds) * 1000 } : [];
     });
   }
 

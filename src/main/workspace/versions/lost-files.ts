@@ -367,12 +367,16 @@ interface Origins {
 /**
  * A copy holds what the file held itself before `begun`, when `last` was the newest version, what another file of the version
  * holds, or what is older by its date. To have something earlier back in the place of what the assistant has made loses
- * nothing of the user.
+ * nothing of the user. What others have `saved` since then is the user's as well, though no version of the history has it.
  */
 export async function findOrigins(
   store: VersionStore,
   rewritten: readonly RewrittenFile[],
-  { begun, last }: { readonly begun: number; readonly last: string },
+  {
+    begun,
+    last,
+    saved,
+  }: { readonly begun: number; readonly last: string; readonly saved: ReadonlySet<RewrittenFile> },
 ): Promise<Origins> {
   const contents = await store.pastContents(new Set(rewritten.map(({ file }) => file)), last);
   const pastOf = ({ file }: RewrittenFile) => contents.get(file) ?? [];
@@ -383,7 +387,9 @@ export async function findOrigins(
   };
   const fresh = rewritten.filter((one) => !isMadeAgain(one));
   const users = new Set(
-    fresh.filter((one) => pastOf(one).some(({ digest, isUsers }) => digest === one.before && isUsers)),
+    fresh.filter(
+      (one) => saved.has(one) || pastOf(one).some(({ digest, isUsers }) => digest === one.before && isUsers),
+    ),
   );
   const versions = new Set(rewritten.map(({ version }) => version));
   const elsewhere = new Set(

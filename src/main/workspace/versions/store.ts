@@ -91,6 +91,9 @@ export interface Comparison {
   readonly truncated: boolean;
 }
 
+/** Names what others may have saved during a turn, as its commands were about to run. */
+export const BEFORE_COMMANDS = "before a command";
+
 /** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
 export interface VersionStore {
   readonly mode: VersionMode;
@@ -108,6 +111,8 @@ export interface VersionStore {
   savedBeside?(turnId: string): Promise<string | null>;
   /** Of these versions, those that alone have what something has cost the user. The newest first. */
   withLost?(): Promise<WorkspaceVersion[]>;
+  /** What others may have saved in a file before a command, and what was lost there, the latest first. */
+  pastBeside?(path: string): Promise<readonly Omit<FoundContent, "isUsers">[]>;
   filesOf(id: string): Promise<StoredFiles>;
   /** When the files of a version were last written, as far as it or those before it tell: so many `versions`, or all. */
   writtenTimes(id: string, versions?: number): Promise<ReadonlyMap<string, number>>;

@@ -69,6 +69,7 @@ import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { type FindTurnsWork, NO_TURNS } from "./open-work.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
+import { isPassedOver, piecesOf } from "./passed-over.ts";
 import {
   noteHeld,
   notePast,
@@ -127,7 +128,14 @@ import {
   StagedFiles,
   type StagedInTrial,
 } from "./staged-files.ts";
-import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
+import {
+  BEFORE_COMMANDS,
+  type KeptFile,
+  type SaveReason,
+  type StoredFiles,
+  type TouchedFile,
+  type VersionStore,
+} from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import {
   type Displaced,
@@ -309,7 +317,6 @@ const MOST_COMMITS = 50;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
 const MOST_TURNS = 50;
-const BEFORE_COMMANDS = "before a command";
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
@@ -652,10 +659,25 @@ export class WorkspaceVersionService {
     // These are compared as a whole.
     const pictures = new Set(open.filter(({ file }) => isPicture(path.join(root, file))));
     const comparable = open.filter((one) => !pictures.has(one));
-    const [{ older, users }, before, present] = await Promise.all([
-      findOrigins(store, open, { begun: capturedAt, last: inHistory }),
+    // Since the turn began, until this command did. What came later may have been read before.
+    const storedIn = async (one: string) => (await filesIn(this.#workspace(root), store, one)).stored;
+    const atStart = await storedIn(inHistory);
+    const then = await storedIn(foundBy(baseline, since)?.revision ?? inHistory);
+    const saved = new Set(
+      open.filter(
+        ({ file, before }) => then.get(file)?.digest === before && atStart.get(file)?.digest !== before,
+      ),
+    );
+    const [{ older, users }, before, present, former] = await Promise.all([
+      findOrigins(store, open, { begun: capturedAt, last: inHistory, saved }),
       readBefore(store, comparable),
       examineFiles(root, touched),
+      readStored(
+        store,
+        inHistory,
+        comparable.flatMap((one) => (saved.has(one) ? one.file : [])),
+        atStart,
+      ),
     ]);
     const others = present.filter((file) => isNew(file) && !files.has(file.relative));
     const committed = linesOfAll(commits);
@@ -676,9 +698,12 @@ export class WorkspaceVersionService {
         const now = await asText(content);
         if (content && !now) return isOlder;
         const inWork = await asText(found?.get(one.file));
-        return isWorkLost(
-          { before: wasRead, now, found: inWork, isOlder, isUsers },
-          { committed, elsewhere },
+        const text = { before: wasRead, now, found: inWork, isOlder, isUsers };
+        if (isWorkLost(text, { committed, elsewhere })) return true;
+        // A script may have made the file anew as the model knew it, and undone a single word.
+        const wasMadeOf = saved.has(one) && (await asText(former.get(one.file)?.content, COMPARED_BYTES));
+        return Boolean(
+          wasMadeOf && wasRead && now && isPassedOver(piecesOf(wasMadeOf), piecesOf(wasRead), piecesOf(now)),
         );
       });
     });
