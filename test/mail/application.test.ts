@@ -110,12 +110,12 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
 
     test("also in full mode a card names recipients and files, and the server gets exactly that one message", async () => {
       const file = path.join(app.folders.home, "Tovix Workbench", "contract.txt");
-      writeFileSync(file, "Signed");
+      const write: Step = { tool: "write", input: { filePath: file, content: "Signed" } };
       const read: Step = { tool: "mail_read_mail", input: { accountId, uid: 1 } };
       // One that cannot be sent asks nobody.
       const unsendable = send({ attachments: [{ path: `${file}x` }] });
       const letter = send({ bcc: "boss@example.test", attachments: [{ path: file }] });
-      await turn([[read], [unsendable], [letter]], async () => {
+      await turn([[read], [unsendable], [write, letter]], async () => {
         const card = at(".assistant-prompt-card");
         await card.locator("pre").first().waitFor(WAIT);
         expect((await card.locator("pre").allInnerTexts()).slice(0, 2)).toEqual([
@@ -180,7 +180,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const make = `setTimeout(() => fs.writeFileSync(["letter", "docx"].join("."), "PK\\0new"), 1200)`;
       const steps = [[bash("cat sent.csv prices.csv")], [bash(`node -e '${make}'`)]];
       await turn([...steps, [note, ...mails]], async () => {
-        const all = app.page.getByRole("button", { name: "Allow all 2" });
+        const all = app.page.getByRole("button", { name: "Allow all (2)" });
         await all.waitFor(WAIT);
         await vi.waitUntil(() => readFileSync(path.join(folder, "sent.csv"), "utf8").includes("two"), WAIT);
         const told = at(".assistant-prompt-card").filter({ hasText: "prices.csv changed after being read" });

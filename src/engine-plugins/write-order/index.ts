@@ -1,14 +1,16 @@
+import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { isFileWritingTool, ownToolOf } from "../../shared/turn/index.ts";
-import { isPlainRecord } from "../../shared/values/index.ts";
-import { targetPaths } from "../file-tools.ts";
+import { isFileWritingTool, isSubagentTool, ownToolOf } from "../../shared/turn/index.ts";
+import { fieldsOf, isPlainRecord, recordsOf, textOf } from "../../shared/values/index.ts";
+import { placeOf, targetPaths } from "../file-tools.ts";
 import { wholePatch } from "./whole-patch.ts";
 
-interface Writing {
+interface Call {
+  readonly tool: string;
   readonly sessionID: string;
   readonly callID: string;
-  /** Files, or the browser of a session. */
+  /** The files that it writes or sends, or the browser of a session. */
   readonly places: readonly string[];
   readonly ended: Promise<void>;
   isStopped: boolean;
@@ -23,36 +25,54 @@ interface Writing {
 const LONGEST_WRITING_MS = 30_000;
 
 /** From their start, in order. Helpers and conversations write to the same files. */
-const writings = new Set<Writing>();
+const calls = new Set<Call>();
 
 const NOT_DONE =
   "Not done: a call before it in the same step has failed. Look at the page, and go on from what it shows.";
+const NOT_SENT =
+  "Nothing was sent, and the user was not asked: a call before it in the same step has failed to write a file that this brings. Write that first.";
 
+const SENDING_TOOL = "mail_send_mail";
 const isBrowserTool = (tool: string) => tool.startsWith("playwright_");
 const onlyLooks = (tool: string) => {
   const own = ownToolOf(tool);
   return own?.server.readingTools.includes(own.tool) === true;
 };
 
+function placesOf(tool: string, sessionID: string, args: unknown, directory: string): string[] {
+  if (isBrowserTool(tool)) return [`browser ${sessionID}`];
+  if (isFileWritingTool(tool)) return targetPaths(args, directory);
+  const sent = tool === SENDING_TOOL ? recordsOf(fieldsOf(args).attachments) : [];
+  return sent.map((file) => placeOf(path.resolve(directory, textOf(file.path))));
+}
+
 /**
  * Lets calls that write to one file, or act in one browser, wait for each other. A model may send several at once, and the
  * engine runs them side by side: each patch takes the file as it was, reports success, and writes over what the others
- * have changed, and the button of a form is pressed before the form is filled in. Others ask the user or the host first,
- * and so come through in any order: only here it is still the model's.
+ * have changed, and the button of a form is pressed before the form is filled in. A mail waits for all calls before it: its card
+ * can only tell of files that are there. Others ask the user or the host first, and so come through in any order: only here it is
+ * still the model's.
  */
 export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
-    if (!isFileWritingTool(tool) && !isBrowserTool(tool)) return;
-    if (isPlainRecord(args) && typeof args.patchText === "string")
+    // The engine may tell the end of a sub-agent under another id.
+    if (isSubagentTool({ name: tool })) return;
+    if (isFileWritingTool(tool) && isPlainRecord(args) && typeof args.patchText === "string")
       args.patchText = wholePatch(args.patchText, directory);
-    const places = isBrowserTool(tool) ? [`browser ${sessionID}`] : targetPaths(args, directory);
-    const earlier = [...writings].filter((other) => other.places.some((place) => places.includes(place)));
+    const places = placesOf(tool, sessionID, args, directory);
+    const isAtSamePlace = (other: Call) => other.places.some((place) => places.includes(place));
+    // Several mails are shown together.
+    const earlier = [...calls].filter(
+      (other) =>
+        other.tool !== SENDING_TOOL &&
+        (isAtSamePlace(other) || (tool === SENDING_TOOL && other.sessionID === sessionID)),
+    );
     let end = (): void => undefined;
     const ended = new Promise<void>((resolve) => {
       end = resolve;
     });
-    const writing: Writing = { sessionID, callID, places, ended, isStopped: false, hasFailed: false, end };
-    writings.add(writing);
+    const call: Call = { tool, sessionID, callID, places, ended, isStopped: false, hasFailed: false, end };
+    calls.add(call);
     const allEnded = Promise.all(
       earlier.map((other) =>
         other.sessionID === sessionID
@@ -63,9 +83,10 @@ export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
     // The stop of its session ends a call that still waits.
     await Promise.race([allEnded, ended]);
     // The engine would still run it.
-    if (writing.isStopped) throw new Error("Stopped before it had begun.");
-    if (isBrowserTool(tool) && !onlyLooks(tool) && earlier.some(({ hasFailed }) => hasFailed))
-      throw new Error(NOT_DONE);
+    if (call.isStopped) throw new Error("Stopped before it had begun.");
+    if (!earlier.some((other) => other.hasFailed && isAtSamePlace(other))) return;
+    if (tool === SENDING_TOOL) throw new Error(NOT_SENT);
+    if (isBrowserTool(tool) && !onlyLooks(tool)) throw new Error(NOT_DONE);
   },
 
   // Not `tool.execute.after`: it is not called for a call that has failed, and later plug-ins still look at the file in it.
@@ -85,15 +106,15 @@ export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
 });
 
 function stopAll(session: string): void {
-  const isOfSession = ({ sessionID }: Writing) => sessionID === session;
-  for (const writing of writings) if (isOfSession(writing)) writing.isStopped = true;
+  const isOfSession = ({ sessionID }: Call) => sessionID === session;
+  for (const call of calls) if (isOfSession(call)) call.isStopped = true;
   endAll(isOfSession);
 }
 
-function endAll(isMeant: (writing: Writing) => boolean, hasFailed = false): void {
-  for (const writing of [...writings].filter(isMeant)) {
-    writings.delete(writing);
-    writing.hasFailed = hasFailed;
-    writing.end();
+function endAll(isMeant: (call: Call) => boolean, hasFailed = false): void {
+  for (const call of [...calls].filter(isMeant)) {
+    calls.delete(call);
+    call.hasFailed = hasFailed;
+    call.end();
   }
 }

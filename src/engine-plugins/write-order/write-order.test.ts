@@ -102,3 +102,35 @@ it("waits for a card of the same conversation, and not for ever for that of anot
   await all[1];
   await end("i");
 });
+
+it("lets a mail wait for what its step has begun before, but for other mails, and sends no file that could not be written", async () => {
+  const hooks = await WriteOrderPlugin({ directory: "/work" } as never);
+  const log: string[] = [];
+  const begin = (tool: string, callID: string, args = {}) =>
+    hooks["tool.execute.before"]?.({ tool, sessionID: "ses_3", callID }, { args }).then(
+      () => log.push(callID),
+      (error: Error) => log.push(`${callID}: ${error.message}`),
+    );
+  const end = (callID: string, status = "completed") => {
+    const part = { callID, sessionID: "ses_3", type: "tool", state: { status } };
+    return hooks.event?.({ event: { type: "message.part.updated", properties: { part } } as never });
+  };
+  const send = (callID: string, file: string) =>
+    begin("mail_send_mail", callID, { attachments: [{ path: `/work/${file}` }] });
+  const all = [
+    begin("write", "a.ics", { filePath: "a.ics" }),
+    begin("bash", "script", { command: "node make.js" }),
+    ...[send("first", "a.ics"), send("second", "made.pdf"), begin("read", "look")],
+  ];
+  await Promise.all([all[0], all[1], all[4]]);
+  await end("script");
+  await new Promise(setImmediate);
+  expect(log).toEqual(["a.ics", "script", "look"]);
+  await end("a.ics", "error");
+  await Promise.all(all);
+  expect(log.slice(3)).toEqual([
+    expect.stringMatching(/^first: Nothing was sent, .*Write that first/),
+    "second",
+  ]);
+  for (const callID of ["first", "second", "look"]) await end(callID);
+});
