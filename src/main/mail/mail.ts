@@ -133,10 +133,12 @@ export function createMail(options: MailOptions): Mail {
       });
     note(hangUp?.aborted ? "late" : "sent");
     const rejected = [...mail.rejected, ...refused];
+    const calendarsNotChanged = sentMails.untoldOf(message);
     return {
       ...sent,
       ...(rejected.length > 0 && { rejected }),
       ...(calendarEntries.length > 0 && { calendarEntries }),
+      ...(calendarsNotChanged.length > 0 && { calendarsNotChanged }),
     };
   }
 

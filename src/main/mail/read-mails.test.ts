@@ -183,6 +183,8 @@ test.each([
   const people = { from: "rui@school.test", to: "ann@firm.test", cc: "eva@home.test" };
   mails.note("a", { uid: "1", mailbox: "INBOX" }, people);
   expect(mails.introducesStrangers(ANN, addressingOf(addresses))).toBe(introduces);
+  const sent = [["li@mail.test", "wu@mail.test", "rui@school.test", "eva@home.test"]];
+  expect(mails.introducesStrangers(ANN, addressingOf(addresses), sent)).toBe(false);
 });
 
 test("who has an address of a provider that anybody uses has no colleagues there", () => {

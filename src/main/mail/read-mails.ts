@@ -192,15 +192,21 @@ export class ReadMails {
 
   /**
    * Whether people learn of each other by this message. Colleagues of the user know each other, and so do those to whom one
-   * mail has gone. That others have the same provider says nothing.
+   * mail has gone, also one of the user's (`acquainted`). That others have the same provider says nothing.
    */
-  introducesStrangers({ account }: Account, { to, cc }: Pick<Addressing, "to" | "cc">): boolean {
+  introducesStrangers(
+    { account }: Account,
+    { to, cc }: Pick<Addressing, "to" | "cc">,
+    acquainted: readonly (readonly string[])[] = [],
+  ): boolean {
     const domain = domainOf(account);
     const isColleague = (address: string) => domainOf(address) === domain && !isProvider(domain);
     const others = recipientsOf({ account }, { to, cc, bcc: [] }).filter((address) => !isColleague(address));
     return (
       others.length > 1 &&
-      ![...this.#mails.values()].some(({ people }) => others.every((address) => people.includes(address)))
+      ![...[...this.#mails.values()].map(({ people }) => people), ...acquainted].some((people) =>
+        others.every((address) => people.includes(address)),
+      )
     );
   }
 

@@ -248,3 +248,53 @@ test("the same files are named before they go to the same person again, in whate
   expect(named([terms, write("new.pdf", "13,050")])).toEqual([]);
   expect(named([write("moved.ics", invitation(1, "Interview", "20270105T090000Z"))])).toEqual([]);
 });
+
+test("a meeting is moved or called off only under its own UID, and whoever has it as it was is named", () => {
+  const { sentMails, write } = mailFixture();
+  const [monday, tuesday] = ["29990107T090000Z", "29990108T090000Z"];
+  const mail = (to: string, uid: string, start: string, title = "Test rig", method = "REQUEST") => {
+    const event = ["BEGIN:VEVENT", `UID:${uid}`, `DTSTART:${start}`, `SUMMARY:${title}`, "END:VEVENT"];
+    const lines = ["BEGIN:VCALENDAR", `METHOD:${method}`, ...event, "END:VCALENDAR"];
+    return {
+      to,
+      subject: title,
+      text: title,
+      attachments: [{ path: write(`${uid} ${start} ${title} ${method}.ics`, lines.join("\r\n")) }],
+    };
+  };
+  const cancel = (to: string, uid: string) => mail(to, uid, monday, "Test rig", "CANCEL");
+  const both = { ...mail("grace@a.test", "sent", monday), cc: "mark@a.test" };
+  expect(sentMails.strayEntries(both)).toEqual([]);
+  sentMails.begin(both, HERE)("sent");
+  for (const [message, told] of [
+    [
+      cancel("mark@a.test", "draft"),
+      /would cancel nothing.*They have got "Test rig" \(2999-01-07T09:00:00Z, UID sent\)/,
+    ],
+    [cancel("eva@a.test", "sent"), /would cancel nothing.*in another way/],
+    [cancel("grace@a.test", "sent"), null],
+    [
+      mail("grace@a.test", "new", tuesday, "Moved: test rig"),
+      /UID new\) would stand.* beside "Test rig".*UID sent/,
+    ],
+    [mail("grace@a.test", "new", tuesday, "Lunch"), null],
+    [mail("eva@a.test", "new", tuesday), null],
+    [mail("grace@a.test", "sent", tuesday), null],
+  ] as const)
+    expect(sentMails.strayEntries(message)).toEqual(told ? [expect.stringMatching(told)] : []);
+  const [toGrace, toMark] = ["grace@a.test", "mark@a.test"].map((to) => cancel(to, "sent"));
+  sentMails.begin(toGrace, HERE)("sent");
+  expect(sentMails.untoldOf(toGrace)).toEqual(["mark@a.test"]);
+  sentMails.begin(toMark, HERE)("sent");
+  expect(sentMails.untoldOf(toMark)).toEqual([]);
+  // What is off is no meeting that the next one could be.
+  expect(sentMails.strayEntries(mail("grace@a.test", "new", tuesday))).toEqual([]);
+});
+
+test("whoever got a copy is known, and has learned of the others, but for a hidden one", () => {
+  const { sentMails } = mailFixture();
+  sentMails.begin({ ...LETTER, cc: "Wu <WU@example.test>", bcc: "eva@example.test" })("sent");
+  const others = ["li@example.test", "wu@example.test"];
+  expect(sentMails.acquainted()).toEqual([others]);
+  expect(sentMails.recipients()).toEqual([...others, "eva@example.test"]);
+});

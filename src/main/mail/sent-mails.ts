@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync, statSync } from "node:fs";
 import path from "node:path";
+import type { Correspondent } from "../../shared/addresses/index.ts";
 import { readCalendar } from "../../shared/calendar/index.ts";
 import { decodeText } from "../../shared/charsets/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
@@ -17,6 +18,7 @@ import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import { addressingOf, sentFieldsOf } from "./requests.ts";
+import { findUntold, type SentEntry, tellStrayEntries } from "./sent-invitations.ts";
 
 /** The turn that sends a mail. */
 export interface MailSender {
@@ -46,6 +48,12 @@ interface StartedMail extends OwnMail {
   readonly answers: string;
   /** By which an answer to it names it. Empty where its provider chooses that. */
   readonly messageId: string;
+  /** In To and Cc, who see each other's addresses. */
+  readonly seen: readonly string[];
+  /** All of them. */
+  readonly recipients: readonly string[];
+  /** What it puts into their calendars, or takes out of these. */
+  readonly entries: readonly SentEntry[];
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
 }
@@ -185,7 +193,7 @@ export class SentMails {
     const isAskedFor = ({ at }: StartedMail) => marks.answers !== "" && Date.parse(answered?.date ?? "") > at;
     const files = filesBeside(message);
     const broughtAll = ({ contents }: StartedMail) =>
-      files.length > 0 && files.every((file) => contents.includes(markOfFile(file.path)));
+      files.length > 0 && files.every((file) => contents.includes(lookAtFile(file.path).mark));
     const isLately = ({ at }: StartedMail) => Date.now() - at < TOLD_UNASKED_MS;
     const isFromElsewhere = ({ sessionIds }: StartedMail) =>
       sessionId !== "" && sessionIds.length > 0 && !sessionIds.includes(sessionId);
@@ -246,7 +254,29 @@ export class SentMails {
 
   /** Also of what is in doubt: the user has agreed to these addresses. */
   recipients(): string[] {
-    return this.#document.readOr([]).flatMap(({ to }) => to);
+    return this.#document.readOr([]).flatMap(({ recipients }) => recipients);
+  }
+
+  /** Of each mail, those who have learned of each other by it. */
+  acquainted(): (readonly string[])[] {
+    return this.#document.readOr([]).map(({ seen }) => seen);
+  }
+
+  /** After this message has gone: who has a meeting of it in the calendar as it was before. */
+  untoldOf(message: unknown): string[] {
+    return findUntold(marksOf(message).entries, this.#document.readOr([]));
+  }
+
+  /** For the model, before it sends a calendar entry under another UID than the one that its recipients have. */
+  strayEntries(message: unknown): string[] {
+    const { entries, recipients } = marksOf(message);
+    const toSame = this.#document
+      .readOr([])
+      .filter((mail) => mail.recipients.some((address) => recipients.includes(address)));
+    return tellStrayEntries(
+      entries,
+      toSame.flatMap((mail) => mail.entries),
+    );
   }
 
   /** A mail need not wait for a disk that is full. */
@@ -282,7 +312,10 @@ function joined(
   return meant.slice(-1).map(({ subject, at, isConfirmed }) => ({ to, subject, at, isConfirmed, ...more }));
 }
 
-type Marks = Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents" | "answers">;
+type Marks = Pick<
+  StartedMail,
+  "to" | "subject" | "head" | "words" | "contents" | "answers" | "seen" | "recipients" | "entries"
+>;
 
 const holdsSame = (mail: StartedMail, { contents }: Marks): boolean =>
   mail.contents.some((mark) => contents.includes(mark));
@@ -301,7 +334,10 @@ const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_
 
 function marksOf(message: unknown): Marks {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
-  const { repliesTo } = addressingOf(message);
+  const { repliesTo, ...people } = addressingOf(message);
+  const addressesOf = (...lists: Correspondent[][]) =>
+    lists.flat().map(({ address }) => address.toLowerCase());
+  const seen = addressesOf(people.to, people.cc);
   const named = readRecipients(head.to).people;
   // Who has written to customers has perhaps named none of them.
   const to = (named.length > 0 ? named : readRecipients([head.cc, head.bcc]).people)
@@ -314,6 +350,8 @@ function marksOf(message: unknown): Marks {
   const beside = filesBeside(message).map((file) => file.path);
   return {
     ...{ to, subject, answers: repliesTo ? markOf(repliesTo) : "" },
+    ...{ seen, recipients: [...seen, ...addressesOf(people.bcc)] },
+    entries: files.flatMap((file) => lookAtFile(file).entries),
     head: markOf(to, subject),
     words: markOf(...written, ...files),
     // Between two tries a file may have gone to another folder.
@@ -321,7 +359,7 @@ function marksOf(message: unknown): Marks {
       beside.length > 0
         ? beside.flatMap((file) => [
             markOf(path.basename(file), statSync(file, { throwIfNoEntry: false })?.size),
-            markOfFile(file),
+            lookAtFile(file).mark,
           ])
         : [markOf(...written)],
   };
@@ -336,34 +374,51 @@ function filesBeside(message: unknown) {
   return placePictures(textOf(html), files).attachments.filter(({ contentId }) => !contentId);
 }
 
+interface FileLook {
+  /** An invitation that was made anew has another id and perhaps another title. What can't be read is like no other file. */
+  readonly mark: string;
+  readonly entries: readonly SentEntry[];
+}
+
 /** Many are asked about several times. */
-const marksOfFiles = new Map<string, string>();
-const MOST_MARKS = 100;
+const looks = new Map<string, FileLook>();
+const MOST_LOOKS = 100;
 const MOST_CALENDAR_BYTES = 2 ** 20;
 
-/** An invitation that was made anew has other ids and perhaps another title. What can't be read is like no other file. */
-function markOfFile(file: string): string {
+function lookAtFile(file: string): FileLook {
   const stats = statSync(file, { throwIfNoEntry: false });
   const key = `${stats?.size}:${stats?.mtimeMs}:${file}`;
-  const known = marksOfFiles.get(key);
+  const known = looks.get(key);
   if (known) return known;
   try {
     const content = readFileSync(file);
     const calendar = content.length > MOST_CALENDAR_BYTES ? null : readCalendar(decodeText(content));
-    const entries = calendar?.entries.map(({ title: _title, ...entry }) => entry);
-    const mark = sha256Hex(entries ? JSON.stringify(entries) : content);
-    for (const old of [...marksOfFiles.keys()].slice(0, -MOST_MARKS)) marksOfFiles.delete(old);
-    marksOfFiles.set(key, mark);
-    return mark;
+    const meetings = calendar?.entries.map(({ uid: _uid, title: _title, ...entry }) => entry);
+    const look = {
+      mark: sha256Hex(meetings ? JSON.stringify(meetings) : content),
+      entries: (calendar?.entries ?? []).map(({ uid = "", title, start, isCanceled }) => ({
+        ...{ uid, title, start },
+        ...(isCanceled && { isCanceled }),
+      })),
+    };
+    for (const old of [...looks.keys()].slice(0, -MOST_LOOKS)) looks.delete(old);
+    looks.set(key, look);
+    return look;
   } catch (error) {
     getLogger("mail").warn("not known whether a file was sent before: %s", errorMessage(error));
-    return randomUUID();
+    return { mark: randomUUID(), entries: [] };
   }
 }
 
 const parseMails = (content: unknown): StartedMail[] | undefined =>
   Array.isArray(content)
     ? recordsOf(content).map((mail) => ({
+        // Earlier versions kept only whom the mail was addressed to.
+        ...{ seen: uniqueStrings(mail.seen), recipients: uniqueStrings(mail.recipients ?? mail.to) },
+        entries: recordsOf(mail.entries).map(({ uid, title, start, isCanceled }) => ({
+          ...{ uid: textOf(uid), title: textOf(title), start: textOf(start) },
+          ...(isCanceled === true && { isCanceled }),
+        })),
         ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
         ...{ contents: uniqueStrings(mail.contents), answers: textOf(mail.answers) },

@@ -7,6 +7,8 @@ import { instantIn } from "./local-time.ts";
  * that is meant, where it is one that only the file knows.
  */
 export interface CalendarEntry {
+  /** By which a calendar finds it again. */
+  readonly uid?: string;
   readonly title: string;
   readonly place: string;
   readonly start: string;
@@ -60,11 +62,13 @@ function entryOf(event: ReadonlyMap<string, Property>, method: string): Calendar
     oneLine((event.get(name)?.value ?? "").replace(/\\(.)/g, (_, sign) => (/n/i.test(sign) ? " " : sign)));
   const start = timeIn(event.get("DTSTART"));
   if (!start) return [];
+  const uid = event.get("UID")?.value.trim();
   const isCanceled = method === "CANCEL" || textIn("STATUS").toUpperCase() === "CANCELLED";
   return [
     {
       ...{ title: textIn("SUMMARY"), place: textIn("LOCATION") },
       ...{ ...start, end: timeIn(event.get("DTEND"))?.start ?? "" },
+      ...(uid && { uid }),
       ...(isCanceled && { isCanceled }),
     },
   ];

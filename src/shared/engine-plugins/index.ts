@@ -165,8 +165,8 @@ export const RULED_OUT = `Tovix has not let this run, and ${UNASKED}.`;
 /** Begins the refusal of a call that nobody was asked about, since the system would not take what it sends. */
 export const USER_NOT_ASKED = "The user was not asked, since the system's form does not take this.";
 
-/** Begins the refusal of a mail whose attached file is older than the one that it was made of. */
-export const FILE_OUTDATED = "Nothing was sent, and the user was not asked yet, since a file is out of date.";
+/** Begins the refusal of a mail whose attached file can hardly be meant as it is: it is older than the one that it was made of, for instance. */
+export const FILE_DOUBTFUL = "Nothing was sent, and the user was not asked yet";
 
 /** Begins the refusal of a command that may commit open work of the user and publish it at once. */
 export const PUSH_HELD =
@@ -203,7 +203,7 @@ export function refusalIn(error: string): {
     : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
   if (!isRefusal) return null;
   if (error.includes(USER_NOT_ASKED)) return { refused: true, userAnswer: "notAsked" };
-  if (error.includes(FILE_OUTDATED)) return { refused: true, userAnswer: "outdated" };
+  if (error.includes(FILE_DOUBTFUL)) return { refused: true, userAnswer: "outdated" };
   if (error.includes(PUSH_HELD)) return { refused: true, userAnswer: "staged" };
   if (error.includes(NOBODY_AGREES_NOW)) return { refused: true, userAnswer: "none" };
   return error.includes(UNASKED) ? { refused: true, userAnswer: "unasked" } : { refused: true };

@@ -63,7 +63,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         answered: readMails.answeredBy(account, message),
         onlyNamed: firstNames(readMails.onlyNamed(account, message)),
         namesakes: firstNames(readMails.namesakes(account, message, sentMails.recipients())),
-        introducesStrangers: readMails.introducesStrangers(account, message),
+        introducesStrangers: readMails.introducesStrangers(account, message, sentMails.acquainted()),
         toldPrivate: findAttachedPrivate(message.attachments),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
         outdated: await findOutdated(message.attachments.map((file) => file.path)),
@@ -105,8 +105,11 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
           ...(addressing.rejected.length > 0 && { noAddress: firstNames(addressing.rejected) }),
           ...(onlyNamed && { onlyNamed }),
           ...(namesakes && { namesakes }),
+          strayEntries: sentMails.strayEntries(message),
           neverSeen: readMails.neverSeen(account, addressing, sentMails.recipients()),
-          ...(readMails.introducesStrangers(account, addressing) && { introducesStrangers: true }),
+          ...(readMails.introducesStrangers(account, addressing, sentMails.acquainted()) && {
+            introducesStrangers: true,
+          }),
         };
       },
     },

@@ -82,6 +82,8 @@ export interface RunnerCollaborators {
         | "namesakes"
         | "introducesStrangers"
       > & {
+        /** For the model. */
+        readonly strayEntries?: readonly string[];
         /** `known` is an address that looks nearly like it, or empty. `isLikelier` when that is probably the right one. */
         readonly neverSeen?: readonly {
           readonly address: string;

@@ -551,10 +551,12 @@ describe("requests of the engine", () => {
     );
     for (const name of ["part.pdf", "whole.pdf", "list.pdf", "list.docx"]) writeFileSync(at(name), name);
     writeFileSync(at("letter.docx"), "letter.docx with the right name");
-    const { begin, draftsOf, later } = makeRunner();
+    let strayEntries: string[] = [];
+    const mailFactsOf = ({ to }: Record<string, unknown>) => (to === "wu@a.test" ? { strayEntries } : {});
+    const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
     const view = await begin("Send it to Li");
-    const send = (id: string, file: string) => {
-      const metadata = { to: "li@a.test", attachments: [{ path: at(file) }] };
+    const send = (id: string, file: string, to = "li@a.test") => {
+      const metadata = { to, attachments: [{ path: at(file) }] };
       view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
     };
     const cards = () =>
@@ -586,14 +588,24 @@ describe("requests of the engine", () => {
     zip.addBuffer(Buffer.from("whole.pdf"), "post/whole.pdf");
     zip.end();
     writeFileSync(at("for Li.zip"), await buffer(zip.outputStream));
+    const isTold = (id: string, told: unknown) =>
+      later(() =>
+        expect(view.respondPermission).toHaveBeenLastCalledWith(
+          id,
+          { reply: "reject", message: told },
+          expect.anything(),
+        ),
+      );
     send("per_4", "for Li.zip");
-    await later(() =>
-      expect(view.respondPermission).toHaveBeenLastCalledWith(
-        "per_4",
-        { reply: "reject", message },
-        expect.anything(),
-      ),
-    );
+    await isTold("per_4", message);
+    // The cancellation of a meeting is written anew under the same name, and is wrong again.
+    for (const [id, fault] of Object.entries({ per_5: "Nor would this.", per_6: "Or this." })) {
+      strayEntries = [fault];
+      send(id, "list.docx", "wu@a.test");
+      await isTold(id, expect.stringContaining(`not asked yet. ${fault} If it is meant`));
+    }
+    send("per_7", "list.docx", "wu@a.test");
+    await later(() => expect(cards()).toHaveLength(3));
   });
 
   it("tell the model what a form does not take, and ask the user only about what it takes", async () => {

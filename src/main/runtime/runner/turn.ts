@@ -139,8 +139,8 @@ export class Turn {
     string,
     { readonly stamps: ReadonlyMap<string, string>; readonly commits: string }
   >();
-  /** The mails of which the model knows that a file of theirs is out of date. */
-  readonly toldOutdated = new Set<string>();
+  /** The mails of which the model knows that a file of theirs can hardly be meant as it is. */
+  readonly toldDoubtful = new Set<string>();
   /** The private places of which the model knows that taking them off their list opens them to all conversations. */
   readonly toldOpening = new Set<string>();
   /** By the calls that push and have a card: what these send of the user's work, and what may hold passwords or keys. */

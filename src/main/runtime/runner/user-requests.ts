@@ -3,7 +3,7 @@ import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import {
   ASKS_ONLY_ON_THEIR_WORD,
-  FILE_OUTDATED,
+  FILE_DOUBTFUL,
   NOBODY_AGREES_NOW,
   RULED_OUT,
   USER_NOT_ASKED,
@@ -174,7 +174,12 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
-  const { neverSeen: _, mailsBefore = [], ...mailFacts } = mailFactsOf(run, subject) ?? {};
+  const {
+    neverSeen: _seen,
+    strayEntries: _strays,
+    mailsBefore = [],
+    ...mailFacts
+  } = mailFactsOf(run, subject) ?? {};
   const earlierMails = mailsBefore.filter(({ at }) => !subject.otherMatters?.includes(at));
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   const { own: publishes = [], secret = [] } = run.turn.workPushed.get(markOf(subject)) ?? {};
@@ -294,8 +299,7 @@ async function lookAndAsk(
       findOtherMatters(run, subject),
       sourcesOfMail(run),
     ]);
-    const { outdated } = contents;
-    if (outdated.length > 0 && (await tellOutdated(run, effect, subject, outdated))) return;
+    if (await tellDoubtfulFiles(run, effect, subject, contents.outdated)) return;
     const found = { ...doubts, ...contents, otherMatters, sources, lookedAt };
     if (turn.open) askPermission(run, effect, { ...subject, ...found });
     return;
@@ -313,27 +317,31 @@ async function lookAndAsk(
   if (turn.open) askPermission(run, effect, { ...subject, changes });
 }
 
-/** The model can make the file anew before the user has to read a card. False where it knows already, and means this one. */
-async function tellOutdated(
+/** The model can make a file anew before the user has to read a card. False where it knows already, and means this one. */
+async function tellDoubtfulFiles(
   run: RunningTurn,
   { requestId }: HostEffectOf<"permission">,
   subject: PermissionSubject,
   outdated: readonly OutdatedFile[],
 ): Promise<boolean> {
-  const { toldOutdated, open } = run.turn;
-  const mark = markOf(subject);
-  if (!open || toldOutdated.has(mark)) return false;
-  toldOutdated.add(mark);
-  const files = outdated.map(
-    ({ name, source }) => `${quoted(name)} was made before ${quoted(source)} was last changed.`,
-  );
-  const message = `${FILE_OUTDATED} ${files.join(" ")} ${MAKE_ANEW}`;
+  const { toldDoubtful, open } = run.turn;
+  const told = [
+    ...outdated.map(
+      ({ name, source }) =>
+        `${quoted(name)} was made before ${quoted(source)} was last changed. Make it anew from what that says now, and send the new one.`,
+    ),
+    ...(mailFactsOf(run, subject)?.strayEntries ?? []),
+  ];
+  // The same call may bring another file by now, with another fault.
+  const mark = JSON.stringify([markOf(subject), told]);
+  if (told.length === 0 || !open || toldDoubtful.has(mark)) return false;
+  toldDoubtful.add(mark);
+  const message = `${FILE_DOUBTFUL}. ${told.join(" ")} ${IF_MEANT}`;
   return answerForTurn(run, { rawRequestId: requestId, subject }, { reply: "reject", message });
 }
 
 const quoted = (name: string) => JSON.stringify(name);
-const MAKE_ANEW =
-  "Make the file anew from what that says now, and send the new one. If the older one is meant, make the same call again: the user is then asked.";
+const IF_MEANT = "If it is meant as it is, make the same call again: the user is then asked.";
 
 function toldOfPush({ turn }: RunningTurn, mark: string): readonly string[] {
   const { own = [], secret = [] } = turn.workPushed.get(mark) ?? {};

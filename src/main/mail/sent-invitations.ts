@@ -1,0 +1,68 @@
+/* An entry in somebody's calendar is changed or called off only under the UID with which it came. */
+
+import type { CalendarEntry } from "../../shared/calendar/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+
+/** As the recipients of a mail have got it. */
+export type SentEntry = Pick<CalendarEntry, "title" | "start" | "isCanceled"> & {
+  /** Empty where the file has none. */
+  readonly uid: string;
+};
+
+const MOST_TOLD = 10;
+const MADE_ELSEWHERE = "Only one that went out in another way can have it.";
+
+/**
+ * What the model has to hear of the entries that it is about to send: that one calls off nothing, or leaves a meeting in place that it
+ * seems to move. `sent` is what the same people have got, in order.
+ */
+export function tellStrayEntries(entries: readonly SentEntry[], sent: readonly SentEntry[]): string[] {
+  const isKnown = ({ uid }: SentEntry) => uid !== "" && sent.some((other) => other.uid === uid);
+  const standing = sent.filter(
+    (entry, index) => !entry.isCanceled && !sent.slice(index + 1).some(({ uid }) => uid === entry.uid),
+  );
+  const list = (some: readonly SentEntry[]) => some.slice(-MOST_TOLD).map(told).join("; ");
+  const fresh = entries.filter((entry) => !isKnown(entry)).slice(0, MOST_TOLD);
+  return fresh.flatMap((entry) => {
+    if (!entry.isCanceled) {
+      const beside = list(standing.filter((other) => mayBeMoved(other, entry)));
+      return beside
+        ? `${told(entry)} would stand in their calendars beside ${beside}. If it is the same meeting, give it the UID that it has there and a higher SEQUENCE.`
+        : [];
+    }
+    const theirs =
+      standing.length > 0
+        ? `They have got ${list(standing)}. To call one of these off, write its UID and a higher SEQUENCE.`
+        : MADE_ELSEWHERE;
+    return `The cancellation of ${told(entry)} would cancel nothing: no invitation with this UID has gone to these people from here. ${theirs}`;
+  });
+}
+
+/** Who has got one of these entries, and has it as it was before it was moved or called off. */
+export function findUntold(
+  entries: readonly SentEntry[],
+  mails: readonly { readonly recipients: readonly string[]; readonly entries: readonly SentEntry[] }[],
+): string[] {
+  const untold = entries.flatMap((entry) => {
+    const theirs = new Map(
+      mails.flatMap((mail) => {
+        const latest = mail.entries.findLast(({ uid }) => uid !== "" && uid === entry.uid);
+        return latest ? mail.recipients.map((address) => [address, latest] as const) : [];
+      }),
+    );
+    return [...theirs].filter(
+      ([_address, { start, isCanceled }]) => start !== entry.start || isCanceled !== entry.isCanceled,
+    );
+  });
+  return distinct(untold.map(([address]) => address));
+}
+
+/** Only the model knows whether it is another meeting of that name. */
+function mayBeMoved(earlier: SentEntry, later: SentEntry): boolean {
+  const [one, other] = [earlier.title.toLowerCase(), later.title.toLowerCase()];
+  const isAlike = one !== "" && other !== "" && (one.includes(other) || other.includes(one));
+  return isAlike && Date.parse(earlier.start) > Date.now();
+}
+
+const told = ({ uid, title, start }: SentEntry): string =>
+  `${JSON.stringify(title)} (${start}, ${uid ? `UID ${uid}` : "without a UID"})`;
