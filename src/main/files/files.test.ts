@@ -1617,6 +1617,12 @@ it("names on a mail's card only the private file that it tells of, and none wher
   const locked = { ...mailWith(at("post.zip"), null), readParts: async () => "" };
   await findMisplaced(folder, { ...locked, readOfRecipients: "" });
   expect(asked.at(-1)?.texts.file_1).toContain("Nobody could look into it");
+  // One question for all: of each of two files, of both together, and of what is missing.
+  const verdicts = [false, false, false, false, true, false];
+  const two = mailWith(copy, verdicts);
+  expect(
+    await findMisplaced(folder, { ...two, files: [...two.files, ...two.files], readOfRecipients: "" }),
+  ).toEqual([{ fault: "differ", name: "" }]);
 });
 
 it("finds what a private file says wherever it stands in others, but not by their template", async () => {

@@ -130,6 +130,7 @@ export async function findMisplaced(
       { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
       { fault: "contradicts" as const, name, statement: `\`file_${index + 1}\` ${CONTRADICTS}` },
     ]),
+    ...(files.length > 1 ? [{ fault: "differ" as const, name: "", statement: FILES_DIFFER }] : []),
     { fault: "missing", name: "", statement: LACKS_FILE },
   ];
   const verdicts = await judge({
@@ -160,6 +161,10 @@ const IS_FOR_OTHERS =
 const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +
   "of them tells, for another way to write the same, and where `mail` itself speaks of the difference.)";
+
+const FILES_DIFFER =
+  "two of the files contradict each other: they give another sum, date, name or number for the same thing, as an earlier and a later state of it. " +
+  "(False for what only one of them tells, for another way to write the same, and where `mail` or `user_request` speaks of the difference.)";
 
 const LACKS_FILE =
   "`mail` lacks a file: its words say that one comes with it, or `user_request` wants one with it, but it is none of the files shown " +

@@ -464,7 +464,7 @@ test("reminders of one answer are one list, confirmed at once, and leave the ans
   // The card shrinks under the pointer, and the second click of a double click must not meet the next one.
   await page.getByRole("button", { name: "Remind me", exact: true }).first().dblclick();
   await panel.getByText("Not answered yet: 3 of 4").waitFor();
-  await page.getByRole("button", { name: "Remind me of all 3" }).click();
+  await page.getByRole("button", { name: "Remind me of all (3)" }).click();
   await panel.getByText("Not answered yet: 1 of 4").waitFor();
   const asked = (await bench.calls("createScheduledTaskFromDraftMessage")).map(
     (values) => Object(values[0]).messageId,

@@ -47,6 +47,7 @@ const HAS_WRITTEN =
 const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   forOthers: "seems to be meant for somebody else, or to hold something that is",
   contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
+  differ: "two of its files seem to contradict each other, as in a sum, a date or a name",
   missing: "a file that should be attached seems to be missing",
   unchecked: "nobody could check whether its files are the right ones",
 };

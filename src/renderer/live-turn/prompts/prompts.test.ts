@@ -226,7 +226,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
   const changed =
     "“Lena” speaks here by an earlier version of its card. Please check what you have changed since, such as a price.";
   await expect
-    .poll(() => shownOn(/All 3/))
+    .poll(() => shownOn(/All mails above/))
     .toEqual([
       "Several of these mails go to li@a.test.",
       "Please check li@a.test, wu@a.test: not found in this conversation, nor in the emails that Tovix has read or sent lately.",
@@ -237,7 +237,11 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       ),
       "li@a.test, Li <LI@a.test>: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
     ]);
-  expect(await card(/All 3/).locator("pre").textContent()).toBe(
+  expect(
+    await card(/All mails above/)
+      .locator("pre")
+      .textContent(),
+  ).toBe(
     [
       "li@a.test · Dinner · offer.xlsx · /b · Hello Li, your fee is 77.35 EUR.",
       "wu@a.test · Dinner · Hello Wu, your fee is 418.20 EUR.",
@@ -271,12 +275,12 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     "Left out, so that nothing arrives twice by mistake: eva@a.test, rui@a.test, amal@a.test",
   );
   expect(await bench.calls("respondPermission")).toEqual([]);
-  await button("Allow all 4").click();
+  await button("Allow all (4)").click();
   const answered = () =>
     bench.calls("respondPermission").then((calls) => calls.map(([, id, allow]) => [id, allow]));
   const four = ["li", "wu", "xi", "hu"].map((id) => [id, true]);
   await expect.poll(answered).toEqual(four);
-  await button("Send all 3 anyway").click();
+  await button("Send all anyway (3)").click();
   await expect.poll(answered).toEqual([...four, ...["eva", "rui", "amal"].map((id) => [id, true])]);
 });
 
@@ -292,7 +296,7 @@ test("a mail whose files nobody could check says so, and is allowed on its own c
       .locator("p:visible")
       .allTextContents(),
   ).toEqual(["Left out, since their files could not be checked: dev@a.test"]);
-  await button("Allow all 2").click();
+  await button("Allow all (2)").click();
   await expect
     .poll(() => bench.calls("respondPermission"))
     .toMatchObject(["li", "wu"].map((id) => ({ 1: id, 2: true })));
@@ -328,18 +332,20 @@ test("a mail's card says what it tells of private files, and which file of one c
   const misplaced = [
     { fault: "forOthers", name: "Letter Dev.docx" },
     { fault: "contradicts", name: "Invoice.pdf" },
+    { fault: "differ", name: "" },
     { fault: "missing", name: "" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
     "The file Letter Dev.docx, or something in it, seems to be meant for somebody else.",
     "The mail and the file Invoice.pdf seem to contradict each other, perhaps in a sum, a date or a name.",
+    "Two of the attached files seem to contradict each other, perhaps in a sum, a date or a name.",
     "A file that should be attached seems to be missing.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(6);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(7);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },
@@ -441,13 +447,13 @@ test("open cards of mails say that what these were written from has changed, bef
       for (const answer of host.querySelectorAll("button")) answer.click();
     }, facts);
   await ask({});
-  await expect.poll(() => button("Allow all 2").isEnabled()).toBe(true);
+  await expect.poll(() => button("Allow all (2)").isEnabled()).toBe(true);
   const before = await bench.calls("respondPermission");
   await ask({ changedSources: ["payments.xlsx"], renewedAt: 1 });
   const told = bench.page.getByText("payments.xlsx changed after being read.");
   expect(await told.count()).toBe(3);
   expect(await bench.calls("respondPermission")).toEqual(before);
-  await button("Allow all 2").click();
+  await button("Allow all (2)").click();
   await expect.poll(() => bench.calls("respondPermission")).toHaveLength(before.length + 2);
 });
 
