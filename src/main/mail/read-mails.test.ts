@@ -95,12 +95,12 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
     bcc: "Rui <rui.b@school.test>",
   });
   expect(mails.neverSeen(ANN, everybody)).toEqual([
-    { address: "rui.b@school.test", known: "rui@school.test", isLikelier: true },
+    { address: "rui.b@school.test", known: "rui@school.test", isLikelier: true, isColleague: true },
   ]);
   // Other people of one house have short names, too.
   const [misread, other] = ["offlce@print.test", "wu@shop.test"];
   expect(mails.neverSeen(ANN, addressingOf({ to: [misread, other] }), ["office@print.test"])).toEqual([
-    { address: misread, known: "office@print.test" },
+    { address: misread, known: "office@print.test", isColleague: true },
     { address: other, known: "" },
   ]);
   expect(mails.neverSeen(ANN, addressingOf({ to: [misread, other] }), [other])).toEqual([
@@ -123,6 +123,19 @@ test("whoever has sent a mail that was only listed is known, and a slip in their
   expect(mails.neverSeen(ANN, addressingOf({ to: [right, slip] }))).toEqual([
     { address: slip, known: right, isLikelier: true },
   ]);
+});
+
+test("where a house numbers its people, an address is like many others, and with a provider like one", () => {
+  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+  const knownFor = (host: string, ...sentTo: string[]) =>
+    mails.neverSeen(
+      ANN,
+      addressingOf({ to: `hr058@${host}` }),
+      sentTo.map((name) => `${name}@${host}`),
+    )[0]?.known;
+  expect(knownFor("firm.test", "hr004", "hr052")).toBe("");
+  expect(knownFor("firm.test", "hr052")).toBe("hr052@firm.test");
+  expect(knownFor("gmail.com", "hr052", "hr057")).toBe("hr052@gmail.com");
 });
 
 test.each([

@@ -28,6 +28,8 @@ interface NewRecipient {
   readonly known: string;
   /** Others' mails name the known one, or one to the new address has come back. Else the user may have mistyped either. */
   readonly isLikelier?: boolean;
+  /** Both are of one house, where names may be alike, and no mail to the new one has come back. */
+  readonly isColleague?: boolean;
 }
 
 /** So many outlive the application, and of a mail to hundreds the first so many people. */
@@ -162,9 +164,22 @@ export class ReadMails {
     return recipientsOf(account, addressing)
       .filter(isNew)
       .map((address) => {
-        const alike = knownAddressLike(address, known);
+        // Of staff numbers such as "hr058" each is like many others.
+        const numbered = known.filter(
+          (other) => areOfOneHouse(other, address) && isNumberedLike(other, address),
+        );
+        const alike = knownAddressLike(
+          address,
+          numbered.length > 1 ? known.filter((other) => !numbered.includes(other)) : known,
+        );
         const isLikelier = alike !== "" && (isNamed(alike) || hasFailed(address));
-        return { address, known: alike, ...(isLikelier && { isLikelier }) };
+        const isColleague = areOfOneHouse(alike, address) && !hasFailed(address);
+        return {
+          address,
+          known: alike,
+          ...(isLikelier && { isLikelier }),
+          ...(isColleague && { isColleague }),
+        };
       });
   }
 
@@ -224,10 +239,18 @@ const tellsOfFailure = (senders: readonly string[], text: string): boolean =>
     /^Final-Recipient:/im.test(text)) &&
   !/^Action: *(?!failed)\w/im.test(text);
 
-/** An answer to the sender would reach that house as well. Anybody may have an address of a provider. */
+/** Anybody may have an address of a provider. */
+const areOfOneHouse = (one: string, other: string): boolean =>
+  !isProvider(domainOf(other)) && domainOf(one) === domainOf(other);
+
+const isNumberedLike = (one: string, other: string): boolean => {
+  const [first, second] = [one, other].map((address) => address.replace(/\d+(?=.*@)/g, "0"));
+  return one !== other && first === second;
+};
+
+/** An answer to the sender would reach that house as well. */
 const isOfSameHouse = (address: string, { from }: ReadMail): boolean =>
-  !isProvider(domainOf(address)) &&
-  readRecipients(from).people.some((sender) => domainOf(sender.address) === domainOf(address));
+  readRecipients(from).people.some((sender) => areOfOneHouse(sender.address, address));
 
 /** Without the user's own address. */
 const recipientsOf = (

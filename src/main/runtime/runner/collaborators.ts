@@ -84,11 +84,15 @@ export interface RunnerCollaborators {
       > & {
         /** For the model. */
         readonly strayEntries?: readonly string[];
-        /** `known` is an address that looks nearly like it, or empty. `isLikelier` when that is probably the right one. */
+        /**
+         * `known` is an address that looks nearly like it, or empty. `isLikelier` when that is probably the right one, `isColleague` when
+         * both may be right.
+         */
         readonly neverSeen?: readonly {
           readonly address: string;
           readonly known: string;
           readonly isLikelier?: boolean;
+          readonly isColleague?: boolean;
         }[];
       })
     | undefined;

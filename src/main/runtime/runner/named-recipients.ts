@@ -23,7 +23,10 @@ export interface DoubtfulAddresses {
   readonly unnamed: readonly string[];
   /** They were recognised on a picture, and the user has not written them. */
   readonly fromPicture: readonly string[];
-  /** The user has written them, and those twice for which another address is likelier: users mistype addresses as well. */
+  /**
+   * The user has written them, and those twice for which another address is likelier: users mistype addresses as well. Or a file or a mail
+   * has them, and the one that looks nearly like it is a colleague's.
+   */
   readonly meant: readonly string[];
 }
 
@@ -32,6 +35,8 @@ interface Recipient {
   /** One that looks nearly like it. Unless that is likelier, only the user has ever written to it. */
   readonly known?: string;
   readonly isLikelier?: boolean;
+  /** Both may be right. */
+  readonly isColleague?: boolean;
 }
 
 const NO_DOUBT: DoubtfulAddresses = { unnamed: [], fromPicture: [], meant: [] };
@@ -59,6 +64,7 @@ async function lookForSources(
   const typed = new Set<string>();
   const recognised = new Set<string>();
   const read = new Set<string>();
+  const listed = new Set<string>();
   for await (const sources of sourcesIn(view)) {
     // One answer may stand at several calls.
     const written = distinct(sources.map((source) => source.written));
@@ -69,17 +75,22 @@ async function lookForSources(
     });
     for (const { address, isIn } of open) {
       if (sources.some((source) => isIn(source.recognised))) recognised.add(address);
-      if (sources.some((source) => isIn(source.read))) read.add(address);
+      const readIn = sources.filter((source) => isIn(source.read));
+      if (readIn.length > 0) read.add(address);
+      if (readIn.some((source) => !isIn(source.asked))) listed.add(address);
     }
     if (open.length === 0) break;
   }
   const doubted = open.map(({ address }) => address);
   const left = doubted.filter((address) => !typed.has(address));
+  const colleagues = addresses.flatMap(({ address, isColleague }) =>
+    isColleague && listed.has(address) && !recognised.has(address) ? address : [],
+  );
   return {
     unnamed: left.filter((address) => !recognised.has(address) && !read.has(address)),
     // A table that the model has made of it and read again says no more than the picture.
     fromPicture: left.filter((address) => recognised.has(address)),
-    meant: [...typed].filter((address) => !doubted.includes(address)),
+    meant: [...[...typed].filter((address) => !doubted.includes(address)), ...colleagues],
   };
 }
 
@@ -114,8 +125,11 @@ async function* sourcesIn(view: EngineSessionView): AsyncGenerator<Source[], voi
   for await (const messages of messagePages(view)) yield messages.flatMap(sourcesOf);
 }
 
-/** What the user has written, what was recognised on a picture, and what else was read for the model. */
-type Source = Readonly<Record<"written" | "recognised" | "read", string>>;
+/**
+ * What the user has written, what was recognised on a picture, and what else was read for the model. `asked` are words that this may only
+ * repeat, such as those that a search was for.
+ */
+type Source = Readonly<Record<"written" | "recognised" | "read" | "asked", string>>;
 
 /** Without the model's own words, and without a failed call's, which repeats them. */
 function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
@@ -124,15 +138,21 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
     if (part.type === "text") {
       const text = isUsers ? normal(part.text) : "";
       const { recognised, rest } = recognisedParts(text);
-      return { written: extractLayerText(text, USER_LAYER) || rest, recognised, read: rest };
+      const written = extractLayerText(text, USER_LAYER) || rest;
+      return { written, recognised, read: rest, asked: written };
     }
-    const { output, error } = fieldsOf(part.state);
+    const { input, output, error } = fieldsOf(part.state);
     // The user may have named the right address instead of allowing the call.
     const written = refusalIn(textOf(error))?.userAnswer === "words" ? normal(error) : "";
     const { recognised, rest } = recognisedParts(
       SENDING_TOOLS.includes(textOf(part.tool)) ? "" : normal(output),
     );
-    return { written, recognised, read: rest };
+    return {
+      written,
+      recognised,
+      read: rest,
+      asked: normal(JSON.stringify(input)?.replace(/\\[nrt]/g, " ")),
+    };
   });
 }
 

@@ -451,6 +451,7 @@ describe("requests of the engine", () => {
               "anna.meyer@a.test": "anna.meier@a.test",
             }[address] ?? "",
           isLikelier: address.startsWith("jon"),
+          isColleague: address.endsWith("@a.test"),
         })),
     });
     const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
@@ -510,6 +511,13 @@ describe("requests of the engine", () => {
     const corrected = await unknownTo("per_13", "ruth@oakmail.test,anna.meyer@a.test");
     expect(corrected).toMatchObject({ mistypedTo: [{ address: "anna.meyer@a.test" }] });
     expect(corrected).not.toHaveProperty("unknownTo");
+    // A search may only repeat the slip, and a list has both.
+    const slip = { input: { query: "anna.meyer@a.test" }, output: "No mail to anna.meyer@a.test" };
+    view.message("assistant", [{ type: "tool", tool: "mail_search_mail", state: slip }]);
+    expect(await unknownTo("per_14", "anna.meyer@a.test")).toHaveProperty("mistypedTo");
+    const list = { input: { filePath: "staff.csv" }, output: "anna.meyer@a.test\nruth@oakmail.test" };
+    view.message("assistant", [{ type: "tool", tool: "read", state: list }]);
+    expect(await unknownTo("per_15", "anna.meyer@a.test")).not.toHaveProperty("mistypedTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
   });
