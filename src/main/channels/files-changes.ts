@@ -44,9 +44,10 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     void fileChanges.endCommitted(sessionId);
     return { ok: true, changes: fileChanges.openChanges(sessionId) };
   });
-  serve(channels, members.compareDocument, oneFile).with(async ({ sessionId, filePath }) => ({
+  const fileOfTurn = fields({ sessionId: text, filePath: text, turnId: text });
+  serve(channels, members.compareDocument, [fileOfTurn]).with(async ({ sessionId, filePath, turnId }) => ({
     ok: true,
-    ...(await fileChanges.compareDocument(sessionId, filePath)),
+    ...(await fileChanges.compareDocument(sessionId, filePath, turnId)),
   }));
   serve(channels, members.acceptChange, oneFile).with(({ sessionId, filePath }) => {
     fileChanges.removeAcceptedDiff(sessionId, filePath);

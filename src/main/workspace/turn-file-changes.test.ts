@@ -249,17 +249,17 @@ describe("recording", () => {
   });
 });
 
-it("compares a document with what it said before all that waits for the user's word", async () => {
-  put("a.txt", "one");
-  write("t1", "a.txt", "two");
+it("compares a document with what a reject of the task goes back to, also where an earlier one has made it", async () => {
+  write("t1", "a.txt", "one");
+  write("t2", "a.txt", "two");
   changes.removeAcceptedDiff("s1", at("a.txt"));
   write("t2", "a.txt", "three");
   write("t3", "a.txt", "four");
-  const diff = [
-    { type: "del", content: "two" },
-    { type: "add", content: "four" },
-  ];
-  expect(await changes.compareDocument("s1", at("a.txt"))).toEqual({ diff, changes: [] });
+  const linesOf = async (turnId: string) =>
+    (await changes.compareDocument("s1", at("a.txt"), turnId)).diff.map(({ content }) => content);
+  expect(await linesOf("t3")).toEqual(["three", "four"]);
+  expect(await linesOf("t2")).toEqual(["two", "three"]);
+  expect(await linesOf("t1")).toEqual([]);
 });
 
 it.each(["another conversation", "the user"])(
@@ -274,7 +274,7 @@ it.each(["another conversation", "the user"])(
     changes.emitDiffForTool("s2", "other", "t2");
     put("a.txt", "one\nours\ntheirs\nmore\n");
     await versions.captureBaseline(folder);
-    const { diff } = await changes.compareDocument("s1", at("a.txt"));
+    const { diff } = await changes.compareDocument("s1", at("a.txt"), "t1");
     expect(diff.filter(({ type }) => type === "add")).toEqual([{ type: "add", content: "ours" }]);
   },
 );

@@ -214,15 +214,15 @@ export class TurnFileChanges {
     return earlier?.content ?? null;
   }
 
-  /** What a document says otherwise than before all that waits for the user's word. None where that is not known. */
-  async compareDocument(sessionId: string, filePath: string): Promise<FileComparison> {
-    const first = this.#records
-      .of(sessionId)
-      .changes.find((change) => isOpen(change) && change.entry.filePath === filePath);
-    if (!first) return NOTHING_COMPARED;
-    const before = (await this.#earlier.of(sessionId, [first])).get(first)?.content;
-    const latest = this.#records.findOpen(sessionId, filePath) ?? first;
-    const now = await this.#earlier.asLeft(sessionId, latest);
+  /** What a turn has changed in a document, while that waits for the user's word. None where it is not known. */
+  async compareDocument(sessionId: string, filePath: string, turnId: string): Promise<FileComparison> {
+    const change = this.#records
+      .ofTurn(sessionId, turnId)
+      .find((one) => isOpen(one) && one.entry.filePath === filePath);
+    if (!change) return NOTHING_COMPARED;
+    const earlier = change.accepted ?? (await this.#earlier.of(sessionId, [change])).get(change);
+    const before = earlier?.content;
+    const now = await this.#earlier.asLeft(sessionId, change);
     return before === undefined || now === undefined ? NOTHING_COMPARED : await compareFiles(before, now);
   }
 

@@ -59,10 +59,11 @@ export const fileTreeMembers = {
   openChanges: callPacked<[sessionId: string], { ok: true; changes: FileChange[] }>(
     "filetree:open-changes",
   ).as((sessionId) => [{ sessionId }]),
-  /** What has changed in a workbook or a letter, for a change that comes without lines. */
-  compareDocument: callPacked<[sessionId: string, filePath: string], { ok: true } & FileComparison>(
-    "filetree:compare-document",
-  ).as((sessionId, filePath) => [{ sessionId, filePath }]),
+  /** What a turn has changed in a workbook or a letter, for a change that comes without lines. */
+  compareDocument: callPacked<
+    [sessionId: string, filePath: string, turnId: string],
+    { ok: true } & FileComparison
+  >("filetree:compare-document").as((sessionId, filePath, turnId) => [{ sessionId, filePath, turnId }]),
   acceptChange: callPacked<[sessionId: string, filePath: string], { ok: true }>("filetree:accept-change").as(
     (sessionId, filePath) => [{ sessionId, filePath }],
   ),

@@ -414,7 +414,7 @@ test("the second click of a double click judges no other file", async () => {
   expect(await bench.calls("foreseeReject")).toHaveLength(1);
 });
 
-test("a workbook and a letter say what has changed, and a photo that there is nothing to read", async () => {
+test("a workbook and a letter say what each task has changed, and a photo that there is nothing to read", async () => {
   await inPage((base) => {
     const cells = [
       { heading: "周三", before: "李娜", after: "王强" },
@@ -426,10 +426,12 @@ test("a workbook and a letter say what has changed, and a photo that there is no
       { type: "add", content: "550" },
     ];
     const changes = [{ sheet: "Week 2", row: 5, name: "前台", cells }, { words }];
-    base.main.answers.compareDocument = (_sessionId: string, filePath: string) => ({
-      ...{ ok: true, diff: [], changes: filePath.endsWith(".xlsx") ? changes : [] },
+    const made = [{ words: [{ type: "add", content: "The rent is 500" }] }];
+    base.main.answers.compareDocument = (_sessionId: string, filePath: string, turnId: string) => ({
+      ...{ ok: true, diff: [], changes: filePath.endsWith(".jpg") ? [] : turnId === "t0" ? made : changes },
     });
   });
+  await change("rota.xlsx", { diff: [], status: "added", turnId: "t0" });
   for (const name of ["rota.xlsx", "house.jpg"]) await change(name, { diff: [] });
   await bench.page.locator("#diffToggleBtn").click();
   for (const at of [0, 1]) await bench.page.locator(".diff-file-name").nth(at).click();
@@ -438,6 +440,8 @@ test("a workbook and a letter say what has changed, and a photo that there is no
     .toEqual([
       "前台\nWeek 2, row 5\n周三: 李娜 → 王强\nempty → 早班",
       "The rent is 500550",
+      "By an earlier task, and not accepted yet either:",
+      "The rent is 500",
       "There are no changed words to show here.",
     ]);
 });

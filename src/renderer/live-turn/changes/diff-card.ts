@@ -118,21 +118,23 @@ function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
 /** The latest change, and then what "Accept" covers too: what earlier tasks did and nobody has judged. */
 async function fillContent(content: HTMLElement, entry: FileDiff): Promise<void> {
   const { sessionId, turnId, filePath } = entry;
-  const shown = entry.diff.length > 0 ? diffLineElements(entry.diff) : await changesOfDocument(entry);
   const noteOf = (text: string) => el("div", "diff-note", { dir: "auto", textContent: t(text) });
   const earlier = changeList
     .open(sessionId)
-    .filter((change) => change.filePath === filePath && change.turnId !== turnId && change.diff.length > 0);
+    .filter((change) => change.filePath === filePath && change.turnId !== turnId);
+  const [shown = [], ...before] = await Promise.all([entry, ...earlier.reverse()].map(linesOfChange));
   content.replaceChildren(
     ...(shown.length > 0 ? shown : [noteOf("diff.noChanges")]),
-    ...earlier
-      .reverse()
-      .flatMap((change) => [noteOf("diff.earlierChange"), ...diffLineElements(change.diff)]),
+    ...before.flatMap((lines) => (lines.length > 0 ? [noteOf("diff.earlierChange"), ...lines] : [])),
   );
 }
 
+const linesOfChange = async (change: FileDiff): Promise<HTMLElement[]> =>
+  change.diff.length > 0 ? diffLineElements(change.diff) : changesOfDocument(change);
+
 async function changesOfDocument({
   sessionId,
+  turnId,
   filePath,
   movedTo,
   movedFrom,
@@ -140,7 +142,7 @@ async function changesOfDocument({
   // As a whole, it says what it did before.
   if (movedTo ?? movedFrom) return [];
   try {
-    const answer = await client.compareDocument(sessionId, filePath);
+    const answer = await client.compareDocument(sessionId, filePath, turnId);
     if (!answer.ok) return [];
     return [...diffLineElements(changedLines(answer.diff)), ...documentChangeElements(answer.changes)];
   } catch (error) {
