@@ -104,6 +104,8 @@ test.each([
   ["*CUARTA|.- Fin.", "CUARTA.- No se harán obras.", "*CUARTA|.- No se harán obras."],
   ["*Fees, costs. |They are due at once.", "Each party, if late, pays.", "|Each party, if late, pays."],
   ["*2.\tLaw. |Spanish law.", "2.\tSecrecy. Both keep it secret.", "*2.Secrecy. |Both keep it secret."],
+  ["*第 2 条　|适用中国法律。", "第 2 条　双方保密。", "*第 2 条　|双方保密。"],
+  ["*Article 9| Spanish law.", "Article 9 Both keep it secret.", "*Article 9| Both keep it secret."],
   [
     "*第二条 法律。|适用中国法律。",
     "第二条 保密。双方保密。不得泄露。",
@@ -113,6 +115,22 @@ test.each([
   const words = next.replace(/[*_|]/g, "");
   const lines = await changed(["|Lease", next], { [words]: `${text}\n${words}` });
   expect(lines).toEqual(["|Lease", expected, next]);
+});
+
+test.each([
+  [
+    "that a line only gets now",
+    { "Both keep it.": "Article 2 Both keep it secret." },
+    "*Article 2| Both keep it secret.",
+  ],
+  [
+    "with which a paragraph is parted",
+    { "It is 9 euros.": "It is 9.\nArticle 2 It is euros." },
+    "*Article 2| It is euros.",
+  ],
+])("a number %s looks like those beside it", async (_, changes, expected) => {
+  const lines = ["*Article 1| It is 9 euros.", "|Both keep it.", "*Article 3| Spanish law."];
+  expect(await changed(lines, changes)).toContain(expected);
 });
 
 const SURVIVES = "|This clause survives.";

@@ -1,11 +1,13 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
 import type { Document, Element } from "@xmldom/xmldom";
+import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
 import { type ClauseNumbers, textIn } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
+import { NUMBER } from "../word/numbered-things.ts";
 import { noteNewLine } from "../word/typed-clauses.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
@@ -280,6 +282,13 @@ const endsIn = (text: string, sign: string): number[] =>
     .filter(([found]) => found.endsWith(sign))
     .map(({ 0: found, index }) => index + found.length);
 
+/** How far a line begins like "Article 5" or "第五条", with another number. */
+function endOfNumber(line: string, title: string): number {
+  const words = title.split(NUMBER).map((part) => escapeRegExp(part).replace(/\s+/gu, "\\s*"));
+  if (words.length < 2) return 0;
+  return new RegExp(`^${words.join(`(?:${NUMBER.source})`)}`, "u").exec(line)?.[0].length ?? 0;
+}
+
 /**
  * How far a title like that of another line goes in a new one: up to the same sign, which may be the first that stands behind
  * the title. A line without a title may only have a number like the other's.
@@ -289,7 +298,7 @@ function endOfTitle(line: string, title: string, next: string): number {
   const [behind = ""] = (!blank && /^\p{P}+/u.exec(next)) || [];
   const whole = `${title.trimEnd()}${behind} `;
   const sign = /\p{P}(?= $)/u.exec(whole)?.[0];
-  if (!sign) return 0;
+  if (!sign) return endOfNumber(line, title);
   const ends = endsIn(line, sign).filter((at) => at <= MAX_TITLE && line.slice(at).trim());
   const end = ends[endsIn(whole, sign).length - 1] ?? ends.at(-1);
   if (end) return end - behind.length + blank.length;
@@ -328,6 +337,28 @@ function inLooksOf(before: Element, text: string): [part: string, look: Element 
     rest = rest.slice(end);
   }
   return [...parts, [rest, parts.length ? usual : usualIn(pieces)]];
+}
+
+/** A number that a line has only got now looks like those of the lines beside it. */
+export function dressNewNumber(paragraph: Element, before = ""): void {
+  const text = textOfParagraph(paragraph);
+  const kind = text === before ? "" : kindOfNumber(text);
+  if (!kind || kindOfNumber(before)) return;
+  const beside = (["previousSibling", "nextSibling"] as const).map((side) =>
+    paragraphBeside(paragraph, side),
+  );
+  const like = beside.find((one) => one && kindOfNumber(textOfParagraph(one)) === kind);
+  const [[number, look] = [""], ...others] = like ? inLooksOf(like, text) : [];
+  const [piece] = piecesOf(paragraph);
+  const [own, words] = [piece?.parentNode as Element | undefined, piece?.textContent ?? ""];
+  const isLike = own && String(childOf(own, "rPr") ?? "") === String(look ?? "");
+  if (!piece || !own || isLike || !others.length || !words.startsWith(number)) return;
+  const [run, fresh] = [elementLike(piece, "r"), elementLike(piece, "t")];
+  own.parentNode?.insertBefore(run, own);
+  if (look) run.appendChild(look.cloneNode(true));
+  run.appendChild(fresh);
+  setText(fresh, number);
+  setText(piece, words.slice(number.length));
 }
 
 const PLACES_OF_OTHERS = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd"];

@@ -51,6 +51,7 @@ import {
   clauseFor,
   clausesThatMove,
   closeTabs,
+  dressNewNumber,
   isNumberLeft,
   isSameLine,
   mendBookmarks,
@@ -253,6 +254,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   for (const [paragraph, lines] of between) addBelow(paragraph, lines, tracking, unclear);
+  for (const one of parts.flatMap(paragraphsIn))
+    if (one.nodeName === "w:p") dressNewNumber(one, before.get(one));
   renewLooks?.(tracking);
   const isNew = (words: string) =>
     Object.entries(changes).some(([phrase, text]) => text.includes(words) && !phrase.includes(words));
