@@ -5,6 +5,7 @@ import { distinct, forSearch, type LooseRecord } from "../shared/values/index.ts
 import { placesClosedTo, privateFilesIn, type Reader, unseenFilesFor } from "./private-files.ts";
 import { search } from "./search.ts";
 import { changeText, resultText } from "./tool-result.ts";
+import { WORK_FOLDER } from "./work-folder.ts";
 
 /**
  * A file that is closed alone leaves its name in its folder and on the list, and that may tell whom it is about. Hides such names from a
@@ -16,10 +17,17 @@ export async function hidePrivateNames(
   result: LooseRecord,
   written: () => string,
   reader: Reader,
+  isOfMail = false,
 ): Promise<boolean> {
   const text = resultText(result) ?? "";
-  const { places, workspaces } = placesClosedTo(directory, reader);
+  const { places: closed, workspaces } = placesClosedTo(directory, reader);
   const foldersAround = (place: string) => workspaces.filter((folder) => isPathIn(folder, place));
+  // The names in a private folder are seen nowhere else.
+  const isUsersFolder = (place: string) =>
+    isFolder(place) && foldersAround(place).length > 0 && !place.split(path.sep).includes(WORK_FOLDER);
+  const folders = isOfMail ? closed.filter(isUsersFolder) : [];
+  const inFolders = folders.length > 0 ? await search(directory, [...ALL_FILES, "--", ...folders]) : "";
+  const places = [...closed, ...inFolders.split("\0").filter(Boolean)];
   const isShown = (place: string) =>
     path.extname(place) !== "" &&
     formsOf(path.basename(place)).some((name) => text.includes(name)) &&
@@ -33,11 +41,8 @@ export async function hidePrivateNames(
   );
   if (names.length === 0) return false;
   const globs = names.map((name) => `--glob=*${name.replace(/[*?[\]{}\\!]/g, "?")}*`);
-  const folders = distinct([path.resolve(directory), ...files.flatMap(foldersAround)]);
-  const alike = await search(directory, [
-    ...["--files", "--hidden", "--no-ignore", "--null", ...globs, "--"],
-    ...folders,
-  ]);
+  const around = distinct([path.resolve(directory), ...files.flatMap(foldersAround)]);
+  const alike = await search(directory, [...ALL_FILES, ...globs, "--", ...around]);
   const isPrivate = privateFilesIn(directory, reader);
   const isUnseen = unseenFilesFor(reader);
   const open = alike.split("\0").filter((file) => file && !isPrivate(file) && !isUnseen(file));
@@ -49,6 +54,8 @@ export async function hidePrivateNames(
   );
   return hidden.length > 0;
 }
+
+const ALL_FILES = ["--files", "--hidden", "--no-ignore", "--null"];
 
 /** Tool servers answer with JSON, in which quotation marks are written otherwise. */
 const formsOf = (name: string): string[] => distinct([name, JSON.stringify(name).slice(1, -1)]);

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { CommentReference, Paragraph, TextRun } from "docx";
@@ -106,6 +106,26 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
 
       await turn([[{ tool: "mail_search_mail", input: { accountId, unread: true } }]]);
       expect(toldToModel()).toContain("li@example.test");
+    });
+
+    test("a private file that comes back with a mail has no name there, and is closed before its first reading", async () => {
+      const workspace = path.join(app.folders.home, "Tovix Workbench");
+      const list = path.join(workspace, ".ignore");
+      writeFileSync(path.join(workspace, "报价.pdf"), "pdf");
+      writeFileSync(list, "# private\n报价.pdf\n");
+      const mail = { accountId, uid: 1 };
+      const saved = "Mail attachments/报价.pdf";
+      await turn([
+        [{ tool: "mail_search_mail", input: { accountId } }],
+        [{ tool: "mail_save_attachment", input: { ...mail, filename: "1" } }],
+        [{ tool: "bash", input: { command: "cat 'Mail attachments'/* | tr a-z A-Z", description: "Read" } }],
+      ]);
+      const told = JSON.stringify(gateway.turns().at(-1)?.body.messages.slice(-5));
+      expect(told).toContain("kept-private-by-the-user");
+      expect(told).not.toContain("报价");
+      expect(readFileSync(list, "utf8")).toContain(saved);
+      expect(toldToModel()).not.toContain("PDF");
+      for (const name of [saved, "报价.pdf", ".ignore"]) rmSync(path.join(workspace, name));
     });
 
     test("also in full mode a card names recipients and files, and the server gets exactly that one message", async () => {

@@ -4,6 +4,7 @@ import type { Plugin } from "@opencode-ai/plugin";
 import { isFileUrl } from "../../shared/addresses/index.ts";
 import {
   BROWSER_ARGUMENT,
+  type BroughtFiles,
   CALL_TIME_VARIABLE,
   type CommandLaunch,
   EARLIER_FOLDER,
@@ -353,6 +354,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           const sessionId = liveConversation(conversationOf(sessionID));
           await askHost({ writtenIn: directory, files, sessionId });
         })();
+      if (BRINGS_FILES.test(tool)) await failOpen(() => askHost({ broughtTo: directory }))();
       // Taken now: a question put after the run's end would wait for ever, and others behind it.
       const end = endOfRun(sessionID);
       const page = shownPage(tool, resultText(result) ?? "");
@@ -407,7 +409,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (!readsText && !SHOWS_OPEN_WORDS.test(tool))
         await failOpen(async () => {
           const written = () => writtenTexts(JSON.stringify(args ?? {}), told).join("\n");
-          const hasHidden = await hidePrivateNames(directory, result, written, readerOf(conversation));
+          const reader = readerOf(conversation);
+          const hasHidden = await hidePrivateNames(directory, result, written, reader, IS_MAIL.test(tool));
           if (hasHidden && showsList) notes.push(NAMES_HIDDEN);
         })();
       await secrets.check({ ...call, directory }, result, told, {
@@ -478,8 +481,11 @@ const USUAL_CALL_TIME_MS = 120_000;
 
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;
-/** A mail names its own files, as an open text may, and the user says in an answer what they want to. */
-const SHOWS_OPEN_WORDS = /^(?:mail_|question$|skill$)/;
+/** The user says in an answer what they want to. */
+const SHOWS_OPEN_WORDS = /^(?:question$|skill$)/;
+const IS_MAIL = /^mail_/;
+/** What comes with a mail may be what the user has sent of their private files, or keeps private here. */
+const BRINGS_FILES = /^mail_save_attachment$/;
 /** What stands on the web is no secret of the user's files. */
 const SHOWS_WEB = /^(?:webfetch|websearch|playwright_)/;
 
@@ -523,6 +529,7 @@ async function askHost(
     | EndedCall
     | ShownJob
     | LeftPlaces
+    | BroughtFiles
     | EarlierFile
     | WantedFile
     | WrittenFiles

@@ -248,12 +248,18 @@ it("hides the names of single private files that nobody has written, whichever t
     /^# private\nDiary\nletters\/kept-.+\n\n\[Tovix: .+ stands for the names of single files/s,
   );
   expect(shown).not.toMatch(/Weber|Orr/);
-  // What is open, or came with a mail, the model has to call by its name.
-  for (const [tool, args] of [
-    ["read", { filePath: `${directory}/letters/rota.txt` }],
-    ["mail_read_mail", { uid: 7 }],
-  ] as const)
-    expect(await shownBy(tool, args, "See Ben Orr.pdf")).toContain("Orr");
+  expect(await shownBy("read", { filePath: `${directory}/letters/rota.txt` }, "See Ben Orr.pdf")).toContain(
+    "Orr",
+  );
+
+  // A letter that was mailed bears the name that it has in its private folder.
+  mkdirSync(`${directory}/Diary`);
+  writeFileSync(`${directory}/Diary/Eva Roth.docx`, "");
+  const mailed = "Ben Orr.pdf, Eva Roth.docx, rota.txt";
+  expect(await shownBy("mail_search_mail", {}, mailed)).toBe(`${hidden}, ${hidden}, rota.txt`);
+  // What was saved of a mail is compared before the model hears where it is.
+  expect(await shownBy("mail_save_attachment", { uid: 7 }, "Ben Orr.pdf")).toBe(hidden);
+  expect(asked.at(-1)).toEqual({ broughtTo: directory });
 
   // Another workspace has its own list, and tool servers answer with JSON.
   const [other, data] = [folderForTest(), folderForTest()];

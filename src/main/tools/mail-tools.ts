@@ -4,6 +4,7 @@
  */
 
 import { z } from "zod";
+import { KEPT_PRIVATE_NAME } from "../../shared/engine-plugins/index.ts";
 
 const optionalText = (description: string) => z.string().optional().describe(description);
 const accountId = z.string().describe("account id from list_mail_accounts");
@@ -56,7 +57,11 @@ export const MAIL_TOOL_FORMS = {
     inputSchema: {
       accountId,
       uid: uid.describe("uid or id of the message, as for read_mail"),
-      filename: z.string().describe("the attachment's filename from search_mail or read_mail"),
+      filename: z
+        .string()
+        .describe(
+          `the attachment's filename from search_mail or read_mail; where \`${KEPT_PRIVATE_NAME}\` stands for it, its number in the list of read_mail, from 1`,
+        ),
       mailbox,
     },
   },

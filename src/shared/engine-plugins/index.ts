@@ -87,6 +87,11 @@ export interface LeftPlaces {
   readonly leftIn: string;
 }
 
+/** A workspace to which a tool has brought files from elsewhere. The host closes what is private among them before it answers. */
+export interface BroughtFiles {
+  readonly broughtTo: string;
+}
+
 /** Files that a tool of the conversation has just written. What it knows of private files may stand there. */
 export interface WrittenFiles {
   readonly writtenIn: string;

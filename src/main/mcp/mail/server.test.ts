@@ -83,6 +83,26 @@ test("saves an attachment under a harmless name in the workspace, and replaces n
   );
 });
 
+test("takes the number of an attachment whose name is kept from the model", async () => {
+  const attachments = [{ filename: "rota.txt" }, { filename: "Ann.docx" }];
+  const save = async (filename: string, ofMail = attachments) => {
+    const server = createMailMcpServer(
+      async (action, payload) =>
+        action === "read"
+          ? { ok: true, message: { attachments: ofMail } }
+          : { ok: true, ...(payload as { query: object }).query, content: Buffer.from("") },
+      folderForTest(),
+    );
+    return JSON.stringify(
+      await (await connectTo(server)).call("save_attachment", { accountId: "a", uid: 1, filename }),
+    );
+  };
+  const hidden = "kept-private-by-the-user";
+  expect(await save("2")).toContain("Ann.docx");
+  expect(await save(hidden, attachments.slice(1))).toContain("Ann.docx");
+  await expect(save(hidden)).rejects.toThrow("from 1 to 2");
+});
+
 test("saves nothing through a link that leads out of the workspace", async () => {
   const workspace = folderForTest();
   symlinkSync(tmpdir(), path.join(workspace, "Mail attachments"));

@@ -6,7 +6,8 @@ import {
   type MailRoute,
   unconfirmedSend,
 } from "../../../shared/connector-bridge/index.ts";
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
+import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../../tools/index.ts";
 import { createToolServer } from "../serve-tools.ts";
@@ -60,7 +61,11 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
     },
     {
       ...saveAttachment,
-      async handler({ accountId, ...query }, { signal }) {
+      async handler({ accountId, filename: named, ...message }, { signal }) {
+        const wanted = textOf(named);
+        const isHidden = wanted === KEPT_PRIVATE_NAME || /^\d+$/.test(wanted);
+        const read = isHidden && (await run("read", { accountId, query: message }, signal));
+        const query = { ...message, filename: read ? attachmentMeant(wanted, read) : wanted };
         const { filename, content } = fieldsOf(await run("attachment", { accountId, query }, signal));
         if (!Buffer.isBuffer(content)) throw new Error("the attachment did not arrive");
         return { ok: true, ...(await saveInWorkspace(workspace, textOf(filename), content)) };
@@ -73,6 +78,16 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
         run("send", { accountId, confirmed: true, message }, signal),
     },
   ]);
+}
+
+/** The model isn't shown the names of private files, and gives a number in place of one. */
+function attachmentMeant(wanted: string, read: unknown): string {
+  const { attachments } = fieldsOf(fieldsOf(read).message);
+  const names = recordsOf(attachments).map(({ filename }) => textOf(filename));
+  const name =
+    names.length === 1 ? names[0] : (names.find((one) => one === wanted) ?? names[Number(wanted) - 1]);
+  if (name) return name;
+  throw new Error(`Give the number of the attachment in the list of read_mail, from 1 to ${names.length}.`);
 }
 
 /** Some programs write no more into the text than where the message can be read. */

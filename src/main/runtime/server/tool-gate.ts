@@ -129,6 +129,13 @@ export async function openToolGate(
       );
       return;
     }
+    if (isPlainRecord(body) && typeof body.broughtTo === "string") {
+      void answerWith(
+        lookForPrivateCopies(body.broughtTo).then(() => ""),
+        response,
+      );
+      return;
+    }
     if (isPlainRecord(body) && typeof body.writtenIn === "string") {
       const files = listOf(body.files).map(textOf);
       void answerWith(
