@@ -99,6 +99,10 @@ export function givenTo(workspace: string, sessionId: string) {
   };
 }
 
+/** Whether the conversation knows something that is private now. */
+export const wasGivenPrivate = (workspace: string, sessionId: string): boolean =>
+  givenTo(workspace, sessionId).given.length > 0;
+
 /** What is too long for an answer, of all conversations. */
 const OUTPUTS = [OPEN_DATA.engineOutput, OPEN_DATA.browserOutput, OPEN_DATA.offlineBrowserOutput];
 

@@ -13,7 +13,7 @@ export {
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
 export { readFirstBytes } from "./first-bytes.ts";
-export { writtenAtWork } from "./given-work.ts";
+export { wasGivenPrivate, writtenAtWork } from "./given-work.ts";
 export { isWatched } from "./held-files.ts";
 export { getDimensions, getThumbnail } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";

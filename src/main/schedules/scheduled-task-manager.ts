@@ -13,6 +13,7 @@ import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
 import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared/records/index.ts";
 import { textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
+import { wasGivenPrivate } from "../files/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
@@ -70,7 +71,9 @@ export class ScheduledTaskManager {
     tasksChangedFor: (sessionId, since) =>
       this.#tasks().flatMap((task) => {
         const changes = this.#book.store.changesOf(task.id);
-        const isKnown = task.sessionId === sessionId || changes.some((each) => each.writtenIn === sessionId);
+        const isKnown =
+          task.sessionId === sessionId ||
+          (!task.knowsPrivate && changes.some((each) => each.writtenIn === sessionId));
         const news = changesByOthers(changes, sessionId).filter((each) => Date.parse(each.changedAt) > since);
         const fields = TASK_FIELDS.filter((field) => news.some(({ before }) => field in before));
         return isKnown && fields.length > 0
@@ -185,7 +188,7 @@ export class ScheduledTaskManager {
           enabled: request.enabled,
         },
         ...{ title: titleOf(request.title, prompt), prompt, reminds: request.reminds },
-        ...{ schedule: parsed.schedule, scheduleText },
+        ...{ schedule: parsed.schedule, scheduleText, knowsPrivate: this.#knowsPrivate(sessionId) },
       },
       this.#context.now(),
     );
@@ -250,7 +253,8 @@ export class ScheduledTaskManager {
         const isDueStill = waiting.manual || keepsTimes;
         this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
       }
-      const saved = this.#book.save({ ...task, ...due, title, prompt, reminds });
+      const knowsPrivate = task.knowsPrivate || this.#knowsPrivate(writtenIn);
+      const saved = this.#book.save({ ...task, ...due, title, prompt, reminds, knowsPrivate });
       const before = wordsFrom(found, fieldsThatDiffer(found, saved));
       if (Object.keys(before).length > 0)
         this.#book.store.addChange(task.id, { changedAt: isoOf(now), writtenIn, before });
@@ -365,6 +369,12 @@ export class ScheduledTaskManager {
     return session.projectId === projectId && this.#context.projects.find(projectId)
       ? null
       : "SCOPE_MISMATCH";
+  }
+
+  #knowsPrivate(sessionId: string): boolean {
+    const { projectId = "" } = this.#context.sessions.findById(sessionId) ?? {};
+    const { path = "" } = this.#context.projects.find(projectId) ?? {};
+    return path !== "" && wasGivenPrivate(path, sessionId);
   }
 
   /** Its next occurrence may lie before the next pass. */

@@ -2,8 +2,9 @@ import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { readTaskPrompt } from "../../shared/conversation/index.ts";
-import { folderForTest } from "../../shared/testing/folders.ts";
 import { startupProblems } from "../base/index.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { noteCopy } from "../config/index.ts";
 import type { ProjectRecord } from "../projects/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import { openDatabase } from "../store/db/index.ts";
@@ -39,7 +40,7 @@ function start(): void {
   scheduler = new ScheduledTaskManager(store, {
     now: Date.now,
     resolvePrincipal: () => principal,
-    projects: { find: (id) => ({ id }) as ProjectRecord },
+    projects: { find: (id) => ({ id, path: folder }) as ProjectRecord },
     sessions: {
       findById: (id) =>
         id === "gone"
@@ -98,7 +99,7 @@ function complete(id: string): void {
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse("2026-12-21T10:20:00Z") });
-  folder = folderForTest();
+  folder = dataFolderForTest();
   [principal, sends, ledger, successors, status] = ["device:here", [], new Map(), new Map(), "idle"];
   cancelQueuedMessage.mockClear();
   start();
@@ -187,6 +188,28 @@ it("changes what a task does or when, and forgets a single date a week after its
   }
 });
 
+it("notes what comes from a conversation that knows private files, and tells no other agent of later changes", () => {
+  const [wages, copy] = ["wages.csv", "copy.csv"].map((name) => path.join(folder, name)) as [string, string];
+  writeFileSync(wages, "");
+  writeFileSync(copy, "");
+  create(DAILY);
+  noteCopy(copy, [wages], "chat");
+  // What was attached to it counts only once it is private.
+  create(DAILY);
+  writeFileSync(path.join(folder, ".ignore"), "# private\nwages.csv\n");
+  const id = create(DAILY);
+  const ofOther = create(DAILY, "other");
+  const known = () => scheduler.list({}).map(({ knowsPrivate }) => knowsPrivate);
+  expect(known()).toEqual([false, false, true, false]);
+  const change = (taskId: string, changes: TaskChanges, writtenIn: string) =>
+    expect(scheduler.change(taskId, changes, {}, writtenIn)).toMatchObject({ ok: true });
+  change(ofOther, { prompt: "Ask Ann about her wages" }, "chat");
+  expect(known()).toEqual([false, false, true, true]);
+  change(id, { schedule: EVERY_5 }, "other");
+  change(id, { prompt: "Ask Ann about her wages" }, "chat");
+  expect(scheduler.forTurns.tasksChangedFor("other", 0).map(({ taskId }) => taskId)).toEqual([ofOther]);
+});
+
 it("tells a conversation's agent of what others have changed since it wrote of the task itself", () => {
   const id = create(DAILY);
   const since = Date.now();
@@ -218,7 +241,7 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
   earlier.exec(
-    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; DROP TABLE scheduled_task_changes; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; PRAGMA user_version = 3",
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; PRAGMA user_version = 3",
   );
   earlier.close();
   crashFor(0);

@@ -36,6 +36,7 @@ export function normalizeTask(value: unknown, now: number): ScheduledTask | null
     title: titleOf(given.title),
     prompt,
     reminds: given.reminds === true,
+    knowsPrivate: given.knowsPrivate === true,
     schedule,
     scheduleText: scheduleTextOf(given.scheduleText) || describeSchedule(schedule),
     enabled,

@@ -20,6 +20,9 @@ export const describeScheduleToModel = (schedule: ScheduleSpec): string =>
 
 const conditionOf = ({ onlyIf }: ScheduleSpec) => (onlyIf ? `, only if: ${onlyIf}` : "");
 
+/** A condition is in the user's words, which may tell what the time alone doesn't. */
+export const withoutCondition = ({ onlyIf: _, ...rhythm }: ScheduleSpec): ScheduleSpec => rhythm;
+
 function describe(schedule: Rhythm, localTime: (iso: string) => string): string {
   switch (schedule.type) {
     case "once":

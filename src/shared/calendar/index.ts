@@ -1,4 +1,4 @@
-export { describeSchedule, describeScheduleToModel } from "./describe.ts";
+export { describeSchedule, describeScheduleToModel, withoutCondition } from "./describe.ts";
 export {
   type Calendar,
   type CalendarEntry,

@@ -38,6 +38,8 @@ export type ScheduledDraftCard = {
     taskId: string;
     fields?: readonly TaskField[];
     removes?: true;
+    /** The task's words are the user's and another conversation's, whose model knows something private. */
+    isPrivate?: true;
     /** What the task held of these fields when the card's words for them were written. Missing in cards of earlier versions. */
     before?: Partial<Pick<ScheduledTaskDraft, TaskField>>;
     /** What the task has held of them since, as the card shows it to the user beside its own words. */

@@ -43,6 +43,8 @@ export type ScheduledTask = {
   prompt: string;
   /** When it is due, the user is only told of it, and does it themselves. Tasks of earlier versions do not say so. */
   reminds: boolean;
+  /** Its words may tell of private files, since they come from a conversation that had read some. Other conversations aren't told them. */
+  knowsPrivate: boolean;
   schedule: ScheduleSpec;
   scheduleText: string;
   enabled: boolean;

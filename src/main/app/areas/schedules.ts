@@ -1,3 +1,4 @@
+import { describeSchedule, withoutCondition } from "../../../shared/calendar/index.ts";
 import { readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
@@ -145,9 +146,10 @@ export function wireScheduledRuns(
     };
     const scheduledDraft = cardOfProposal(proposal, scope, Date.now());
     if (!scheduledDraft) return;
-    const { title } = scheduledDraft.draft;
+    const { change, draft } = scheduledDraft;
+    const title = change?.isPrivate ? describeSchedule(withoutCondition(draft.schedule)) : draft.title;
     const onItsWay: { card: ScheduledDraftCard; itemId?: string } = { card: scheduledDraft };
-    const taskId = scheduledDraft.change?.taskId ?? scheduledDraft.taskId;
+    const taskId = change?.taskId ?? scheduledDraft.taskId;
     if (taskId) waiting.set(keyOf(sessionId, taskId), onItsWay);
     // It waits for the end of the turn in which the agent put it up, and so stands below the answer.
     turns

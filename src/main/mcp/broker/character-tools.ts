@@ -7,7 +7,7 @@ import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/
 import { isDomainCode } from "../../character-worlds/drafts/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
-import { ownTasks, type ReadTasks } from "./schedule-tools.ts";
+import { ownTasks, type ReadTasks, wordsFor } from "./schedule-tools.ts";
 
 /** What saves and reads throws coded errors. */
 export interface CharacterLibrary {
@@ -163,7 +163,9 @@ async function staysBehind(
     const tasks = (await readTasks?.()) ?? [];
     const onEarlierVersion = behind.slice(0, MAX_NAMED_CONVERSATIONS).map(({ sessionId, title }) => ({
       conversation: sessionId === context.sessionId ? "this one" : title,
-      scheduledTasks: tasks.filter((task) => task.sessionId === sessionId).map((task) => textOf(task.title)),
+      scheduledTasks: tasks
+        .filter((task) => task.sessionId === sessionId)
+        .map((task) => wordsFor(task, context).title),
     }));
     const more = behind.length - onEarlierVersion.length;
     return { onEarlierVersion, ...(more > 0 && { andMoreConversations: more }), note: STAYS_BEHIND };

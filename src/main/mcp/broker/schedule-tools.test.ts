@@ -94,6 +94,29 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     expect(await call("tovix_schedule_card", wrong)).toMatchObject({ error: "TASK_NOT_FOUND" });
 });
 
+test("the words of a task that may tell of private files are told in its own conversation alone", async () => {
+  const onlyIf = "Ann is still ill";
+  const secret = { title: "Call Ann", prompt: "Ask about her illness", schedule: { ...daily, onlyIf } };
+  const call = await setUp([
+    { ...secret, id: "own", knowsPrivate: true },
+    { ...secret, id: "others", knowsPrivate: true, sessionId: "hr", conversation: "Ann's sick notes" },
+  ]);
+  const { tasks, note } = await call("tovix_schedule_list");
+  const hidden = "kept-private-by-the-user";
+  expect(tasks.slice(2)).toMatchObject([
+    { taskId: "own", ...secret },
+    { taskId: "others", title: hidden, prompt: hidden, when: "Daily at 08:30" },
+  ]);
+  expect(note).toContain("Go by the time");
+  const schedule = { ...daily, hour: 9 };
+  const moved = await call("tovix_schedule_card", { taskId: "others", schedule });
+  expect(moved).toMatchObject({
+    proposal: { taskId: "others", schedule },
+    note: expect.stringContaining("Ask them to look"),
+  });
+  expect(JSON.stringify([tasks[3], moved])).not.toMatch(/Ann|still ill/);
+});
+
 test("a task without its conversation is told as one that runs again when it is changed", async () => {
   const call = await setUp();
   const { tasks } = await call("tovix_schedule_list");
@@ -140,6 +163,7 @@ test("a task can run while its conversation is there and not archived", async ()
     ownerPrincipal: "",
     projectId: "p",
     scheduleText: "",
+    knowsPrivate: false,
     status: "scheduled",
   };
   for (const id of ["open", "archived", "deleted"])

@@ -7,8 +7,10 @@ import {
   localTimeOf,
   normalizeScheduleSpec,
   SCHEDULE_SHAPES,
+  withoutCondition,
 } from "../../../shared/calendar/index.ts";
 import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
+import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { ScheduledTaskRun, ScheduleSpec } from "../../../shared/records/index.ts";
 import { SCHEDULE_CARD_TOOL, SCHEDULE_LIST_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
@@ -51,6 +53,13 @@ const KEEP_WHAT_STANDS =
 const MAY_BE_OUTDATED =
   "The words in stays go on as they are. If something in them is no longer right, such as a date that has moved, call this again with them put right.";
 
+const WORDS_KEPT_PRIVATE =
+  `\`${KEPT_PRIVATE_NAME}\` stands for the words of a task from a conversation that knows private files: no other one is told them. ` +
+  "Go by the time, ask the user if several may be meant, and change or remove it with a card, which shows them the words.";
+
+const LET_THEM_LOOK =
+  "The card shows the user the task's words, which are kept from you. Ask them to look whether these still fit.";
+
 const OUTCOMES: Record<ScheduledTaskRun["status"], string> = {
   queued:
     "has not begun: it waits until the work before it in its conversation has ended, which may itself wait for the user's answer to a question or a permission card there, or until other scheduled tasks have ended",
@@ -65,18 +74,28 @@ const OUTCOMES: Record<ScheduledTaskRun["status"], string> = {
 
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
+/** What the calling conversation may know of them. */
+export function wordsFor({ knowsPrivate, sessionId, title, prompt }: StoredTask, caller: ToolBrokerContext) {
+  const isPrivate = knowsPrivate === true && sessionId !== caller.sessionId;
+  return isPrivate
+    ? { isPrivate, title: KEPT_PRIVATE_NAME, prompt: KEPT_PRIVATE_NAME }
+    : { isPrivate, title: textOf(title), prompt: textOf(prompt) };
+}
+
 /** The tasks of the one whose turn calls. */
-export async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBrokerContext) {
+export async function ownTasks(readTasks: ReadTasks, context: ToolBrokerContext) {
+  const { principalId } = context;
   return (await readTasks()).flatMap((task) => {
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
     if (!isOwn || !schedule) return [];
-    const { id, title, prompt, reminds, nextRunAt, sessionId, hasConversation, conversation, lastRun } = task;
+    const { id, reminds, nextRunAt, sessionId, hasConversation, conversation, lastRun } = task;
+    const words = wordsFor(task, context);
     return {
-      ...{ taskId: textOf(id), title: textOf(title), prompt: textOf(prompt), schedule },
+      ...{ taskId: textOf(id), ...words, schedule: words.isPrivate ? withoutCondition(schedule) : schedule },
       reminds: reminds === true,
       ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId, hasConversation },
-      ...{ conversation, lastRun },
+      ...{ conversation: words.isPrivate ? undefined : conversation, lastRun },
     };
   });
 }
@@ -106,6 +125,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
             ...(conversation && sessionId !== context.sessionId && { conversation }),
           };
         }),
+        ...(tasks.some(({ isPrivate }) => isPrivate) && { note: WORDS_KEPT_PRIVATE }),
       };
     },
   }),
@@ -182,7 +202,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       if (isNewWork && asksUser) return refuse("TASK_ASKS_USER", ASKS_USER_HINT);
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
       const insteadOf = task && !remove ? whatGoes(task, { title, prompt, reminds, schedule }) : {};
-      const stays = task && !remove ? whatStays(task, { title, prompt }) : {};
+      const stays = task && !remove && !task.isPrivate ? whatStays(task, { title, prompt }) : {};
       let proposal: ScheduleProposal;
       if (task)
         proposal = {
@@ -207,7 +227,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ...(Object.keys(insteadOf).length > 0 && { insteadOf }),
         ...(Object.keys(stays).length > 0 && { stays }),
         ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${task?.isPrivate ? ` ${LET_THEM_LOOK}` : insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),

@@ -69,6 +69,10 @@ it("makes a new task's card of a whole proposal only, and removes only a task th
   expect(cardOf({ taskId: "t", removes: true })).toMatchObject({
     ...{ change: { taskId: "t", removes: true }, draft: { title: "Inspector" } },
   });
+  // Its words are for the user alone.
+  const ofOther = { task: { knowsPrivate: true, sessionId: "hr" } };
+  for (const proposal of [{ removes: true }, { schedule: daily(9) }])
+    expect(cardOf({ ...proposal, taskId: "t" }, ofOther)?.change).toMatchObject({ isPrivate: true });
   for (const unsound of [
     { ...whole, schedule: {} },
     { ...whole, taskId: "gone", removes: true },

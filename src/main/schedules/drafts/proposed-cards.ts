@@ -68,8 +68,13 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   const createdAt = new Date(now).toISOString();
   const card = { status: "pending", source: "agent", originalText: "", createdAt } as const;
   if (task) {
+    const isPrivate = task.knowsPrivate && task.sessionId !== scope.sessionId && { isPrivate: true as const };
     if (removes === true)
-      return { ...card, change: { taskId, removes }, draft: draftOf(scope, task.schedule, task, now) };
+      return {
+        ...card,
+        change: { taskId, removes, ...isPrivate },
+        draft: draftOf(scope, task.schedule, task, now),
+      };
     const asked = { ...taken, ...given };
     const wanted = { ...task, ...asked };
     const changed = changedFields(asked, task);
@@ -79,7 +84,7 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
       ...wordsWrittenFrom(given, task, scope.formerWords(taskId)),
       ...wordsFrom(open?.change?.before ?? {}, earlier),
     };
-    const change = { taskId, fields: changed, before };
+    const change = { taskId, fields: changed, before, ...isPrivate };
     const draft = draftOf({ ...scope, task }, wanted.schedule, wanted, now);
     return { ...card, change: overtakenChange({ change, draft }, task) ?? change, draft };
   }

@@ -23,16 +23,17 @@ export interface TaskChange {
 /** Whoever has missed that many has to read the task anyway. */
 const CHANGES_KEPT = 20;
 
-type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds"> & {
+type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds" | "knowsPrivate"> & {
   schedule: string;
   enabled: number;
   reminds: number;
+  knowsPrivate: number;
 };
 type RunRow = Omit<ScheduledTaskRun, "manual"> & { manual: number };
 
 const TASKS = `
   SELECT id, owner_principal AS ownerPrincipal, project_id AS projectId, origin_session_id AS sessionId, title, prompt, reminds,
-    schedule_json AS schedule, schedule_text AS scheduleText, enabled, status, last_run_at AS lastRunAt,
+    knows_private AS knowsPrivate, schedule_json AS schedule, schedule_text AS scheduleText, enabled, status, last_run_at AS lastRunAt,
     next_run_at AS nextRunAt, time_zone AS timeZone, created_at AS createdAt, updated_at AS updatedAt
   FROM scheduled_tasks`;
 
@@ -90,11 +91,11 @@ export class ScheduledTaskStore {
   saveTask(task: ScheduledTask): void {
     this.#db.run(
       `INSERT INTO scheduled_tasks (id, owner_principal, project_id, origin_session_id, execution_session_id, title,
-         prompt, reminds, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, time_zone, created_at,
-         updated_at, permission_mode, overlap_policy, missed_run_policy)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
+         prompt, reminds, knows_private, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, time_zone,
+         created_at, updated_at, permission_mode, overlap_policy, missed_run_policy)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
        ON CONFLICT (id) DO UPDATE SET title = excluded.title, prompt = excluded.prompt, reminds = excluded.reminds,
-         schedule_json = excluded.schedule_json, schedule_text = excluded.schedule_text, enabled = excluded.enabled,
+         knows_private = excluded.knows_private, schedule_json = excluded.schedule_json, schedule_text = excluded.schedule_text, enabled = excluded.enabled,
          status = excluded.status, last_run_at = excluded.last_run_at, next_run_at = excluded.next_run_at,
          time_zone = excluded.time_zone,
          updated_at = excluded.updated_at`,
@@ -107,7 +108,7 @@ export class ScheduledTaskStore {
         task.title,
         task.prompt,
       ],
-      Number(task.reminds),
+      ...[Number(task.reminds), Number(task.knowsPrivate)],
       ...[JSON.stringify(task.schedule), task.scheduleText, Number(task.enabled), task.status],
       ...[task.lastRunAt, task.nextRunAt, task.timeZone, task.createdAt, task.updatedAt],
     );
@@ -234,7 +235,8 @@ export class ScheduledTaskStore {
 }
 
 function taskOf(row: TaskRow): StoredTask {
-  const task = { ...row, enabled: row.enabled !== 0, reminds: row.reminds !== 0 };
+  const { enabled, reminds, knowsPrivate } = row;
+  const task = { ...row, enabled: enabled !== 0, reminds: reminds !== 0, knowsPrivate: knowsPrivate !== 0 };
   try {
     return { ...task, schedule: JSON.parse(row.schedule) };
   } catch {

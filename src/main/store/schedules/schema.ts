@@ -70,4 +70,5 @@ export const SCHEDULE_MIGRATIONS: readonly Migration[] = [
       CREATE INDEX scheduled_changes_of_task ON scheduled_task_changes (task_id);
     `),
   (db) => db.exec("ALTER TABLE scheduled_task_runs ADD COLUMN is_shown INTEGER NOT NULL DEFAULT 0"),
+  (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN knows_private INTEGER NOT NULL DEFAULT 0"),
 ];

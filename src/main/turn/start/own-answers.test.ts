@@ -51,6 +51,15 @@ it("tells of an older card that the user has pressed since the last turn began",
   ]);
 });
 
+it("names no words of a task on whose card they stand for the user alone", () => {
+  const schedule = { ...draft.schedule, onlyIf: "Ann is ill" };
+  const change = { taskId: "sched_hr", isPrivate: true };
+  const scheduledDraft = { status: "created", change, draft: { title: "Call Ann", schedule } };
+  const told = tellOwnAnswers([said("assistant", "1", "", { ...own, scheduledDraft })]);
+  expect(told).toMatch(/kept-private-by-the-user \(Daily at 15:00\), taskId sched_hr\..* confirmed/);
+  expect(told).not.toContain("Ann");
+});
+
 it("names the day of a card so that no country reads another one", () => {
   const schedule = { type: "once", at: "2027-04-10T09:00:00.000Z" };
   const once = said("assistant", "1", "", {

@@ -1,4 +1,5 @@
-import { describeScheduleToModel } from "../../../shared/calendar/index.ts";
+import { describeScheduleToModel, withoutCondition } from "../../../shared/calendar/index.ts";
+import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { SCHEDULE_LIST_TOOL, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../shared/values/index.ts";
@@ -79,8 +80,10 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
       ? `Nothing was saved: the task was changed after you had written what the card offers, and the card shows the user both. If they want both, read the task with ${SCHEDULE_LIST_TOOL} and put up a card that holds both.`
       : "The user has not pressed its button yet, so nothing has happened.",
   };
+  const title = change?.isPrivate ? KEPT_PRIVATE_NAME : quoted(draft.title);
+  const when = describeScheduleToModel(change?.isPrivate ? withoutCondition(draft.schedule) : draft.schedule);
   return [
-    `a card to ${deed} the ${draft.reminds ? "reminder" : "task"} ${quoted(draft.title)} (${describeScheduleToModel(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,
+    `a card to ${deed} the ${draft.reminds ? "reminder" : "task"} ${title} (${when}), taskId ${taskIdOfCard(messageId, card)}.`,
     status === "rejecting" ? state.pending : state[status],
   ].join(" ");
 }
