@@ -44,6 +44,8 @@ export interface ConversationsWork {
   readonly sessionId: string;
   /** The user's files that it has changed, by their real paths. */
   readonly files: readonly ChangedFile[];
+  /** Those that it has deleted. */
+  readonly deleted?: readonly string[];
   /** Whether its turn has written a file, by the real path of that. */
   hasWritten(file: string): boolean;
   /** What was said in the turn, by the user and in the calls of its model. */

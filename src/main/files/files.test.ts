@@ -1038,6 +1038,30 @@ it("closes letters to others while their command still makes them, and nothing t
   expect(closedTo("here", anna, ...others)).toEqual([]);
 });
 
+it("closes what a job makes of private letters after the turn that has begun it", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(at(".tovix-work/render/1"), { recursive: true });
+  writeFileSync(at("Pupils.csv"), "Anna Weber,asthma\n");
+  writeFileSync(at(".ignore"), "# private\nPupils.csv\n");
+  await look(folder);
+  await copyForConversation(folder, at("Pupils.csv"), "here");
+  askForJobs(() => [{ sessionId: "here", names: () => false }]);
+  onTestFinished(() => askForJobs(() => []));
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });
+  followCommand({ sessionId: "here", workspace: folder, names: (file) => file.includes("Letters") });
+  await lookForPrivateCopies(folder, NO_WORK);
+  vi.useRealTimers();
+  const page = ".tovix-work/render/1/page-1.png";
+  const isClosedTo = (sessionId: string) => {
+    const { places } = findPrivatePlaces(folder, sessionId);
+    return places.some((place) => isPathIn(place, realPathOf(at(page))));
+  };
+  writeFileSync(at(page), "picture of a letter");
+  await expect.poll(() => isClosedTo("elsewhere"), { timeout: 5000 }).toBe(true);
+  expect(isClosedTo("here")).toBe(false);
+});
+
 it.each(["before their command begins", "while their command runs"])(
   "closes letters to others that are made of a list which the turn had read, and which became private %s",
   async (when) => {
@@ -2088,6 +2112,27 @@ it("takes off the list what was gone before the next look, and every copy of wha
   writeFileSync(at(".ignore"), list().replace("loans.txt\n", ""));
   await look(folder);
   expect(list().trim().split("\n")).toEqual(["# private", "wages.txt", "wages 2.txt"]);
+});
+
+it("asks nobody for private files that a turn has deleted, and still for one that is gone", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  const list = () => readFileSync(at(".ignore"), "utf8").trim().split("\n").sort();
+  mkdirSync(at("Letters"), { recursive: true });
+  const names = ["wages.csv", "sums.csv", "Letters/ann.txt"];
+  for (const name of names) writeFileSync(at(name), `Ann Lee,2750,410 in ${name}`);
+  writeFileSync(at(".ignore"), "# private\nwages.csv\nsums.csv\nLetters\n");
+  await look(folder);
+  // The application has put this one on the list.
+  cpSync(at("sums.csv"), at("sums 2.csv"));
+  await look(folder);
+  expect(list()).toContain("sums 2.csv");
+  const deleted = ["sums.csv", "sums 2.csv", "Letters/ann.txt"].map((name) => realPathOf(at(name)));
+  for (const name of ["wages.csv", "sums.csv", "sums 2.csv", "Letters"])
+    rmSync(at(name), { recursive: true });
+  await lookForPrivateCopies(folder, { ...NO_WORK, deleted });
+  expect(await look(folder)).toEqual({ lost: ["wages.csv"], closed: [], alike: [] });
+  expect(list()).not.toContain("sums 2.csv");
 });
 
 it("judges by what it holds what has got the name of a private copy, and keeps closed what was made of that", async () => {

@@ -70,7 +70,7 @@ import {
 } from "./private-news.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore, findReadByRunning } from "./read-before.ts";
-import { foldersBeside, follow, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
+import { foldersBeside, follow, forgetDeleted, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
 import { isClosing, type Sign } from "./suspicion.ts";
 import { findTold, namesOfTelling, type ToldFile } from "./told-elsewhere.ts";
@@ -281,6 +281,7 @@ async function judgeInOrder(workspace: string, ended: readonly EndedWork[]): Pro
   await Promise.all(working.map((work) => findReadBefore(workspace, work)));
   await inOrder(true, async () => {
     await followIn(workspace, false);
+    for (const { deleted = [] } of ended) forgetDeleted(workspace, deleted);
     await closeCopies(workspace, ended);
   });
   for (const work of ended) await keepFromOthers(workspace, work);

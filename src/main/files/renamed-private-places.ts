@@ -2,6 +2,7 @@
  * A workspace's list names by its path what the user keeps private, and in the file manager a folder gets another name, or
  * goes elsewhere. What it names is therefore known by its identity on the disk too, and the list follows.
  */
+import { existsSync } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { isPathIn, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
@@ -108,6 +109,22 @@ export async function follow(workspace: string, forgets: boolean, watch: Watch):
     getLogger("files").warn("renamed private folders were not looked for: %s", errorMessage(error));
     return [];
   }
+}
+
+/** The user has had these deleted, and is not asked where they are. */
+export function forgetDeleted(workspace: string, deleted: readonly string[]): void {
+  if (deleted.length === 0) return;
+  const known = listedPlaces.readOr({});
+  const now = { ...known };
+  for (const line of linesIn(findPrivatePlaces(workspace).workspaces, known)) {
+    const { folder, name } = line;
+    const place = path.join(folder, name);
+    if (existsSync(place) || !deleted.some((file) => isPathIn(place, file))) continue;
+    takeOffList(line);
+    const { [name]: _, ...others } = now[folder] ?? {};
+    now[folder] = others;
+  }
+  listedPlaces.write(now);
 }
 
 /** The folders in private places, and when each has changed last. */

@@ -8,6 +8,7 @@ import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, realPathOf, statOrNull, WORK_FOLDER } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { knowsPrivate } from "./conversations-work.ts";
+import { findJobs } from "./written-by-jobs.ts";
 
 const unseenWork = z.object({ sessionId: z.string(), workspace: z.string(), since: z.number() });
 
@@ -48,12 +49,14 @@ const byTools = new Map<string, { readonly sessionId: string; readonly writtenAt
 /** With those that an earlier run of the application has left. */
 function allCommands(): readonly Command[] {
   if (commands) return commands;
-  const endedAt = Date.now() + STOPS_WITHIN_MS;
   commands = document.readOr([]).map(({ since, ...command }) => ({
     ...{ ...command, names: () => false },
-    ...{ startedAt: since, endedAt, seenUntil: since },
+    ...{ startedAt: since, endedAt: Number.POSITIVE_INFINITY, seenUntil: since },
   }));
-  for (const command of commands) unseen.add(command);
+  for (const command of commands) {
+    unseen.add(command);
+    left.add(command);
+  }
   return commands;
 }
 
@@ -83,11 +86,26 @@ export function beginCommand(starting: StartingCommand): () => void {
   };
 }
 
-/** As the conversation's turn has ended: nobody tells the end of a command that was stopped. */
+/** Those that may be background jobs, since their conversation's turn has ended without them. */
+const left = new Set<Command>();
+
+/** As the conversation's turn has ended. */
 export function endCommandsOf(sessionId: string): void {
-  const endedAt = Date.now() + STOPS_WITHIN_MS;
   for (const command of allCommands())
-    if (command.sessionId === sessionId) command.endedAt = Math.min(command.endedAt, endedAt);
+    if (command.sessionId === sessionId && isRunning(command)) left.add(command);
+  endLeft();
+}
+
+/** Nobody tells the end of a command that was stopped, or of a job. */
+function endLeft(): void {
+  if (left.size === 0) return;
+  const endedAt = Date.now() + STOPS_WITHIN_MS;
+  const atWork = findJobs().map(({ sessionId }) => sessionId);
+  for (const command of left) {
+    if (atWork.includes(command.sessionId) && knowsPrivate(command.sessionId)) continue;
+    command.endedAt = Math.min(command.endedAt, endedAt);
+    left.delete(command);
+  }
 }
 
 export function noteWrittenByTool(sessionId: string, files: readonly string[]): void {
@@ -116,6 +134,8 @@ export function hasMade(
 export async function lookAfterCommands(
   look: (command: Command, hasRunAt: (time: number) => boolean) => Promise<void>,
 ): Promise<boolean> {
+  allCommands();
+  endLeft();
   // The user may have called private what the conversation of one has read.
   const toFollow = allCommands().filter(
     (command) => isRunning(command) && !unseen.has(command) && knowsPrivate(command.sessionId),

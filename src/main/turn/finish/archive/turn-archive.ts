@@ -137,6 +137,9 @@ function workOf(
         ...(movedFrom && { movedFrom: realPathOf(movedFrom) }),
         readBefore: () => workspace.readBefore(sessionId, turnId, filePath),
       })),
+    deleted: fileChanges.flatMap(({ filePath, status, movedTo }) =>
+      status === "deleted" && !movedTo ? realPathOf(filePath) : [],
+    ),
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
     words: said.map(textOf),
