@@ -6,11 +6,13 @@ import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
  * right in Arabic.
  */
 const IS_EXPRESSION =
-  /^(?:[-−+±<>≤≥≈~√#]|°\p{L})|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]| [/·] |^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
+  /^(?:[-−+±<>≤≥≈~√#]|°\p{L}|%(?:\d+\$)?[a-z])|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]| [/·] |^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
 /** It runs from the left by itself. */
 const IS_PROSE = /^\p{L}.* \p{L}+ \p{L}/su;
 /** It says the same from either side, as in "3 × 5 = 15 دينار". */
 const IS_CALCULATION = /^[\d.,%()=×*+]+ [\d.,%()=×*+\s]+$/u;
+/** As in "5°م", whose sign would else stay with the number and stand before it. */
+const IS_BEFORE_DEGREES = /^\d°[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const IS_COMPARISON = /^[<>≤≥≈±]$/;
 const HAS_ARROW = /[→⇒⟶⇌]/;
 const HAS_ARROW_TO_LEFT = /[←⇐⟵]$/;
@@ -141,7 +143,8 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
         if (!first || !last) continue;
         const own = text.slice(first.start, endOf(last));
         const isOfWords = isBeforeWord || groups.length > 1;
-        const isApart = areMany && /\p{L}/u.test(own);
+        const isApart =
+          (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
         if (!isApart && !isKept(phrase, own, isOfWords)) continue;
         parts.push(text.slice(end, first.start), own);
         end = endOf(last);

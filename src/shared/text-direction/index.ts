@@ -237,6 +237,8 @@ export function withDigitsInOrder(kept: string, before = "أ"): string {
 
 /** Behind a blank alone, it is of the same number. */
 const DIGIT_AT_START = /^\s*[^\p{L}\p{N}\s\u200e\u200f][^\p{L}\p{N}\u200e\u200f]*(?=\p{Nd})/u;
+/** It belongs to the letter behind it, as in "5°م". */
+const DEGREES_AT_START = /^(?=°[\p{sc=Arabic}\p{sc=Hebrew}])/u;
 
 /** For the texts of a line from the right, each with its expressions at odd places. */
 export function withSignsInParts(line: readonly (readonly string[])[]): string[][] {
@@ -246,7 +248,10 @@ export function withSignsInParts(line: readonly (readonly string[])[]): string[]
       const own = before;
       before = index % 2 ? "" : own + part;
       // Behind an expression, the 15 of "2026-031، 15 يومًا" would go on from the left.
-      if (index % 2 === 0) return /[\p{L}\p{N}]/u.test(own) ? part : part.replace(DIGIT_AT_START, "$&\u200f");
+      if (index % 2 === 0)
+        return /[\p{L}\p{N}]/u.test(own)
+          ? part
+          : part.replace(DIGIT_AT_START, "$&\u200f").replace(DEGREES_AT_START, "\u200f");
       if (own.endsWith("\u200e")) return part;
       const goesOn = place > 0 && index === 1 && !own;
       return withDigitsInOrder(part, goesOn ? undefined : own);
@@ -410,9 +415,9 @@ export const asTyped = (text: string): string =>
 /** A price or a date is written with marks that keep their place among Arabic words. */
 const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
 
-/** "½١", "kg 5" and 28-12-2026 tell the same, and "x = 2" stays as it is. */
+/** "½١", "kg 5", "°5" and 28-12-2026 tell the same, and "x = 2" stays as it is. */
 const IS_READABLE =
-  /^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
+  /^[\d.,]+$|^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string, around?: Direction): boolean {

@@ -18,8 +18,10 @@ export interface Token {
 export const endOf = ({ start, text }: Token) => start + text.length;
 export const isJoint = (token: Token | undefined) => /^(?:relation|operator)$/.test(token?.kind ?? "");
 
-/** With its vowel marks, and the stroke of "لـ", by which a foreign word is tied. "٪" is a sign as "%" is. */
-const ARABIC = /(?:(?!٪)[\p{sc=Arabic}\p{sc=Hebrew}\u0640]\p{M}*)+/uy;
+/**
+ * With its vowel marks, the stroke of "لـ", by which a foreign word is tied, and the sign of "°م". "٪" is a sign as "%" is.
+ */
+const ARABIC = /°?(?:(?!٪)[\p{sc=Arabic}\p{sc=Hebrew}\u0640]\p{M}*)+/uy;
 /** Within a number or a name they part nothing. */
 const MARK =
   /[\n\t،؛؟"“”„«»‹›`]|[.,:;!?…]{1,3}(?=[\s*_'"”»›`]|$)|(?<!\S)[*_']{1,3}(?=\S)|(?<=[^\s\d])[*_']{1,3}(?!\S)/y;
