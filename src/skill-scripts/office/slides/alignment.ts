@@ -2,12 +2,8 @@ import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { isTitle, linksTo, masterOf, placeholdersOf } from "./form.ts";
 
-/** Of a text in `shape`, as the shape, the slide's layout or its master has it. */
-export async function inheritedAlignment(
-  file: OfficePackage,
-  slide: string,
-  { shape, level }: { readonly shape: Element; readonly level: number },
-): Promise<string> {
+/** What a text in `shape` gets its place and look from, the nearest first: the shape, the slide's layout and its master. */
+export async function stylesOfShape(file: OfficePackage, slide: string, shape: Element): Promise<Element[]> {
   const [place] = elementsIn(shape, "ph");
   const styles = [shape];
   const [layout] = place ? await linksTo(file, slide, "slideLayout") : [];
@@ -24,6 +20,15 @@ export async function inheritedAlignment(
       );
     styles.push(...elementsIn(master, isTitle({ type }) ? "titleStyle" : "bodyStyle"));
   }
+  return styles;
+}
+
+export async function inheritedAlignment(
+  file: OfficePackage,
+  slide: string,
+  { shape, level }: { readonly shape: Element; readonly level: number },
+): Promise<string> {
+  const styles = await stylesOfShape(file, slide, shape);
   const levels = styles.flatMap((style) => elementsIn(style, `lvl${level + 1}pPr`));
   return levels.map((one) => one.getAttribute("algn")).find(Boolean) ?? "l";
 }

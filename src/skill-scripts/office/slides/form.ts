@@ -20,7 +20,7 @@ import type { Box, Frame, SlidePlan } from "./deck.ts";
 const DECK = "ppt/presentation.xml";
 const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
 const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
-const EMU = 914_400;
+export const EMU = 914_400;
 /** Of a title whose template names no size. */
 const USUAL_TITLE_POINTS = 44;
 const LEAST_TITLE_POINTS = 24;
@@ -50,7 +50,7 @@ export const placeholdersOf = (part: Document | Element) =>
 export const isTitle = ({ type }: { type: string }) => type === "title" || type === "ctrTitle";
 const isText = ({ type }: { type: string }) => ["obj", "body", "subTitle"].includes(type);
 
-function boxOf(shape: Element | undefined): Box | null {
+export function boxOf(shape: Element | undefined): Box | null {
   const [place] = shape ? elementsIn(shape, "xfrm") : [];
   const [[from], [size]] = place ? [elementsIn(place, "off"), elementsIn(place, "ext")] : [[], []];
   const inches = (element: Element | undefined, name: string) => Number(element?.getAttribute(name)) / EMU;
@@ -174,7 +174,7 @@ async function layoutNames(form: OfficePackage): Promise<string[]> {
 }
 
 /** In their order. */
-async function slideNames(form: OfficePackage): Promise<string[]> {
+export async function slideNames(form: OfficePackage): Promise<string[]> {
   const links = elementsIn(await linksOf(form, DECK), "Relationship");
   return elementsIn(await form.part(DECK), "sldId").flatMap((slide) => {
     const link = links.find((one) => one.getAttribute("Id") === slide.getAttribute("r:id"));

@@ -78,12 +78,35 @@ function mostUnlike(places: readonly string[], most: number): readonly string[] 
   return places.filter((_, index) => isListed.has(index));
 }
 
-/** What a translation has left as it was: a name, or a sentence that was forgotten. */
-export function textLeft(texts: readonly string[], phrases: RegExp, numbering: Iterable<string>) {
+/**
+ * What a translation has left as it was: a name, or a sentence that was forgotten. Where somebody has begun it before, what
+ * reads like the new wordings comes last.
+ */
+export function textLeft(
+  texts: readonly string[],
+  phrases: RegExp,
+  { numbering, changes }: { numbering: Iterable<string>; changes: Readonly<Record<string, string>> },
+) {
   const left = texts.map((text) => text.split(phrases).join(" … ").replace(/\s+/g, " ").trim());
   const words = left.filter((one) => /\p{L}{2}|\p{sc=Han}/u.test(one));
+  const [old, fresh] = [Object.keys(changes), Object.values(changes)].map(
+    (wordings) => new Set(wordings.flatMap(lettersTogether)),
+  ) as [Set<string>, Set<string>];
+  const isTranslated = (text: string) => {
+    const [inOld, inNew] = [old, fresh].map(
+      (all) => lettersTogether(text).filter((one) => all.has(one)).length,
+    );
+    return (inNew ?? 0) > (inOld ?? 0);
+  };
   const all = [...new Set([...numbering, ...words])];
-  const notTranslated = all.slice(0, MAX_LISTED);
+  const sorted = [...all.filter((text) => !isTranslated(text)), ...all.filter(isTranslated)];
+  const notTranslated = sorted.slice(0, MAX_LISTED);
   const more = all.length - notTranslated.length;
   return { ...(all.length > 0 && { notTranslated }), ...(more > 0 && { moreNotTranslated: more }) };
 }
+
+/** By three, as each language has its own. Chinese words are shorter. */
+const lettersTogether = (text: string): string[] =>
+  Array.from(text, (_, at) =>
+    text.slice(at, at + (/^\p{sc=Han}/u.test(text.slice(at)) ? 1 : 3)).toLowerCase(),
+  );

@@ -23,6 +23,7 @@ import { sheetParts } from "../sheets/sheet-text.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
+import { boxesToCheck } from "../slides/boxes-to-check.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
@@ -64,6 +65,7 @@ import {
 import { DecidedChanges } from "./decided-changes.ts";
 import { plainChanges, SIGNS } from "./differences.ts";
 import { removeComments } from "./final-text.ts";
+import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { watchOwners } from "./left-in-place.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
@@ -384,7 +386,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...looksToCheck,
     ...nameInLine?.(),
     ...(unclear.size > 0 && { newLinesLookLike: Object.fromEntries(unclear) }),
-    ...(isTranslated && textLeft(toTranslate, anyLine, numbering.left)),
+    ...(isTranslated && textLeft(toTranslate, anyLine, { numbering: numbering.left, changes })),
+    ...(file.has("ppt/presentation.xml") && !everywhere && (await boxesToCheck(file, changed, before))),
     ...(isTranslated && isWorkbook && { sheetsNotRenamed: [...(await sheetParts(file)).keys()] }),
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
@@ -596,14 +599,14 @@ export function replacePhrases(
     const { 0: found, index: start = 0, input = "" } = match;
     return isInNewWording(input, { start, end: start + found.length }, changes.get(phraseOf(match)) ?? "");
   };
-  const wordingFor = (match: RegExpMatchArray) => {
+  const wordingFor = withGapsBetween(pattern, (match) => {
     if (isThere(match)) return match[0];
     const phrase = phraseOf(match);
     const found = match[0].slice(0, match[0].length - (match[1] ?? "").length);
     const fresh = withGapsAsFound(changes.get(phrase) ?? phrase, phrase, found);
     const wording = lastWordOf(fresh) === lastWordOf(phrase) ? fresh + (match[1] ?? "") : fresh;
     return match[0].search(SIGNS_OF_ORDER) < 0 ? wording : withNumbersInOrder(wording, match.input);
-  };
+  });
   const isPartOfWord = ({ 0: found, index = 0, input = "" }: RegExpMatchArray) =>
     isWithinWord(input, index) || isWithinWord(input, index + found.length);
   const isLeft = (match: RegExpMatchArray) =>
@@ -666,6 +669,7 @@ export function replacePhrases(
     else replaceInParagraph(paragraph, pattern, wordsFor, changesOf);
     beside?.release(marks);
     fields?.release(marks);
+    if (textOfParagraph(paragraph) !== before) closeGaps(paragraph, before, changes.values(), marks);
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
     // What is new in a list of Word's looks like its other entries.
     const looks = clauses.has(paragraph) ? new Map() : unclear;

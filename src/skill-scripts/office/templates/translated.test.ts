@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Document, Packer, Paragraph, TextRun } from "docx";
 import ExcelJS from "exceljs";
+import PptxGenJS from "pptxgenjs";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -337,4 +338,87 @@ test("tracked changes into Arabic run from the right too, with each number in or
   expect([table, line]).toEqual(["1", ["1", "اتصل على \u200e079 555 0142 قبل أن تفتح الصمام."]]);
   expect(await linesOf("final.docx")).toEqual(await linesOf("plain.docx"));
   expect(await linesOf("back.docx")).toEqual(await linesOf("a.docx"));
+});
+
+test("sentences translated one by one stand apart as their script has it, in Word, tracked and on slides", async () => {
+  const { at, write, run, texts } = desk();
+  const changes = {
+    "货物已发出。": "Die Ware ist versandt.",
+    "请检查包装。": "Bitte prüfen Sie die Verpackung.",
+    "（见附件）": "(siehe Anlage)",
+    "他说：“可以。”": "Er sagte: „Gut.“",
+    "电话：": "Telefon:",
+  };
+  const chinese = Object.keys(changes).join("");
+  const german = Object.values(changes).join(" ");
+  write("zh.json", changes);
+  write("de.json", Object.fromEntries(Object.entries(changes).map(([old, fresh]) => [fresh, old])));
+  write("a.md", `${chinese}030 123\n\n第一句。[^1]第二句。\n\n[^1]: 王，第5页`);
+  write("deck.json", { slides: [{ title: "T", bullets: [`${chinese}030 123`] }] });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makePresentation, "deck.json a.pptx");
+  for (const [name, options] of [
+    ["a.docx", ""],
+    ["a.docx", " --track Anna"],
+    ["a.pptx", ""],
+  ]) {
+    await run(replaceText, `${name} zh.json de-${name}${options}`);
+    expect(await texts(`de-${name}`)).toContain(`${german} 030 123`);
+    await run(replaceText, `de-${name} de.json zh-${name}${options}`);
+    expect(await texts(`zh-${name}`)).toContain(`${chinese}030 123`);
+  }
+  write("signs.json", { "１２": "12", 二: "2", 〇: "0", "：": ":" });
+  write("signs.md", "１２：30，二〇二二年");
+  await run(makeWordDocument, "signs.md signs.docx");
+  await run(replaceText, "signs.docx signs.json plain.docx");
+  expect(await texts("plain.docx")).toContain("12:30，2022年");
+  write("note.json", { "第一句。": "Satz eins.", "第二句。": "Satz zwei." });
+  await run(replaceText, "a.docx note.json b.docx");
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  expect(await file.text("word/document.xml")).toMatch(
+    />Satz eins\.<.*<w:footnoteReference.*> Satz zwei\.</s,
+  );
+});
+
+test("a translation tells which words outgrow their boxes on slides, and which boxes stand in the order of the other side", async () => {
+  const { at, write, run } = desk();
+  const deck = new PptxGenJS();
+  const slide = deck.addSlide();
+  for (const [index, text] of ["Enquiry", "Quote", "Start-up"].entries())
+    slide.addText(text, { x: 1 + 2 * index, y: 2, w: 1.5, h: 0.5, fontSize: 18 });
+  slide.addText("We answer soon.", { x: 1, y: 4, w: 2, h: 0.5, fontSize: 18 });
+  slide.addTable([[{ text: "Seal" }, { text: "Pump" }]], { x: 5, y: 4, w: 2, fontSize: 18 });
+  writeFileSync(at("a.pptx"), (await deck.write({ outputType: "nodebuffer" })) as Buffer);
+  write("de.json", {
+    ...{ Enquiry: "Anfrage", Quote: "Angebotserstellung", "Start-up": "Start", Pump: "Kreiselpumpe" },
+    ...{ "We answer soon.": "Wir antworten Ihnen so schnell, wie es uns möglich ist.", Seal: "Ring" },
+  });
+  const german = await run(replaceText, "a.pptx de.json de.pptx --language de-DE");
+  expect(german.rowsFromOtherSide).toBeUndefined();
+  expect(german.warnings).toEqual([
+    expect.stringMatching(/^Slide 1: "Angebotserstellung" is wider than its box/),
+    expect.stringMatching(/^Slide 1: "Wir antworten .*" may have more lines/),
+    expect.stringMatching(/^Slide 1: "Kreiselpumpe" is wider/),
+  ]);
+  write("ar.json", { Enquiry: "طلب", Quote: "عرض", "Start-up": "تشغيل", "We answer soon.": "نرد قريبًا." });
+  const arabic = await run(replaceText, "a.pptx ar.json ar.pptx --language ar");
+  expect(arabic.warnings).toBeUndefined();
+  expect(arabic.rowsFromOtherSide.rows).toEqual(["Slide 1: طلب | عرض | تشغيل"]);
+});
+
+test("where a translation goes on, a forgotten sentence comes before those that were translated earlier", async () => {
+  const { write, run } = desk();
+  const earlier = ["Open the valve slowly.", "Check the pressure of the pump.", "The seal must be clean."];
+  const forgotten = "Prüfen Sie den Druck der Anlage.";
+  const changes = {
+    "Öffnen Sie den Deckel der Pumpe.": "Open the cover of the pump.",
+    "Reinigen Sie die Dichtung und den Filter.": "Clean the seal and the filter.",
+    "Schließen Sie das Ventil.": "Close the valve.",
+    "Die Anlage muss stehen.": "The system must be at rest.",
+  };
+  write("a.md", [...earlier, ...Object.keys(changes), forgotten].join("\n\n"));
+  write("c.json", changes);
+  await run(makeWordDocument, "a.md a.docx");
+  const { notTranslated } = await run(replaceText, "a.docx c.json b.docx --language en-GB");
+  expect(notTranslated).toEqual([forgotten, ...earlier]);
 });
