@@ -13,7 +13,7 @@ import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts"
 
 type Slide = PptxGenJS.Slide;
 
-/** In a deck that runs from the right, "+18%" and an English name still run from the left. */
+/** On a slide that runs from the right, "+18%" and an English name still run from the left. */
 export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
   ...type,
   rtlMode: type.rtlMode && hasReversedLetter(text),

@@ -97,7 +97,7 @@ export interface DeckLook {
   readonly accent: string;
   /** Of its text, where the usual sizes are not wanted. A slide with much text gets less. */
   readonly points: number | undefined;
-  /** What each text of the deck is set with. */
+  /** What each text of a slide is set with. */
   readonly type: { readonly fontFace: string; readonly lang: string; readonly rtlMode: boolean };
 }
 

@@ -36,8 +36,8 @@ interface DeckForm {
   readonly frame: Frame;
   /** What its titles show, else its theme. */
   readonly accent: string | undefined;
-  /** The presentation with these slides in place of its own. */
-  take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<Buffer>;
+  /** Puts these slides in place of its own, and answers their names. */
+  take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<string[]>;
 }
 
 export const placeholdersOf = (part: Document | Element) =>
@@ -48,7 +48,7 @@ export const placeholdersOf = (part: Document | Element) =>
       : [];
   });
 export const isTitle = ({ type }: { type: string }) => type === "title" || type === "ctrTitle";
-const isText = ({ type }: { type: string }) => ["obj", "body", "subTitle"].includes(type);
+export const isText = ({ type }: { type: string }) => ["obj", "body", "subTitle"].includes(type);
 
 export function boxOf(shape: Element | undefined): Box | null {
   const [place] = shape ? elementsIn(shape, "xfrm") : [];
@@ -132,6 +132,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       await dropSlides(form);
       const copier = new PartCopier(form, made);
       const titlePoints = pointsFor(titlesIn(plans), frame.titlePoints, frame.title);
+      const names: string[] = [];
       for (const [index, plan] of plans.entries()) {
         const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
         const layout = { cover, section, content: isList ? text : bare }[plan.layout];
@@ -142,12 +143,13 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
         for (const colour of elementsIn(await form.part(name), "srgbClr"))
           useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
         await listSlide(form, name, index);
+        names.push(name);
       }
       await copier.registerNotes();
       await copyProperties(form, made);
       await declareType(form, DECK, DECK_TYPE);
       await dropLeftovers(form);
-      return form.save();
+      return names;
     },
   };
 }

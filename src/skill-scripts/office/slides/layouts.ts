@@ -19,13 +19,18 @@ export const usualFrame = (points = 0): Frame => ({
   source: { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 },
 });
 
+/** A deck in two languages has each layout twice. */
+export const layoutName = (deck: PptxGenJS, layout: SlidePlan["layout"], { type }: DeckLook): string =>
+  type.rtlMode === deck.rtlMode ? layout : `${layout} (${type.rtlMode ? "right to left" : "left to right"})`;
+
 /** Titles are placeholders of real layouts, so that the outline view has them and the user can restyle all at once. */
 export function defineLayouts(
   deck: PptxGenJS,
-  { accent, type, points = 0 }: DeckLook,
+  look: DeckLook,
   footer: string,
   slides: readonly SlidePlan[],
 ): void {
+  const { accent, type, points = 0 } = look;
   const titlePoints = pointsFor(titlesIn(slides), usualFrame(points).titlePoints, TITLE);
   const subtitles = slides.map(({ subtitle = "" }) => subtitle);
   const subtitlePoints = pointsFor(subtitles, { usual: Math.max(20, points), least: 20 }, SUBTITLE);
@@ -36,9 +41,14 @@ export function defineLayouts(
       text: "",
     },
   });
-  const opening = (name: string, background: string, [strong, quiet]: [string, string], fontSize: number) =>
+  const opening = (
+    name: "cover" | "section",
+    background: string,
+    [strong, quiet]: [string, string],
+    fontSize: number,
+  ) =>
     deck.defineSlideMaster({
-      title: name,
+      title: layoutName(deck, name, look),
       background: { color: background },
       objects: [
         placeholder("title", {
@@ -60,7 +70,7 @@ export function defineLayouts(
 
   const foot = { y: 6.95, h: 0.3, fontSize: 10, color: COLOURS.quiet, margin: 0, ...type };
   deck.defineSlideMaster({
-    title: "content",
+    title: layoutName(deck, "content", look),
     background: { color: COLOURS.paper },
     objects: [
       { rect: { x: 0, y: 0, w: "100%", h: 0.12, fill: { color: accent } } },

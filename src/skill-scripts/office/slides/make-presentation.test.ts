@@ -6,10 +6,12 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { makePresentation } from "./make-presentation.ts";
 
 /** Null for a deck that is refused. */
-async function madeFrom(json: string): Promise<JSZip | null> {
+async function madeFrom(json: string, template?: JSZip | null): Promise<JSZip | null> {
   const cwd = scratchFolder();
   writeFileSync(path.join(cwd, "d.json"), json);
-  const { stdout } = await runCommand(makePresentation, { cwd, args: ["d.json", "d.pptx"] });
+  if (template) writeFileSync(path.join(cwd, "t.pptx"), await template.generateAsync({ type: "uint8array" }));
+  const form = template ? ["--template", "t.pptx"] : [];
+  const { stdout } = await runCommand(makePresentation, { cwd, args: ["d.json", "d.pptx", ...form] });
   return JSON.parse(stdout).ok ? JSZip.loadAsync(readFileSync(path.join(cwd, "d.pptx"))) : null;
 }
 
@@ -81,4 +83,51 @@ test("no line runs through its own figures", async () => {
   const series = [{ name: "Cost", values: [11.2, 9.7, 11.9] }];
   const drawn = await chartIn({ title: "A", chart: { type: "line", labels: ["Jan", "Feb", "Mar"], series } });
   expect(drawn).toMatch(/<c:dLbls><c:numFmt [^>]*><c:spPr><a:solidFill>/);
+});
+
+test("each slide of a deck in two languages runs in its own direction", async () => {
+  const table = [
+    ["Item", "Cost"],
+    ["Pumps", "4,000"],
+  ];
+  const tanks = { title: "Water", bullets: ["Tanks: 9 of 14 (عين سارة is late)"], table };
+  const thanks = { title: "شكرًا لكم", bullets: ["للتواصل: ann@example.test"] };
+  const sidesIn = async (slides: object[]) => {
+    const deck = await madeFrom(JSON.stringify({ slides }));
+    return Promise.all(
+      slides.map(async (_, index) => {
+        const read = async (name: string) => (await deck?.file(name)?.async("string")) ?? "";
+        const slide = await read(`ppt/slides/slide${index + 1}.xml`);
+        const links = await read(`ppt/slides/_rels/slide${index + 1}.xml.rels`);
+        const layout = await read(`ppt/slideLayouts/${/slideLayout\d+\.xml/.exec(links)?.[0]}`);
+        return {
+          title: /type="title".*?<a:lvl1pPr[^>]* algn="(\w)"/s.exec(layout)?.[1],
+          bullet: /<a:pPr[^>]* algn="(\w)"[^>]*>(?:(?!<a:p>).)*(?:Tanks|للتواصل|سطر)/s.exec(slide)?.[1],
+          isTurned: slide.indexOf("Cost") < slide.indexOf("Item"),
+        };
+      }),
+    );
+  };
+  const [left, right] = ["l", "r"].map((side) => ({ title: side, bullet: side, isTurned: false }));
+  expect(await sidesIn([tanks, { ...tanks, title: "Water points" }, thanks])).toEqual([left, left, right]);
+  const arabic = { title: "مشروع المياه في القرى", bullets: ["سطر عن Excel"] };
+  expect(await sidesIn([arabic, tanks, { ...arabic, title: "Excel" }])).toEqual([right, left, right]);
+});
+
+test("in a template of the other language, titles and lists stand on the slide's own side", async () => {
+  const arabic = { title: "مشروع المياه", bullets: ["سطر"] };
+  const english = { title: "Water points", bullets: ["Tanks: 9 of 14 (عين سارة is late)"] };
+  for (const [first, second] of [
+    [arabic, english],
+    [english, arabic],
+  ]) {
+    const template = await madeFrom(JSON.stringify({ slides: [first] }));
+    const deck = await madeFrom(JSON.stringify({ slides: [first, second] }), template);
+    const slides = await Promise.all(
+      (deck?.file(/slides\/slide\d+\.xml$/) ?? []).map((one) => one.async("string")),
+    );
+    const title = slides.find((slide) => slide.includes(`${second?.title}`))?.match(/<a:pPr[^>]*>/)?.[0];
+    expect(title).toContain(second === arabic ? 'algn="r"' : 'algn="l"');
+    expect(title).toContain(`rtl="${second === arabic ? 1 : 0}"`);
+  }
 });

@@ -1,13 +1,14 @@
 import { readFile } from "node:fs/promises";
 import PptxGenJS from "pptxgenjs";
 import { formulasIn } from "../../../shared/formulas/index.ts";
-import { directionOf } from "../../../shared/text-direction/index.ts";
+import { type Direction, directionOf, directionWithin } from "../../../shared/text-direction/index.ts";
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, shownNumbersQuoted, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
+import { standOnSide } from "./alignment.ts";
 import { mendChartTables } from "./chart-tables.ts";
 import {
   addBullets,
@@ -22,7 +23,7 @@ import {
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
 import { readDeckForm } from "./form.ts";
-import { defineLayouts, usualFrame } from "./layouts.ts";
+import { defineLayouts, layoutName, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
@@ -44,9 +45,8 @@ export const makePresentation = officeCommand(
       language,
     } = await readJson(source, deckSchema, shownNumbersQuoted);
     const template = call.template(".pptx", ".potx");
-    const form = template
-      ? await readDeckForm(await OfficePackage.open(await readFile(template), template))
-      : null;
+    const own = template ? await OfficePackage.open(await readFile(template), template) : null;
+    const form = own && (await readDeckForm(own));
     const output = call.output(".pptx");
     const title = givenTitle ?? slides[0]?.title ?? "";
     // Without a cover it speaks of its own slide only.
@@ -54,10 +54,14 @@ export const makePresentation = officeCommand(
     const accent = givenAccent ?? form?.accent ?? ACCENT;
     const frame = form?.frame ?? usualFrame(points);
     const isChinese = hasChinese(JSON.stringify(slides));
-    const rtlMode = directionOf([title, ...slides.map((slide) => slide.title)].join("\n")) === "rtl";
+    const direction = directionOf([title, ...slides.map((slide) => slide.title)].join("\n"));
+    const rtlMode = direction === "rtl";
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
-    const lang = language ?? ((isChinese && "zh-CN") || (rtlMode && "ar-SA") || "en-US");
-    const look = { accent, points, type: { fontFace, rtlMode, lang } };
+    const lookFrom = (side: Direction): DeckLook => {
+      const lang = language ?? ((isChinese && "zh-CN") || (side === "rtl" && "ar-SA") || "en-US");
+      return { accent, points, type: { fontFace, rtlMode: side === "rtl", lang } };
+    };
+    const sides = slides.map((plan) => directionOfSlide(plan, direction));
 
     const deck = new PptxGenJS();
     const theme = { headFontFace: fontFace, bodyFontFace: fontFace };
@@ -74,11 +78,12 @@ export const makePresentation = officeCommand(
       deck.defineLayout({ name: "template", ...form.size });
       deck.layout = "template";
     }
-    defineLayouts(deck, look, footer ?? usualFooter ?? "", slides);
+    for (const side of new Set([direction, ...sides]))
+      defineLayouts(deck, lookFrom(side), footer ?? usualFooter ?? "", slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
-      if (!addSlide(deck, plan, picture, look, frame))
+      if (!addSlide(deck, plan, picture, lookFrom(sides[index] ?? direction), frame))
         warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
       const formula = wordsIn({ ...plan, notes: "" }).flatMap((text) => [...formulasIn(text, () => true)])[0];
       if (formula)
@@ -96,13 +101,27 @@ export const makePresentation = officeCommand(
     for (const part of [...layouts, ...(await textPartsOf(made))])
       for (const one of paragraphsIn(part))
         keepNumbers(one, elementsIn(one, "pPr")[0]?.getAttribute("rtl") === "1" ? "rtl" : "ltr");
-    const content = form ? await form.take(made, slides, footer) : await made.save();
+    const taken = form ? await form.take(made, slides, footer) : [];
+    for (const [index, name] of taken.entries())
+      if (own) await standOnSide(own, name, sides[index] ?? direction);
+    const content = await (own ?? made).save();
     return { ...(await writeMade(output, content, { source })), slides: slides.length, warnings };
   },
 );
 
 const wordsIn = (value: unknown): string[] =>
   typeof value === "string" ? [value] : Object.values(value ?? {}).flatMap(wordsIn);
+
+/** By all its words at once: a title or a table's cell alone may be a name of the other language. */
+function directionOfSlide(
+  { title, subtitle, bullets, figures, columns, table, chart }: SlidePlan,
+  around: Direction,
+): Direction {
+  const words = wordsIn([title, subtitle, bullets, figures, columns, table, chart?.title, chart?.labels]);
+  return around === "rtl" && words.some(hasReversedLetter)
+    ? directionOf(words.join("\n"))
+    : directionWithin(around, words.join(" "));
+}
 
 /** False when something on it will not fit. */
 function addSlide(
@@ -113,7 +132,7 @@ function addSlide(
   frame: Frame,
 ): boolean {
   const { layout, title, subtitle = " ", source, notes } = plan;
-  const slide = deck.addSlide({ masterName: layout });
+  const slide = deck.addSlide({ masterName: layoutName(deck, layout, look) });
   slide.addText(title, { placeholder: "title", ...typeOf(look, title) });
   if (notes) slide.addNotes(notes);
   if (layout !== "content") {
