@@ -99,10 +99,15 @@ export const namesInOrder = (
 export const fileNameInOrder = (name: string): (string | HTMLElement)[] =>
   /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(name) ? namesInOrder(name, digitsInOrder) : namesInOrder(name);
 
+/** Behind a Latin letter, as in "Q4-2026.xlsx", digits keep their order, and would lose it in an element of their own. */
+const DIGITS = /(?<!\p{sc=Latin}[^\p{sc=Arabic}\p{sc=Hebrew}]*)(\d+(?:[-._][\p{sc=Latin}\d]+)+)/u;
+
 const digitsInOrder = (name: string): (string | HTMLElement)[] =>
-  name
-    .split(/((?:\d+[-._])*\d+\.\p{L}+\d?$|\d+(?:[-._]\d+)+)/u)
-    .flatMap((part, index) => (index % 2 ? [keptInOrder(part)] : withNumbersInOrder(part)));
+  partsInOrder(name).flatMap((part, index) =>
+    index % 2
+      ? [keptInOrder(part)]
+      : part.split(DIGITS).map((own, place) => (place % 2 ? keptInOrder(own) : own)),
+  );
 
 /** For the texts that make up one line from the left. Each number stays behind the Arabic name that it was written behind. */
 export function keepNumbersBehindNames(texts: readonly Text[]): void {

@@ -753,6 +753,9 @@ test.each([
     fromTheLeft: ["2027", "001", "pdf", "فاتورة", "Excel"],
   },
   { kind: "file", words: "Akte عقد بيع.pdf", fromTheLeft: ["Akte", "بيع", "عقد", "pdf"] },
+  { kind: "file", words: "ميزانية Q4-2026.xlsx", fromTheLeft: ["Q4", "2026", "xlsx", "ميزانية"] },
+  { kind: "file", words: "تقرير NF-2026-04 v2.pdf", fromTheLeft: ["NF", "2026", "04", "v2", "pdf", "تقرير"] },
+  { kind: "file", words: "قائمة_2027.01_v3.docx", fromTheLeft: ["2027", "01", "v3", "docx", "قائمة"] },
   {
     kind: "answer",
     words: "الملف `فاتورة-2027-001.pdf`",
@@ -1096,7 +1099,7 @@ test("an answer in plain words has no marks, and loads no picture", async () => 
     return text;
   });
   expect([words, asked]).toEqual([
-    "Plants Three are dry, see the list. Here is one of them. Ivy Oak More in plants 2026.docx",
+    "Plants Three are dry, see the list. Here is one of them. … Ivy Oak More in plants 2026.docx",
     [],
   ]);
 });

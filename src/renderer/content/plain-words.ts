@@ -25,7 +25,8 @@ export function plainWordsOf(markdown: string, limit: number): string {
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll(ENDS_WORD)) element.after(" ");
   const all = oneLine(host.textContent);
-  // Without its columns a table is a row of figures that say nothing.
-  for (const table of host.querySelectorAll("table")) table.remove();
-  return (oneLine(host.textContent) || all).slice(0, limit);
+  // Without its columns a table is a row of figures that say nothing. "Costs so far:" must not lead to what stands below it.
+  for (const table of host.querySelectorAll("table")) table.replaceWith("… ");
+  const told = oneLine(host.textContent);
+  return (/[^…\s]/.test(told) ? told : all).slice(0, limit);
 }

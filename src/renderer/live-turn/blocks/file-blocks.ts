@@ -1,6 +1,6 @@
 import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-import { el, namesInOrder, t } from "../../base/index.ts";
+import { el, fileNameInOrder, t } from "../../base/index.ts";
 import {
   createMediaElement,
   createRevealButton,
@@ -26,7 +26,7 @@ export function fileNameNodes(block: ResultBlock): HTMLElement[] {
   // Of the way from the disk's root on there would be room for its beginning alone.
   const folder = name.slice(0, start).replace(/^(?:[a-z]:)?[/\\].*[/\\](?=[^/\\]+[/\\]$)/i, "…/");
   if (folder) path.append(el("span", "assistant-file-folder", { textContent: folder }));
-  path.append(...namesInOrder(name.slice(start)));
+  path.append(...fileNameInOrder(name.slice(start)));
   const nodes: HTMLElement[] = [path];
   const size = bytesText(block.bytes);
   if (size) nodes.push(el("span", "assistant-renderer-meta", { textContent: size, dir: "ltr" }));

@@ -2,7 +2,7 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { client, el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
+import { client, el, fileNameInOrder, icon, isolatedPath, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList, staysOutside } from "./changes.ts";
 import { changedLines, diffLineElements, documentChangeElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
@@ -98,7 +98,7 @@ export function labelOf(folder: string, name: string): HTMLElement {
     dir: "auto",
     textContent: withNamesIsolated(folder.slice(0, -1)),
   });
-  label.append(parent, folder.slice(-1), ...namesInOrder(name));
+  label.append(parent, folder.slice(-1), ...fileNameInOrder(name));
   return label;
 }
 
