@@ -716,6 +716,76 @@ test("a script that makes a file anew has the model told which changes by hand a
     }
 });
 
+test("what commands of the conversation have done to a file is no work of others, however little of them is left", async () => {
+  const folder = folderForTest();
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const [mine, theirs] = ["Labels are printed on A6.", "Orders are packed on Mondays."];
+  const conflict = ["<<<<<<< HEAD", theirs, "=======", "Orders wait.", ">>>>>>> parent of 3fc1841"].join(
+    "\n",
+  );
+  const event = (type: string, properties: object) => call("event", { event: { type, properties } });
+  for (const [what, saved, expected] of [
+    ["ended", "", ""],
+    ["was stopped", "", ""],
+    ["was stopped, and its message taken back", "", ""],
+    ["has ended before the engine was started anew", "", ""],
+    ["was stopped, and the user has gone on", "Ring Niamh.", 'are gone: "Ring Niamh.". '],
+    ["was stopped, the user has gone on, and that was shown", "Ring Niamh.", ""],
+  ] as const) {
+    const sessionID = what;
+    const file = path.join(folder, "notes.md");
+    const past: object[] = [];
+    const userSays = async (id: string) => {
+      const parts = [...past, { id, ...text("Go on.") }];
+      const messages = [{ info: { id, role: "user", sessionID, time }, parts: structuredClone(parts) }];
+      await call("experimental.chat.messages.transform", {}, { messages });
+    };
+    const run = async (command: string, work: () => void, { isStopped = false, output = "" } = {}) => {
+      const ids = { tool: "bash", sessionID, callID: command };
+      await call("tool.execute.before", ids, { args: { command } });
+      await call("shell.env", ids, { env: {} });
+      work();
+      if (isStopped) await event("session.idle", { sessionID });
+      else return (await call("tool.execute.after", { ...ids, args: { command } }, { output }))?.output ?? "";
+    };
+    writeFileSync(file, theirs);
+    await userSays("1");
+    if (what.includes("anew")) {
+      utimesSync(file, 0, 0);
+      const state = (command: string, start: number, end: number) => ({
+        status: "completed",
+        input: { command },
+        output: "",
+        time: { start, end },
+      });
+      const part = { type: "tool", tool: "bash" };
+      past.push({ ...part, id: "a", callID: "a", state: state("cat notes.md", 1, 1) });
+      past.push({
+        ...part,
+        id: "b",
+        callID: "b",
+        state: state("git revert 3fc1841", Date.now() - 100, Date.now() + 1000),
+      });
+      writeFileSync(file, conflict);
+    } else {
+      await run("cat notes.md", () => undefined, { output: theirs });
+      await userSays("1");
+      writeFileSync(file, `${theirs}\n${mine}`);
+      await userSays("2");
+      await run("git stash; git revert 3fc1841", () => writeFileSync(file, conflict), {
+        isStopped: what.includes("stopped"),
+      });
+    }
+    if (what.includes("taken back")) await event("message.removed", { sessionID, messageID: "2" });
+    if (saved) writeFileSync(file, `${conflict}\n${saved}`);
+    await userSays("3");
+    if (what.includes("shown"))
+      await run("git diff", () => undefined, { output: `+++ b/notes.md\n+${saved}` });
+    const told = await run("node settle.mjs notes.md", () => writeFileSync(file, `Orders wait.\n${mine}`));
+    expect([what, told]).toEqual([what, expected ? expect.stringContaining(expected) : ""]);
+  }
+});
+
 test("a cell named by its place is written once the model has been shown what stands there since others moved it", async () => {
   const folder = folderForTest();
   mkdirSync(path.join(folder, ".tovix-work"));

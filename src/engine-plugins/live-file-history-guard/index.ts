@@ -16,6 +16,7 @@ import {
   COMMAND_TOOL,
   callBegins,
   callEnds,
+  callsStop,
   forgetFrom,
   tellChanges,
   unseenWorkbooks,
@@ -118,7 +119,10 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   }),
 
   async event({ event }) {
-    if (event.type === "session.idle") forgetCommands(event.properties.sessionID);
+    if (event.type === "session.idle") {
+      forgetCommands(event.properties.sessionID);
+      await failOpen(callsStop)(event.properties.sessionID);
+    }
     if (event.type !== "message.removed") return;
     const { sessionID, messageID } = event.properties;
     sessionState.use(sessionID).freshReads.takeBack(messageID);

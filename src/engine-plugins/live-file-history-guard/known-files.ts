@@ -45,6 +45,8 @@ const MAX_TOLD_LETTERS = 50_000;
 interface KnownFile {
   /** As the model knows it. Undefined where the engine was started anew since: then only the times tell. */
   content?: string;
+  /** So many of the changes that calls have made there are in that. */
+  steps?: number;
   /** What others have changed in a workbook and no call has shown since: a note of that says little of what it holds. */
   readonly unseen?: UnseenWorkbook | undefined;
   /** What others have changed there by hand and no call has shown since. */
@@ -63,8 +65,22 @@ interface KnownFile {
   readonly isUnnamed?: boolean;
 }
 
+/** What a call has made of a file, and of what. Undefined for no file. */
+interface CallsStep {
+  readonly from: string | undefined;
+  readonly to: string;
+  readonly at: number;
+}
+
 const memories = new RecentlyUsed(128, () => ({
   files: new HistoryMap<KnownFile>(),
+  /** Of all calls, in the order of their ends. They stay done when the user takes back the messages that tell of them. */
+  steps: new Map<string, CallsStep[]>(),
+  /** By call, what stood in the files as it began. */
+  running: new Map<
+    string,
+    { readonly at: number; readonly stood: ReadonlyMap<string, string | undefined> }
+  >(),
   /** The calls and messages whose files these are. */
   heard: new Set<string>(),
   /** What the model has written to each file: a script opens the files that it names. */
@@ -91,10 +107,34 @@ export async function callBegins(
   args: unknown = running.use(call.callID).args,
 ): Promise<LiveFiles> {
   const before = await filesOpenedBy(call, directory, args);
-  const known = [...memories.use(call.sessionID).files.keys()].filter((file) => !before.has(file));
-  const others = isFileWritingTool(call.tool) ? new Map() : await liveFiles(known.slice(-MOST_FILES));
+  const { files, running: begun } = memories.use(call.sessionID);
+  const known = isFileWritingTool(call.tool) ? [] : [...files.keys()].filter((file) => !before.has(file));
+  const others = await liveFiles(known.slice(-MOST_FILES));
   Object.assign(running.use(call.callID), { args, before, others });
+  const looked = [...before.keys(), ...known.slice(-MOST_FILES)];
+  const stood = new Map(looked.map((file) => [file, (before.get(file) ?? others.get(file))?.content]));
+  begun.set(call.callID, { at: Date.now(), stood });
   return before;
+}
+
+/** Notes what the files have become while a call ran, also one that was stopped: others have not done that, as far as anybody knows. */
+async function noteSteps(sessionID: string, callID: string): Promise<void> {
+  const { running: begun, steps } = memories.use(sessionID);
+  const call = begun.get(callID);
+  begun.delete(callID);
+  for (const [file, stood] of call?.stood ?? []) {
+    const to = (await liveFile(file))?.content;
+    const known = steps.get(file) ?? [];
+    // A call that ran beside it may have told of the same.
+    const last = known.at(-1);
+    const from = last && call && last.at >= call.at ? last.to : stood;
+    if (to && to !== from) steps.set(file, [...known, { from, to, at: Date.now() }]);
+  }
+}
+
+/** Calls that were stopped have no end of their own. */
+export async function callsStop(sessionID: string): Promise<void> {
+  for (const callID of [...memories.use(sessionID).running.keys()]) await noteSteps(sessionID, callID);
 }
 
 /** Answers what has changed since the call began of what it opens. `output` is what the model is shown of it. */
@@ -105,7 +145,7 @@ export async function callEnds(
   output: string,
 ): Promise<LiveFiles> {
   const { before, others } = running.use(call.callID);
-  const { files } = memories.use(call.sessionID);
+  const { files, steps } = memories.use(call.sessionID);
   const unseen = new Map<string, UnseenWorkbook>();
   const unread = new Map<string, readonly ChangedLine[]>();
   for (const [file, live] of before) {
@@ -114,13 +154,27 @@ export async function callEnds(
     const changes = await changesUnseen(call.sessionID, file, live);
     if (changes && !(await showsAreas(output, live.content, changes.areas))) unseen.set(file, changes);
   }
+  const countSteps = (file: string) => steps.get(file)?.length ?? 0;
+  for (const [file, live] of others) {
+    const known = files.get(file);
+    // As `git diff` shows others' changes, of which the model has been told.
+    if (!known?.isTold || !output.includes(path.basename(file))) continue;
+    const lines = await linesUnseen(call.sessionID, file, live);
+    const shown = {
+      unseen: await changesUnseen(call.sessionID, file, live),
+      unread: linesUnread(lines, await linesOf(live.content), output),
+    };
+    files.set(file, { ...known, ...shown, content: live.content, steps: countSteps(file) });
+  }
+  await noteSteps(call.sessionID, call.callID);
   const opened = await takeUp(call, directory, args, (live, file) => {
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
     const { content } = (mayBeNews && before.get(file)) || live;
     const hasChangedInCall = content !== live.content;
     const own = statesLeft(files.get(file)?.own, before.get(file)?.content, live);
     const found = { unseen: unseen.get(file), unread: unread.get(file) ?? [], own };
-    return { content, ...found, at: Date.now(), isNew: true, hasChangedInCall };
+    const known = { content, steps: countSteps(file) - Number(hasChangedInCall) };
+    return { ...known, ...found, at: Date.now(), isNew: true, hasChangedInCall };
   });
   for (const file of before.keys()) {
     const known = files.get(file);
@@ -132,7 +186,8 @@ export async function callEnds(
     const known = files.get(file);
     const now = (await liveFile(file))?.content;
     if (!known || opened.has(file) || now === content || now === known.content) continue;
-    files.set(file, { ...known, content: known.content ?? content, at: Date.now(), hasChangedInCall: true });
+    const begun = known.content ? {} : { content, steps: countSteps(file) - 1 };
+    files.set(file, { ...known, ...begun, at: Date.now(), hasChangedInCall: true });
   }
   const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
   // What changed long before the end may be the user's.
@@ -148,10 +203,28 @@ function statesLeft(known: KnownFile["own"], was: string | undefined, live: Live
   return [...(earlier || []), live.content];
 }
 
-/** Whether a file has changed since the model was last sent something, and not by a background job of its own. */
-export function isUnseen(sessionID: string, file: string, { content }: LiveFile): boolean {
-  const known = memories.use(sessionID).files.get(file)?.content;
-  return known !== undefined && known !== content && !isOfJob(sessionID, file);
+/** Whether others have changed a file since the model was last sent something. A background job of its own is none of them. */
+export function isUnseen(sessionID: string, file: string, live: LiveFile): boolean {
+  const known = memories.use(sessionID).files.get(file);
+  return (
+    Boolean(known?.content) && othersSteps(sessionID, file, live).length > 0 && !isOfJob(sessionID, file)
+  );
+}
+
+/** What others have made of a file since the model knew it, and of what: all that was done between the calls. */
+function othersSteps(
+  sessionID: string,
+  file: string,
+  { content }: LiveFile,
+): readonly { readonly was: string; readonly is: string }[] {
+  const memory = memories.use(sessionID);
+  const known = memory.files.get(file);
+  const calls = memory.steps.get(file)?.slice(known?.steps ?? 0) ?? [];
+  const ends = [...calls.map(({ from }) => from), content];
+  return [known?.content, ...calls.map(({ to }) => to)].flatMap((was = "", index) => {
+    const is = ends[index];
+    return is && is !== was ? { was, is } : [];
+  });
 }
 
 const isOfJob = (sessionID: string, file: string): boolean =>
@@ -185,16 +258,22 @@ export async function linesUnseen(
 ): Promise<readonly ChangedLine[]> {
   const known = memories.use(sessionID).files.get(file);
   if (!known || isOfJob(sessionID, file)) return [];
-  return isUnseen(sessionID, file, live) ? linesUnreadIn(known, live) : (known.unread ?? []);
+  return isUnseen(sessionID, file, live) ? linesUnreadIn(sessionID, file, live) : (known.unread ?? []);
 }
 
 /** After others have changed it. */
-async function linesUnreadIn(known: KnownFile, { content }: LiveFile): Promise<readonly ChangedLine[]> {
-  const { unread = [], own, content: was = "" } = known;
+async function linesUnreadIn(
+  sessionID: string,
+  file: string,
+  live: LiveFile,
+): Promise<readonly ChangedLine[]> {
+  const { unread = [], own } = memories.use(sessionID).files.get(file) ?? {};
   // To reject what calls have done is no work by hand.
-  return own?.includes(content)
-    ? unread
-    : [...unread, ...linesChanged(await linesOf(was), await linesOf(content))];
+  if (own?.includes(live.content)) return unread;
+  const changes = othersSteps(sessionID, file, live).map(async ({ was, is }) =>
+    linesChanged(await linesOf(was), await linesOf(is)),
+  );
+  return [...unread, ...(await Promise.all(changes)).flat()];
 }
 
 /** What calls have made of a file, until others have changed it. */
@@ -218,6 +297,7 @@ export const forgetFrom = (sessionID: string, message: string): void =>
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
 export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const { files, heard, notes } = memories.use(sessionID);
+  await callsStop(sessionID);
   const commands = new Map<string, number>();
   for (const { info, parts } of messages) {
     files.newest = info.id;
@@ -239,9 +319,10 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
   for (const folder of commands.keys())
     for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
       if (!files.has(file)) files.set(file, { at, isUnnamed: true });
+  await noteEarlierSteps(sessionID, messages);
   const duringCalls = await takeUpReached(sessionID);
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
-  const looks = await Promise.all(known.map(([file, one]) => newsOf(files, file, one, directory)));
+  const looks = await Promise.all(known.map(([file, one]) => newsOf(sessionID, file, one, directory)));
   const found = [...looks.flat(), ...duringCalls];
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
@@ -254,6 +335,22 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
   for (const part of messages.flatMap(({ parts }) => parts)) {
     const note = notes.get(part.id);
     if (note) append(part, `\n\n${note}`);
+  }
+}
+
+/**
+ * Where the engine was started anew, only the times tell: what has changed while a command of the conversation ran, that may have
+ * done, however little it says of the file.
+ */
+async function noteEarlierSteps(sessionID: string, messages: Messages): Promise<void> {
+  const { files, steps } = memories.use(sessionID);
+  const ran = messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (isEnded(part) && part.tool === COMMAND_TOOL ? part.state.time : [])),
+  );
+  for (const [file, known] of files) {
+    const live = known.content || steps.has(file) ? null : await liveFile(file);
+    if (live && ran.some(({ start, end }) => start <= live.changedAt && live.changedAt <= end))
+      steps.set(file, [{ from: undefined, to: live.content, at: live.changedAt }]);
   }
 }
 
@@ -287,12 +384,8 @@ interface News {
 }
 
 /** Empty, or what the model has to be told of a file. */
-async function newsOf(
-  files: Map<string, KnownFile>,
-  file: string,
-  known: KnownFile,
-  directory: string,
-): Promise<News[]> {
+async function newsOf(sessionID: string, file: string, known: KnownFile, directory: string): Promise<News[]> {
+  const { files, steps: calls } = memories.use(sessionID);
   const live = await liveFile(file);
   if (!live) return newsOfGone(files, file, known);
   const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
@@ -310,14 +403,16 @@ async function newsOf(
   if (!known.own?.includes(live.content)) known.own = undefined;
   if (known.isTold && !hasMovedAgain && !setBack) return [];
   const { isUnnamed, unread = [] } = known;
+  const steps = calls.get(file)?.length ?? 0;
   const now = {
     content: live.content,
+    steps,
     unseen: joined(known.unseen, changes),
-    unread: isOthers && !isUnnamed ? await linesUnreadIn(known, live) : unread,
+    unread: isOthers && !isUnnamed ? await linesUnreadIn(sessionID, file, live) : unread,
     isTold: isOthers,
   };
   if (isNews || isOwn || setBack) files.set(file, { ...known, ...now });
-  else if (!isOther) known.content = live.content;
+  else if (!isOther) Object.assign(known, { content: live.content, steps });
   const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
   return isNews || setBack ? [{ file, changedAt, isFromCall, isUnnamed, moved }] : [];
 }

@@ -100,7 +100,7 @@ export async function tellOverwritten(
       undone,
       unseen?.moved && `You had not looked since others changed it: ${unseen.moved}.`,
       setBack && `In the file, ${setBack}.`,
-      "Compare the two: put back what should not be lost, and see that each change stands in the row and place that it was meant for.",
+      "Compare the two: put back what the user would miss, and see that each change stands in the row and place that it was meant for.",
       undone && "Say in your answer what stays lost.",
     ];
     appendNote(
@@ -123,7 +123,9 @@ async function describeUndone(file: string, { bytes, unread }: KeptFile): Promis
   });
   const told = [
     gone && `Lines that you had not read since others changed it are gone: ${gone}.`,
-    back && `Lines that others had taken out are there again: ${back}.`,
+    back &&
+      `Lines that others had taken out are there again: ${back}. They stay if it was your task to bring them back, as out of a ` +
+        "stash or a commit.",
   ];
   return told.filter(Boolean).join(" ");
 }
