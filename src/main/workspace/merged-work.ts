@@ -4,6 +4,7 @@ import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, endsConflict, factsOf, isEditedMove, isOpen, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type FileContent } from "./file-content.ts";
 import { contentIfReadable, type EndedWork, type VersionFiles } from "./found-files.ts";
+import type { Makers } from "./makers.ts";
 import { mergeTexts } from "./merge.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
@@ -15,6 +16,7 @@ interface Parts {
   readonly earlier: EarlierFiles;
   readonly review: Review;
   readonly versions: VersionFiles;
+  readonly makers: Makers;
 }
 
 /**
@@ -36,6 +38,8 @@ export class MergedWork {
     for (const change of revisionId ? records.ofTurn(sessionId, turnId) : []) {
       const open = this.#openWith(sessionId, folder, change);
       const [first] = open;
+      if (first === change && (await this.#takeStopped(sessionId, folder, change, revisionId ?? "")))
+        continue;
       const isUnclear = change.original === null || endsConflict(change.entry);
       if (!first || (first === change && !isUnclear)) continue;
       const name = nameIn(folder, change);
@@ -64,6 +68,38 @@ export class MergedWork {
         ...{ accepted: undefined, before: original, after, ...(movedFrom && { movedFrom }) },
       });
     }
+  }
+
+  /**
+   * A request that was stopped in the middle of a merge, and is at work again, finds what git has made of the user's files. What they
+   * had themselves, its first turn has found. Answers whether that is so.
+   */
+  async #takeStopped(sessionId: string, folder: string, change: Change, revision: string): Promise<boolean> {
+    const { records, versions, makers } = this.#parts;
+    const { entry, location } = change;
+    const { firstTurnId = "" } = entry;
+    const { revisionId } = (firstTurnId && versions.baselineOf(folder, firstTurnId)) || {};
+    const after = revisionId && contentIfReadable(location);
+    if (!after || digestOf(after) !== entry.digest) return false;
+    const isAccepted = records
+      .ofTurn(sessionId, firstTurnId)
+      .some((one) => one.location === location && one.isAccepted);
+    if (isAccepted) return false;
+    const name = nameIn(folder, change);
+    const writtenAt = (await versions.writtenTimes(folder, revision)).get(name) ?? 0;
+    if (!makers.commandsAt(writtenAt, folder).some(({ turnId }) => turnId === firstTurnId)) return false;
+    const files = await versions.readFiles(folder, revisionId, [name]).catch(() => null);
+    const found = files?.get(name)?.content;
+    if (!found) return false;
+    const { workedSince = change.changedAt } = records.foldersOf(sessionId, firstTurnId);
+    const commits = await versions.committedSince(folder, name, workedSince);
+    // Where they and a commit have changed the same lines, nothing goes back.
+    const content = commits ? mergeTexts(commits.before, found, commits.now) : found;
+    records.record(sessionId, {
+      ...{ ...factsOf(change), original: content && { content }, accepted: undefined },
+      ...{ originalDigest: content ? digestOf(content) : undefined, before: content ?? undefined, after },
+    });
+    return true;
   }
 
   /**

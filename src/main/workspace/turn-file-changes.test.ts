@@ -3063,6 +3063,27 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual([{ adds: 1, dels: 0 }]);
   });
 
+  it("also where a request was stopped with their lines in a stash, and its second attempt gives them back", async () => {
+    workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
+    sh("$EARLIER; git commit -qam mine");
+    put("runbook.md", (read("runbook.md") ?? "").replace("Look at the log.", "Look at the log, Niamh."));
+    const attempt = async (turnId: string, line: string) => {
+      const baseline = await versions.captureBaseline(folder);
+      const { calls } = await run(turnId, turnId, () => sh(line));
+      await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+    };
+    await attempt("t1", "git stash -q; $PULL || true");
+    expect(read("runbook.md")).toContain("<<<<<<<");
+    // Git tells whole seconds.
+    await pause(1100);
+    const settle = "sed -i '/^[<=>]/d; /^Halt/d; s/Empty/Halt and empty/' runbook.md; git commit -qam merged";
+    await attempt("t1 again", `${settle}; git stash pop -q; sed -i 's/# Run/# Our run/' runbook.md`);
+    expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual([{ adds: 1, dels: 1 }]);
+    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    const ours = committed.replace("Stop the", "Halt and empty the");
+    expect(read("runbook.md")).toBe(ours.replace("Look at the log.", "Look at the log, Niamh."));
+  });
+
   it("and what somebody has put together anew from a conflict stays", async () => {
     workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
     const anew = committed.replace("Stop the", "Halt and empty the");

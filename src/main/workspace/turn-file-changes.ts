@@ -85,7 +85,7 @@ export class TurnFileChanges {
     this.#earlier = earlier;
     this.#review = review;
     this.#folders = folders;
-    this.#merged = new MergedWork({ records, earlier, review, versions });
+    this.#merged = new MergedWork({ records, earlier, review, versions, makers });
     this.#tools = new ToolChanges({ records, makers, others, review, beforeJobs });
     this.#commands = new CommandChanges({
       ...{ records, makers, others, folders, beforeJobs, versions, order, findJobsAtWork },
