@@ -156,11 +156,14 @@ export class OthersWork {
       const file = nameIn(folder, change);
       const known = works.get(file) ?? [];
       works.set(file, known);
+      // Where it has settled a conflict nobody knows whose each line is, but what stood there before was no work of the turn's.
+      const { revisionId } =
+        (original === null && this.#parts.versions.baselineOf(folder, entry.turnId)) || {};
       known.push({
-        ...{ isOwn, found: findOf(original), between },
+        ...{ isOwn, found: revisionId ? { revision: revisionId } : findOf(original), between },
         readLeft: () => (status === "deleted" ? Buffer.alloc(0) : (textLeft(entry) ?? undefined)),
         isLeft: (content) => digestOf(content) === digest,
-        isUnclear: userWork === "unclear" || (userWork === "between" && !between),
+        isUnclear: original === null || userWork === "unclear" || (userWork === "between" && !between),
       });
     }
     return works;

@@ -1990,6 +1990,37 @@ it("calls what the user had staged so, also once the assistant has settled a con
   expect(told).toContain('took in what the user had staged before: "price.ts". ');
 });
 
+it("offers a commit without the user's line, also where that came out of a stash with a conflict that the assistant has settled", async () => {
+  const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+  put("price.ts", rows("a", "b", "c", "d"));
+  git("commit", "-qam", "list");
+  put("price.ts", rows("a", "b", "theirs", "c", "d"));
+  await moment();
+  await turn(
+    "t1",
+    () => git("stash", "-q"),
+    () => {
+      put("price.ts", rows("a", "B", "c", "d"));
+      git("commit", "-qam", "own");
+    },
+    () => expect(() => git("stash", "pop")).toThrow(),
+    () => {
+      put("price.ts", rows("a", "B", "theirs", "c", "d"));
+      git("reset", "-q");
+      git("stash", "drop", "-q");
+    },
+  );
+  const told = await turn("t2", () => {
+    put("price.ts", rows("a", "B", "theirs", "c", "d", "own"));
+    git("commit", "-qam", "more");
+  });
+  expect(told).toContain('took in what the user had changed and not staged: "price.ts". ');
+  const [, wayBack = ""] = /run `([^`]+)`/.exec(told) ?? [];
+  execFileSync("sh", ["-c", wayBack], { cwd: folder });
+  expect(git("show", "HEAD:price.ts")).toBe(rows("a", "B", "c", "d", "own"));
+  expect(git("status", "--porcelain")).toBe(" M price.ts\n");
+});
+
 it("tells the model beside the command which work a stash still holds", async () => {
   diverge();
   put("mine.ts", "half done\n");
