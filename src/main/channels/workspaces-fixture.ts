@@ -120,7 +120,14 @@ export class ChannelBench {
             await watch?.noteOutside?.(this.movedOutside);
             return "";
           },
-          findUnsent: async () => ({ commits: [], committed: [], secret: [], open: [], named: "" }),
+          findUnsent: async () => ({
+            commits: [],
+            committed: [],
+            secret: [],
+            unfinished: [],
+            open: [],
+            named: "",
+          }),
           committedSince: async () => null,
           writtenTimes: async () => new Map(),
           findAtStake: async () => new Set(),

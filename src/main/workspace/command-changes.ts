@@ -94,6 +94,7 @@ export class CommandChanges {
         findTurnsWork: () => this.#parts.others.turnsWork({ ...starting, folder }),
         whoseIs: (file, made, from) =>
           this.#parts.others.whoseIs(sessionId, path.join(folder, file), [digestOf(from), digestOf(made)]),
+        findAtWork: () => this.#parts.others.atWork({ ...starting, folder }),
         isLeftByOthers: (location) => makers.leftBy(command, location) === "others",
         noteOutside: (changed) => this.#recordOutside(folder, command, changed),
       })
@@ -173,7 +174,8 @@ export class CommandChanges {
     const { versions, others } = this.#parts;
     if (pushes.some(({ mayCommit }) => mayCommit))
       await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
-    return versions.findUnsent(turn.folder, pushes, turn.turnId, () => others.turnsWork(turn));
+    const findTurnsWork = () => others.turnsWork(turn);
+    return versions.findUnsent(turn.folder, pushes, turn.turnId, findTurnsWork, others.atWork(turn));
   }
 
   /**

@@ -4,6 +4,7 @@ import { onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import type { FindTask } from "./others-work.ts";
 
 /** A workspace with these files and a data folder beside it, both for one test. */
 export function aWorkspace(files: Record<string, string | Uint8Array> = {}) {
@@ -30,12 +31,17 @@ export const numberedLines = (count: number, tail = ""): string =>
   Array.from({ length: count }, (_, index) => `line ${index + 1}${tail}\n`).join("");
 
 /** The record of what turns change in a folder, as a start of the application makes it. */
-export function recordChanges(folder: string, versions: WorkspaceVersionService): TurnFileChanges {
+export function recordChanges(
+  folder: string,
+  versions: WorkspaceVersionService,
+  findTask: FindTask = () => null,
+): TurnFileChanges {
   const changes = new TurnFileChanges({
     workspaceFolder: () => folder,
     requestBehind: (_sessionId, turnId) => turnId,
     push: () => undefined,
     versions,
+    findTask,
     ownFiles: new OwnFiles(() => []),
   });
   onTestFinished(() => changes.close());

@@ -16,6 +16,7 @@ export {
   CLOCK_STEP_MS,
   type PlannedPush,
   type UnfinishedWork,
+  type UnsentWork,
   VersionFailure,
   WorkspaceVersionService,
 } from "./versions/index.ts";

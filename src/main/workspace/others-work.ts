@@ -1,4 +1,4 @@
-import { wasOpenInEditor } from "../base/index.ts";
+import { decodeText, wasOpenInEditor } from "../base/index.ts";
 import { callAt, mayHaveMade, namesFile, namesFolderOf, usersPartIn } from "./changing-call.ts";
 import {
   type Change,
@@ -14,14 +14,25 @@ import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
-import type { FileSinceTurn, SavedBeside, SavedFile, TurnsWork, WhoseIs } from "./versions/index.ts";
+import type {
+  FileSinceTurn,
+  FindAtWork,
+  SavedBeside,
+  SavedFile,
+  TurnsWork,
+  WhoseIs,
+} from "./versions/index.ts";
 
 interface Parts {
   readonly records: RecordedChanges;
   readonly makers: Makers;
   readonly versions: VersionFiles;
   readonly ownFiles: Pick<OwnFiles, "withoutJobs">;
+  readonly findTask: FindTask;
 }
+
+/** The turn that runs in a conversation, with the title of that. Null between turns. */
+export type FindTask = (sessionId: string) => { readonly turnId: string; readonly title: string } | null;
 
 /** Tells what the user and other conversations write during a turn from the turn's own work. */
 export class OthersWork {
@@ -169,6 +180,19 @@ export class OthersWork {
     return works;
   }
 
+  /** What the running turns of other conversations have made there so far. */
+  atWork({ sessionId, folder }: Pick<CommandsTurn, "sessionId" | "folder">): ReturnType<FindAtWork> {
+    const { records, findTask } = this.#parts;
+    const works = records.conversations().flatMap(([id]) => {
+      const task = id !== sessionId && records.folderOf(id) === folder ? findTask(id) : null;
+      const changes = task ? records.ofTurn(id, task.turnId) : [];
+      return changes.map(
+        (change) => [nameIn(folder, change), { title: task?.title ?? "", ...workOf(change) }] as const,
+      );
+    });
+    return new Map(works);
+  }
+
   /** Another conversation works in the same folder, its own calls have told of the file, and it is as they have left it. */
   haveLeft(
     sessionId: string,
@@ -209,6 +233,23 @@ export class OthersWork {
           : changes.filter((change) => change.location === location && change.changedAt >= since),
       );
   }
+}
+
+/** Any of its lines counts: the turn may have gone on with them since. */
+function workOf({ entry }: Change) {
+  const linesOf = (isAdded: boolean) =>
+    entry.diff.flatMap(({ type, content }) => ((type === "add") === isAdded ? content.trim() : []));
+  const isIn = (content: Buffer) => {
+    if (digestOf(content) === entry.digest) return true;
+    const there = new Set(
+      decodeText(content)
+        .split("\n")
+        .map((line) => line.trim()),
+    );
+    const before = new Set(["", ...linesOf(false)]);
+    return linesOf(true).some((line) => !before.has(line) && there.has(line));
+  };
+  return { isIn };
 }
 
 /** Only a running turn has the content itself beside the version. */

@@ -1427,6 +1427,33 @@ describe("a commit that takes in the user's work", () => {
     expect(git("status", "--porcelain")).toBe(" M both.ts\n M mine.ts\n M price.ts\n");
   });
 
+  it("is told, as the push is, where another conversation is still writing", async () => {
+    const title = "Insure parcels";
+    let runs = true;
+    const findTask = (id: string) => (runs && id === "s1" ? { turnId: "t1", title } : null);
+    changes = recordChanges(folder, versions, findTask);
+    const lookAtPush = async (mayCommit = false) => {
+      const asked = { sessionId: "s2", turnId: "t2", turnStartedAt, folder };
+      const push = { place: at("."), revisions: ["HEAD"], mayCommit };
+      const { unfinished, committed, open } = await changes.findUnsent(asked, [push]);
+      return { unfinished, isUsers: committed.includes("price.ts"), open };
+    };
+    await begin();
+    const write = (text: string) => run(() => put("price.ts", `price.ts 12\n// Insurance\n${text}\n`));
+    await write("function insured(sum");
+    // The commit of an earlier day has nothing of that.
+    expect(await lookAtPush(true)).toEqual({ unfinished: [], isUsers: true, open: ["price.ts"] });
+    const commit = () => void git("commit", "-qam", "All that is open");
+    expect(await run(commit, "t2", "s2")).toContain(
+      'Another conversation, "Insure parcels", is writing in "price.ts" right now. What the commit has of that may be half done',
+    );
+    await write("function insured(sum) {}");
+    const unfinished = [{ file: "price.ts", title }];
+    expect(await lookAtPush()).toEqual({ unfinished, isUsers: false, open: [] });
+    runs = false;
+    expect((await lookAtPush()).unfinished).toEqual([]);
+  });
+
   it("is told of it also after a restart", async () => {
     await begin();
     await run(() => put("price.ts", "14\n"));

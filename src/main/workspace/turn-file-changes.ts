@@ -16,7 +16,7 @@ import { JobChanges } from "./job-changes.ts";
 import { type JobAtWork, JobLosses } from "./job-losses.ts";
 import { Makers, type StartingCommand } from "./makers.ts";
 import { MergedWork } from "./merged-work.ts";
-import { OthersWork } from "./others-work.ts";
+import { type FindTask, OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
 import { RecordedChanges, type RecordedChangesOptions } from "./recorded-changes.ts";
 import { type RejectOptions, Rejects, type TurnRevertOptions, type UndoAnswer } from "./rejects.ts";
@@ -31,6 +31,7 @@ export interface TurnFileChangesOptions extends RecordedChangesOptions {
   /** So long a command waits for another conversation's that names the same file. */
   readonly longestWritingMs?: number | undefined;
   readonly findJobsAtWork?: () => readonly JobAtWork[];
+  readonly findTask?: FindTask;
   /** Whether the application ends: then commands may write on after their turn's end, and nobody sees it. */
   readonly isClosing?: () => boolean;
   readonly ownFiles: Pick<
@@ -67,13 +68,14 @@ export class TurnFileChanges {
     ownFiles,
     longestWritingMs,
     findJobsAtWork = () => [],
+    findTask = () => null,
     isClosing = () => false,
     ...options
   }: TurnFileChangesOptions) {
     const records = new RecordedChanges(options);
     const makers = this.#makers;
     const earlier = new EarlierFiles({ records, versions });
-    const others = new OthersWork({ records, makers, versions, ownFiles });
+    const others = new OthersWork({ records, makers, versions, ownFiles, findTask });
     const review = new Review({ records, earlier, versions });
     const beforeJobs = new BeforeJobs(versions);
     const folders = new FolderChanges({ records, makers, others, earlier, review, versions, ownFiles });

@@ -137,6 +137,8 @@ export type PermissionRequest = {
   publishes?: string[];
   /** The files with which it seems to send passwords or keys, whoever has written them. */
   publishesSecret?: string[];
+  /** The files with which it sends what another conversation is writing right now, with that one's title. */
+  publishesUnfinished?: { file: string; title: string }[];
   keptSkill?: { name: string; description: string };
   /**
    * Of a command: all the files and folders that the question is about. A slash at the end stands for files in that folder

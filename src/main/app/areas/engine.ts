@@ -109,7 +109,14 @@ export function wireEngine(
       keeper: {
         findUnkept: async (folder) => keeper?.findUnkept(folder) ?? { files: [], held: new Set() },
         findUnsent: async (...command) =>
-          keeper?.findUnsent(...command) ?? { commits: [], committed: [], secret: [], open: [], named: "" },
+          keeper?.findUnsent(...command) ?? {
+            commits: [],
+            committed: [],
+            secret: [],
+            unfinished: [],
+            open: [],
+            named: "",
+          },
         copyHeld: async (...files) => keeper?.copyHeld(...files),
         copyEarlier: async (...file) => keeper?.copyEarlier(...file) ?? { allow: true },
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),

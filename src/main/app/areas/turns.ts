@@ -1,5 +1,6 @@
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
 import { loopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
 import { longTaskDbPath, shareCopies } from "../../config/index.ts";
@@ -58,6 +59,9 @@ export interface TurnsArea {
   readonly fileChanges: TurnFileChanges;
 }
 
+/** As long as the request stands for one. */
+const TITLE_LENGTH = 60;
+
 type Needs = Application &
   Pick<ConnectorsArea, "connectLearning" | "sentMails"> &
   SkillsArea &
@@ -86,6 +90,8 @@ export function wireTurns(app: Needs): TurnsArea {
   const { shell, lifeCycle, projects, sessions, engine } = app;
   const { workspaceVersionService } = app;
   const folderOf = (sessionId: string) => projects.find(sessions.findById(sessionId)?.projectId)?.path ?? "";
+  // Putting waiting messages back makes events already, before `createTurns` has answered.
+  let standing: Turns | undefined;
   const ownFiles = new OwnFiles(() => findMakingJobs(longTaskDbPath()));
   const fileChanges = new TurnFileChanges({
     workspaceFolder: (id) => folderOf(id) || null,
@@ -94,11 +100,15 @@ export function wireTurns(app: Needs): TurnsArea {
     versions: workspaceVersionService,
     ownFiles,
     findJobsAtWork: () => findJobsAtWork(longTaskDbPath()),
+    findTask(sessionId) {
+      const { turnId = null, userText = "" } = standing?.facts(sessionId) ?? {};
+      // A conversation gets its title when its first turn ends.
+      const title = sessions.givenTitle(sessionId) || shorten(userText, TITLE_LENGTH);
+      return turnId ? { turnId, title } : null;
+    },
     isClosing: () => lifeCycle.isStopping,
   });
   lifeCycle.onStop("file changes", () => fileChanges.close());
-  // Putting waiting messages back makes events already, before `createTurns` has answered.
-  let standing: Turns | undefined;
   const eventBus = createEventBus(app, () => standing);
   app.connectHooks(eventBus);
   app.connectTasks(eventBus);

@@ -29,11 +29,11 @@ export function lookAtPush(
   if (!keeper || pushes.length === 0) return null;
   const { turnStartedAt, payload } = turn;
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
-  const unknown = { commits: [], committed: [], secret: [], open: [], named: "" };
+  const unknown = { commits: [], committed: [], secret: [], unfinished: [], open: [], named: "" };
   return earlierCallsOf(turn, callId)
     .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => unknown))
-    .then(({ commits, committed, secret, open, named }) => {
-      turn.workPushed.set(mark, { commits, own: committed, secret });
+    .then(({ commits, committed, secret, unfinished, open, named }) => {
+      turn.workPushed.set(mark, { commits, own: committed, secret, unfinished });
       return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
     });
 }
@@ -62,6 +62,6 @@ async function becomes(isSo: () => boolean, waitMs: number): Promise<void> {
 }
 
 const whatIsOpen = (named: string) =>
-  "This is in no commit yet, and may be the user's own work or hold passwords or keys: " +
+  "This is in no commit yet, and may be the user's own work or another conversation's, or hold passwords or keys: " +
   `${named || "files that are closed to you"}. Push in a call of its own, so that they can be told what goes along. Unless they ` +
   "want all of it in the commit, name your own files there, as in `git commit -m TEXT -- FILES`, which leaves theirs as it is.";

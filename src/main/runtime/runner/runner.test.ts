@@ -30,6 +30,7 @@ const keeperOf = (files: string[] | null, held: string[] = []) => ({
     commits: [],
     committed: [] as string[],
     secret: [] as string[],
+    unfinished: [],
     open: [] as string[],
     named: "",
   }),
@@ -295,7 +296,7 @@ describe("requests of the engine", () => {
   });
 
   it("take a push for the same as before the user wrote only while it sends the same commits", async () => {
-    const unsent = { committed: [], secret: [], open: [], named: "" };
+    const unsent = { committed: [], secret: [], unfinished: [], open: [], named: "" };
     let commits = ["with the key"];
     const findUnsent = async () => ({ ...unsent, commits });
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
@@ -815,6 +816,7 @@ describe("requests of the engine", () => {
         commits: [],
         committed: ["own.txt"],
         secret: [".env.production"],
+        unfinished: [{ file: "price.ts", title: "Insure parcels" }],
         open,
         named: open.map((file) => JSON.stringify(file)).join(),
       };
@@ -834,11 +836,14 @@ describe("requests of the engine", () => {
     expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "staged" });
     permission(view, "alone", "cd docs && timeout 60 git push");
     const asked = {
-      payload: { requestId: "alone", publishes: ["own.txt"], publishesSecret: [".env.production"] },
+      payload: {
+        ...{ requestId: "alone", publishes: ["own.txt"], publishesSecret: [".env.production"] },
+        publishesUnfinished: [{ file: "price.ts", title: "Insure parcels" }],
+      },
     };
     await later(() => expect(draftsOf("permission.requested")).toMatchObject([asked]));
     runner.respondPermission("alone", { allow: true, remember: true });
-    const toldOfPush = ["own.txt", ".env.production"];
+    const toldOfPush = ["own.txt", ".env.production", "price.ts"];
     await later(() =>
       expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush })),
     );
@@ -849,7 +854,7 @@ describe("requests of the engine", () => {
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {
     const committed = ["own.txt"];
-    const unsent = { commits: [], secret: [], open: [], named: "" };
+    const unsent = { commits: [], secret: [], unfinished: [], open: [], named: "" };
     const findUnsent = async () => ({ ...unsent, committed: [...committed] });
     const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
     const view = await begin("Leave my line out and push");

@@ -1,6 +1,7 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { extractUserOriginalRequest } from "../../engine-text/index.ts";
 import type { PlaceWatch } from "../../files/index.ts";
+import type { UnsentWork } from "../../workspace/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { AddedMessages } from "./added-messages.ts";
 import type { TurnWork } from "./turn-before.ts";
@@ -143,8 +144,11 @@ export class Turn {
   readonly toldDoubtful = new Set<string>();
   /** The private places of which the model knows that taking them off their list opens them to all conversations. */
   readonly toldOpening = new Set<string>();
-  /** By the calls that push and have a card: what these send of the user's work, and what may hold passwords or keys. */
-  readonly workPushed = new Map<string, Record<"commits" | "own" | "secret", readonly string[]>>();
+  /** By the calls that push and have a card: what these send of others' work, and what may hold passwords or keys. */
+  readonly workPushed = new Map<
+    string,
+    Pick<UnsentWork, "commits" | "secret" | "unfinished"> & { readonly own: readonly string[] }
+  >();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();

@@ -370,4 +370,5 @@ export type CardFacts = Pick<
   | "largeFiles"
   | "publishes"
   | "publishesSecret"
+  | "publishesUnfinished"
 >;

@@ -182,7 +182,11 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   } = mailFactsOf(run, subject) ?? {};
   const earlierMails = mailsBefore.filter(({ at }) => !subject.otherMatters?.includes(at));
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
-  const { own: publishes = [], secret = [] } = run.turn.workPushed.get(markOf(subject)) ?? {};
+  const {
+    own: publishes = [],
+    secret = [],
+    unfinished = [],
+  } = run.turn.workPushed.get(markOf(subject)) ?? {};
   return {
     decisionReason,
     ...askedAgain(run, subject),
@@ -193,6 +197,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(withoutVersion && { withoutVersion }),
     ...(publishes.length > 0 && { publishes: [...publishes] }),
     ...(secret.length > 0 && { publishesSecret: [...secret] }),
+    ...(unfinished.length > 0 && { publishesUnfinished: [...unfinished] }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
@@ -344,8 +349,8 @@ const quoted = (name: string) => JSON.stringify(name);
 const IF_MEANT = "If it is meant as it is, make the same call again: the user is then asked.";
 
 function toldOfPush({ turn }: RunningTurn, mark: string): readonly string[] {
-  const { own = [], secret = [] } = turn.workPushed.get(mark) ?? {};
-  return [...own, ...secret];
+  const { own = [], secret = [], unfinished = [] } = turn.workPushed.get(mark) ?? {};
+  return [...own, ...secret, ...unfinished.map(({ file }) => file)];
 }
 
 /** What an earlier "always" of the user allows leaves the house as well. */

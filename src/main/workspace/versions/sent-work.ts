@@ -18,6 +18,17 @@ export interface PlannedPush {
   readonly mayCommit: boolean;
 }
 
+/** What the running turn of another conversation has made of a file so far. */
+export interface AtWork {
+  /** The conversation's. */
+  readonly title: string;
+  /** Whether a content has anything of it. */
+  isIn(content: Buffer): boolean;
+}
+
+/** By the file's place in the workspace. */
+export type FindAtWork = () => ReadonlyMap<string, AtWork>;
+
 /** All by their places in the workspace. */
 export interface UnsentWork {
   /** By their ids. */
@@ -26,6 +37,8 @@ export interface UnsentWork {
   readonly committed: readonly string[];
   /** The files with which it seems to send passwords or keys, whoever has written them. */
   readonly secret: readonly string[];
+  /** The files in which it takes along what another conversation is writing right now, with that one's title. */
+  readonly unfinished: readonly { readonly file: string; readonly title: string }[];
   /** What a commit before it may take in. */
   readonly open: readonly string[];
   /** The open files, for the model. */
@@ -67,6 +80,25 @@ export async function findSameWork(
     return files.filter((_, index) => ids[index] === ids[files.length + index]);
   });
   return same.flat();
+}
+
+/** The files that these commits have changed, the latest first, and that have work there which goes on right now. */
+export async function findUnfinishedIn(
+  repository: RepositoryCopies,
+  folder: string,
+  commits: readonly string[],
+  atWork: ReturnType<FindAtWork>,
+): Promise<UnsentWork["unfinished"]> {
+  if (commits.length === 0 || atWork.size === 0) return [];
+  const changed = await repository.changedBy(commits);
+  const names = changed.filter((name) => atWork.has(path.posix.join(folder, name)));
+  const ids = await repository.idsAt(names.map((name) => `${commits[0]}:${name}`));
+  const contents = await repository.read(distinct(ids).filter(Boolean));
+  return names.flatMap((name, index) => {
+    const file = path.posix.join(folder, name);
+    const [work, content] = [atWork.get(file), contents.get(ids[index] ?? "")];
+    return work && content && work.isIn(content) ? { file, title: work.title } : [];
+  });
 }
 
 /** Keeps in which files commits have the user's work. */

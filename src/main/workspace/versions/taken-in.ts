@@ -11,6 +11,7 @@ import { nameSome, withoutPrivate } from "./lost-files.ts";
 import { findOpenWork, NO_TURNS, type OpenFile, type OthersChange, type TurnsSources } from "./open-work.ts";
 import { readPassedOver } from "./past-contents.ts";
 import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
+import type { FindAtWork } from "./sent-work.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
 import { findTakenOver, type TakenOver } from "./taken-over.ts";
@@ -442,6 +443,7 @@ export function describeDisplaced(
     popped,
     unstaged,
     stagedByGit,
+    atWork,
   }: {
     readonly commits: readonly Displaced[];
     readonly stashed: {
@@ -452,6 +454,7 @@ export function describeDisplaced(
     readonly popped: readonly PoppedStash[];
     readonly unstaged: readonly Unstaged[];
     readonly stagedByGit: readonly StagedByGit[];
+    readonly atWork: ReturnType<FindAtWork>;
   },
 ): string {
   const newlyStaged = stagedByGit.filter(({ files }) => files.length > 0);
@@ -495,6 +498,8 @@ export function describeDisplaced(
     const wordsFor = (files: readonly string[]) =>
       files.map((file) => wordInShell(path.posix.relative(folder, file)));
     const unstaged = wordsFor(open.filter((file) => !instead || !mixed.includes(file)));
+    const unfinished = named(({ file }) => atWork.has(file));
+    const titles = distinct(unfinished.map((file) => JSON.stringify(atWork.get(file)?.title)));
     const holding = parts.flatMap((part) => {
       const held = others(part.files);
       return held.length > 0 ? `${part.id.slice(0, NAMED_LETTERS)} has ${nameSome(held)}` : [];
@@ -521,8 +526,8 @@ export function describeDisplaced(
       ...(instead
         ? [
             `If not, and it is not pushed, run \`${wayBack}\`: the same commit without that takes its place, and the files ` +
-              "stay as they are. Nobody has run it like that, and your lines may need some of those: try that commit by itself " +
-              "before a push. A tag on it has to be set anew.",
+              "stay as they are. Nobody has run it like that: your lines may need some of those, and what a script has written from " +
+              "them into other files stays in the commit. Try that commit by itself before a push. A tag on it has to be set anew.",
           ]
         : []),
       ...(parent
@@ -542,6 +547,12 @@ export function describeDisplaced(
       ...(holding.length > 0 ? [`Of the commits, the oldest first, ${holding.join("; ")}.`] : []),
       ...(mixed.length > 0 && instead
         ? [`Nothing is taken out of ${nameSome(mixed)}: there, the lines don't tell what is theirs.`]
+        : []),
+      ...(unfinished.length > 0
+        ? [
+            `Another conversation, ${titles.join(", ")}, is writing in ${nameSome(unfinished)} right now. What the commit has of that ` +
+              "may be half done, and the user may not know: before a push, ask them, or leave it out of the commit.",
+          ]
         : []),
       "Say of what you cannot take out that the commit has it.]",
     ].join(" ");

@@ -114,7 +114,9 @@ import { SavedMeanwhile } from "./saved-meanwhile.ts";
 import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
+  type FindAtWork,
   findSameWork,
+  findUnfinishedIn,
   findUsersWork,
   noteCommits,
   type PlannedPush,
@@ -293,6 +295,7 @@ interface CommandWatch {
   readonly savedBeside?: () => readonly SavedBeside[];
   readonly findTurnsWork?: FindTurnsWork;
   readonly whoseIs?: WhoseIs;
+  readonly findAtWork?: FindAtWork;
   readonly isLeftByOthers?: (location: string) => boolean;
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
 }
@@ -729,6 +732,7 @@ export class WorkspaceVersionService {
       savedBeside = () => [],
       findTurnsWork = NO_TURNS.findTurnsWork,
       whoseIs = () => undefined,
+      findAtWork = () => new Map(),
       isLeftByOthers,
       noteOutside,
     }: CommandWatch = {},
@@ -759,7 +763,7 @@ export class WorkspaceVersionService {
       endTime();
       workspace.commandEndedAt = performance.now();
       const saved = savedBeside();
-      const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed"> = {
+      const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed" | "atWork"> = {
         ...{ commits: [], unstaged: [], popped: [], stagedByGit: [] },
       };
       const findInGit = async (before: Indexes): Promise<typeof unknown> => {
@@ -790,7 +794,12 @@ export class WorkspaceVersionService {
       ]);
       // The way out of a commit is none once others may have it.
       const commits = inGit.commits.filter(({ last }) => !sent.commits.includes(last));
-      const displaced = describeDisplaced(workspace.root, { ...inGit, commits, stashed });
+      const displaced = describeDisplaced(workspace.root, {
+        ...inGit,
+        commits,
+        stashed,
+        atWork: findAtWork(),
+      });
       return [told, displaced, describeSent(workspace.root, sent.files)].filter(Boolean).join("\n");
     };
   }
@@ -801,6 +810,7 @@ export class WorkspaceVersionService {
     pushes: readonly PlannedPush[],
     turnId: string,
     findTurnsWork: FindTurnsWork = NO_TURNS.findTurnsWork,
+    atWork: ReturnType<FindAtWork> = new Map(),
   ): Promise<UnsentWork> {
     const workspace = this.#workspace(folder);
     const { root, staged, turns } = workspace;
@@ -811,6 +821,7 @@ export class WorkspaceVersionService {
     });
     const all: string[] = [];
     const [committed, secret, open]: [string[], string[], string[]] = [[], [], []];
+    const unfinished: UnsentWork["unfinished"][number][] = [];
     const finding = this.#askRepositories(root, inside, async (repository, own) => {
       for (const { project, revisions, mayCommit } of own) {
         const commits = await repository.unsent(revisions);
@@ -818,25 +829,41 @@ export class WorkspaceVersionService {
         committed.push(
           ...(await this.#read(root, (store) => findUsersWork(store, repository, project, commits))),
         );
+        unfinished.push(...(await findUnfinishedIn(repository, project, commits, atWork)));
         const found = await findSecrets(repository, commits);
         secret.push(...found.map((name) => path.posix.join(project, name)));
         if (!mayCommit) continue;
         open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
-        open.push(...(await this.#findOpen(workspace, repository, { project, turnId, findTurnsWork })));
+        const asked = { project, turnId, findTurnsWork, atWork };
+        open.push(...(await this.#findOpen(workspace, repository, asked)));
       }
       return [];
     });
     await finding.catch(without(undefined));
     const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, distinct(open)));
-    const work = distinct(committed).filter((file) => !secret.includes(file));
-    return { commits: all, committed: work, secret: distinct(secret), open: distinct(open), named };
+    const known = [...secret, ...unfinished.map(({ file }) => file)];
+    const work = distinct(committed).filter((file) => !known.includes(file));
+    return {
+      ...{ commits: all, committed: work, secret: distinct(secret), unfinished },
+      ...{ open: distinct(open), named },
+    };
   }
 
-  /** The user's files that a commit in a project may take in, staged or not. */
+  /** The files of the user, and of conversations at work, that a commit in a project may take in, staged or not. */
   async #findOpen(
     workspace: Workspace,
     repository: RepositoryCopies,
-    { project, turnId, findTurnsWork }: { project: string; turnId: string; findTurnsWork: FindTurnsWork },
+    {
+      project,
+      turnId,
+      findTurnsWork,
+      atWork,
+    }: {
+      readonly project: string;
+      readonly turnId: string;
+      readonly findTurnsWork: FindTurnsWork;
+      readonly atWork: ReturnType<FindAtWork>;
+    },
   ): Promise<readonly string[]> {
     const { root, turns, baselines, listings, staged } = workspace;
     const last = new Map(
@@ -856,10 +883,13 @@ export class WorkspaceVersionService {
     const open = await this.#read(root, async (store) =>
       findOpen({ ...(await this.#foundAt(store, root, revision)), findTurnsWork }, repository, last, isAsked),
     );
-    const standing = await mapFew(open, async (file) => {
-      const ids = await idsOf(await contentOf(path.join(root, file)));
-      return ids.includes(last.get(file) ?? "") ? [] : file;
-    });
+    const standing = await mapFew(
+      distinct([...open, ...[...atWork.keys()].filter(isAsked)]),
+      async (file) => {
+        const ids = await idsOf(await contentOf(path.join(root, file)));
+        return ids.includes(last.get(file) ?? "") ? [] : file;
+      },
+    );
     return [...secret, ...standing.flat()];
   }
 

@@ -520,6 +520,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       removedOutside: 23,
       publishes: ["own.txt"],
       publishesSecret: [".env"],
+      publishesUnfinished: [{ file: "price.ts", title: "Insure parcels" }],
     };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
   });
@@ -553,7 +554,11 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .getByText("outside the workspace")
     .and(bench.page.getByText("Files: 23"))
     .waitFor();
-  for (const stake of ["with your own work in own.txt", "passwords or keys: .env"])
+  for (const stake of [
+    "with your own work in own.txt",
+    "passwords or keys: .env",
+    "Another task, “Insure parcels”, is writing in price.ts right now",
+  ])
     await card(/Run a command/)
       .getByText(stake)
       .waitFor();

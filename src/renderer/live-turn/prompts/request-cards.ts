@@ -134,6 +134,7 @@ export function permissionCard(
     closedByTovix,
     publishes = [],
     publishesSecret = [],
+    publishesUnfinished = [],
     removedOutside,
   } = request;
   const card = promptCard(
@@ -194,6 +195,11 @@ export function permissionCard(
   }
   // A long mail has its beginning out of view when its button is pressed.
   if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
+  if (publishesUnfinished.length > 0) {
+    const names = tellNames(publishesUnfinished.map(({ file }) => file));
+    const titles = tellNames(distinct(publishesUnfinished.map(({ title }) => title)));
+    warn(t("permission.publishesUnfinished", { names, titles }), true);
+  }
   if (publishesSecret.length > 0)
     warn(t("permission.publishesSecret", { names: tellNames(publishesSecret) }), true);
   if (withoutVersion)
