@@ -1,5 +1,6 @@
 export { resolveBundledRuntimeRoot } from "./base-runtime.ts";
 export { getBundledPythonEnv } from "./child-env.ts";
+export { OWN_PROGRAMS_VARIABLE } from "./git-launcher.ts";
 export { checkDependencyHealth } from "./health/pack-health.ts";
 export { findWindowBrowser } from "./host-programs.ts";
 export { scheduleRuntimePackAutoRepair } from "./install/auto-repair.ts";

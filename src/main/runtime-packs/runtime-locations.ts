@@ -1,4 +1,5 @@
 import { getRuntimeEnvExtras, getRuntimePathEntries, getRuntimePythonPaths } from "./child-env.ts";
+import { ensureGitLauncher } from "./git-launcher.ts";
 import { bundledPacksRootCandidates, getEffectiveRuntimePackDir } from "./installed-packs.ts";
 import { ensureRuntimeNodeShim, runtimeBinDir } from "./node-shim.ts";
 
@@ -6,6 +7,7 @@ import { ensureRuntimeNodeShim, runtimeBinDir } from "./node-shim.ts";
 export const runtimeLocations = {
   ensureRuntimeNodeShim,
   runtimeBinDir,
+  ensureGitLauncher,
   getRuntimePathEntries,
   getRuntimePythonPaths,
   getRuntimeEnvExtras,

@@ -10,6 +10,7 @@ export const engineConfigServices: EngineConfigServices = {
   resolveTovixEnv: loadSettingsEnv,
   ensureRuntimeNodeShim: () => undefined,
   runtimeBinDir: () => "",
+  ensureGitLauncher: () => "",
   getRuntimePathEntries: () => [],
   getRuntimePythonPaths: () => [],
   getRuntimeEnvExtras: () => ({}),

@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { platformBundleKey, setHostFacts } from "../../config/index.ts";
+import { runtimeLocations } from "../../runtime-packs/index.ts";
 import { buildAgentSpawnEnv, buildFallbackSpawnEnv, pickInheritedEnv } from "./index.ts";
 import { engineConfigServices } from "./services-fixture.ts";
 import type { SpawnEnvServices } from "./types.ts";
@@ -70,6 +71,28 @@ test("programs are found in the order: bundle, ours, the user's; each folder onc
   expect(new Set(search).size).toBe(search.length);
   expect(env.PLAYWRIGHT_BROWSERS_PATH).toBe(at(...runtime, "web", "browsers"));
   expect(env).not.toHaveProperty("NODE_PATH");
+});
+
+test("a hook finds the user's own programs, and a command those of the application", () => {
+  const program = (place: string, name: string, text: string) => {
+    mkdirSync(at(place), { recursive: true });
+    writeFileSync(at(place, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+  };
+  program("shim", "formatter", "echo application");
+  program("shim", "only-here", "echo application");
+  program("own-tools", "formatter", "echo user");
+  program("repository/.git/hooks", "pre-commit", "formatter; only-here");
+  vi.stubEnv("PATH", [at("own-tools"), process.env.PATH, "/usr/bin"].join(path.delimiter));
+  const { ensureGitLauncher } = runtimeLocations;
+  const env = build({ ensureGitLauncher, getRuntimePathEntries: () => [at("shim")] });
+  const run = (command: string) =>
+    execFileSync("/bin/sh", ["-c", command], { cwd: at("repository"), env, encoding: "utf8" });
+  expect(run("git init -q; formatter; git hook run pre-commit 2>&1")).toBe(
+    "application\nuser\napplication\n",
+  );
+  // Of several, the command has chosen one for itself.
+  program("chosen", "formatter", "echo chosen");
+  expect(run(`PATH=${at("chosen")}:$PATH; git -c alias.run='!formatter' run`)).toBe("chosen\n");
 });
 
 test("the user's choices override the product's, and text is UTF-8 whatever the system says", async () => {

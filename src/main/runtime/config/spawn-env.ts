@@ -15,7 +15,7 @@ import {
   userHome,
 } from "../../config/index.ts";
 import { getLocale } from "../../preferences/index.ts";
-import { findWindowBrowser } from "../../runtime-packs/index.ts";
+import { findWindowBrowser, OWN_PROGRAMS_VARIABLE } from "../../runtime-packs/index.ts";
 import { bundledBrowsersDir } from "./browser-runtime.ts";
 import { prepareEngineHome } from "./engine-home.ts";
 import {
@@ -74,6 +74,7 @@ export function buildAgentSpawnEnv(
     ...textSettings(process.env),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
     PATH: programPath(services, bundle),
+    [OWN_PROGRAMS_VARIABLE]: joinPath(ownPrograms(services, bundle)),
     TOVIX_USER_DATA_DIR: userDataPath(),
     ...shippedPackRoots(services),
     TOVIX_LOCALE: locale(),
@@ -85,17 +86,23 @@ export function buildAgentSpawnEnv(
 export const searchPathsNow = (services: SpawnEnvServices): string =>
   [programPath(services, bundleRuntimeDir()), ...services.getRuntimePythonPaths()].join(path.delimiter);
 
-function programPath(services: SpawnEnvServices, bundle: string): string {
+const programPath = (services: SpawnEnvServices, bundle: string): string =>
+  joinPath([
+    services.ensureGitLauncher(),
+    ...ownPrograms(services, bundle),
+    ...discoverHostExecutablePaths(process.platform, userHome(), process.env),
+  ]);
+
+function ownPrograms(services: SpawnEnvServices, bundle: string): string[] {
   const bundledNode = bundle && nodeBinaryPath(bundle);
-  return joinPath([
+  return [
     ...(bundledNode ? [path.dirname(bundledNode)] : []),
     services.runtimeBinDir(),
     ...services.getRuntimePathEntries(),
     agentBinDir(),
     // The engine would download its search tool where it finds none.
     path.dirname(rgPath),
-    ...discoverHostExecutablePaths(process.platform, userHome(), process.env),
-  ]);
+  ];
 }
 
 /** For when the above fails: enough to answer the user, and shielded in the same way. */

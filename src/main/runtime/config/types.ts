@@ -129,6 +129,8 @@ export interface SpawnEnvServices
   /** Makes sure that scripts find a `node` that is the application's own. */
   ensureRuntimeNodeShim(): unknown;
   runtimeBinDir(): string;
+  /** Makes sure that what git starts finds the user's own programs first. Answers the folder for that; empty for none. */
+  ensureGitLauncher(): string;
   getRuntimePathEntries(): readonly string[];
   getRuntimePythonPaths(): readonly string[];
   getRuntimeEnvExtras(): Readonly<Record<string, string>>;
