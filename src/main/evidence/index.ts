@@ -17,6 +17,7 @@ export { findSecretMarks } from "./judge/secret-marks.ts";
 export { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 export { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
 export {
+  checksRunBy,
   type FailedTests,
   failedTestsIn,
   hidesFailedCheck,

@@ -603,6 +603,8 @@ describe("where commands can be confined", () => {
   it.each([
     ["cat a.txt; git push", ["HEAD"], false],
     ["git status -sb && git -C . log --oneline @{u}.. && git push", ["HEAD"], false],
+    ["node --test test/*.js; git push", ["HEAD"], false],
+    ["npm run release && git push", ["HEAD"], true],
     ["git add a.txt && git push --tags", ["--tags"], true],
     ["git push --all", ["--branches"], false],
     ["git push -u origin +topic:main v1", ["topic", "v1"], false],

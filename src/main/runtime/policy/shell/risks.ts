@@ -1,6 +1,7 @@
 import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside, isRefilledFolder } from "../../../base/index.ts";
+import { checksRunBy } from "../../../evidence/index.ts";
 import { isReader } from "../../../tools/index.ts";
 import type { PlannedPush } from "../../../workspace/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
@@ -34,12 +35,13 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
 }
 
-/** What a command pushes. Of whatever runs before that, only readers are known to make no commit. */
+/** What a command pushes. Of whatever runs before that, only readers and checks are known to make no commit. */
 export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
   const mayHaveCommitted = (index: number) => {
     const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
     const reads = ({ program, words }: ProgramCall) =>
-      isReader(program) || (program === "git" && readsGit(words));
+      isReader(program) ||
+      (program === "git" ? readsGit(words) : checksRunBy([program, ...words].join(" ")).length > 0);
     return !calls.slice(0, begun).every(reads);
   };
   return calls.flatMap((call, index) => {
