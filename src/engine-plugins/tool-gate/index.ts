@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { isFileUrl } from "../../shared/addresses/index.ts";
@@ -115,7 +115,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   /** By engine session: ends what its run has left waiting. A stopped run leaves its hooks so. */
   const runs = new Map<string, AbortController>();
   /** Of the commands that run, by their calls. */
-  const launches = new Map<string, CommandLaunch & { readonly sessionID: string }>();
+  const launches = new Map<
+    string,
+    CommandLaunch & { readonly sessionID: string; readonly startedAt: number }
+  >();
   /** By engine session, as last sent to the model. */
   const conversations = new RecentlyUsed<{ messages: Parameters<typeof unnamedAddresses>[1] }>(50, () => ({
     messages: [],
@@ -337,7 +340,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           [CALL_TIME_VARIABLE]: String(Number(args.timeout) || USUAL_CALL_TIME_MS),
         };
         const variables = { ...verdict.launch.variables, ...told };
-        launches.set(callID, { ...verdict.launch, variables, sessionID });
+        launches.set(callID, { ...verdict.launch, variables, sessionID, startedAt: Date.now() });
         tempFiles.commandStarts(callID);
       }
     },
@@ -384,7 +387,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         dropAnsweringCode(result, launch);
         if (launch.printsOnlyWeb) markWebResult(result);
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
-        notes.push(...noteOf(result, launch, readToolInput(args, "command")));
+        const isConflict = hasConflictSince(directory, launch.startedAt);
+        notes.push(...noteOf(result, launch, { command: readToolInput(args, "command"), isConflict }));
         notes.push(...noteOnServers(resultText(result) ?? "", launch, readToolInput(args, "command")));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
@@ -496,12 +500,25 @@ function dropAnsweringCode(result: LooseRecord, { answersByExitCode }: CommandLa
   if (isAnswer && isPlainRecord(metadata) && metadata.exit === 1) delete metadata.exit;
 }
 
-function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): string[] {
+/** Whether git has left one in the files since then. It writes down what it could merge. */
+function hasConflictSince(directory: string, time: number): boolean {
+  const merged = path.join(directory, ".git", "AUTO_MERGE");
+  return existsSync(merged) && statSync(merged).mtimeMs > time - CLOCK_STEP_MS;
+}
+/** The clock for files is so much behind. */
+const CLOCK_STEP_MS = 20;
+
+function noteOf(
+  result: LooseRecord,
+  { note }: CommandLaunch,
+  { command, isConflict }: { readonly command: string; readonly isConflict: boolean },
+): string[] {
   const text = resultText(result) ?? "";
   // A command that prints the exit code of its work ends well itself.
   const printsFailure = command.includes("$?") && /\b[1-9]\d{0,2}$/m.test(text);
   const endsFailed = isPlainRecord(result.metadata) && Boolean(result.metadata.exit);
-  const hasFailed = endsFailed || printsFailure || FAILED_STEP.test(text);
+  // Then it has failed for that.
+  const hasFailed = !isConflict && (endsFailed || printsFailure || FAILED_STEP.test(text));
   // What becomes of Git's settings the host tells.
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
   return note && (hasFailed || CONFINEMENT_SHOWS.test(others)) ? [note] : [];

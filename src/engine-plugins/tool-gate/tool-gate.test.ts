@@ -146,11 +146,13 @@ it("tells the model each exit code, and takes one that answers for no failure un
 it("says of a failed command that it ran without network, also where only a step before the last has failed", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { note: "[no network]" } };
-  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
-  const isNoted = async (command: string, output: string, exit = 0) => {
+  const directory = folderForTest();
+  const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
+  const isNoted = async (command: string, output: string, exit = 0, work: () => void = () => undefined) => {
     const call = { tool: "bash", sessionID: "ses_4", callID: `${command} ${output}` };
     const result = { title: "", output, metadata: { exit } };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
+    work();
     await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
     return result.output.includes("[no network]");
   };
@@ -160,6 +162,11 @@ it("says of a failed command that it ran without network, also where only a step
   expect(await isNoted(printing, "exit 0\n")).toBe(false);
   expect(await isNoted("curl localhost:5599 | head -5", "[exit code 7 before a pipe]\n")).toBe(true);
   expect(await isNoted("wc -l a.txt", "a.txt 4\n")).toBe(false);
+  // Git has met a conflict, for which nothing was missing.
+  mkdirSync(path.join(directory, ".git"));
+  const merge = () => writeFileSync(path.join(directory, ".git", "AUTO_MERGE"), "");
+  expect(await isNoted("git pull --rebase", "CONFLICT (content)", 1, merge)).toBe(false);
+  expect(await isNoted("git merge topic; npm ci", "ENOTFOUND", 1, merge)).toBe(true);
 });
 
 it("tells of the servers that a command could not see, where it asks about their port or lists all", async () => {
