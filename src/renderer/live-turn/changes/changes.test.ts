@@ -446,6 +446,19 @@ test("a workbook and a letter say what each task has changed, and a photo that t
     ]);
 });
 
+test("a changed line stands with its neighbours, and the rest of a long file comes at a click", async () => {
+  const lines = Array.from({ length: 320 }, (_, index) => ({ type: "ctx", content: `line ${index + 1}` }));
+  const diff = lines.with(2, { type: "add", content: "new" }) as FileDiff["diff"];
+  await change("README.md", { diff });
+  await bench.page.locator("#diffToggleBtn").click();
+  await bench.page.locator(".diff-file-name").click();
+  const shown = () => textsOf(".diff-file-content > *");
+  const near = [" line 1", " line 2", "+new", " line 4", " line 5"];
+  await expect.poll(shown).toEqual([...near, "Unchanged lines: 315"]);
+  await bench.page.getByText("Unchanged lines").click();
+  expect((await shown()).slice(4)).toEqual(lines.slice(4).map(({ content }) => ` ${content}`));
+});
+
 test("a deleted folder is one line that ends in its own name, however deep it lies", async () => {
   const concerts = "/home/ann/Pictures/Choir and friends/Concerts/";
   for (const name of ["2024 Spring/a", "2024 Spring/b", "2024 Spring/raw/c", "2024 Spring/raw/d", "old"])

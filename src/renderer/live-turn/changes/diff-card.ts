@@ -4,7 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { client, el, fileNameInOrder, icon, isolatedPath, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList, staysOutside } from "./changes.ts";
-import { changedLines, diffLineElements, documentChangeElements } from "./diff-lines.ts";
+import { changedLines, diffLineElements, documentChangeElements, foldedLineElements } from "./diff-lines.ts";
 import { folderOf, inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, refusalOf, rejectFileChanges, type Versions } from "./review.ts";
 
@@ -130,7 +130,7 @@ async function fillContent(content: HTMLElement, entry: FileDiff): Promise<void>
 }
 
 const linesOfChange = async (change: FileDiff): Promise<HTMLElement[]> =>
-  change.diff.length > 0 ? diffLineElements(change.diff) : changesOfDocument(change);
+  change.diff.length > 0 ? foldedLineElements(change.diff) : changesOfDocument(change);
 
 async function changesOfDocument({
   sessionId,

@@ -9,6 +9,34 @@ export const diffLineElements = (lines: FileDiff["diff"]): HTMLElement[] =>
     el("div", `diff-hunk-${type}`, { textContent: `${PREFIXES[type] ?? " "}${content}` }),
   );
 
+/** Fewer stand there as they are. */
+const FEWEST_FOLDED = 4;
+
+/** All lines. Those far from any change come at a click. */
+export function foldedLineElements(lines: FileDiff["diff"]): HTMLElement[] {
+  const near = new Set(changedLines(lines));
+  const passages: FileDiff["diff"][] = [];
+  for (const [index, line] of lines.entries()) {
+    const [passage, before] = [passages.at(-1), lines[index - 1]];
+    if (passage && before && near.has(before) === near.has(line)) passage.push(line);
+    else passages.push([line]);
+  }
+  return passages.flatMap((passage) => {
+    const isFar = near.size > 0 && passage.every((line) => !near.has(line));
+    return isFar && passage.length >= FEWEST_FOLDED ? foldOf(passage) : diffLineElements(passage);
+  });
+}
+
+function foldOf(lines: FileDiff["diff"]): HTMLElement {
+  const textContent = t("diff.unchangedLines", { count: lines.length });
+  const fold = el("button", "diff-note diff-unchanged", { type: "button", dir: "auto", textContent });
+  fold.addEventListener("click", () => {
+    fold.parentElement?.focus({ preventScroll: true });
+    fold.replaceWith(...diffLineElements(lines));
+  });
+  return fold;
+}
+
 /** The changed lines, each with its neighbours. */
 export function changedLines(diff: FileDiff["diff"]): FileDiff["diff"] {
   const isNear = (index: number) =>
