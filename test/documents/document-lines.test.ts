@@ -74,6 +74,82 @@ test.each<[what: string, after: Cell[][], changes: string[]]>([
   expect(await compare(bookOf(rent), bookOf(after))).toEqual(changes);
 });
 
+const books = (...rows: Cell[][]) => [
+  ["Nr", "Pupil", "Book", "Paid"],
+  ...rows.map((row, at) => [at + 1, ...row]),
+];
+const pupil = (name: string): Cell[] => [name, "Maths", 18];
+const TESTS = ["Nr", "Name", "Test 1", "Test 2"];
+
+test.each<[what: string, before: Cell[][], after: Cell[][], changes: string[]]>([
+  [
+    "a row taken out, and the new numbers of the others",
+    books(pupil("Ann"), pupil("David"), pupil("Elif"), pupil("Finn")),
+    books(pupil("Ann"), ["Elif", "Biology", 12], pupil("Finn")),
+    [
+      "(3) {-2 · David · Maths · 18-}",
+      "(3, Elif) Nr: 3 → 2 Book: Maths → Biology Paid: 18 → 12",
+      "(4, Finn · Maths) Nr: 4 → 3",
+    ],
+  ],
+  [
+    "rows that have changed places",
+    books(pupil("Finn"), pupil("David"), pupil("Ann")),
+    books(pupil("Ann"), pupil("David"), pupil("Finn")),
+    [
+      "(2) {-1 · Finn · Maths · 18-}",
+      "(2) {+1 · Ann · Maths · 18+}",
+      "(4) {-3 · Ann · Maths · 18-}",
+      "(4) {+3 · Finn · Maths · 18+}",
+    ],
+  ],
+  [
+    "by their numbers the rows that nothing else tells apart",
+    [
+      ["Flat", "State", "Rent"],
+      [1, "let", 500],
+      [2, "empty", 500],
+      [3, "let", 500],
+      [4, "empty", 500],
+    ],
+    [
+      ["Flat", "State", "Rent"],
+      [1, "empty", 500],
+      [2, "let", 500],
+      [3, "let", 500],
+      [4, "empty", 500],
+    ],
+    ["(2, 1 · 500) State: let → empty", "(3, 2 · 500) State: empty → let"],
+  ],
+  [
+    "marks by the headings below a row of weights",
+    [["weights", null, 0.4, 0.6], [], TESTS, [1, "Ann", 2, 3], [2, "Zoe", 3, 2]],
+    [["weights", null, 0.25, 0.25, 0.5], [], [...TESTS, "Test 3"], [1, "Ann", 2, 3, 1], [2, "Zoe", 3, 3, 4]],
+    [
+      "(1, weights) : 0.4 → 0.25 : 0.6 → 0.25 :  → 0.5",
+      "(3, Nr · Name) :  → Test 3",
+      "(4, Ann) Test 3:  → 1",
+      "(5, Zoe) Test 2: 2 → 3 Test 3:  → 4",
+    ],
+  ],
+  [
+    "people by the days above them",
+    [
+      ["Shift", 30, 31, 1, 2],
+      ["Early", "Ann", "Ben", "Cid", "Dan"],
+      ["Late", "Eva", "Finn", "Gus", "Ida"],
+    ],
+    [
+      ["Shift", 30, 31, 1, 2],
+      ["Early", "Ann", "Zoe", "Cid", "Dan"],
+      ["Late", "Eva", "Finn", "Gus", "Ida"],
+    ],
+    ["(2, Early · Ann) 31: Ben → Zoe"],
+  ],
+])("a list shows %s", async (_, before, after, changes) => {
+  expect(await compare(bookOf(before), bookOf(after))).toEqual(changes);
+});
+
 test("a letter shows whole paragraphs with their changed words, its tables by their cells, and what was remarked", async () => {
   const letter = (sum: string, name: string, comment = "") => {
     const row = (...cells: string[]) =>

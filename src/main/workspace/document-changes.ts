@@ -31,7 +31,7 @@ export function compareParts(
       ...(other === undefined ? [] : [whole("add", other, hasSheets)]),
     ];
   };
-  return align(before.map(forComparison), after.map(forComparison), [isSame, isAlike]).flatMap(changeOf);
+  return align(forComparison(before, after), forComparison(after, before), TESTS).flatMap(changeOf);
 }
 
 const isRow = (part: DocumentPart | undefined): part is RowPart =>
@@ -42,30 +42,78 @@ interface Compared {
   readonly kind: string;
   /** Equal for what has not changed. */
   readonly key: string;
+  /** The filled cells of a row, or the words of a text. */
   readonly pieces: ReadonlySet<string>;
-  /** Of a row, its first cell. */
-  readonly name: string;
+  /** What no other row of its sheet says: all its words, and one cell. Empty where others say the same. */
+  readonly names: readonly [words: string, cell: string];
+  /** It stands elsewhere in the other document, and has not become what stands in its place. */
+  readonly hasMoved: boolean;
 }
 
-function forComparison(part: DocumentPart): Compared {
-  if (typeof part === "string")
-    return { part, kind: "text", key: part, pieces: new Set(wordsOf(part).filter(isTelling)), name: "" };
-  if (!isRow(part))
-    return { part, kind: "comment", key: JSON.stringify(part), pieces: new Set([part.comment]), name: "" };
-  const texts = part.cells.map(({ text }) => text).filter(Boolean);
-  // A number may have taken the place of the formula that gave it.
-  const key = JSON.stringify(part.cells.map(({ text, formula }) => [text, formula !== ""]));
-  return { part, kind: "row", key, pieces: new Set(texts), name: texts[0] ?? "" };
+function forComparison(parts: readonly DocumentPart[], others: readonly DocumentPart[]): Compared[] {
+  const sheets = new Set(others.filter(isRow).map(({ sheet }) => sheet));
+  const [nameOf, othersNameOf] = [namesIn(parts), namesIn(others)];
+  const elsewhere = new Set(others.filter(isRow).map((row) => inSheet(row, othersNameOf(row)[0])));
+  return parts.map((part) => {
+    if (typeof part === "string")
+      return { ...UNNAMED, part, kind: "text", key: part, pieces: new Set(wordsOf(part).filter(isTelling)) };
+    if (!isRow(part))
+      return {
+        ...UNNAMED,
+        part,
+        kind: "comment",
+        key: JSON.stringify(part),
+        pieces: new Set([part.comment]),
+      };
+    const names = nameOf(part);
+    return {
+      part,
+      // A sheet that the other document lacks may have got a new name, or be another one's copy.
+      kind: sheets.has(part.sheet) ? `row of ${part.sheet}` : "row",
+      // A number may have taken the place of the formula that gave it.
+      key: JSON.stringify(part.cells.map(({ text, formula }) => [text, formula !== ""])),
+      pieces: new Set(textsOf(part)),
+      names,
+      hasMoved: names[0] !== "" && elsewhere.has(inSheet(part, names[0])),
+    };
+  });
+}
+
+const UNNAMED = { names: ["", ""], hasMoved: false } as const;
+const inSheet = ({ sheet }: RowPart, text: string) => `${sheet}\n${text}`;
+const textsOf = ({ cells }: RowPart) => cells.flatMap(({ text }) => text || []);
+const wordsIn = (row: RowPart) =>
+  textsOf(row)
+    .filter((text) => /\p{L}/u.test(text))
+    .join(BETWEEN_CELLS);
+
+/** A number may be a running one, which passes to the next row when its own is taken out. */
+function namesIn(parts: readonly DocumentPart[]): (row: RowPart) => Compared["names"] {
+  const times = new Map<string, number>();
+  for (const row of parts.filter(isRow))
+    for (const text of new Set([...textsOf(row), wordsIn(row)]))
+      times.set(inSheet(row, text), (times.get(inSheet(row, text)) ?? 0) + 1);
+  return (row) => {
+    const isOwn = (text: string) => times.get(inSheet(row, text)) === 1;
+    const cell = textsOf(row).find((text) => !/^\p{N}+\.?$/u.test(text) && isOwn(text));
+    return [isOwn(wordsIn(row)) ? wordsIn(row) : "", cell ?? ""];
+  };
 }
 
 const isSame = (one: Compared, other: Compared) => one.kind === other.kind && one.key === other.key;
 
+const hasSameName = (by: 0 | 1) => (one: Compared, other: Compared) =>
+  one.kind === other.kind && one.names[by] !== "" && one.names[by] === other.names[by];
+
 function isAlike(one: Compared, other: Compared): boolean {
-  if (one.kind !== other.kind) return false;
-  if (one.name && one.name === other.name) return true;
+  if (one.kind !== other.kind || one.hasMoved || other.hasMoved) return false;
+  const [[first], [othersFirst]] = [one.pieces, other.pieces];
+  if (isRow(one.part) && first === othersFirst) return true;
   const common = [...one.pieces].filter((piece) => other.pieces.has(piece)).length;
   return common > 0 && common >= COMMON_SHARE * Math.max(one.pieces.size, other.pieces.size);
 }
+
+const TESTS = [isSame, hasSameName(0), hasSameName(1), isAlike];
 
 type Pair<Item> = readonly [before: Item | undefined, after: Item | undefined];
 
@@ -85,7 +133,9 @@ function align(
   if (before.length === 0 || after.length === 0) return alone;
   if (!test) {
     const isInPlace =
-      before.length === after.length && before.every(({ kind }, index) => kind === after[index]?.kind);
+      before.length === after.length &&
+      before.every(({ kind }, index) => kind === after[index]?.kind) &&
+      ![...before, ...after].some(({ hasMoved }) => hasMoved);
     return isInPlace ? before.map((one, index) => [one, after[index]]) : alone;
   }
   const steps = diffArrays([...before], [...after], {
