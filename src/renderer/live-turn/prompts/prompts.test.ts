@@ -574,8 +574,11 @@ test("a press that comes before a card names a file's comments sends nothing", a
     base.askPermission("p1", "mail_send_mail", { to: "li@a.test", attachments: [{ path: "/b.docx" }] });
   });
   await button("Allow once").click();
+  const reason = bench.page.getByText("still being read");
+  await reason.waitFor();
   await bench.page.evaluate(() => globalThis.dispatchEvent(new Event("read")));
   await bench.page.getByText("Not sent yet").waitFor();
+  expect(await reason.count()).toBe(0);
   await card(/Send/).getByText("Comments: 1").waitFor();
   expect(await bench.calls("respondPermission")).toEqual([]);
   await button("Allow once").click();

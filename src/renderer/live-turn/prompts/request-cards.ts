@@ -218,7 +218,7 @@ export function permissionCard(
   if (foundNothing && isMail(request)) card.append(note(t("permission.foundNothing")));
   card.append(...mailsBefore.filter(isUsual).map((mail) => note(tellOf(mail))));
   const answer = (allow: boolean, options?: { remember: boolean }) => async () =>
-    allow && isMail(request) && !(await wereWarningsShown())
+    allow && isMail(request) && !(await wereFilesRead(card))
       ? LOOK_AGAIN
       : client.respondPermission(sessionId, requestId, allow, options);
   const names = always?.names ?? [];
@@ -326,6 +326,17 @@ function folderOf(path: string, workspace: string): string {
   return within !== null && /^(?:[/\\]|$)/.test(within) ? within.slice(1) : folder;
 }
 
+/** Its buttons are closed meanwhile, and it says why. */
+async function wereFilesRead(card: HTMLElement): Promise<boolean> {
+  const reason = note(t("permission.readsFiles"));
+  card.append(reason);
+  try {
+    return await wereWarningsShown();
+  } finally {
+    reason.remove();
+  }
+}
+
 interface MailGroup {
   readonly mails: readonly PermissionRequest[];
   /** Those that wait beside them, and are not answered here. */
@@ -377,7 +388,7 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   list.append(...linesOf(mails.map(({ input }, index) => mailInShort(input, files, own[index]))));
   card.append(list);
   const answerAll = (allow: boolean) => async () => {
-    if (allow && !(await wereWarningsShown())) return LOOK_AGAIN;
+    if (allow && !(await wereFilesRead(card))) return LOOK_AGAIN;
     const answers = await Promise.all(
       mails.map(({ requestId }) => client.respondPermission(sessionId, requestId, allow)),
     );
