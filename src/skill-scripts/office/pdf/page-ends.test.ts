@@ -36,10 +36,12 @@ test.each([
   expect(headingsAtFoot).toEqual(headings && { headings, note: expect.stringContaining("pageBreakBefore") });
 });
 
-test("what stands alone on the last page is told with its cells apart", async () => {
+test("what stands alone on the last page is told with its cells apart, but no letter with a page of its own", async () => {
   const pdf = new PDFKit();
-  pdf.text("Saline").addPage().text("Saline 0.9%", 50, 60).text("54.68", 300, 60).text("Total", 50, 90).end();
+  pdf.text(TEXT).addPage().text("Saline 0.9%", 50, 60).text("54.68", 300, 60).text("Total", 50, 90).end();
   expect(pageEndsToCheck(await pagesOf(await buffer(pdf)))).toEqual({
     aloneOnLastPage: "Saline 0.9% 54.68\nTotal",
   });
+  const letters = ["Dear Ann,", "Dear Li,"].map((name) => [name, TEXT]);
+  expect(pageEndsToCheck(await pagesOf(await printed(letters, 100)))).toEqual({});
 });

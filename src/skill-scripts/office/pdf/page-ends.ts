@@ -31,17 +31,21 @@ const HEADINGS_AT_FOOT =
 /** Of a printed text. */
 export function pageEndsToCheck(pages: readonly Page[]): object {
   const headings = headingsAtFoot(pages);
-  const last = pages.length > 1 ? (pages.at(-1)?.lines ?? []) : [];
-  const short = last
-    .map(textOf)
-    .join("\n")
-    .replace(/_{3,}|\.{4,}/g, "___");
+  const [before = "", last = ""] = pages.length > 1 ? pages.slice(-2).map(shownOn) : [];
+  // Of letters with a page each, the last one is as long as the others.
+  const isLeftOver = last.length <= Math.min(SHORT_PAGE, before.length / 2);
   return {
     ...(headings.length > 0 && { headingsAtFoot: { headings, note: HEADINGS_AT_FOOT } }),
     // It may have no more than the signatures of a contract.
-    ...(short && short.length <= SHORT_PAGE && { aloneOnLastPage: short }),
+    ...(last && isLeftOver && { aloneOnLastPage: last }),
   };
 }
+
+const shownOn = ({ lines }: Page) =>
+  lines
+    .map(textOf)
+    .join("\n")
+    .replace(/_{3,}|\.{4,}/g, "___");
 
 export async function pagesOf(pdf: Buffer): Promise<Page[]> {
   const { document, library } = await openPdf(pdf);
