@@ -118,7 +118,10 @@ export function createMail(options: MailOptions): Mail {
       );
     }
     const calendarEntries = mail.attachments.flatMap(({ filename, calendar }) =>
-      (calendar?.entries ?? []).map((entry) => `${filename}: ${tellEntry(entry, "en")}`),
+      (calendar?.entries ?? []).map((entry) => {
+        const kind = entry.answer ?? (entry.isCanceled && "CANCELED");
+        return `${filename}: ${kind ? `${kind} · ` : ""}${tellEntry(entry, "en")}`;
+      }),
     );
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);

@@ -28,6 +28,15 @@ it.each([
   [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270116"], "Wed, January 13 – Fri, January 15, 2027"],
 ])("%j is told by the reader's clock", (times, time) => expect(told(...times)).toEqual([time]));
 
+it("knows an answer to an invitation from the invitation", () => {
+  const answerIn = (method: string, status: string) =>
+    readCalendar(
+      `BEGIN:VCALENDAR\nMETHOD:${method}\nBEGIN:VEVENT\nDTSTART:20270113T110000Z\nATTENDEE;CN="Li; Hu";PARTSTAT=${status}:mailto:li@a.test\nEND:VEVENT`,
+    )?.entries[0]?.answer;
+  expect([answerIn("REPLY", "DECLINED"), answerIn("REPLY", "accepted")]).toEqual(["DECLINED", "ACCEPTED"]);
+  expect(answerIn("REQUEST", "ACCEPTED")).toBeUndefined();
+});
+
 it("tells an entry's own title and place, not those of its reminder", () => {
   const reminder = ["BEGIN:VALARM", "SUMMARY:Wake up", "END:VALARM"];
   expect(

@@ -16,7 +16,14 @@ export interface CalendarEntry {
   readonly end: string;
   readonly zone?: string;
   readonly isCanceled?: true;
+  /** By which a calendar tells the newer state of an entry. Absent for 0. */
+  readonly sequence?: number;
+  /** What somebody who was invited tells their host. */
+  readonly answer?: Answer;
 }
+
+const ANSWERS = ["ACCEPTED", "DECLINED", "TENTATIVE"] as const;
+type Answer = (typeof ANSWERS)[number];
 
 export interface Calendar {
   /** What its recipient's program is to do with it, such as "REQUEST". Empty for one that is merely read. */
@@ -27,6 +34,8 @@ export interface Calendar {
 interface Property {
   readonly value: string;
   readonly zone: string;
+  /** Whether a guest comes. */
+  readonly status: string;
 }
 
 /** Long lines are folded. */
@@ -51,7 +60,8 @@ export function readCalendar(text: string): Calendar | null {
     // Its reminders have a text and a length of their own.
     else if (open.at(-1) === "VEVENT") {
       const zone = /;TZID=(?:"([^"]*)"|([^";]*))/i.exec(parameters);
-      events.at(-1)?.set(name, { value, zone: zone?.[1] ?? zone?.[2] ?? "" });
+      const status = /;PARTSTAT="?([\w-]+)/i.exec(parameters)?.[1]?.toUpperCase() ?? "";
+      events.at(-1)?.set(name, { value, zone: zone?.[1] ?? zone?.[2] ?? "", status });
     }
   }
   return { method, entries: events.flatMap((event) => entryOf(event, method)) };
@@ -64,18 +74,23 @@ function entryOf(event: ReadonlyMap<string, Property>, method: string): Calendar
   if (!start) return [];
   const uid = event.get("UID")?.value.trim();
   const isCanceled = method === "CANCEL" || textIn("STATUS").toUpperCase() === "CANCELLED";
+  const sequence = Number.parseInt(textIn("SEQUENCE"), 10) || 0;
+  const answer =
+    method === "REPLY" ? ANSWERS.find((one) => one === event.get("ATTENDEE")?.status) : undefined;
   return [
     {
       ...{ title: textIn("SUMMARY"), place: textIn("LOCATION") },
       ...{ ...start, end: timeIn(event.get("DTEND"))?.start ?? "" },
       ...(uid && { uid }),
       ...(isCanceled && { isCanceled }),
+      ...(sequence && { sequence }),
+      ...(answer && { answer }),
     },
   ];
 }
 
 function timeIn(
-  { value, zone }: Property = { value: "", zone: "" },
+  { value, zone }: Pick<Property, "value" | "zone"> = { value: "", zone: "" },
 ): Pick<CalendarEntry, "start" | "zone"> | null {
   const [, year, month, date, time, hour, minute, second, utc = ""] =
     /^(\d{4})(\d\d)(\d\d)(T(\d\d)(\d\d)(\d\d)(Z?))?\s*$/.exec(value) ?? [];

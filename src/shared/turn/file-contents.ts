@@ -1,7 +1,7 @@
 import { mailAddressesIn } from "../addresses/index.ts";
-import { tellEntry } from "../calendar/index.ts";
+import { type CalendarEntry, tellEntry } from "../calendar/index.ts";
 import type { FileContents } from "../channels/index.ts";
-import { firstNames, type LooseRecord, textOf } from "../values/index.ts";
+import { distinct, firstNames, type LooseRecord, textOf } from "../values/index.ts";
 import { mailRecipients } from "./tool-input.ts";
 
 /** All that tells who a mail is from, and of whom it speaks. */
@@ -17,6 +17,9 @@ const FEWEST_LISTED = 3;
 export const UNSEEN_KINDS = {
   FILE_ENTRIES: "a calendar entry",
   FILE_ENTRIES_CANCELED: "the cancellation of a calendar entry",
+  FILE_ENTRIES_ACCEPTED: "the acceptance of an invitation",
+  FILE_ENTRIES_DECLINED: "the refusal of an invitation",
+  FILE_ENTRIES_TENTATIVE: "the tentative acceptance of an invitation",
   FILE_ADDRESSES: "email addresses of people who do not get this email",
   FILE_COMMENTS: "comments",
   FILE_COMMENTS_BY: "comments",
@@ -36,6 +39,12 @@ export const UNSEEN_KINDS = {
 interface UnseenPart {
   readonly code: keyof typeof UNSEEN_KINDS;
   readonly params: Record<string, string | number>;
+}
+
+/** What becomes of it for those who get it. */
+function codeOfEntry({ answer, isCanceled }: CalendarEntry) {
+  if (answer) return `FILE_ENTRIES_${answer}` as const;
+  return isCanceled ? "FILE_ENTRIES_CANCELED" : "FILE_ENTRIES";
 }
 
 /**
@@ -66,16 +75,12 @@ export function tellUnseen(
   const texts = [...strangers, ...properties];
   const known = new Set(mailAddressesIn(mail));
   const others = mailAddresses.filter((address) => !known.has(address)).length;
-  const [canceled, planned] = [true, false].map((isWanted) =>
+  const entriesOf = (code: UnseenPart["code"]) =>
     firstNames(
-      entries
-        .filter(({ isCanceled = false }) => isCanceled === isWanted)
-        .map((entry) => tellEntry(entry, locale)),
-    ),
-  );
+      entries.filter((entry) => codeOfEntry(entry) === code).map((entry) => tellEntry(entry, locale)),
+    );
   return [
-    ...(planned ? told("FILE_ENTRIES", { entries: planned }) : []),
-    ...(canceled ? told("FILE_ENTRIES_CANCELED", { entries: canceled }) : []),
+    ...distinct(entries.map(codeOfEntry)).flatMap((code) => told(code, { entries: entriesOf(code) })),
     ...(others >= FEWEST_LISTED ? told("FILE_ADDRESSES", { count: others }) : []),
     ...(count && authors.length ? told("FILE_COMMENTS_BY", { count, authors: firstNames(authors) }) : []),
     ...(count && !authors.length ? told("FILE_COMMENTS", { count }) : []),

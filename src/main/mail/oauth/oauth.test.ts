@@ -158,14 +158,18 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   answers.unshift({ id: "m1", threadId: "t1", payload: { headers } });
   const moved = [
     "BEGIN:VCALENDAR\nMETHOD:REQUEST\nBEGIN:VEVENT\nSUMMARY:Interview",
-    "DTSTART:20270113T110000\nEND:VEVENT\nEND:VCALENDAR\n",
+    "DTSTART:20270113T110000\nEND:VEVENT\nBEGIN:VEVENT\nSUMMARY:Lunch",
+    "DTSTART:20270114\nSTATUS:CANCELLED\nEND:VEVENT\nEND:VCALENDAR\n",
   ].join("\n");
   const files = [write("a.txt", "price"), write("Interview.ics", moved)];
   const message = { ...LETTER, html: "<b>Hi</b>", attachments: files, replyToUid: "m1" };
   expect(await run("send", { message })).toEqual({
     ...{ ok: true, provider: "gmail", id: "sent" },
     // A model that has missed its change of the file reads the old time here.
-    calendarEntries: ["Interview.ics: Interview · Wed, January 13, 2027 at 11:00 AM"],
+    calendarEntries: [
+      "Interview.ics: Interview · Wed, January 13, 2027 at 11:00 AM",
+      "Interview.ics: CANCELED · Lunch · Thu, January 14, 2027",
+    ],
   });
   const { raw, threadId } = JSON.parse(requests[7]?.body ?? "");
   expect(threadId).toBe("t1");

@@ -7,7 +7,7 @@ import { ofFile } from "./warnings-of-mails.ts";
 /** Whoever has allowed a mail waits for it. */
 const LONGEST_WAIT_MS = 3000;
 /** Of a calendar file its sender sees the same, and what is locked was mostly locked by them. */
-const HARMLESS: readonly string[] = ["FILE_ENTRIES", "FILE_ENTRIES_CANCELED", "FILE_UNREAD"];
+const isHarmless = (code: string) => code.startsWith("FILE_ENTRIES") || code === "FILE_UNREAD";
 /** Most files have properties, and most photos a place. */
 const USUAL: readonly string[] = ["FILE_PROPERTIES", "FILE_PLACE", "FILE_PHOTO_PLACES"];
 const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENTS_BY"];
@@ -76,7 +76,7 @@ function tellUnseenOf(
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
   const known = isMarkedHere ? [...USUAL, ...MARKS] : USUAL;
-  const isGrave = hidden.length > 0 || unseen.some(({ code }) => ![...HARMLESS, ...known].includes(code));
+  const isGrave = hidden.length > 0 || unseen.some(({ code }) => !isHarmless(code) && !known.includes(code));
   if (isGrave || unseen.some(({ code }) => !known.includes(code))) warnings += 1;
   line.classList.toggle("is-grave", isGrave);
   line.dataset.unseen = told.join(" · ");
