@@ -249,11 +249,13 @@ test("the same files are named before they go to the same person again, in whate
   expect(named([write("moved.ics", invitation(1, "Interview", "20270105T090000Z"))])).toEqual([]);
 });
 
-test("a meeting is moved or called off only under its own UID, and whoever has it as it was is named", () => {
+test("a meeting is moved or called off only under its own UID and by a higher SEQUENCE, and whoever has it as it was is named", () => {
   const { sentMails, write } = mailFixture();
   const [monday, tuesday] = ["29990107T090000Z", "29990108T090000Z"];
   const mail = (to: string, uid: string, start: string, title = "Test rig", method = "REQUEST") => {
-    const event = ["BEGIN:VEVENT", `UID:${uid}`, `DTSTART:${start}`, `SUMMARY:${title}`, "END:VEVENT"];
+    const [id, sequence = 0] = uid.split("#");
+    const about = [`UID:${id}`, `SEQUENCE:${sequence}`, `DTSTART:${start}`, `SUMMARY:${title}`];
+    const event = ["BEGIN:VEVENT", ...about, "END:VEVENT"];
     const lines = ["BEGIN:VCALENDAR", `METHOD:${method}`, ...event, "END:VCALENDAR"];
     return {
       to,
@@ -272,23 +274,30 @@ test("a meeting is moved or called off only under its own UID, and whoever has i
       /would cancel nothing.*They have got "Test rig" \(2999-01-07T09:00:00Z, UID sent\)/,
     ],
     [cancel("eva@a.test", "sent"), /would cancel nothing.*in another way/],
-    [cancel("grace@a.test", "sent"), null],
+    [cancel("grace@a.test", "sent#1"), null],
+    [cancel("grace@a.test", "sent"), /pass over "Test rig".* SEQUENCE 0, .*it for 2999-01-07.* SEQUENCE 0/],
+    [both, null],
     [
       mail("grace@a.test", "new", tuesday, "Moved: test rig"),
       /UID new\) would stand.* beside "Test rig".*UID sent/,
     ],
     [mail("grace@a.test", "new", tuesday, "Lunch"), null],
     [mail("eva@a.test", "new", tuesday), null],
-    [mail("grace@a.test", "sent", tuesday), null],
+    [mail("grace@a.test", "sent#1", tuesday), null],
   ] as const)
     expect(sentMails.strayEntries(message)).toEqual(told ? [expect.stringMatching(told)] : []);
-  const [toGrace, toMark] = ["grace@a.test", "mark@a.test"].map((to) => cancel(to, "sent"));
+  const [toGrace, toMark] = ["grace@a.test", "mark@a.test"].map((to) => cancel(to, "sent#2"));
   sentMails.begin(toGrace, HERE)("sent");
   expect(sentMails.untoldOf(toGrace)).toEqual(["mark@a.test"]);
   sentMails.begin(toMark, HERE)("sent");
   expect(sentMails.untoldOf(toMark)).toEqual([]);
   // What is off is no meeting that the next one could be.
   expect(sentMails.strayEntries(mail("grace@a.test", "new", tuesday))).toEqual([]);
+  // Whoever is invited again needs more than the file that lies there.
+  expect(sentMails.strayEntries(mail("grace@a.test", "sent#1", monday))).toEqual([
+    expect.stringMatching(/pass over.* SEQUENCE 1, .*its cancellation with SEQUENCE 2\. Write a higher one/),
+  ]);
+  expect(sentMails.strayEntries(mail("grace@a.test", "sent#3", monday))).toEqual([]);
 });
 
 test("whoever got a copy is known, and has learned of the others, but for a hidden one", () => {

@@ -267,7 +267,7 @@ export class SentMails {
     return findUntold(marksOf(message).entries, this.#document.readOr([]));
   }
 
-  /** For the model, before it sends a calendar entry under another UID than the one that its recipients have. */
+  /** For the model, before it sends an entry that its recipients' calendars would pass over, or take for another meeting. */
   strayEntries(message: unknown): string[] {
     const { entries, recipients } = marksOf(message);
     const toSame = this.#document
@@ -393,13 +393,17 @@ function lookAtFile(file: string): FileLook {
   try {
     const content = readFileSync(file);
     const calendar = content.length > MOST_CALENDAR_BYTES ? null : readCalendar(decodeText(content));
-    const meetings = calendar?.entries.map(({ uid: _uid, title: _title, ...entry }) => entry);
+    const meetings = calendar?.entries.map(
+      ({ uid: _uid, title: _title, sequence: _sequence, ...entry }) => entry,
+    );
     const look = {
       mark: sha256Hex(meetings ? JSON.stringify(meetings) : content),
-      entries: (calendar?.entries ?? []).map(({ uid = "", title, start, isCanceled }) => ({
-        ...{ uid, title, start },
-        ...(isCanceled && { isCanceled }),
-      })),
+      entries: (calendar?.entries ?? [])
+        .filter(({ answer }) => !answer)
+        .map(({ uid = "", title, start, isCanceled, sequence = 0 }) => ({
+          ...{ uid, title, start, sequence },
+          ...(isCanceled && { isCanceled }),
+        })),
     };
     for (const old of [...looks.keys()].slice(0, -MOST_LOOKS)) looks.delete(old);
     looks.set(key, look);
@@ -415,8 +419,9 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
     ? recordsOf(content).map((mail) => ({
         // Earlier versions kept only whom the mail was addressed to.
         ...{ seen: uniqueStrings(mail.seen), recipients: uniqueStrings(mail.recipients ?? mail.to) },
-        entries: recordsOf(mail.entries).map(({ uid, title, start, isCanceled }) => ({
+        entries: recordsOf(mail.entries).map(({ uid, title, start, isCanceled, sequence }) => ({
           ...{ uid: textOf(uid), title: textOf(title), start: textOf(start) },
+          sequence: numberOf(sequence) ?? 0,
           ...(isCanceled === true && { isCanceled }),
         })),
         ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
