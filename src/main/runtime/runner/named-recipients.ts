@@ -94,21 +94,21 @@ async function lookForSources(
   };
 }
 
-/** In letters. Whoever writes to a whole class is asked about few of them. */
+/** In letters. Whoever writes to a whole class is asked about few of them, and what the mail tools answer is one long line. */
 const MOST_READ = { ofLine: 400, ofAll: 4000 };
 
-/** The latest line that was read with each of these addresses, as in a list, where their owner's name stands beside them. */
+/** Of the latest line that was read with each of these addresses what is around it, as in a list, where their owner's name stands. */
 export function readOfAddresses(view: EngineSessionView, addresses: readonly string[]): Promise<string> {
   const found: string[] = [];
   const look = async () => {
-    let open = addresses.map(finderOf);
+    let open = addresses.map(patternOf);
     for await (const sources of sourcesIn(view)) {
       const lines = sources.flatMap(({ written, read, recognised }) =>
         `${read}\n${recognised}`.split("\n").filter((line) => !written.includes(line)),
       );
-      open = open.filter((isIn) => {
-        const line = lines.findLast((one) => one.length <= MOST_READ.ofLine && isIn(one));
-        if (line) found.push(line.trim());
+      open = open.filter((address) => {
+        const line = lines.findLast((one) => address.test(one));
+        if (line) found.push(partAround(line, line.search(address)));
         return line === undefined;
       });
       if (open.length === 0) break;
@@ -119,6 +119,13 @@ export function readOfAddresses(view: EngineSessionView, addresses: readonly str
   );
   const told = () => firstUnits(distinct(found).join("\n"), MOST_READ.ofAll);
   return withinTime(looking, LONGEST_LOOK_MS, () => undefined).then(told);
+}
+
+function partAround(line: string, at: number): string {
+  const start = Math.max(0, Math.min(at - MOST_READ.ofLine / 2, line.length - MOST_READ.ofLine));
+  // Without the second half of a character.
+  const rest = line.slice(start).replace(/^[\udc00-\udfff]/, "");
+  return firstUnits(rest, MOST_READ.ofLine).trim();
 }
 
 async function* sourcesIn(view: EngineSessionView): AsyncGenerator<Source[], void> {
@@ -160,9 +167,13 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
 const normal = (text: unknown) => textOf(text).normalize("NFKC");
 
 /** Whole, since "nasser@" also ends "al-nasser@". Chinese and Arabic words may touch it, and so may a Chinese full stop. */
-function finderOf(address: string): (text: string) => boolean {
+function patternOf(address: string): RegExp {
   const signs = escapeRegExp(address).replaceAll("\\.", "[.。]");
-  const whole = new RegExp(`(?<![\\w.+-])${signs}(?![\\w-]|\\.\\w)`, "i");
+  return new RegExp(`(?<![\\w.+-])${signs}(?![\\w-]|\\.\\w)`, "i");
+}
+
+function finderOf(address: string): (text: string) => boolean {
+  const whole = patternOf(address);
   return (text) => whole.test(text);
 }
 

@@ -1123,9 +1123,15 @@ describe("requests of the engine", () => {
     );
     // What the user has said on one card holds for the next.
     runner.respondPermission("eva", { allow: false, words: "Not on Monday!!" });
-    view.message("assistant", [read("")]);
+    // What the mail tools answer is one long line.
+    const found = ["eva", "wu"].map((from) => ({
+      ...{ subject: `News of ${from}`, from: `The press <${from}@example.test>` },
+      preview: "and more ".repeat(60),
+    }));
+    view.message("assistant", [read(JSON.stringify(found))]);
     mail("wu", "Wu");
-    await later(() => expect(askedOf("wu")?.mail).toMatch("Not on Monday!!"));
+    await later(() => expect(askedOf("wu")?.mail).toMatch(/Not on Monday!!.*News of wu.*The press <wu@/s));
+    expect(askedOf("wu")?.mail).not.toContain("News of eva");
   });
 
   it("let a mail go that the user has allowed, though they write on while it is looked at, unless that may mean this mail", async () => {
