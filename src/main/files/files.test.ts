@@ -1641,12 +1641,15 @@ it("names on a mail's card only the private file that it tells of, and none wher
   const locked = { ...mailWith(at("post.zip"), null), readParts: async () => "" };
   await findMisplaced(folder, { ...locked, readOfRecipients: "" });
   expect(asked.at(-1)?.texts.file_1).toContain("Nobody could look into it");
-  // One question for all: of each of two files, of both together, and of what is missing.
-  const verdicts = [false, false, false, false, true, false];
+  // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
+  const verdicts = [false, false, false, false, true, false, true];
   const two = mailWith(copy, verdicts);
   expect(
     await findMisplaced(folder, { ...two, files: [...two.files, ...two.files], readOfRecipients: "" }),
-  ).toEqual([{ fault: "differ", name: "" }]);
+  ).toEqual([
+    { fault: "differ", name: "" },
+    { fault: "leftOut", name: "" },
+  ]);
 });
 
 it("finds what a private file says wherever it stands in others, but not by their template", async () => {

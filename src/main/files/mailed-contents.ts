@@ -105,7 +105,10 @@ interface Looked extends Omit<Mailed, "describeCalls"> {
   readonly readOfRecipients: string;
 }
 
-/** The files that a mail seems to bring, or to lack, by mistake, as the conversation's model reads it. */
+/**
+ * The files that a mail seems to bring, or to lack, by mistake, and whether it seems to go to somebody by mistake, as the conversation's
+ * model reads it.
+ */
 export async function findMisplaced(
   workspace: string,
   { sessionId, files, words, request, judge, readParts, readOfRecipients }: Looked,
@@ -132,6 +135,7 @@ export async function findMisplaced(
     ]),
     ...(files.length > 1 ? [{ fault: "differ" as const, name: "", statement: FILES_DIFFER }] : []),
     { fault: "missing", name: "", statement: LACKS_FILE },
+    { fault: "leftOut", name: "", statement: GOES_TO_LEFT_OUT },
   ];
   const verdicts = await judge({
     texts: {
@@ -169,6 +173,10 @@ const FILES_DIFFER =
 const LACKS_FILE =
   "`mail` lacks a file: its words say that one comes with it, or `user_request` wants one with it, but it is none of the files shown " +
   "here, if any. (False for what came with another mail, stands behind a link or is to follow later.)";
+
+const GOES_TO_LEFT_OUT =
+  "`mail` goes to somebody whom `user_request` leaves out, as in “not the press” or “everybody but Tom”. (False where they are left out of " +
+  "something else than this mail, and where nothing here tells that one of its recipients is meant.)";
 
 /** Without any of these a mail that brings no file is not worth a question to the model. */
 const MAY_PROMISE_FILE = new RegExp(

@@ -70,9 +70,12 @@ export type ToldPrivate = {
   readonly inWords: boolean;
 };
 
-/** A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check. */
+/**
+ * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
+ * recipient whom the user wanted to leave out.
+ */
 export type MisplacedFile = {
-  readonly fault: "forOthers" | "contradicts" | "differ" | "missing" | "unchecked";
+  readonly fault: "forOthers" | "contradicts" | "differ" | "missing" | "leftOut" | "unchecked";
   readonly name: string;
 };
 

@@ -334,6 +334,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     { fault: "contradicts", name: "Invoice.pdf" },
     { fault: "differ", name: "" },
     { fault: "missing", name: "" },
+    { fault: "leftOut", name: "" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
@@ -341,11 +342,12 @@ test("a mail's card says what it tells of private files, and which file of one c
     "The mail and the file Invoice.pdf seem to contradict each other, perhaps in a sum, a date or a name.",
     "Two of the attached files seem to contradict each other, perhaps in a sum, a date or a name.",
     "A file that should be attached seems to be missing.",
+    "This mail seems to go to somebody whom you wanted to leave out.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(7);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(8);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },
@@ -473,7 +475,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
       if (path === "/damaged.pdf") throw new Error("damaged");
       if (path === "/Interview.ics") {
         const entry = { title: "Interview", place: "Room B3", start: "2027-01-13T11:00", end: "" };
-        return { ok: true, contents: { entries: [entry] } };
+        const declined = { title: "Lunch", place: "", start: "2027-01-14", end: "", answer: "DECLINED" };
+        return { ok: true, contents: { entries: [entry, declined] } };
       }
       if (String(path).endsWith(".txt")) return { ok: true, contents: null };
       if (path === "/all.zip") {
@@ -545,7 +548,10 @@ test("a card says what an attached file holds, and how many files a deletion cos
     // The user has asked this conversation for the comments and changes.
     ["marked.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", false],
     ["guests.csv: Hidden columns: Cost", true],
-    ["Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3", false],
+    [
+      "Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3 · Declines: Lunch · Thu, January 14, 2027",
+      false,
+    ],
     ["hall.jpg, bike.jpg: Shows where the photo was taken", false],
     ["costs.xlsx: Debts (hidden, rows: 9): Customer · Comments: 1 (by Ann) · Hidden columns: Cost", true],
     ["old.zip: Contents that could not be checked", false],
