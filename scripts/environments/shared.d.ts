@@ -26,3 +26,4 @@ declare class TextEncoder {
   encode(text: string): Uint8Array;
 }
 declare function btoa(bytes: string): string;
+declare function atob(base64: string): string;

@@ -2,7 +2,7 @@
  * Whoever blackens names in a copy may send the original by mistake, and whoever corrects a letter the PDF that was made of it before.
  * So the office programs note what they have made of which file, and the question about a mail holds its files against that.
  */
-import { fieldsOf, listOf, parseJson, textOf } from "../values/index.ts";
+import { fieldsOf, type LooseRecord, listOf, parseJson, textOf } from "../values/index.ts";
 
 /** In the workspace's work folder. One line for each file made, in that order. */
 export const MAKINGS_LIST = "made/makings";
@@ -17,11 +17,26 @@ export interface Making {
   readonly blackened?: string;
 }
 
-export const makingLine = (making: Making): string => `${JSON.stringify(making)}\n`;
+/**
+ * A note of the office programs about files. They run in the commands of all conversations, so it can be closed to none, and a plain
+ * search there would find the names of private files. Programs that search pass over a text with a NUL, and others find no name in this one.
+ */
+export const unsearchable = (note: object): string => `\0${btoa(encodeURIComponent(JSON.stringify(note)))}`;
+
+/** Empty for a damaged one. Earlier versions wrote them as they are. */
+export function readUnsearchable(text: string): LooseRecord {
+  try {
+    return fieldsOf(parseJson(text.startsWith("\0") ? decodeURIComponent(atob(text.slice(1))) : text));
+  } catch {
+    return {};
+  }
+}
+
+export const makingLine = (making: Making): string => `${unsearchable(making)}\n`;
 
 export const makingsIn = (list: string): Making[] =>
   list.split("\n").map((line) => {
-    const { made, from, places, blackened } = fieldsOf(parseJson(line));
+    const { made, from, places, blackened } = readUnsearchable(line);
     return {
       made: textOf(made),
       from: listOf(from).map(textOf),

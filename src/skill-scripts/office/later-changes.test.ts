@@ -1,9 +1,18 @@
-import { copyFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { setCells } from "./sheets/set-cells.ts";
@@ -62,6 +71,19 @@ test("a quote that was taken out of the Word file comes back in no PDF without a
   write(".tovix-work/a.md", `${STORY.replace(QUOTE, "").replace("20 %", "a third")}\nIt has no name yet.\n`);
   expect(await run(makePdf, ".tovix-work/a.md large.pdf")).not.toHaveProperty("changedSince");
   expect(await change("a.docx", { another: "a second" })).not.toHaveProperty("textToCorrect");
+});
+
+test("a search in the notes finds no name of a letter or draft, which may be a patient's", async () => {
+  const { at, write, run } = desk();
+  write(".tovix-work/ليلى-Mansour.md", STORY);
+  await run(makeWordDocument, ".tovix-work/ليلى-Mansour.md ليلى-Mansour.docx");
+  await run(makePdf, ".tovix-work/ليلى-Mansour.md ليلى-Mansour.pdf");
+  await run(editPdf, "merge ليلى-Mansour.pdf ليلى-Mansour.pdf both.pdf");
+  const notes = readdirSync(at(".tovix-work/made"), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => readFileSync(path.join(parentPath, name), "utf8"));
+  expect(notes.length).toBeGreaterThan(2);
+  expect(notes.join("\n")).not.toMatch(/ليلى|Mansour/);
 });
 
 test("what the user has written in Word is named when a moved and longer text becomes another document", async () => {

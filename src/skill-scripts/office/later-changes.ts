@@ -4,7 +4,8 @@
  */
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
-import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
+import { readUnsearchable, unsearchable } from "../../shared/blackened-files/index.ts";
+import { textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
 import { digestOf, markOf, workFolderOf } from "./made-files.ts";
@@ -55,7 +56,8 @@ export async function passOriginOn(
 /** The text that the file was made from, if nobody has touched that since. */
 export function untouchedSourceOf(file: string): string | null {
   const { source, sourceState } = originsAround(file).find((one) => one.file === file) ?? {};
-  return source && existsSync(source) && digestOf(readFileSync(source)) === sourceState ? source : null;
+  const content = source && contentOf(source);
+  return content && digestOf(content) === sourceState ? source : null;
 }
 
 /**
@@ -98,7 +100,7 @@ export async function laterChanges(
   return found;
 }
 
-/** Null where the user has closed the file to the assistant. */
+/** Null where the file is gone, or closed to the conversation. */
 function contentOf(file: string): Uint8Array | null {
   try {
     return readFileSync(file);
@@ -165,7 +167,7 @@ async function note(origin: Origin): Promise<void> {
   mkdirSync(folder, { recursive: true });
   await writeWhole(
     path.join(folder, `${digestOf(file ?? "").slice(0, 32)}.json`),
-    JSON.stringify({ ...origin, file, source }),
+    unsearchable({ ...origin, file, source }),
   );
 }
 
@@ -173,7 +175,7 @@ function originsAround(place: string): Origin[] {
   const [base, folder] = [workFolderOf(place), folderOf(place)];
   const names = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".json")) : [];
   return names.map((name) => {
-    const noted = fieldsOf(parseJson(readFileSync(path.join(folder, name), "utf8")));
+    const noted = readUnsearchable(readFileSync(path.join(folder, name), "utf8"));
     return {
       file: path.resolve(base, textOf(noted.file)),
       state: textOf(noted.state),

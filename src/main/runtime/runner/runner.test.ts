@@ -529,10 +529,9 @@ describe("requests of the engine", () => {
     for (const file of [scan, black]) writeFileSync(file, file);
     const list = path.join(WORKSPACE, WORK_FOLDER, MAKINGS_LIST);
     mkdirSync(path.dirname(list), { recursive: true });
-    writeFileSync(
-      list,
-      makingLine({ made: sha256Hex(black), from: [sha256Hex(scan)], blackened: "black.pdf" }),
-    );
+    const making = { made: sha256Hex(black), from: [sha256Hex(scan)], blackened: "black.pdf" };
+    // As earlier versions have written it, before one that can't be searched.
+    writeFileSync(list, `${JSON.stringify(making)}\n${makingLine({ made: "", from: [] })}`);
     const { begin, draftsOf, later } = makeRunner();
     const view = await begin("Send it to the clinic");
     for (const file of [scan, black]) {
