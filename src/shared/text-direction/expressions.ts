@@ -85,6 +85,7 @@ function groupsOf({ tokens, before, after, isCompared }: Stretch): Token[][] {
 /** Numbers without a sign between them are several, and so are a quantity and a name. */
 function phrasesOf(group: readonly Token[]): Token[][] {
   const phrases: Token[][] = [];
+  const isEquation = group.some(({ kind }) => kind === "relation");
   for (const [index, token] of group.entries()) {
     const before = group[index - 1];
     const phrase = phrases.at(-1);
@@ -96,6 +97,12 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     const isCode =
       (token.kind === "code" && before?.kind !== "relation") ||
       (before?.kind === "code" && !/^[\p{L}%‰°=]/u.test(token.text));
+    // As in "2027 · 18:00" or "50 min · 40 JOD". A product says the same from either side, but for a power of ten.
+    const isListed =
+      before?.text === "·" &&
+      !isEquation &&
+      /^\d/.test(phrase?.[0]?.text ?? "") &&
+      /^(?!10[\p{No}⁻^])\d/u.test(token.text);
     const next = group[index + 1];
     // As in "2 L Acetone" or "5 % Dextrose", but not in "25 JOD Samir 30 JOD".
     const isCounted =
@@ -109,7 +116,7 @@ function phrasesOf(group: readonly Token[]): Token[][] {
       !isCounted &&
       !/^\p{Ll}/u.test(token.text) &&
       !phrase?.some(({ kind }) => kind === "word");
-    if (!phrase || (isNext && !goesOn) || isCode || isName) phrases.push([token]);
+    if (!phrase || (isNext && !goesOn) || isListed || isCode || isName) phrases.push([token]);
     else phrase.push(token);
   }
   return phrases;
