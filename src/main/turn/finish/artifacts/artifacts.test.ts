@@ -269,6 +269,20 @@ describe("the files that an answer hands over without having made them", () => {
     writeFileSync(path.join(folder, ".ignore"), "# private\nsrc/\n");
     expect(handedOver(file)).toEqual([]);
   });
+
+  it("are also a private one from a mail, whose name the model was not told, and no other that is private", () => {
+    const saved = write("Mail attachments/Ann Lee.docx", HOUR);
+    writeFileSync(write("Mail attachments/Bo Li.docx"), "longer");
+    writeFileSync(path.join(folder, ".ignore"), "# private\nMail attachments/\n");
+    const place = path.join(path.dirname(saved), "kept-private-by-the-user");
+    const result = { content: JSON.stringify({ ok: true, path: place, size: 1 }), truncated: false };
+    const turn = {
+      ...{ workspacePath: folder, startedAt, assistantText: `Saved: ${place}` },
+      tools: [{ name: "mail_save_attachment", result, endedAt: Date.now() }],
+    };
+    expect(buildTurnArtifacts(turn, register)).toEqual([]);
+    expect(filesHandedOver(turn, [], register).map(({ path }) => path)).toEqual([saved]);
+  });
 });
 
 describe("paths in a text", () => {

@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
-import { isPathIn } from "../../../../shared/engine-plugins/index.ts";
+import { isPathIn, KEPT_PRIVATE_NAME } from "../../../../shared/engine-plugins/index.ts";
 import { FILM_PIECES_FOLDER } from "../../../../shared/generated-media/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
-import { distinct, fieldsOf, textOf } from "../../../../shared/values/index.ts";
+import { distinct, fieldsOf, parseJson, textOf } from "../../../../shared/values/index.ts";
 import {
   isFolderOrInside,
   isPlainRecord,
@@ -18,6 +18,7 @@ import {
   withoutPercentCodes,
 } from "../../../base/index.ts";
 import { userHome } from "../../../config/index.ts";
+import { toolResultText } from "../../../evidence/index.ts";
 import { extensionOf, findPrivatePlaces } from "../../../files/index.ts";
 import { learnedSkillsInboxDir } from "../../../memory/index.ts";
 import { engineTempFolder } from "../../../runtime/index.ts";
@@ -142,18 +143,36 @@ class ArtifactSearch {
     const folders = this.#workspacePath ? [this.#workspacePath, userHome()] : [];
     const named = distinct(folders.flatMap((folder) => filesNamedWhole(assistantText, folder)));
     const others = named.filter((file) => !made.includes(file));
-    if (others.length > MOST_HANDED_OVER) return [];
-    for (const file of others) this.#add("assistant_text", file, { anyKind: true });
-    return this.#results();
+    const unnamed = this.#findSavedUnnamed();
+    const shown = others.length > MOST_HANDED_OVER ? unnamed : [...others, ...unnamed];
+    for (const file of shown) this.#add("assistant_text", file, { anyKind: true });
+    return this.#results(unnamed);
   }
 
-  #results(): TurnArtifact[] {
+  /** What came with a mail and is private: the model was told no name that it could give the user. By its size the file is known. */
+  #findSavedUnnamed(): string[] {
+    return (this.#turn.tools ?? []).flatMap((tool) => {
+      const { name, result } = fieldsOf(tool);
+      const saved = fieldsOf(parseJson(toolResultText(result)));
+      const place = textOf(saved.path);
+      if (name !== SAVES_FROM_MAIL || path.basename(place) !== KEPT_PRIVATE_NAME) return [];
+      const alike = filesOf(path.dirname(place)).filter((file) => fileStats(file)?.size === saved.size);
+      return alike.length === 1 ? alike : [];
+    });
+  }
+
+  /** `unnamed` are private ones that the user is shown all the same. */
+  #results(unnamed: readonly string[] = []): TurnArtifact[] {
     const found = [...this.#artifacts.values()].filter((artifact) => this.#isResult(artifact));
     // Whatever has changed there, the user has done.
     const { sessionId } = this.#turn;
     const { places } = found.length > 0 ? findPrivatePlaces(this.#workspacePath, sessionId) : { places: [] };
     return found
-      .filter((artifact) => !places.some((place) => isPathIn(place, realPathOf(artifact.path))))
+      .filter(
+        (artifact) =>
+          unnamed.includes(artifact.path) ||
+          !places.some((place) => isPathIn(place, realPathOf(artifact.path))),
+      )
       .sort(
         (left, right) =>
           // Of many files the page shows only the first, and what the answer speaks of belongs to these.
