@@ -831,10 +831,11 @@ test("a cell named by its place is written once the model has been shown what st
         return JSON.parse(shown.split("\n", 1).join());
       },
       /** With a program that is none of ours. */
-      agentWrites: (cells: object) =>
+      agentWrites: (cells: object, next = async () => undefined as unknown) =>
         agentRuns("python3 write.py rooms.xlsx", async () => {
           await userSets(cells);
           rmSync(path.join(folder, ".tovix-work/made"), { recursive: true });
+          await next();
         }),
     };
   };
@@ -863,6 +864,13 @@ test("a cell named by its place is written once the model has been shown what st
       { "Rooms!A5": "3.08" },
       refused({ "Rooms!A5": "A: 3.07" }),
     ],
+    [
+      "a column written by hand, with its heading",
+      { "Rooms!C1": "Deposit", "Rooms!C2": "paid 50" },
+      "stands there now.]",
+      { "Rooms!C1": "Delivery", "Rooms!C2": 10 },
+      refused({ "Rooms!A2": "A: 3.04 | C: paid 50" }),
+    ],
     ["values", { "Rooms!B2": "lamp" }, "stands there now.]", { "Rooms!B3": "shelves" }, written],
   ] as const) {
     writeFileSync(file, made);
@@ -888,6 +896,10 @@ test("a cell named by its place is written once the model has been shown what st
   expect(await script.agentWrites({ "Rooms!B1": "Remarks" })).not.toContain("Compare the two");
   await script.agentReads();
   expect(await script.agentWrites({ "Rooms!B3": null })).not.toContain("Compare the two");
+  await userSets({ "Rooms!C3": "ring her" });
+  await script.userSays();
+  const oursIsLast = () => userSets({ "Rooms!D9": 1 });
+  expect(await script.agentWrites({ "Rooms!C3": 10 }, oursIsLast)).toContain('are gone: "3.04 ring her"');
 
   // An old window of Excel has what stood there before, and writes 8.8 with more digits.
   writeFileSync(file, made);
@@ -926,6 +938,57 @@ test("a cell named by its place is written once the model has been shown what st
   await userSays();
   await agentReads();
   expect(await agentSets({ "Rooms!B5": "shelves" })).toMatchObject(written);
+});
+
+test("the model is told which lines of its own a save from an old window has undone, and not what the user has written or rejected", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "menu.docx");
+  const save = async (...lines: readonly string[]) => {
+    const zip = new JSZip();
+    zip.file("word/document.xml", lines.map((line) => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`).join(""));
+    writeFileSync(file, await zip.generateAsync({ type: "nodebuffer" }));
+  };
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const [old, dearer] = [
+    ["Sunny 99", "Lucky 49"],
+    ["Sunny 118", "Lucky 49"],
+  ] as const;
+  for (const [what, saved, told] of [
+    [
+      "an old window",
+      [...old, "Ask Mei"],
+      'are there again, perhaps by a save from a window that was open before: "Sunny 99"',
+    ],
+    ["the user's own price", ["Sunny 108", "Lucky 49"], ""],
+    ["rejected", null, ""],
+  ] as const) {
+    const sessionID = what;
+    await save(...old);
+    const former = readFileSync(file);
+    const userSays = async () => {
+      const parts = [{ id: "", ...text("Go on.") }];
+      await call(
+        "experimental.chat.messages.transform",
+        {},
+        {
+          messages: [{ info: { id: "", role: "user", sessionID, time }, parts }],
+        },
+      );
+      return parts[0]?.text ?? "";
+    };
+    const ids = { tool: "bash", sessionID, callID: what };
+    const args = { command: "python3 prices.py menu.docx" };
+    await call("tool.execute.before", ids, { args });
+    await call("shell.env", ids, { env: {} });
+    await save(...dearer);
+    await call("tool.execute.after", { ...ids, args }, { output: "" });
+    await userSays();
+    if (saved) await save(...saved);
+    else writeFileSync(file, former);
+    const note = await userSays();
+    expect([what, note.includes("are there again")]).toEqual([what, told !== ""]);
+    expect(note).toContain(told);
+  }
 });
 
 test("a file outside of the workspace is kept as the user had it before a command writes over it", async () => {

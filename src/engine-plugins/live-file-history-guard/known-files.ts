@@ -22,7 +22,8 @@ import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./
 import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
 import { changedSince, takeChanged } from "./reached-files.ts";
-import { cellsSetBack, changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
+import { describeSetBack } from "./set-back.ts";
+import { changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
 
 export type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -399,7 +400,7 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   const isOthers = isNews && !isFromCall;
   const changes = isOthers ? await changesOfWorkbook(file, known.content ?? "", live.content) : null;
   const hasMovedAgain = changes?.moved && !known.unseen?.moved.includes(changes.moved);
-  const setBack = await cellsSetBack(known.own, live.content);
+  const setBack = await describeSetBack(known.own, live.content);
   if (!known.own?.includes(live.content)) known.own = undefined;
   if (known.isTold && !hasMovedAgain && !setBack) return [];
   const { isUnnamed, unread = [] } = known;

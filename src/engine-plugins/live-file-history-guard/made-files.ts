@@ -24,12 +24,28 @@ export async function noteOwnChanges(
 
 /** Whether the office programs were the last to write to a file, be it theirs or the user's. */
 export async function isAsMade(file: string, content: string, directory: string): Promise<boolean> {
-  const left = await readFile(`${noteOf(file, directory)}.left`, "utf8").catch(() => "");
-  return left === content || (await statesNoted(file, directory)).at(-1) === content;
+  const [left, noted] = [await statesLeft(file, directory), await statesNoted(file, directory)];
+  return [left, noted].some((states) => states.at(-1) === content);
+}
+
+/** Whether nobody but the office programs wrote to a file between two of its states. */
+export async function isOfficesWork(
+  file: string,
+  [from, to]: readonly [string, string],
+  directory: string,
+): Promise<boolean> {
+  const states = await statesLeft(file, directory);
+  return states.at(-1) === to && states.includes(from);
 }
 
 const noteOf = (file: string, directory: string): string =>
   path.join(directory, WORK_FOLDER, "made", digestOf(file).slice(0, 32));
 
-const statesNoted = async (file: string, directory: string): Promise<string[]> =>
-  (await readFile(noteOf(file, directory), "utf8").catch(() => "")).split("\n");
+const statesNoted = (file: string, directory: string): Promise<string[]> =>
+  linesOfNote(noteOf(file, directory));
+
+const statesLeft = (file: string, directory: string): Promise<string[]> =>
+  linesOfNote(`${noteOf(file, directory)}.left`);
+
+const linesOfNote = async (note: string): Promise<string[]> =>
+  (await readFile(note, "utf8").catch(() => "")).split("\n");

@@ -21,8 +21,9 @@ import {
   unseenIn,
 } from "./known-files.ts";
 import { digestOf } from "./live-file.ts";
-import { isAsMade } from "./made-files.ts";
-import { areInSamePlaces, cellsSetBack, changesOfWorkbook } from "./workbook-changes.ts";
+import { isOfficesWork } from "./made-files.ts";
+import { describeSetBack } from "./set-back.ts";
+import { areInSamePlaces, changesOfWorkbook } from "./workbook-changes.ts";
 import { type ChangedLine, linesUndone } from "./written-lines.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
@@ -83,19 +84,20 @@ export async function tellOverwritten(
     // A log grows by itself, and an addition takes nothing away.
     if (!former || (await beginsWith(file, former.bytes))) continue;
     const unseen = unseenIn(call.sessionID, file);
-    // `set_cells` has asked about its places itself.
-    const isOffices = await isAsMade(file, content, directory);
+    const was = digestOf(former.bytes);
+    // `set_cells` has asked about its places itself. A script that ran before it, or before `recalc`, has not.
+    const isOffices = await isOfficesWork(file, [was, content], directory);
     const isBlind =
       unseen !== undefined &&
       !isOffices &&
-      areInSamePlaces(unseen, await changesOfWorkbook(file, digestOf(former.bytes), content));
+      areInSamePlaces(unseen, await changesOfWorkbook(file, was, content));
     const undone = isOffices ? "" : await describeUndone(file, former);
     const isLoss = former.isNews || isBlind || undone !== "";
     if (!isLoss && !isOutside(file, directory)) continue;
     const folder = await makeWorkFolder(placeOf(directory), COPIES);
     const copy = path.join(await mkdtemp(path.join(folder, "saved-")), path.basename(file));
     await writeFile(copy, former.bytes);
-    const setBack = await cellsSetBack(former.own, content);
+    const setBack = await describeSetBack(former.own, content);
     const details = [
       undone,
       unseen?.moved && `You had not looked since others changed it: ${unseen.moved}.`,

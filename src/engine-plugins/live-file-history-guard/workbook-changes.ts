@@ -125,7 +125,7 @@ function cellsChanged(
       if (before?.get(row) === now?.get(row)) continue;
       const cell: SheetArea = { sheet, rows: [row, row], columns: [column, column] };
       if (!isMeant(cell, before?.get(row))) continue;
-      if (row !== last + 1) {
+      if (first === 0 || row !== last + 1) {
         close();
         first = row;
       }
@@ -136,15 +136,9 @@ function cellsChanged(
   return found;
 }
 
-/**
- * For the model: the cells in which what it has written is undone. `states` are the digests of what the workbook held before its
- * calls changed it, and after each. Whoever saves from a window that was open before writes back what that had read. Empty for
- * none, and where the user has rejected a change.
- */
-export async function cellsSetBack(states: readonly string[] | undefined, is: string): Promise<string> {
-  const [from = "", to = ""] = [states?.[0], states?.at(-1)];
-  if (from === to || states?.includes(is)) return "";
-  const [before, own, now] = await Promise.all([from, to, is].map(sheetsOf));
+/** The cells that were changed from the first of three states to the second, and are in the third as in the first. Empty for none. */
+export async function cellsSetBack(states: readonly [string, string, string]): Promise<string> {
+  const [before, own, now] = await Promise.all(states.map(sheetsOf));
   const areas = [...(own ?? [])].flatMap(([sheet, rows]) => {
     const [was, written, present] = [before?.get(sheet), rows, now?.get(sheet)].map(
       (one) => one && turned(one),
@@ -153,12 +147,11 @@ export async function cellsSetBack(states: readonly string[] | undefined, is: st
       present?.get(column)?.get(row) === text;
     return was && written && present ? cellsChanged(sheet, was, written, isAsBefore) : [];
   });
-  if (areas.length === 0) return "";
   const names = areas.map(({ sheet, rows: [first, last], columns: [column] }) => {
     const [start, end] = [first, last].map((row) => cellName(column, row));
     return `${start === end ? start : `${start} to ${end}`} of ${JSON.stringify(sheet)}`;
   });
-  return `cells that you wrote have their former values again, perhaps by a save from a window that was open before: ${firstNames(names)}`;
+  return firstNames(names);
 }
 
 /**

@@ -91,6 +91,16 @@ function isHeldIn(line: string, { text, former }: ChangedLine): boolean {
   return missingOf(all) <= all.length / 2 && missingOf(own) <= (former === null ? 0 : own.length / 4);
 }
 
+/** The lines that a file had `before`, had no more, and has again `now`. */
+export function linesBack(
+  before: readonly string[],
+  between: readonly string[],
+  now: readonly string[],
+): readonly string[] {
+  const back = new Set(without(now, between));
+  return without(before, between).filter((line) => back.has(line));
+}
+
 /** The changes that a file had before, and has no more. */
 export function linesUndone(
   changes: readonly ChangedLine[],

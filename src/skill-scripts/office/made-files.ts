@@ -63,13 +63,18 @@ export function noteOthersWork(file: string): void {
   if (existsSync(note) && !isAsMade(file)) writeFileSync(`${note}.others`, "");
 }
 
-/** The user's own files too: what a program of ours has just done there is no news for the agent. */
-export function noteLeft(file: string, content: Uint8Array): void {
+/**
+ * The user's own files too: what a program of ours has just done there is no news for the agent. With all states since somebody
+ * else wrote there, since a script may have run just before.
+ */
+export function noteLeft(file: string, content: Uint8Array, former: Uint8Array | string): void {
   const note = noteOf(file);
   // Outside of a workspace nobody looks for it.
   if (!existsSync(path.dirname(path.dirname(note)))) return;
   mkdirSync(path.dirname(note), { recursive: true });
-  writeFileSync(`${note}.left`, digestOf(content));
+  const left = `${note}.left`;
+  const [states, was] = [existsSync(left) ? readFileSync(left, "utf8").split("\n") : [], digestOf(former)];
+  writeFileSync(left, [...(states.at(-1) === was ? states : [was]), digestOf(content)].join("\n"));
 }
 
 /** In the folder of these notes. Each line has the digest of a file, and of what that was before it was changed. */

@@ -327,11 +327,12 @@ export async function writeOutput(output: string, content: Uint8Array, from?: Fo
         // A large file takes a minute to make, and the user may have saved the old one since that began.
         if (!isOurs && !replaced) throw othersWork("CHANGED_SINCE", CHANGED_SINCE(output), output);
         if (changes && !changes.isKnown) throw refusal("UNDOES_CHANGES", UNDOES_CHANGES(output), { undone });
+        const former = replaced ?? (existsSync(output) ? await readFile(output) : "");
         await rename(part, output);
         if (isOurs && made && !goesOn) await noteMade(output, made, changes);
         else if (isOurs) noteWritten(output, content);
         if (isOurs && from) noteChanged(output, content, from.content);
-        noteLeft(output, content);
+        noteLeft(output, content, former);
       },
     );
   } finally {

@@ -1,0 +1,26 @@
+import { firstNames, shorten } from "../../shared/values/index.ts";
+import { linesOf, sheetsOf } from "./file-lines.ts";
+import { cellsSetBack } from "./workbook-changes.ts";
+import { linesBack } from "./written-lines.ts";
+
+const MAX_SHOWN_LETTERS = 80;
+
+/**
+ * For the model: what of its own work in a file is undone. `states` are the digests of what the file held before its calls changed
+ * it, and after each. Whoever saves from a window that was open before writes back what that had read. Empty for none, and where
+ * the user has rejected a change.
+ */
+export async function describeSetBack(states: readonly string[] | undefined, is: string): Promise<string> {
+  const [from = "", to = ""] = [states?.[0], states?.at(-1)];
+  if (from === to || states?.includes(is)) return "";
+  const cause = "perhaps by a save from a window that was open before";
+  if ((await sheetsOf(is))?.size) {
+    const cells = await cellsSetBack([from, to, is]);
+    return cells && `cells that you wrote have their former values again, ${cause}: ${cells}`;
+  }
+  const [before = [], own = [], now = []] = await Promise.all([from, to, is].map(linesOf));
+  const lines = linesBack(before, own, now).map((line) => JSON.stringify(shorten(line, MAX_SHOWN_LETTERS)));
+  return lines.length > 0
+    ? `lines that you had changed or taken out are there again, ${cause}: ${firstNames(lines)}`
+    : "";
+}
