@@ -1,4 +1,5 @@
 export { isTodoTool } from "./built-in-tools.ts";
+export { formatBytes } from "./byte-sizes.ts";
 export * from "./learned-executor.ts";
 export * from "./learned-tools.ts";
 export { MAIL_TOOL_FORMS } from "./mail-tools.ts";

@@ -12,13 +12,15 @@ const verdictSchema = z.object({
   /**
    * "in_use" names what could not be taken back or restored, "in_stash" what a turn has left without some work,
    * "unfinished" the same for as long as git is in the middle of something, "in_conflict" where such work has come back
-   * from a stash with conflicts, and "left" what turns have changed that the conversation doesn't hold any more.
+   * from a stash with conflicts, "cut_short" what a stopped command may have written in part, and "left" what turns have changed
+   * that the conversation doesn't hold any more.
    */
   kind: z.enum([
     "taken_back",
     "in_use",
     "in_stash",
     "in_conflict",
+    "cut_short",
     "unfinished",
     "brought_again",
     "restored",
@@ -147,7 +149,7 @@ function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[
 
 /** What was left and has gone back since is told of as the user's latest word alone. */
 function withoutUndone(one: FileVerdict, index: number, told: readonly FileVerdict[]): FileVerdict[] {
-  if (one.kind !== "left") return [one];
+  if (one.kind !== "left" && one.kind !== "cut_short") return [one];
   const undone = told.slice(index).flatMap(({ kind, files }) => (kind === "taken_back" ? files : []));
   const files = one.files.filter((file) => !undone.includes(file));
   return files.length > 0 ? [{ ...one, files }] : [];
@@ -192,6 +194,12 @@ function describe(verdict: FileVerdict, turn = "Your turn"): string {
       "stands there: look at these files before you rely on what you remember of them, use them or send them. This message may " +
       "ask for the same once more, or correct it. Then do not do it on top of that: compare the files with their versions from " +
       "before, start from those, and keep what others have written there since."
+    );
+  if (kind === "cut_short")
+    return (
+      `Your turn was stopped while a command wrote ${named}, which is shorter now than before: the rest may be missing. The user ` +
+      `knows that. Do not go on with what is left: \`read\` \`${EARLIER_FOLDER}/PATH\`, which brings a copy from before, and start ` +
+      "from that, unless what stands there is whole."
     );
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")

@@ -171,6 +171,12 @@ export function wireTurns(app: Needs): TurnsArea {
         const files = fileChanges.filesLeftBy(sessionId, turns);
         app.fileVerdicts.add({ kind: "left", sessionId, folder: folderOf(sessionId), files });
       },
+      async tellCutShort(since, sessionId, folder) {
+        const found = await workspaceVersionService.findCutShort(folder, since);
+        const files = found.map(({ file }) => file);
+        app.fileVerdicts.add({ kind: "cut_short", sessionId, folder, files });
+        return found;
+      },
       async tellLeftInGit({ startedAt: since = 0, turnId }, sessionId, folder) {
         const unfinished = await workspaceVersionService.findUnfinished(folder, since);
         for (const { aside, ...work } of unfinished)

@@ -145,6 +145,7 @@ it("after a hard kill says what the turn has left open in git", async () => {
   const { core, events, sessionId } = fixture.launch({
     projectManager: { find: () => ({ path: "/shop" }) } as never,
     workspace: {
+      tellCutShort: async () => [],
       tellLeftInGit: async () => ({
         ...NOTHING_LEFT_IN_GIT,
         stashed: ["fees.py"],
@@ -195,6 +196,7 @@ it("after a hard kill closes what the turn had written of private files before a
     workspace: {
       ...{ noteUncompared: () => undefined, takeJobChanges: () => undefined },
       ...{ versions: { baselineAt: async () => null }, hasCommandWritten: () => true },
+      tellCutShort: async () => [],
       tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
       takeFolderChanges: () => found,
       getDiffsForTurn: () => changes,

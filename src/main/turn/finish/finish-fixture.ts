@@ -140,6 +140,7 @@ function neighbours(workspacePath: string): Overrides {
       takeJobChanges: nothing,
       takeFolderChanges: async () => undefined,
       noteUncompared: nothing,
+      tellCutShort: async () => [],
       tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),

@@ -299,6 +299,18 @@ describe("the end of a turn", () => {
     ]);
   });
 
+  it("says of which file a stopped command may have written only a part", async () => {
+    const { core, sessionId, state, run, answers } = fixture.bench();
+    const found = { file: "till.csv", size: 9 * 2 ** 20, before: 62 * 2 ** 20 };
+    core.services.workspace.tellCutShort = async (since) => (since === 5 ? [found] : []);
+    run("a");
+    const tool = { id: "1", name: "bash", status: "running", input: { command: "node till.mjs" } };
+    state.tools.set("1", { ...tool, startedAt: 5 });
+    await core._finalize(sessionId, "turn.interrupted", { interrupted: true, assistant: "One moment." });
+    const told = /^One moment\.\n\n.+ till\.csv, which has 9\.0 MB now instead of 62 MB/;
+    await expect.poll(answers).toEqual([expect.stringMatching(told)]);
+  });
+
   it.each(["turn.interrupted", "turn.completed"] as const)(
     "%s says what is left open in git, and of the user's work that is aside for that",
     async (type) => {

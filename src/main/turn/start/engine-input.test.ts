@@ -77,12 +77,14 @@ it("says what messages that were taken back have left in files, also after one t
   const later = (ms: number) => vi.setSystemTime(Date.parse(session.createdAt) + ms);
   later(1000);
   verdicts.add({ kind: "left", sessionId: session.id, folder, files: ["prices.csv"] });
+  verdicts.add({ kind: "cut_short", sessionId: session.id, folder, files: ["till.csv"] });
   later(2000);
   const { sessionManager } = core.services;
   sessionManager.pushMessageTo(session.id, "user", "7% dearer", null, { turnId: "offline" });
   await guardTurnStart(core, session, "7% dearer", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "platform_context");
   expect(told).toContain('not what was done for them in "prices.csv"');
+  expect(told).toContain('stopped while a command wrote "till.csv"');
 });
 
 it("asks after private files that are gone, by their folder where they are many, but not after those that the user has rejected", async () => {

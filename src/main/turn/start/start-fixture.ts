@@ -189,6 +189,7 @@ function neighbours(runner: TurnRunner): Overrides {
       fileVerdictsSince: async () => "",
       hasUserRemoved: () => false,
       nameFilesLeftBy: () => "",
+      tellCutShort: async () => [],
       tellLeftInGit: async () => NOTHING_LEFT_IN_GIT,
     },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },

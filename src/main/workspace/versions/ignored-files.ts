@@ -82,6 +82,12 @@ interface MovedFile {
   readonly revision: string | undefined;
 }
 
+export interface CutShort {
+  readonly file: string;
+  readonly size: number;
+  readonly before: number;
+}
+
 interface ChangedSince {
   readonly file: string;
   readonly revision: string;
@@ -454,6 +460,20 @@ export class IgnoredFiles {
     return news.length > 0 ? describe(news) : "";
   }
 
+  /** What was written to since then, and is shorter now than before. */
+  async findCutShort(since: number): Promise<CutShort[]> {
+    const copies = (await this.#copies()).filter(({ until = since }) => until >= since);
+    const found = await mapFew(distinct(copies.map(({ file }) => file)), async (file) => {
+      const now = await examine(path.join(this.#root, file));
+      if (!now || now.mtimeMs < since) return [];
+      // What is left of it may have been copied as well by now.
+      const earlier = copies.filter((copy) => copy.file === file && copy.keptAt <= now.mtimeMs);
+      const { size: before = 0 } = earlier.toSorted((one, other) => one.keptAt - other.keptAt).at(-1) ?? {};
+      return now.size < before ? [{ file, size: now.size, before }] : [];
+    });
+    return found.flat();
+  }
+
   /** When what stands at `place` was written in that of the file, by all copies of it. */
   async #timesOf(file: string, size: number, place: string): Promise<number[]> {
     const others = (await this.#copies()).filter((one) => one.file === file && one.size === size);
@@ -539,7 +559,10 @@ export class IgnoredFiles {
           await rm(whole, { force: true });
         }
       }
-      return [[copy.file, { content: undefined, mode, writtenAt: time, putAt }]];
+      const isAt = async (filePath: string) =>
+        (await examine(filePath))?.size === stats.size &&
+        (await holdsSame(filePath, place).catch(() => false));
+      return [[copy.file, { content: undefined, mode, writtenAt: time, putAt, isAt }]];
     });
     return new Map(found.flat());
   }

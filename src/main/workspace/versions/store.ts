@@ -29,6 +29,7 @@ export interface KeptFile {
   /** When its content was last written. Undefined or 0 where nobody knows. */
   readonly writtenAt?: number | undefined;
   readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
+  readonly isAt?: (filePath: string) => Promise<boolean>;
 }
 
 /** What stood in a file, and the version that was the first to find it there. */

@@ -41,7 +41,7 @@ import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { type ChangedOutside, forgetHeldFiles, holdFiles } from "./held-files.ts";
-import { IgnoredFiles } from "./ignored-files.ts";
+import { type CutShort, IgnoredFiles } from "./ignored-files.ts";
 import {
   COMPARED_BYTES,
   describeLoss,
@@ -1460,6 +1460,12 @@ export class WorkspaceVersionService {
     await this.#read(folder, (store, root) => noteHeld(store, root, "users", [file])).catch(
       without(undefined),
     );
+  }
+
+  /** The files that a command which was stopped may have written in part since then. Never throws. */
+  findCutShort(folder: string, since: number): Promise<readonly CutShort[]> {
+    const finding = this.#read(folder, () => this.#workspace(folder).ignored.findCutShort(since));
+    return finding.catch(without([]));
   }
 
   /** What has become of the work that a stash from then on holds. Never throws. */

@@ -1437,6 +1437,26 @@ test("a large file outside of versions outlives its deletion, and what a program
   expect(readdirSync(root).filter((name) => name.endsWith(".tmp"))).toEqual([]);
 });
 
+test("a file that a stopped command had begun to write anew is found, also when what is left has been copied", async () => {
+  const all = "1,2,3\n".repeat(10);
+  const { root, at, write, service, begin } = setUp("git", {
+    ...{ ".gitignore": "*.csv\n", "till.csv": all, "log.csv": all, "old.csv": all },
+  });
+  await begin();
+  const [since, { now }] = [Date.now(), Date];
+  for (const [name, content, age] of [
+    ["till.csv", "1,2", 0],
+    ["log.csv", `${all}4`, 0],
+    ["old.csv", "1", 60],
+  ] as const) {
+    write(name, content);
+    utimesSync(at(name), since / 1000 + 1 - age, since / 1000 + 1 - age);
+  }
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 10_000);
+  await begin().finally(() => clock.mockRestore());
+  expect(await service.findCutShort(root, since)).toEqual([{ file: "till.csv", size: 3, before: 60 }]);
+});
+
 test("a large file is copied once, whatever it is called and wherever it stands", async () => {
   const { root, at, service, begin, restart } = setUp("git", { "VID_1.mp4": "", "Videos/notes.txt": "x" });
   truncateSync(at("VID_1.mp4"), 27 * 2 ** 20);

@@ -29,6 +29,15 @@ export interface WorkspaceServices {
   /** The model learns with the next message that the files keep what these turns did, which are taken back. */
   noteTakenBack(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): void;
   /**
+   * The files that a command which began then and was stopped may have written in part, with their sizes. The model learns of them
+   * with the next message.
+   */
+  tellCutShort(
+    since: number,
+    sessionId: string,
+    folder: string,
+  ): Promise<readonly { readonly file: string; readonly size: number; readonly before: number }[]>;
+  /**
    * The files that lack work which a stash of the turn holds, or have it back with conflicts, and what git is in the middle of
    * since the turn began. The model learns of that with the next message. Also what its commands have published of the user's work,
    * of which no card has told.
