@@ -17,6 +17,8 @@ export interface EarlierFile {
   readonly writtenAt?: number | undefined;
   /** Puts a large one into place. `mayReplace` runs at the last moment, and throws when it must not. */
   readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
+  /** Whether a large one stands there again. */
+  readonly isAt?: (filePath: string) => Promise<boolean>;
 }
 
 /** Throws when a file is there but cannot be read, or is too large to be kept: it must never pass for a missing one. */

@@ -242,10 +242,18 @@ export class Review {
         continue;
       }
       // Most stand as they were left, and are not read.
-      if (!first || !last || (standsSince(place) ?? Number.POSITIVE_INFINITY) <= last.changedAt) continue;
+      if (!first || !last) continue;
+      const isUntouched = (standsSince(place) ?? Number.POSITIVE_INFINITY) <= last.changedAt;
+      // Of a large file no digest tells that a later turn has put it back.
+      if (isUntouched && (first === last || last.entry.leftAt === undefined)) continue;
       const present = digestOf(contentIfReadable(place));
       const isAsLeft = present === last.entry.digest && (first === last || present === null);
-      if (present === undefined || isAsLeft) continue;
+      if (present === undefined) {
+        const earlier = (await this.#parts.earlier.of(sessionId, [first])).get(first);
+        if (await earlier?.isAt?.(place)) this.end(sessionId, changes);
+        continue;
+      }
+      if (isAsLeft) continue;
       if (first.originalDigest === undefined) await this.#readDigests(sessionId, [first]);
       if (present === first.originalDigest) this.endTaken(sessionId, place, present);
     }

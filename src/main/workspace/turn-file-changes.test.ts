@@ -3689,6 +3689,28 @@ it("brings back from its copy what commands have changed in a large file, until 
   expect(["orders.csv", "visits.csv"].map(beginning)).toEqual(["original ", "the user "]);
 });
 
+it("takes a large file off the list once it stands again as it was, whoever has put it back", async () => {
+  const [original, other] = ["a", "b"].map((sign) => Buffer.alloc(26 * 2 ** 20, sign)) as [Buffer, Buffer];
+  const names = ["orders.csv", "visits.csv"];
+  for (const name of names) put(name, original);
+  const work = async (turnId: string, contents: Readonly<Record<string, Buffer>>) => {
+    const baseline = await versions.captureBaseline(folder);
+    await pause(20);
+    const { calls } = await run("bash", turnId, () => {
+      for (const [name, content] of Object.entries(contents)) put(name, content);
+    });
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+    await pause(20);
+    await changes.endCommitted("s1");
+    return [...new Set(changes.openChanges("s1").map(({ fileName }) => fileName))].sort();
+  };
+  expect(await work("t1", { "orders.csv": Buffer.from("a"), "visits.csv": other })).toEqual(names);
+  expect(await work("t2", { "orders.csv": original })).toEqual(["visits.csv"]);
+  put("visits.csv", original);
+  await changes.endCommitted("s1");
+  expect(changes.openChanges("s1")).toEqual([]);
+});
+
 it("takes back what a command that is stopped does to a large file until it has ended, after its turn", async () => {
   put("orders.csv", Buffer.alloc(40 * 2 ** 20, "a"));
   const baseline = await versions.captureBaseline(folder);
