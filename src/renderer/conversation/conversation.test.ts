@@ -390,7 +390,8 @@ test("going back removes the turns after it, also the one that has just ended", 
   // Also from a turn that ended before the engine had named an answer.
   await expect.poll(() => page.locator(".assistant-rewind-btn").count()).toBe(4);
   const question = await page.locator(".runtime-user-text").nth(1).innerText();
-  await page.locator(".assistant-rewind-btn").nth(1).click();
+  // By key: on a busy machine the page may follow the last answer just as a click looks for its place.
+  await page.locator(".assistant-rewind-btn").nth(1).press("Enter");
   const dialog = page.getByRole("alertdialog");
   await expect
     .poll(() => dialog.innerText())
