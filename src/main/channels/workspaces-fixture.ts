@@ -6,7 +6,7 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { FileStagingManager } from "../files/index.ts";
 import { ProjectManager } from "../projects/index.ts";
 import { SessionManager } from "../sessions/index.ts";
-import { FileVerdicts, TurnFileChanges } from "../workspace/index.ts";
+import { FileVerdicts, NOTHING_UNSENT, TurnFileChanges } from "../workspace/index.ts";
 import type { FileChannelContext } from "./files.ts";
 import type { WorkspaceChannelContext } from "./workspaces.ts";
 
@@ -120,14 +120,7 @@ export class ChannelBench {
             await watch?.noteOutside?.(this.movedOutside);
             return "";
           },
-          findUnsent: async () => ({
-            commits: [],
-            committed: [],
-            secret: [],
-            unfinished: [],
-            open: [],
-            named: "",
-          }),
+          findUnsent: async () => NOTHING_UNSENT,
           committedSince: async () => null,
           writtenTimes: async () => new Map(),
           findAtStake: async () => new Set(),

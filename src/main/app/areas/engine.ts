@@ -32,6 +32,7 @@ import {
 } from "../../runtime-identity/index.ts";
 import { runtimeLocations } from "../../runtime-packs/index.ts";
 import { workspaceAccessCheck } from "../../support/index.ts";
+import { NOTHING_UNSENT } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutWorkspace } from "../ask-about-workspace.ts";
 import type { CharacterDraftsArea } from "./character-drafts.ts";
@@ -108,15 +109,7 @@ export function wireEngine(
       workspaceAccessCheck,
       keeper: {
         findUnkept: async (folder) => keeper?.findUnkept(folder) ?? { files: [], held: new Set() },
-        findUnsent: async (...command) =>
-          keeper?.findUnsent(...command) ?? {
-            commits: [],
-            committed: [],
-            secret: [],
-            unfinished: [],
-            open: [],
-            named: "",
-          },
+        findUnsent: async (...command) => keeper?.findUnsent(...command) ?? NOTHING_UNSENT,
         copyHeld: async (...files) => keeper?.copyHeld(...files),
         copyEarlier: async (...file) => keeper?.copyEarlier(...file) ?? { allow: true },
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),

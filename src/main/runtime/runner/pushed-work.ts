@@ -3,6 +3,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { PUSH_HELD } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { NOTHING_UNSENT } from "../../workspace/index.ts";
 import { pushesOf, SHELL_TOOLS } from "../policy/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { Turn } from "./turn.ts";
@@ -29,9 +30,8 @@ export function lookAtPush(
   if (!keeper || pushes.length === 0) return null;
   const { turnStartedAt, payload } = turn;
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
-  const unknown = { commits: [], committed: [], secret: [], unfinished: [], open: [], named: "" };
   return earlierCallsOf(turn, callId)
-    .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => unknown))
+    .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => NOTHING_UNSENT))
     .then(({ commits, committed, secret, unfinished, open, named }) => {
       turn.workPushed.set(mark, { commits, own: committed, secret, unfinished });
       return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;

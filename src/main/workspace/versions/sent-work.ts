@@ -45,6 +45,11 @@ export interface UnsentWork {
   readonly named: string;
 }
 
+export const NOTHING_UNSENT: UnsentWork = {
+  ...{ commits: [], committed: [], secret: [], unfinished: [] },
+  ...{ open: [], named: "" },
+};
+
 /** The commits of a repository that a command has made. */
 interface MadeCommits {
   /** The place of the repository in the workspace. */
