@@ -2048,6 +2048,70 @@ it("offers a commit without the user's line, also where that came out of a stash
   expect(git("status", "--porcelain")).toBe(" M price.ts\n");
 });
 
+it.each(["beside", "in"])(
+  "names all that a stash holds during a merge, also what the user has open %s a conflict",
+  async (place) => {
+    const rows = (price: string, ...more: string[]) => ["a", price, ...more, "b", ""].join("\n");
+    put("price.ts", rows("12"));
+    git("commit", "-qam", "prices");
+    git("checkout", "-qb", "topic");
+    put("price.ts", rows("14"));
+    git("commit", "-qam", "theirs");
+    git("checkout", "-q", "main");
+    put("price.ts", rows("13"));
+    git("commit", "-qam", "ours");
+    put("mine.ts", "half done\n");
+    put("price.ts", place === "in" ? rows("13 // mine") : rows("13", "mine"));
+    const told = await turn("t1", () => {
+      git("stash", "-q");
+      expect(() => git("merge", "topic")).toThrow();
+    });
+    expect(told).toContain('holds open work in "mine.ts", "price.ts", and these files stand without it. ');
+    put("price.ts", rows("15"));
+    git("commit", "-qam", "merged");
+    const [, command = ""] = /and then bring it back with `(.+?)`/.exec(told) ?? [];
+    // It meets the settled line, and git leaves both.
+    execFileSync("/bin/sh", ["-c", `${command} || true`], { cwd: folder, stdio: "pipe" });
+    expect(readFileSync(at("price.ts"), "utf8")).toContain("mine\n");
+    expect(readFileSync(at("mine.ts"), "utf8")).toBe("half done\n");
+  },
+);
+
+it.each(["beside", "below"])(
+  "offers no commit without what git has reverted in a turn that was stopped, %s the user's open line",
+  async (place) => {
+    const fees = (booking: number, ...mine: string[]) => {
+      const [beside, below] = place === "beside" ? [mine, []] : [[], mine];
+      return ["a", `booking ${booking}`, ...beside, "b", "c", ...below, ""].join("\n");
+    };
+    vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
+    for (const booking of [12, 14]) {
+      put("price.ts", fees(booking));
+      if (booking === 14) rmSync(at("gone.ts"));
+      git("commit", "-qam", "fees");
+    }
+    vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+    put("price.ts", fees(14, "mine"));
+    await turn("t1", () => {
+      git("stash", "-q");
+      git("revert", "--no-commit", "HEAD");
+    });
+    await turn("t2", () => {
+      git("revert", "--quit");
+      git("reset", "-q");
+      put("price.ts", fees(12, "mine"));
+      git("stash", "drop", "-q");
+    });
+    const told = await turn("t3", () => {
+      put("new.ts", "test\n");
+      git("add", ".");
+      git("commit", "-qm", "booking");
+    });
+    expect(told).toContain('nobody knows whether they are yours or the user\'s: "gone.ts", "price.ts". ');
+    expect(told).not.toContain("the same commit without that");
+  },
+);
+
 it("tells the model beside the command which work a stash still holds", async () => {
   diverge();
   put("mine.ts", "half done\n");

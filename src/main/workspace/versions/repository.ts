@@ -325,11 +325,11 @@ export class RepositoryCopies {
   /** The files that lack what a stash from then on has put aside, each with that, whatever was pulled into them meanwhile. */
   async stashedSince(
     since: number,
-    findConflicts = async (): Promise<ReadonlyMap<string, Conflict>> => new Map(),
+    findConflicts?: () => Promise<ReadonlyMap<string, Conflict>>,
   ): Promise<MissingContent[]> {
     const stash = await examine(path.join(this.#live, "refs", "stash"));
     if (!stash || stash.mtimeMs < since) return [];
-    return this.#missing(await this.#stashedSince(since), since, await findConflicts());
+    return this.#missing(await this.#stashedSince(since), since, await findConflicts?.());
   }
 
   /** The same with what git itself has put aside, and brings back when its rebase or merge is over. */
@@ -342,7 +342,7 @@ export class RepositoryCopies {
   async #missing(
     aside: ReadonlyMap<string, readonly Made[]>,
     since: number,
-    conflicts: ReadonlyMap<string, Conflict> = new Map(),
+    conflicts?: ReadonlyMap<string, Conflict>,
   ): Promise<MissingContent[]> {
     if (aside.size === 0) return [];
     const names = [...aside.keys()];
@@ -355,7 +355,7 @@ export class RepositoryCopies {
     ]);
     const committed = new Map(names.map((file, index) => [file, ids[index] ?? ""]));
     const missing = await mapFew([...aside], async ([file, [[before, after] = ["", ""]]]) => {
-      const conflict = conflicts.get(file);
+      const conflict = conflicts?.get(file);
       if (after && conflict?.sides.includes(after))
         return { file, conflict, read: async () => this.#contentOf(after) };
       // A project of its own has a folder there.
@@ -373,9 +373,24 @@ export class RepositoryCopies {
       if (whole?.equals(present)) return [];
       const isGits = standing.includes(merged.get(file) ?? committed.get(file) ?? "");
       if (isGits && !met.has(file) && !touched.has(file)) return { file, read };
-      return whole ? { file, read: async () => whole } : [];
+      if (whole) return { file, read: async () => whole };
+      // Nothing can be merged into the conflict of a pull, and it lacks what is put aside all the same.
+      const isKnown = conflicts && before && after;
+      return isKnown && (await this.#lacks(present, [before, after], touched.has(file)))
+        ? { file, read }
+        : [];
     });
     return missing.flat();
+  }
+
+  /** Whether a text has not all of a change, or nothing of it where somebody may have settled a conflict with that. */
+  async #lacks(text: Buffer, made: Made, maySettle: boolean): Promise<boolean> {
+    const contents = [text, ...(await Promise.all(made.map((id) => this.#contentOf(id))))];
+    const [present, before, after] = contents.map((content) => new Set(linesOf(content.toString("latin1"))));
+    if (!present || !before || !after) return false;
+    const changed = [...before, ...after].filter((line) => before.has(line) !== after.has(line));
+    const lacking = changed.filter((line) => present.has(line) !== after.has(line));
+    return lacking.length > 0 && (!maySettle || lacking.length === changed.length);
   }
 
   /**
@@ -674,6 +689,11 @@ export class RepositoryCopies {
   /** The same, each with its contents before and after. */
   madeBy(commits: readonly string[]): Promise<ReadonlyMap<string, readonly Made[]>> {
     return this.#changesOf(commits);
+  }
+
+  /** What this commit and the recent ones before it have changed, the latest first. */
+  async changesUpTo(commit: string): Promise<ReadonlyMap<string, readonly Made[]>> {
+    return changesIn(await this.#run(this.#live, ["log", ...RECORDS, commit, "--"]));
   }
 
   /** The ids of all files of the last commit, by their names. None before the first one. */

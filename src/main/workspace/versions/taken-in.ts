@@ -10,7 +10,7 @@ import { mapFew } from "./disk.ts";
 import { nameSome, withoutPrivate } from "./lost-files.ts";
 import { findOpenWork, NO_TURNS, type OpenFile, type OthersChange, type TurnsSources } from "./open-work.ts";
 import { readPassedOver } from "./past-contents.ts";
-import { type Asked, idsOf, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
+import { type Asked, idsOf, type Made, type RepositoryCopies, type ReturnedStash } from "./repository.ts";
 import type { FindAtWork } from "./sent-work.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
@@ -22,6 +22,8 @@ const NAMED_LETTERS = 12;
 /** So many lines, and places in files, are told for the model to compare them. */
 const SHOWN = 3;
 const SHOWN_LETTERS = 160;
+/** So many earlier changes of a file are looked at. */
+const MOST_REVERTED = 50;
 
 /** What others have made of a file on which a turn works. */
 export interface SavedBeside {
@@ -233,6 +235,7 @@ export async function findTakenIn(
   ).filter((id) => !contents.has(id));
   const [committed, versioned] = await Promise.all([repository.read(asked), found?.read(asked)]);
   for (const [id, content] of [...(versioned ?? []), ...committed]) contents.set(id, content);
+  let earlier: ReturnType<RepositoryCopies["changesUpTo"]> | undefined;
   const taken: TakenIn[] = [];
   for (const [index, { steps: all, ...one }] of changed.entries()) {
     // To compare the lines of a thousand files would hold up the main process.
@@ -248,7 +251,15 @@ export async function findTakenIn(
       return whose === "own" && !secret.has(file) ? [] : { ...step, isOfConversation };
     });
     const had = hadOf[index] ?? [];
-    const { without, takenOver } = await takeOut(contents, { ...one, steps, had }, () => readPresent(file));
+    const taking = await takeOut(contents, { ...one, steps, had }, () => readPresent(file));
+    const { takenOver } = taking;
+    let mayBeGits = false;
+    if (Buffer.isBuffer(taking.without) && parent && !secret.has(file)) {
+      earlier ??= repository.changesUpTo(parent);
+      const made = (await earlier).get(nameOf(file))?.slice(0, MOST_REVERTED) ?? [];
+      mayBeGits = await lacksReverted(repository, made, one, taking.without);
+    }
+    const without = mayBeGits ? "unclear" : taking.without;
     // Of a project of its own, which may be staged as well, there is no content here.
     if (without === "nothing" && (!indexed || contents.has(indexed.made))) continue;
     const isNew = !one.before && Buffer.isBuffer(without) && without.length === 0;
@@ -264,7 +275,8 @@ export async function findTakenIn(
       mayBeUsers: steps.some(({ isTurns }) => !isTurns),
       isUnclear:
         without === "unclear" &&
-        ((takenOver.length > 0 && !takenOver.some(({ isSure }) => isSure)) ||
+        (mayBeGits ||
+          (takenOver.length > 0 && !takenOver.some(({ isSure }) => isSure)) ||
           steps.some(({ from }) => from === null)),
       takenOver,
       isWhole: Buffer.isBuffer(without) && contents.get(one.before)?.equals(without) === true,
@@ -412,6 +424,30 @@ async function takeOut(
   isUnclear ||= takenOver.length > 0;
   if (isUnclear || rest.equals(whole)) return { without: isUnclear ? "unclear" : "nothing", takenOver };
   return { without: isBetween(rest, parent, whole) ? rest : "unclear", takenOver };
+}
+
+/**
+ * Whether a commit takes back an earlier change, and this text does not. That may be a `git revert --no-commit` of the assistant's in
+ * a turn that was stopped, of which no record tells.
+ */
+async function lacksReverted(
+  repository: RepositoryCopies,
+  earlier: readonly Made[],
+  { now, before }: Pick<Changed, "now" | "before">,
+  text: Buffer,
+): Promise<boolean> {
+  const known = await repository.read(distinct([now, before, ...earlier.flat()]).filter(Boolean));
+  // Only a file that the last commit hasn't can come back as a whole.
+  const contents = before ? known : new Map([...known, ["", Buffer.alloc(0)]]);
+  const [whole, from] = [now, before].map((id) => contents.get(id));
+  if (!whole || !from) return false;
+  return earlier.some((made) => {
+    const [old, changed] = made.map((id) => contents.get(id));
+    const had = old && changed && mergeTexts(changed, from, old);
+    if (!had || had.equals(from) || hasChange(text, { from, had })) return false;
+    // Whoever writes another line in the place of an earlier one has taken nothing back.
+    return hasChange(whole, { from, had }) && mergeTexts(had, from, whole) !== null;
+  });
 }
 
 /** Whether a text is on the way from one to another: it has a part of the changes between them, each line in its place. */
