@@ -116,7 +116,7 @@ it("lets a mail wait for what its step has begun before, but for other mails, an
     return hooks.event?.({ event: { type: "message.part.updated", properties: { part } } as never });
   };
   const send = (callID: string, file: string) =>
-    begin("mail_send_mail", callID, { attachments: [{ path: `/work/${file}` }] });
+    begin("mail_send_mail", callID, { attachments: [{ path: file }] });
   const all = [
     begin("write", "a.ics", { filePath: "a.ics" }),
     begin("bash", "script", { command: "node make.js" }),
