@@ -71,9 +71,10 @@ export async function findWorkLost(
     return [];
   });
   const present = missing.map(({ file, now }) => ({ file, before: now }));
+  const others = await examineFiles(root, [...touched]);
   const [before, texts, held] = await Promise.all([
     readBefore(store, missing),
-    readTexts(await examineFiles(root, [...touched])),
+    readTexts(others),
     ask(present, (project, own) => project.committedBefore(own)),
   ]);
   const known = { committed: linesOfAll(committed), elsewhere: linesOfAll(texts.values()) };

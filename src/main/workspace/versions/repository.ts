@@ -410,13 +410,14 @@ export class RepositoryCopies {
     // Also of a branch that is gone by now, but not of what others have on theirs.
     const latest = distinct(tips.slice(0, LATEST_TIPS).map(({ id }) => id));
     const newest = await this.#newest();
+    const isCopied = await examine(newest);
     const [commits, fetched, stashes, autostashes, moved] = await Promise.all([
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, "--branches", "HEAD", ...latest, "--"]).then(
         changesIn,
       ),
       this.#fetchedSince(then, madeHere),
       // Only the repository of the workspace itself is copied.
-      (await examine(newest)) ? this.#stashedSince(0, newest) : this.#putInto(known),
+      isCopied ? this.#stashedSince(0, newest) : this.#putInto(known),
       this.#autostashedSince(0, newest),
       this.#movedFrom(tipAt(tips, then)?.id, tips[0]?.id, madeHere),
     ]);
@@ -926,10 +927,11 @@ export class RepositoryCopies {
     since: number,
   ): Promise<Rewritten[]> {
     const copy = await this.#newest();
+    const isCopied = await examine(copy);
     const names = files.map(({ file }) => `:${file}`);
     const [staged, earlier] = await Promise.all([
       this.#contentsIn(copy, names),
-      (await examine(copy))
+      isCopied
         ? this.#recentContents([], copy)
         : // A commit tells its time in whole seconds.
           this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]),
