@@ -901,6 +901,20 @@ test("a cell named by its place is written once the model has been shown what st
   const oursIsLast = () => userSets({ "Rooms!D9": 1 });
   expect(await script.agentWrites({ "Rooms!C3": 10 }, oursIsLast)).toContain('are gone: "3.04 ring her"');
 
+  writeFileSync(file, made);
+  const remarks = { "Rooms!C2": "ring her", "Rooms!C3": "paid 50", "Rooms!C4": "door" };
+  const beside = conversation("remarks beside rows that a script changes first");
+  await beside.agentReads();
+  await beside.userSays();
+  await userSets(remarks);
+  await beside.userSays();
+  expect(await beside.agentWrites({ "Rooms!B2": 90, "Rooms!B3": 95 })).not.toContain("Compare the two");
+  const lost = '"3.04 90 ring her", "3.05 95 paid 50", "3.06 door door"';
+  const inTheirPlace = { "Rooms!C2": 1, "Rooms!C3": 2, "Rooms!C4": 3 };
+  expect(await beside.agentWrites(inTheirPlace)).toContain(`are gone: ${lost}. `);
+  expect(await beside.agentWrites(remarks)).not.toContain("Compare the two");
+  expect(await beside.agentSets({ "Rooms!C2": "ring her again" })).toMatchObject(written);
+
   // An old window of Excel has what stood there before, and writes 8.8 with more digits.
   writeFileSync(file, made);
   await userSets({ "Rooms!C2": 8.8 });

@@ -23,7 +23,7 @@ import { isAsMade, noteOwnChanges } from "./made-files.ts";
 import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
 import { changedSince, takeChanged } from "./reached-files.ts";
 import { describeSetBack } from "./set-back.ts";
-import { changesOfWorkbook, joined, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
+import { changesOfWorkbook, joined, leftOf, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
 
 export type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -250,6 +250,13 @@ export async function unseenWorkbooks(
 /** What others have changed in a workbook, as far as no call that has ended has shown it. */
 export const unseenIn = (sessionID: string, file: string): UnseenWorkbook | undefined =>
   memories.use(sessionID).files.get(file)?.unseen;
+
+/** The model is told that a call has written over some of that, and may put it back. */
+export function noteWritten(sessionID: string, file: string, written: UnseenWorkbook | null): void {
+  const { files } = memories.use(sessionID);
+  const known = files.get(file);
+  if (known?.unseen) files.set(file, { ...known, unseen: leftOf(known.unseen, written) });
+}
 
 /** What others have changed in a file by hand, as far as no call that has ended has shown it. */
 export async function linesUnseen(

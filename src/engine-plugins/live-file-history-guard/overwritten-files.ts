@@ -17,6 +17,7 @@ import {
   isUsers,
   type LiveFiles,
   linesUnseen,
+  noteWritten,
   statesOf,
   unseenIn,
 } from "./known-files.ts";
@@ -87,10 +88,9 @@ export async function tellOverwritten(
     const was = digestOf(former.bytes);
     // `set_cells` has asked about its places itself. A script that ran before it, or before `recalc`, has not.
     const isOffices = await isOfficesWork(file, [was, content], directory);
-    const isBlind =
-      unseen !== undefined &&
-      !isOffices &&
-      areInSamePlaces(unseen, await changesOfWorkbook(file, was, content));
+    const written = unseen && !isOffices ? await changesOfWorkbook(file, was, content) : null;
+    const isBlind = unseen !== undefined && !isOffices && areInSamePlaces(unseen, written);
+    if (isBlind) noteWritten(call.sessionID, file, written);
     const undone = isOffices ? "" : await describeUndone(file, former);
     const isLoss = former.isNews || isBlind || undone !== "";
     if (!isLoss && !isOutside(file, directory)) continue;
@@ -121,7 +121,9 @@ async function describeUndone(file: string, { bytes, unread }: KeptFile): Promis
   const undone = linesUndone(unread, await linesIn(bytes), await linesIn(await readFile(file)));
   const [gone, back] = [false, true].map((isTakenOut) => {
     const lines = undone.filter((line) => line.isTakenOut === isTakenOut);
-    return firstNames(distinct(lines.map(({ text }) => JSON.stringify(shorten(text, MAX_SHOWN_LETTERS)))));
+    // Long ones may begin alike.
+    const texts = distinct(lines.map(({ text }) => text));
+    return firstNames(texts.map((text) => JSON.stringify(shorten(text, MAX_SHOWN_LETTERS))));
   });
   const told = [
     gone && `Lines that you had not read since others changed it are gone: ${gone}.`,

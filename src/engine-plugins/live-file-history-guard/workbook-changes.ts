@@ -70,6 +70,25 @@ export function areInSamePlaces(one: UnseenWorkbook, other: UnseenWorkbook | nul
   return !areas || !others || areas.some((area) => others.some((each) => haveCellInCommon(area, each)));
 }
 
+/**
+ * Of what others have changed, what a call has not written over since. Rows that had moved count as a whole. Undefined for
+ * nothing, and where nobody can tell.
+ */
+export function leftOf(unseen: UnseenWorkbook, written: UnseenWorkbook | null): UnseenWorkbook | undefined {
+  let areas = written?.areas ? (unseen.areas ?? []) : [];
+  for (const own of written?.areas ?? [])
+    areas = areas.flatMap((area) => {
+      if (!haveCellInCommon(area, own)) return area;
+      const isOneColumn = area.columns[0] === area.columns[1];
+      const aboveAndBelow: Span[] = [
+        [area.rows[0], own.rows[0] - 1],
+        [own.rows[1] + 1, area.rows[1]],
+      ];
+      return aboveAndBelow.flatMap((rows) => (isOneColumn && rows[0] <= rows[1] ? { ...area, rows } : []));
+    });
+  return areas.length > 0 ? { ...unseen, areas } : undefined;
+}
+
 /** Of changes that follow each other. */
 export function joined(
   first: UnseenWorkbook | undefined,

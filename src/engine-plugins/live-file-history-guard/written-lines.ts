@@ -46,8 +46,8 @@ function without(lines: readonly string[], others: readonly string[]): string[] 
   });
 }
 
-/** Finds the line that has most words in common with another one. Empty for none. */
-function nearestIn(lines: readonly string[]): (text: string) => string {
+/** Finds the line that has most words in common with another one, among those that are meant. Empty for none. */
+function nearestIn(lines: readonly string[]): (text: string, isMeant?: (line: string) => boolean) => string {
   const places = new Map<string, number[]>();
   for (const [place, line] of lines.entries())
     for (const word of new Set(wordsIn(line))) {
@@ -55,16 +55,16 @@ function nearestIn(lines: readonly string[]): (text: string) => string {
       if (known) known.push(place);
       else places.set(word, [place]);
     }
-  return (text) => {
+  return (text, isMeant = () => true) => {
     const shares = new Map<number, number>();
-    let best = -1;
     for (const word of new Set(wordsIn(text))) {
       const found = places.get(word) ?? [];
-      for (const place of found.length > MOST_ALIKE ? [] : found) {
+      for (const place of found.length > MOST_ALIKE ? [] : found)
         shares.set(place, (shares.get(place) ?? 0) + 1);
-        if ((shares.get(place) ?? 0) > (shares.get(best) ?? 0)) best = place;
-      }
     }
+    let best = -1;
+    for (const [place, share] of shares)
+      if (share > (shares.get(best) ?? 0) && isMeant(lines[place] ?? "")) best = place;
     return lines[best] ?? "";
   };
 }
@@ -85,10 +85,34 @@ export function linesChanged(before: readonly string[], now: readonly string[]):
  * been changed since.
  */
 function isHeldIn(line: string, { text, former }: ChangedLine): boolean {
-  const [present, known, all] = [new Set(wordsIn(line)), new Set(wordsIn(former ?? "")), wordsIn(text)];
-  const own = all.filter((word) => !known.has(word));
-  const missingOf = (words: readonly string[]) => words.filter((word) => !present.has(word)).length;
-  return missingOf(all) <= all.length / 2 && missingOf(own) <= (former === null ? 0 : own.length / 4);
+  const [all, earlier] = [wordsIn(text), wordsIn(former ?? "")];
+  const known = new Set(earlier);
+  const fresh = all.filter((word) => !known.has(word));
+  // Beside a price may stand what was paid, which is the same number.
+  const own = fresh.length > 0 ? fresh : without(all, earlier);
+  const missing = without(all, wordsIn(line));
+  const ownMissing = own.length - without(own, missing).length;
+  return missing.length <= all.length / 2 && ownMissing <= (former === null ? 0 : own.length / 4);
+}
+
+/** Finds how the line of a change stands there by now: calls may have written other words of it anew. Empty where it has gone. */
+function standingIn(
+  lines: readonly string[],
+  changes: readonly ChangedLine[],
+): (change: ChangedLine) => string {
+  const present = new Set(lines);
+  const taken = new Set(changes.flatMap(({ text }) => (present.has(text) ? text : [])));
+  let nearest: ReturnType<typeof nearestIn> | undefined;
+  return (change) => {
+    if (change.isTakenOut || present.has(change.text)) return change.text;
+    nearest ??= nearestIn(lines);
+    const isHeld = (line: string) => isHeldIn(line, change);
+    // The same remark may stand beside several.
+    const line =
+      nearest(change.text, (one) => !taken.has(one) && isHeld(one)) || nearest(change.text, isHeld);
+    taken.add(line);
+    return line;
+  };
 }
 
 /** The lines that a file had `before`, had no more, and has again `now`. */
@@ -101,7 +125,7 @@ export function linesBack(
   return without(before, between).filter((line) => back.has(line));
 }
 
-/** The changes that a file had before, and has no more. */
+/** The changes that a file had before, and has no more, with their lines as they stood then. */
 export function linesUndone(
   changes: readonly ChangedLine[],
   before: readonly string[],
@@ -109,11 +133,14 @@ export function linesUndone(
 ): ChangedLine[] {
   const [wholeBefore = "", whole = ""] = [before, now].map((lines) => flat(lines.join("\n")));
   const [missing, nearest] = [new Set(without(before, now)), nearestIn(without(now, before))];
-  return changes.filter((line) => {
-    const part = flat(line.text);
-    if (!part || !(line.isTakenOut || missing.has(line.text))) return false;
+  const standing = standingIn(before, changes);
+  return changes.flatMap((change) => {
+    const text = standing(change);
+    const part = flat(text);
+    if (!part || !(change.isTakenOut || missing.has(text))) return [];
     const gained = countOf(part, whole) - countOf(part, wholeBefore);
-    return line.isTakenOut ? gained > 0 : gained < 0 && !isHeldIn(nearest(line.text), line);
+    const isUndone = change.isTakenOut ? gained > 0 : gained < 0 && !isHeldIn(nearest(text), change);
+    return isUndone ? { ...change, text } : [];
   });
 }
 
