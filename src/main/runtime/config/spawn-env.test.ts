@@ -162,3 +162,38 @@ test("a script reads every digit of an order number from a database, and the oth
     ["bigint", "bigint"],
   ]);
 });
+
+test("a script that colours one row of a workbook leaves those that looked like it as they were", () => {
+  const script = `
+    const { Workbook } = require("exceljs");
+    const colourOf = (cell) => cell.fill?.fgColor?.argb ?? "";
+    const paint = (argb) => ({ type: "pattern", pattern: "solid", fgColor: { argb } });
+    const again = async (workbook) => new Workbook().xlsx.load(await workbook.xlsx.writeBuffer());
+    (async () => {
+      const made = new Workbook();
+      const orders = made.addWorksheet("Orders");
+      orders.addRows([["Orders"], ["Ann", 1], ["Bo", 2], ["Cy", 3]]);
+      orders.eachRow((row) => row.eachCell((cell) => (cell.numFmt = "0.00")));
+      orders.mergeCells("A1:B1");
+      orders.getColumn(4).numFmt = "0.00";
+      const read = await again(made);
+      const sheet = read.getWorksheet("Orders");
+      sheet.getRow(3).eachCell((cell) => (cell.fill = paint("FFFFFF00")));
+      sheet.getCell("A1").fill = paint("FF00FF00");
+      sheet.getColumn(4).fill = paint("FF0000FF");
+      const rows = [];
+      (await again(read)).getWorksheet("Orders").eachRow((row) => {
+        rows.push([1, 2].map((column) => colourOf(row.getCell(column)) + " " + row.getCell(column).numFmt));
+      });
+      console.log(JSON.stringify(rows));
+    })();
+  `;
+  writeFileSync(at("colours.cjs"), script);
+  const printed = execFileSync(process.execPath, [at("colours.cjs")], { env: build(), encoding: "utf8" });
+  expect(JSON.parse(printed)).toEqual([
+    ["FF00FF00 0.00", "FF00FF00 0.00"],
+    [" 0.00", " 0.00"],
+    ["FFFFFF00 0.00", "FFFFFF00 0.00"],
+    [" 0.00", " 0.00"],
+  ]);
+});
