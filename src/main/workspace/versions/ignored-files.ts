@@ -474,6 +474,12 @@ export class IgnoredFiles {
     return found.flat();
   }
 
+  /** Whether a copy of the file holds what stands there now. */
+  async hasHeld(file: string): Promise<boolean> {
+    const place = path.join(this.#root, file);
+    return (await this.#timesOf(file, (await examine(place))?.size ?? 0, place)).length > 0;
+  }
+
   /** When what stands at `place` was written in that of the file, by all copies of it. */
   async #timesOf(file: string, size: number, place: string): Promise<number[]> {
     const others = (await this.#copies()).filter((one) => one.file === file && one.size === size);

@@ -366,8 +366,9 @@ interface Origins {
 
 /**
  * A copy holds what the file held itself before `begun`, when `last` was the newest version, what another file of the version
- * holds, or what is older by its date. To have something earlier back in the place of what the assistant has made loses
- * nothing of the user. What others have `saved` since then is the user's as well, though no version of the history has it.
+ * holds, or what is older by its date. To have the file's own earlier content back in the place of what the assistant has made
+ * loses nothing of the user, and `hasHeld` knows that of large files. What others have `saved` since then is the user's as well,
+ * though no version of the history has it.
  */
 export async function findOrigins(
   store: VersionStore,
@@ -376,7 +377,13 @@ export async function findOrigins(
     begun,
     last,
     saved,
-  }: { readonly begun: number; readonly last: string; readonly saved: ReadonlySet<RewrittenFile> },
+    hasHeld,
+  }: {
+    readonly begun: number;
+    readonly last: string;
+    readonly saved: ReadonlySet<RewrittenFile>;
+    readonly hasHeld: (file: string) => Promise<boolean>;
+  },
 ): Promise<Origins> {
   const contents = await store.pastContents(new Set(rewritten.map(({ file }) => file)), last);
   const pastOf = ({ file }: RewrittenFile) => contents.get(file) ?? [];
@@ -395,11 +402,13 @@ export async function findOrigins(
   const elsewhere = new Set(
     [...versions].flatMap(({ stored }) => [...stored.values()].map(({ digest }) => digest)),
   );
-  const isOlder = (one: RewrittenFile) =>
-    one.writtenAt < begun - TOLERANCE_MS ||
-    elsewhere.has(one.now) ||
-    (users.has(one) && pastOf(one).some(({ digest }) => digest === one.now));
-  return { older: new Set(fresh.filter(isOlder)), users };
+  const older = await mapFew(fresh, async (one) => {
+    const isCopy = one.writtenAt < begun - TOLERANCE_MS || elsewhere.has(one.now);
+    const isBack = pastOf(one).some(({ digest }) => digest === one.now);
+    if (users.has(one)) return isCopy || isBack ? one : [];
+    return isCopy && !isBack && !(await hasHeld(one.file)) ? one : [];
+  });
+  return { older: new Set(older.flat()), users };
 }
 
 /** A file that something was written over. */

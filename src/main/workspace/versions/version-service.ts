@@ -671,8 +671,12 @@ export class WorkspaceVersionService {
         ({ file, before }) => then.get(file)?.digest === before && atStart.get(file)?.digest !== before,
       ),
     );
+    const { ignored } = this.#workspace(root);
     const [{ older, users }, before, present, former] = await Promise.all([
-      findOrigins(store, open, { begun: capturedAt, last: inHistory, saved }),
+      findOrigins(store, open, {
+        ...{ begun: capturedAt, last: inHistory, saved },
+        hasHeld: (file) => ignored.hasHeld(file),
+      }),
       readBefore(store, comparable),
       examineFiles(root, touched),
       readStored(

@@ -1457,6 +1457,38 @@ test("a file that a stopped command had begun to write anew is found, also when 
   expect(await service.findCutShort(root, since)).toEqual([{ file: "till.csv", size: 3, before: 60 }]);
 });
 
+test.each([
+  ["small", 1],
+  ["too large for a version", 27 * 2 ** 20],
+])(
+  "to move a table back from its earlier copy loses what the user has made since, and not what a stopped task has left: %s",
+  async (_, bytes) => {
+    const { root, at, write, service, begin } = setUp("git", { "notes.txt": "1" });
+    const rows = "2026-01-04,lamp\n";
+    for (const [left, changed, told] of [
+      ["04.01.2026,lamp\n04.0", [at("till.csv")], ""],
+      ["2026-01-04,lamp of the user\n", [], ' in these files: "till.csv". '],
+    ] as const) {
+      write("till.csv", rows.repeat(Math.ceil(bytes / rows.length)));
+      utimesSync(at("till.csv"), 0, 1_600_000_000);
+      await begin();
+      write("till.csv", left);
+      write("notes.txt", told);
+      const ended = { terminal: "turn.interrupted", request: "dates", changed } as const;
+      await service.autoSaveTurn({ workspacePath: root, ...ended });
+      const { capturedAt } = await begin();
+      await service.copyEarlier(root, "till.csv");
+      const copies = at(".tovix-work/earlier/till.csv");
+      const since = Date.now();
+      await pause(10);
+      renameSync(path.join(copies, readdirSync(copies)[0] ?? ""), at("till.csv"));
+      expect(readFileSync(at("till.csv"), "utf8").startsWith(rows)).toBe(true);
+      const note = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+      expect([left, note]).toEqual([left, told && expect.stringContaining(told)]);
+    }
+  },
+);
+
 test("a large file is copied once, whatever it is called and wherever it stands", async () => {
   const { root, at, service, begin, restart } = setUp("git", { "VID_1.mp4": "", "Videos/notes.txt": "x" });
   truncateSync(at("VID_1.mp4"), 27 * 2 ** 20);
