@@ -7,6 +7,7 @@ import {
   type DraftingTurn,
   dismissMemoryProposal,
   forgetLessons,
+  noteProposalTellsPrivate,
   promoteMemoryProposalsFromRecord,
   readMemoryPreferences,
   readOwnConventions,
@@ -68,6 +69,7 @@ export function createContextServices(neighbours: ContextNeighbours) {
     updateSessionSummaryFromRecord,
     noteEvidenceGap,
     promoteMemoryProposalsFromRecord,
+    noteProposalTellsPrivate,
     dismissMemoryProposal,
     recordProcedureCardFromTurn,
 

@@ -331,7 +331,7 @@ export const doubtsAbout = ({ place, isNew }: Pick<ChangedFile, "place" | "isNew
   isNew ? [tellsOfGiven(MEANT_FOR_ALL)] : [tellsOfGiven(), tellsUnasked(path.basename(place))];
 
 /** What is private is no business of the model service, and most of what is judged has nothing to do with it. */
-const NOT_SHOWN =
+export const NOT_SHOWN =
   "(These are not shown to you: only their names and columns where they are known, and the words that they have in common with the texts " +
   "to judge, with … for all others. Go by what they seem to be about.)";
 

@@ -62,9 +62,11 @@ export {
   type WrittenFile,
 } from "./private-news.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
+export { findCalledPrivate } from "./read-before.ts";
 export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
 export { isClosing } from "./suspicion.ts";
 export type { ToldFile } from "./told-elsewhere.ts";
+export { keepsPrivate, tellsPrivate } from "./told-in-words.ts";
 export { unseenSince } from "./working-commands.ts";
 export { askForJobs, leaveToApplication } from "./written-by-jobs.ts";

@@ -27,7 +27,7 @@ const known = new Map<string, boolean>();
 const MOST_KNOWN = 50_000;
 
 /** What the user has called private, with when they did. */
-const findCalledPrivate = (workspace: string): ReadonlyMap<string, number> =>
+export const findCalledPrivate = (workspace: string): ReadonlyMap<string, number> =>
   closedPlaces(linesIn(findPrivatePlaces(workspace).workspaces).filter(({ isOwn }) => !isOwn));
 
 /** By what its tools had answered until then, in whatever form. From then on it counts among what the conversation knows. */

@@ -16,6 +16,7 @@ export {
   approveMemoryProposal,
   dismissMemoryProposal,
   listMemoryProposals,
+  noteProposalTellsPrivate,
   promoteMemoryProposalsFromRecord,
 } from "./proposals.ts";
 export {

@@ -146,13 +146,16 @@ export function buildProcedureCardContext(question: {
   readonly text: string;
   readonly relation?: string;
   readonly requireExplicitReuse?: boolean;
+  /** The conversation whose own cards alone may be told, since a card has the words of a request. */
+  readonly onlyOf?: string;
 }): string {
-  const { projectId, relation = "new", requireExplicitReuse } = question;
+  const { projectId, relation = "new", requireExplicitReuse, onlyOf } = question;
   const request = firstUnits(question.text, READ_CHARS).trim();
   if (!areCardsOn() || request.length < MIN_REQUEST_CHARS) return "";
   if (requireExplicitReuse && !shouldInjectProcedureCard(request, relation)) return "";
   const cards = readCards(projectId);
-  const card = matchProcedureCard(cards, request);
+  const known = onlyOf === undefined ? cards : cards.filter(({ sessionId }) => sessionId === onlyOf);
+  const card = matchProcedureCard(known, request);
   if (!card) return "";
   writeCards(
     projectId,

@@ -63,6 +63,10 @@ export function promoteMemoryProposalsFromRecord(
   return { status: "proposed", proposal };
 }
 
+/** Whoever is asked about it reads that first, also after a restart. */
+export const noteProposalTellsPrivate = (projectId: string, key: string): MemoryProposal | null =>
+  updateProposal(projectId, key, (proposal) => ({ ...proposal, knowsPrivate: true }));
+
 export function forgetProposals(
   projectId: string,
   sessionId: string,

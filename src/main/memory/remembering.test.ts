@@ -227,8 +227,11 @@ describe("procedure cards", () => {
     }));
     return recordProcedureCardFromTurn({ projectId: "p", sessionId: "s", userText, tools, capabilityGrade });
   };
-  const advice = (text: string, relation = "new") =>
-    buildProcedureCardContext({ projectId: "p", text, relation, requireExplicitReuse: true });
+  const advice = (text: string, relation = "new", onlyOf?: string) =>
+    buildProcedureCardContext({
+      ...{ projectId: "p", text, relation, requireExplicitReuse: true },
+      ...(onlyOf && { onlyOf }),
+    });
 
   it("are made of three successful calls of a capable model, without their secrets", () => {
     expect([record(title, ["a", "b"]), record(title, ["a", "b", "c"], "lite")]).toEqual([null, null]);
@@ -281,6 +284,8 @@ describe("procedure cards", () => {
     expect(advice(`${title}, same process`)).toContain(`Task: ${title}\n1. bash: a\n2. bash: b`);
     expect(advice("按照上次的做法 export monthly sales")).not.toBe("");
     expect(readCards("p")).toMatchObject([{ uses: 2 }]);
+    expect(advice(title, "continue", "another")).toBe("");
+    expect(advice(title, "continue", "s")).not.toBe("");
     vi.stubEnv("TOVIX_PROCEDURE_CARDS", "0");
     expect(advice(title, "continue")).toBe("");
   });

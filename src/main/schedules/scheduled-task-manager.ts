@@ -11,9 +11,9 @@ import {
 } from "../../shared/calendar/index.ts";
 import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
 import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared/records/index.ts";
-import { textOf } from "../../shared/values/index.ts";
+import { distinct, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { wasGivenPrivate } from "../files/index.ts";
+import { findCalledPrivate, keepsPrivate, tellsPrivate, wasGivenPrivate } from "../files/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
@@ -29,6 +29,8 @@ import type { NewTask, SchedulerContext, Scope, TaskChanges } from "./types.ts";
 const TICK_MS = 60_000;
 const FIRST_TICK_MS = 1_200;
 const SPENT_DAYS = 7;
+/** Nobody waits for the model's answer, and without one other conversations never hear the task's words. */
+const JUDGING_MS = 60_000;
 
 type Result<Fields, Code extends string = string> = ({ ok: true } & Fields) | { ok: false; error: Code };
 
@@ -47,6 +49,10 @@ export class ScheduledTaskManager {
   /** What the clock showed at the latest pass; 0 before the first. */
   #latestPass = 0;
   #timer: NodeJS.Timeout | undefined;
+  /** By task, words of which nobody knows yet whether they tell something private. Other conversations don't hear them until then. */
+  readonly #unjudged = new Map<string, string>();
+  /** What the user had called private at the latest pass. */
+  #calledPrivate: string | undefined;
 
   constructor(store: ScheduledTaskStore, context: SchedulerContext) {
     this.#context = context;
@@ -117,6 +123,7 @@ export class ScheduledTaskManager {
       this.#reviewRuns();
       this.#followClock();
       this.#followTimeZone();
+      this.#attempt(() => this.#followPrivate());
       this.#clearSpent();
       const now = this.#context.now();
       const startOf = ({ schedule, nextRunAt }: ScheduledTask) =>
@@ -178,6 +185,7 @@ export class ScheduledTaskManager {
     if (request.enabled !== false && hasPassed(parsed.schedule, this.#context.now()))
       return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = given || scheduleText ? text : sanitizeScheduledTaskPrompt(text);
+    const isKept = this.#knowsPrivate(sessionId);
     const task = normalizeTask(
       {
         ...{
@@ -188,13 +196,17 @@ export class ScheduledTaskManager {
           enabled: request.enabled,
         },
         ...{ title: titleOf(request.title, prompt), prompt, reminds: request.reminds },
-        ...{ schedule: parsed.schedule, scheduleText, knowsPrivate: this.#knowsPrivate(sessionId) },
+        ...{ schedule: parsed.schedule, scheduleText },
+        knowsPrivate: isKept || keepsPrivate(this.#folderOf(sessionId)),
       },
       this.#context.now(),
     );
     if (!task) return refuse("OWNER_SCOPE_UNAVAILABLE");
     const misfit = this.#scopeError(task);
-    return misfit ? refuse(misfit) : { ok: true, task: this.#save(task) };
+    if (misfit) return refuse(misfit);
+    const saved = this.#save(task);
+    this.#judgeWords(saved, isKept);
+    return { ok: true, task: saved };
   }
 
   /** A run that is under way goes on, and so does one that was begun by hand. One that only waits is withdrawn. */
@@ -246,6 +258,7 @@ export class ScheduledTaskManager {
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
     const reminds = typeof changes.reminds === "boolean" ? changes.reminds : task.reminds;
+    const isKept = (task.knowsPrivate && !this.#unjudged.has(task.id)) || this.#knowsPrivate(writtenIn);
     const changed = this.#book.store.atomically(() => {
       // A stored task never changes its place.
       if (isLost) this.#book.store.deleteTask(task.id);
@@ -253,13 +266,14 @@ export class ScheduledTaskManager {
         const isDueStill = waiting.manual || keepsTimes;
         this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
       }
-      const knowsPrivate = task.knowsPrivate || this.#knowsPrivate(writtenIn);
+      const knowsPrivate = isKept || keepsPrivate(this.#folderOf(task.sessionId));
       const saved = this.#book.save({ ...task, ...due, title, prompt, reminds, knowsPrivate });
       const before = wordsFrom(found, fieldsThatDiffer(found, saved));
       if (Object.keys(before).length > 0)
         this.#book.store.addChange(task.id, { changedAt: isoOf(now), writtenIn, before });
       return saved;
     });
+    this.#judgeWords(changed, isKept);
     // Comes last: a queue starts no turn whose run is gone, so a crash before this neither loses nor repeats one.
     if (waiting?.queueItemId)
       this.#context.turns().cancelQueuedMessage(waiting.sessionId, waiting.queueItemId);
@@ -346,6 +360,18 @@ export class ScheduledTaskManager {
     this.#timeZone = timeZone;
   }
 
+  /** What the user has called private since may stand in the words of earlier tasks. */
+  #followPrivate(): void {
+    const told = this.#tasks().filter(({ knowsPrivate }) => !knowsPrivate);
+    const folder = told.map(({ sessionId }) => this.#folderOf(sessionId)).find(Boolean);
+    if (!folder) return;
+    const places = [...findCalledPrivate(folder).keys()].sort().join("\n");
+    const hasChanged = this.#calledPrivate !== undefined && places !== this.#calledPrivate;
+    this.#calledPrivate = places;
+    for (const task of hasChanged && places ? told : [])
+      this.#attempt(() => this.#judgeWords(this.#book.save({ ...task, knowsPrivate: true }), false));
+  }
+
   #tasks(): ScheduledTask[] {
     const owner = this.#context.resolvePrincipal();
     return owner ? this.#book.tasksOf(owner) : [];
@@ -372,9 +398,35 @@ export class ScheduledTaskManager {
   }
 
   #knowsPrivate(sessionId: string): boolean {
+    const folder = this.#folderOf(sessionId);
+    return folder !== "" && wasGivenPrivate(folder, sessionId);
+  }
+
+  #folderOf(sessionId: string): string {
     const { projectId = "" } = this.#context.sessions.findById(sessionId) ?? {};
-    const { path = "" } = this.#context.projects.find(projectId) ?? {};
-    return path !== "" && wasGivenPrivate(path, sessionId);
+    return this.#context.projects.find(projectId)?.path ?? "";
+  }
+
+  /** The user may have spoken of something private in a conversation that has read nothing of it. What `isKept` stays so. */
+  #judgeWords(
+    { id, sessionId, title, prompt, schedule, knowsPrivate }: ScheduledTask,
+    isKept: boolean,
+  ): void {
+    this.#unjudged.delete(id);
+    if (isKept || !knowsPrivate) return;
+    const words = distinct([title, prompt, schedule.onlyIf ?? ""]).join("\n");
+    this.#unjudged.set(id, words);
+    const { evidence } = this.#context;
+    tellsPrivate(this.#folderOf(sessionId), words, (question) =>
+      evidence.askYesOrNo(sessionId, question, undefined, JUDGING_MS),
+    )
+      .then((isPrivate) => {
+        if (this.#unjudged.get(id) !== words) return;
+        this.#unjudged.delete(id);
+        const task = this.#book.find(id);
+        if (task && !isPrivate) this.#book.save({ ...task, knowsPrivate: false });
+      })
+      .catch((error) => log.warn("words of %s stay private: %s", id, errorMessage(error)));
   }
 
   /** Its next occurrence may lie before the next pass. */

@@ -27,6 +27,8 @@ let ledger: Map<string, Partial<TurnInput>>;
 let open: Set<string>;
 let successors: Map<string, string>;
 let status: string;
+/** What the conversation's model says of the words that it is asked about. */
+const askYesOrNo = vi.fn(async (): Promise<readonly boolean[] | null> => null);
 const interruptScheduledRun = vi.fn();
 const cancelQueuedMessage = vi.fn((sessionId: string, _itemId: string) => {
   scheduler.forTurns.completeQueuedRun(runId(-1), "turn.interrupted", { errorCode: "QUEUE_CANCELLED" });
@@ -41,6 +43,7 @@ function start(): void {
     now: Date.now,
     resolvePrincipal: () => principal,
     projects: { find: (id) => ({ id, path: folder }) as ProjectRecord },
+    evidence: { askYesOrNo },
     sessions: {
       findById: (id) =>
         id === "gone"
@@ -81,8 +84,8 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 const runId = (index: number) => sends.at(index)?.scheduledTaskRunId ?? "";
 const listed = () => scheduler.list({})[0];
 
-function create(schedule: object, sessionId = "chat"): string {
-  const created = scheduler.create({ prompt: "Do it", schedule, sessionId, projectId: "desk" });
+function create(schedule: object, sessionId = "chat", prompt = "Do it"): string {
+  const created = scheduler.create({ prompt, schedule, sessionId, projectId: "desk" });
   if (!created.ok) throw new Error(created.error);
   return created.task.id;
 }
@@ -188,7 +191,7 @@ it("changes what a task does or when, and forgets a single date a week after its
   }
 });
 
-it("notes what comes from a conversation that knows private files, and tells no other agent of later changes", () => {
+it("notes what comes from a conversation that knows private files, and tells no other agent of later changes", async () => {
   const [wages, copy] = ["wages.csv", "copy.csv"].map((name) => path.join(folder, name)) as [string, string];
   writeFileSync(wages, "");
   writeFileSync(copy, "");
@@ -200,7 +203,7 @@ it("notes what comes from a conversation that knows private files, and tells no 
   const id = create(DAILY);
   const ofOther = create(DAILY, "other");
   const known = () => scheduler.list({}).map(({ knowsPrivate }) => knowsPrivate);
-  expect(known()).toEqual([false, false, true, false]);
+  await vi.waitFor(() => expect(known()).toEqual([false, false, true, false]));
   const change = (taskId: string, changes: TaskChanges, writtenIn: string) =>
     expect(scheduler.change(taskId, changes, {}, writtenIn)).toMatchObject({ ok: true });
   change(ofOther, { prompt: "Ask Ann about her wages" }, "chat");
@@ -208,6 +211,44 @@ it("notes what comes from a conversation that knows private files, and tells no 
   change(id, { schedule: EVERY_5 }, "other");
   change(id, { prompt: "Ask Ann about her wages" }, "chat");
   expect(scheduler.forTurns.tasksChangedFor("other", 0).map(({ taskId }) => taskId)).toEqual([ofOther]);
+});
+
+it("keeps from other agents what a reminder tells of private files, also where nobody has read them", async () => {
+  const isKept = () => scheduler.list({}).at(-1)?.knowsPrivate;
+  const illness = "Call Layla about her panic attacks";
+  writeFileSync(
+    path.join(folder, "patients.csv"),
+    "Name,Illness\nLayla Haddad,panic attacks,3\nليلى,قلق\n陈小明,化疗\n",
+  );
+  const earlier = create(DAILY, "chat", illness);
+  await pass(MINUTE);
+  expect(isKept()).toBe(false);
+  writeFileSync(path.join(folder, ".ignore"), "# private\npatients.csv\n");
+  askYesOrNo.mockReset().mockResolvedValue([true]);
+  await pass(MINUTE);
+  await vi.waitFor(() => expect(askYesOrNo).toHaveBeenCalledOnce());
+  await pass(MINUTE);
+  expect(isKept()).toBe(true);
+  scheduler.remove(earlier, {});
+  for (const [prompt, ruling, questions, kept] of [
+    [illness, [true], 1, true],
+    [illness, null, 1, true],
+    ["اتصل بليلى", [true], 1, true],
+    ["告诉陈小明时间", [true], 1, true],
+    ["Call Layla about the flowers", [false], 1, false],
+    ["Call the printer at 3", [true], 0, false],
+  ] as const) {
+    askYesOrNo.mockReset().mockResolvedValue(ruling);
+    const id = create(DAILY, "chat", prompt);
+    // Nobody hears it before that is known.
+    expect(isKept()).toBe(true);
+    await vi.waitFor(() => expect([askYesOrNo.mock.calls.length, isKept()]).toEqual([questions, kept]));
+    await pass(MINUTE);
+    expect(isKept()).toBe(kept);
+    // The model service gets nothing of the file that the reminder doesn't say.
+    expect(JSON.stringify(askYesOrNo.mock.calls)).not.toContain("Haddad");
+    scheduler.remove(id, {});
+  }
 });
 
 it("tells a conversation's agent of what others have changed since it wrote of the task itself", () => {

@@ -1,3 +1,4 @@
+import type { EvidenceServices } from "../evidence/index.ts";
 import type { ProjectManager } from "../projects/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import type { Turns } from "../turn/index.ts";
@@ -10,6 +11,7 @@ export interface SchedulerContext {
     >;
   };
   readonly projects: Pick<ProjectManager, "find">;
+  readonly evidence: Pick<EvidenceServices, "askYesOrNo">;
   /** Asked at each use: the turns are built after the scheduler, to which they report. */
   turns(): Pick<
     Turns,

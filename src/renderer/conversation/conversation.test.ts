@@ -308,9 +308,7 @@ test("the conversation's latest suggestion to remember, if nobody has answered i
   });
   await refresh();
   await expect.poll(() => text(".proposal-message")).toBe("Always late");
-  expect(await text(".proposal-title")).toMatch(
-    /^This conversation has read what you keep private\. .* in every/,
-  );
+  expect(await text(".proposal-title")).toMatch(/^This may tell of what you keep private\. .* in every/);
   await bench.page.getByRole("button", { name: "Remember" }).click();
   await expect.poll(() => bench.calls("approveMemoryProposal")).toEqual([["a", "late"]]);
   await inPage((base) => base.store.set("activeSessionId", "b"));

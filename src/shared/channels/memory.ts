@@ -21,7 +21,7 @@ export interface MemoryProposal {
   status: "proposed" | "approved" | "dismissed";
   turnId?: string | null;
   sessionId?: string;
-  /** Its conversation has read private files, of which it may tell something. */
+  /** It may tell of private files: its conversation has read some, or its model says so. */
   knowsPrivate?: boolean;
   createdAt?: string;
   approvedAt?: string;

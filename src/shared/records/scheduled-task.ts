@@ -43,7 +43,10 @@ export type ScheduledTask = {
   prompt: string;
   /** When it is due, the user is only told of it, and does it themselves. Tasks of earlier versions do not say so. */
   reminds: boolean;
-  /** Its words may tell of private files, since they come from a conversation that had read some. Other conversations aren't told them. */
+  /**
+   * Its words may tell of private files: they come from a conversation that had read some, or its model says so, or hasn't said yet. Other
+   * conversations aren't told them.
+   */
   knowsPrivate: boolean;
   schedule: ScheduleSpec;
   scheduleText: string;

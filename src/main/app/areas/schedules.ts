@@ -23,6 +23,7 @@ import {
 import { ScheduledTaskStore } from "../../store/index.ts";
 import type { ScheduleServices, Turns } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
+import type { EvidenceArea } from "./evidence.ts";
 import type { ModelsArea } from "./models.ts";
 import type { ProjectsArea } from "./projects.ts";
 import type { ServiceArea } from "./service.ts";
@@ -51,9 +52,9 @@ const NO_SCHEDULER: ScheduledTaskManager["forTurns"] = {
 
 /** Comes before the turns, and so stops after them: their last ends are still recorded. */
 export function wireSchedules(
-  app: Application & ProjectsArea & SessionsArea & ServiceArea & ModelsArea,
+  app: Application & ProjectsArea & SessionsArea & ServiceArea & ModelsArea & EvidenceArea,
 ): SchedulesArea {
-  const { lifeCycle, sessions, projects, models } = app;
+  const { lifeCycle, sessions, projects, models, evidence } = app;
   let standing: Turns | undefined;
   const turns = () => {
     if (!standing) throw new Error("The scheduler asked for the turns before they were wired.");
@@ -61,8 +62,8 @@ export function wireSchedules(
   };
   const store = openStore();
   const resolvePrincipal = () => resolveCurrentPrincipal(app.identity);
-  const scheduler =
-    store && new ScheduledTaskManager(store, { sessions, projects, turns, resolvePrincipal, now: Date.now });
+  const services = { sessions, projects, evidence, turns, resolvePrincipal, now: Date.now };
+  const scheduler = store && new ScheduledTaskManager(store, services);
   lifeCycle.onStop("scheduled tasks", () => store?.close());
 
   const draftServices: Parameters<typeof parseDraftSmart>[0] = {

@@ -153,7 +153,7 @@ test("the agent can say why nothing came: how the last run ended, or what it wai
   ]);
 });
 
-test("a task can run while its conversation is there and not archived", async () => {
+test("a task can run while its conversation is there and not archived, and others hear its title if nothing is private", async () => {
   const folder = dataFolderForTest();
   const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
   const time = { lastRunAt: null, timeZone: "", createdAt: "", updatedAt: "" };
@@ -173,12 +173,17 @@ test("a task can run while its conversation is there and not archived", async ()
   expect(await canRun()).toEqual([true, true, true]);
   const sessions = {
     p: [
-      { id: "open", status: "idle" },
+      { id: "open", status: "idle", title: "Layla's panic attacks" },
       { id: "archived", status: "archived" },
     ],
   };
   writeFileSync(path.join(folder, "sessions-index.json"), JSON.stringify({ sessions }));
   expect(await canRun()).toEqual([true, false, false]);
+  const titles = async () => (await readTasks()).map(({ conversation }) => conversation);
+  expect((await titles())[0]).toBe("Layla's panic attacks");
+  writeFileSync(path.join(folder, "projects.json"), JSON.stringify({ projects: [{ path: folder }] }));
+  writeFileSync(path.join(folder, ".ignore"), "# private\npatients.csv\n");
+  expect(await titles()).toEqual([undefined, undefined, undefined]);
   const run = { id: "run", taskId: "open", sessionId: "open", scheduledFor: summary.nextRunAt };
   const ofNobody = {
     ownerPrincipal: "",

@@ -22,7 +22,7 @@ import { brokerTool } from "./definition.ts";
 interface TaskToRead extends StoredTask {
   /** Whether it is still there to run the task. */
   readonly hasConversation: boolean;
-  /** Its title. */
+  /** Its title. Missing while something is private. */
   readonly conversation?: string | undefined;
   readonly lastRun?: ScheduledTaskRun | null;
 }
@@ -54,7 +54,7 @@ const MAY_BE_OUTDATED =
   "The words in stays go on as they are. If something in them is no longer right, such as a date that has moved, call this again with them put right.";
 
 const WORDS_KEPT_PRIVATE =
-  `\`${KEPT_PRIVATE_NAME}\` stands for the words of a task from a conversation that knows private files: no other one is told them. ` +
+  `\`${KEPT_PRIVATE_NAME}\` stands for the words of a task that may tell of private files: only its own conversation is told them. ` +
   "Go by the time, ask the user if several may be meant, and change or remove it with a card, which shows them the words.";
 
 const LET_THEM_LOOK =

@@ -13,11 +13,14 @@ export function createTaskReader(): ReadTasks {
     const { ScheduledTaskStore } = await import("../../store/index.ts");
     store ??= new ScheduledTaskStore(scheduledTasksDbPath());
     const open = await readOpenConversations();
+    const { keepsPrivate } = await import("../../files/index.ts");
+    // A title may say what the conversation is about.
+    const titles = keepsPrivate(process.cwd()) ? null : open;
     const opened = store;
     return opened.allTasks().map((task) => ({
       ...task,
       hasConversation: !open || open.has(textOf(task.sessionId)),
-      conversation: open?.get(textOf(task.sessionId)),
+      conversation: titles?.get(textOf(task.sessionId)),
       lastRun: opened.lastRunOf(textOf(task.id)),
     }));
   };

@@ -17,6 +17,11 @@ import {
   followPrivatePlaces,
   lookForPrivatePlaces,
 } from "../../files/index.ts";
+import {
+  listMemoryProposals,
+  noteProposalTellsPrivate,
+  promoteMemoryProposalsFromRecord,
+} from "../../memory/index.ts";
 import { setLocale } from "../../preferences/index.ts";
 import { contractOf } from "../../tasks/contract/contract-fixture.ts";
 import { enqueueMessage } from "../intake/turn-admission.ts";
@@ -794,4 +799,22 @@ it.each<[string, string[], boolean[] | null, boolean]>([
   // Without that, it would wait for an answer in the settings.
   const outcome = () => [types().includes("memory.proposal"), dismissMemoryProposal.mock.calls.length];
   await expect.poll(outcome).toEqual(isOffered ? [true, 0] : [false, 1]);
+});
+
+it("says of what it offers to remember that it tells of a private file, also where nobody has read that", async () => {
+  fixture.write("patients.csv", "Layla Haddad,panic attacks\n");
+  fixture.write(".ignore", "# private\npatients.csv\n");
+  const { run, done, types, last } = fixture.bench({
+    context: { promoteMemoryProposalsFromRecord, noteProposalTellsPrivate },
+    evidence: {
+      askYesOrNo: async () => [true],
+      evaluateAnswerEvidenceWithJudge: async (_: string, request: AnswerRequest) => asWritten(request),
+    },
+  });
+  run("Remember: Layla has panic attacks in the morning");
+  await done();
+  await expect.poll(() => types().at(-1)).toBe("memory.proposal");
+  expect(last()).toMatchObject({ proposal: { knowsPrivate: true } });
+  // It may be asked about only after a restart.
+  expect(listMemoryProposals("p")).toMatchObject([{ knowsPrivate: true }]);
 });

@@ -1,5 +1,6 @@
 import { workIn } from "../../../shared/conversation/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { keepsPrivate } from "../../files/index.ts";
 import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
 import { currentDateTime, currentDateTimeLine } from "./clock-line.ts";
@@ -189,7 +190,7 @@ function describeCapabilities(
 }
 
 function recallProcedure(
-  { core, session, rawText }: StartingTurn,
+  { core, session, project, rawText }: StartingTurn,
   { taskContract }: TurnIntelligence,
 ): string {
   try {
@@ -198,6 +199,7 @@ function recallProcedure(
       text: workIn(rawText),
       relation: taskContract.intentContract?.relation ?? "new",
       requireExplicitReuse: true,
+      ...(keepsPrivate(project?.path ?? "") && { onlyOf: session.id }),
     });
   } catch (error) {
     log.warn("procedure card left out: %s", errorMessage(error));

@@ -82,6 +82,20 @@ it("has the skill that a job learned after its turn, as has the conversation tha
   expect(JSON.stringify(events)).toContain('"code":"learnedSkillDraft","params":{"names":"CRM"}');
 });
 
+it("gets procedures of its own conversation alone while something is private", async () => {
+  const buildProcedureCardContext = vi.fn((_question: { readonly onlyOf?: string }) => "");
+  const { start, session, finish } = setUp({
+    projectManager: { find: () => ({ id: "p", name: "p", path: sessions.folder }) },
+    context: { buildProcedureCardContext },
+  });
+  await start();
+  await finish();
+  sessions.write(".ignore", "# private\npatients.csv\n");
+  await start();
+  const asked = buildProcedureCardContext.mock.calls.map(([{ onlyOf }]) => onlyOf);
+  expect(asked).toEqual([undefined, session.id]);
+});
+
 it("says who answers in place of a chosen model that is gone", async () => {
   const model = { providerID: "p", modelID: "m", label: "Current" };
   const { start, events } = setUp({

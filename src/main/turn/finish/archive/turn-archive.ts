@@ -18,6 +18,7 @@ import {
   type EndedWork,
   lookForPrivateCopies,
   lookOnceFound,
+  tellsPrivate,
 } from "../../../files/index.ts";
 import type {
   CommittedMessage,
@@ -274,15 +275,23 @@ async function proposeMemory(
     ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, answerBefore, isScene })
     : null;
   if (!projectId || answer?.status !== "proposed") return;
-  if (await isOrder(services, sessionId, record, answer.proposal)) {
-    context.dismissMemoryProposal(projectId, answer.proposal.key, { dismissedBy: "model" });
+  const { key, text, knowsPrivate = false } = answer.proposal;
+  const folder = workspaceFolderOf(services, sessionId);
+  const [isDone, isPrivate] = await Promise.all([
+    isOrder(services, sessionId, record, answer.proposal),
+    knowsPrivate ||
+      (folder && tellsPrivate(folder, text, (question) => services.evidence.askYesOrNo(sessionId, question))),
+  ]);
+  if (isDone) {
+    context.dismissMemoryProposal(projectId, key, { dismissedBy: "model" });
     return;
   }
+  const noted = isPrivate && !knowsPrivate ? context.noteProposalTellsPrivate(projectId, key) : null;
   eventBus.emit(sessionId, {
     type: "memory.proposal",
     turnId: record.turnId,
     source: "turn_archive",
-    payload: { projectId, proposal: answer.proposal },
+    payload: { projectId, proposal: noted ?? answer.proposal },
   });
 }
 

@@ -1,0 +1,82 @@
+/*
+ * The user may speak of something private where nobody has read it. What the conversation then hands on in its own words, as with a
+ * reminder, all others would hear.
+ */
+import path from "node:path";
+import { distinct } from "../../shared/values/index.ts";
+import { commonWordsOf, excerptOf } from "./excerpts.ts";
+import { type GivenWork, NOT_SHOWN } from "./given-work.ts";
+import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
+import { readForMarks } from "./phrases.ts";
+import { type FoundFile, filesIn, readContents } from "./private-contents.ts";
+import { linesIn } from "./private-lists.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+import { SKIPPED_NAMES } from "./renamed-private-places.ts";
+
+/** Nobody waits for these. Of all others the names must do. */
+const MOST_READ = 2000;
+const MOST_PAGES_READ = 100;
+const MOST_SHOWN_CHARS = 6000;
+
+/** Whatever may name somebody or something. "At", "the" and small figures stand in each text. */
+const NAMES = /\p{Lo}[\p{Lo}\p{M}]+|\p{Lu}[\p{L}\p{M}]+|[\p{L}\p{M}]{4,}|\d[\d.,]{3,}\d/gu;
+
+const TELLS_PRIVATE =
+  "`words` tell of a person or a matter in the private files what the user may want to keep from others, as somebody's health, money, " +
+  "dispute or plans. (False for an errand or a rule that has only a name or everyday words in common with them, as to call or write to " +
+  "somebody, and for what others may know by `earlier_requests`.)";
+
+/** Whether there is anything that words could tell. */
+export const keepsPrivate = (workspace: string): boolean => findPrivatePlaces(workspace).data !== null;
+
+/**
+ * Whether words that other conversations are to hear tell of what the user keeps private, as the model of their own one says. It is only
+ * asked where they have a name in common with a private file. Without a clear answer they do.
+ */
+export async function tellsPrivate(
+  workspace: string,
+  words: string,
+  judge: GivenWork["judge"],
+): Promise<boolean> {
+  const names = words.match(NAMES) ?? [];
+  if (names.length === 0 || !keepsPrivate(workspace)) return false;
+  const { files: contents } = readContents();
+  const shared: string[] = [];
+  const requests: string[] = [];
+  for (const { place, read } of await findPrivateFiles(workspace)) {
+    const common = await commonWordsOf(await read(), names);
+    if (!common) continue;
+    shared.push(common);
+    requests.push(contents[place]?.request ?? "");
+  }
+  if (shared.length === 0) return false;
+  const shown = await excerptOf(distinct(shared).join("\n"), names, MOST_SHOWN_CHARS);
+  const earlier = distinct(requests).filter(Boolean).join("\n\n");
+  const verdicts = await judge({
+    texts: {
+      words,
+      private_files: `${NOT_SHOWN}\n\n${shown}`,
+      ...(earlier && { earlier_requests: earlier }),
+    },
+    statements: [TELLS_PRIVATE],
+  });
+  return verdicts?.[0] ?? true;
+}
+
+/** With their names, which may tell as much. */
+async function findPrivateFiles(workspace: string) {
+  const found = new Map<FoundFile, string>();
+  for (const { folder, name } of linesIn(findPrivatePlaces(workspace).workspaces))
+    for (const file of await filesIn([path.join(folder, name)], { skipped: SKIPPED_NAMES }))
+      found.set(file, path.relative(folder, file.place));
+  const newest = [...found.keys()].sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+  const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
+  // All by one program.
+  textsOfPages(pages);
+  const readable = new Set([...pages, ...newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ)]);
+  return newest.map((file) => ({
+    place: file.place,
+    read: async () =>
+      `${found.get(file)}\n${readable.has(file) ? await readForMarks(file).catch(() => "") : ""}`,
+  }));
+}
