@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl } from "../shared/addresses/index.ts";
@@ -9,6 +9,7 @@ import {
   HAS_COPY,
   isInClosedData,
   isPathIn,
+  KEPT_PRIVATE_NAME,
   OWN_DATA_CLOSED,
   PASSED_OVER_LIST,
   PRIVATE_PLACES_FILE,
@@ -17,16 +18,9 @@ import {
   trashFolders,
   WORKING_COMMANDS_FILE,
 } from "../shared/engine-plugins/index.ts";
-import {
-  fieldsOf,
-  isPlainRecord,
-  type LooseRecord,
-  parseJson,
-  recordsOf,
-  textOf,
-} from "../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
-import { addMember, appendNote, resultText, withoutFoundIn } from "./tool-result.ts";
+import { addMember, addRemark, resultText, withoutFoundIn } from "./tool-result.ts";
 import { WORK_FOLDER } from "./work-folder.ts";
 
 const KEPT_PRIVATE = `\`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, nor the saved versions and indexes, which hold it too`;
@@ -42,6 +36,8 @@ const OWN_DATA =
   `${OWN_DATA_CLOSED}. Its data may tell what other conversations were about, and the user keeps something private, so no tool or ` +
   "command opens it. `job_logs` shows what a job has printed. What an earlier conversation said, the user can look up there: ask them " +
   "if you need it, and otherwise go on without it.";
+/** For a command, which finds no such file. */
+export const STANDS_FOR_PRIVATE = `[Tovix: \`${KEPT_PRIVATE_NAME}\` is no file. It stands for the name of one that the user keeps private, and no command opens that. ${GO_ON}]`;
 const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
 
 /** They hold words, and a client's name may be a folder's too. */
@@ -70,7 +66,34 @@ export function findPrivatePlace(directory: string, args: unknown, reader?: Read
       .filter((item) => path.isAbsolute(item) || (!WORDS.includes(key) && mayNamePlace(key, item)))
       .map(fileOf),
   );
-  return [...named, ...placesInParts(args), ...targetPaths(args, directory)].find(isPrivate);
+  return [...named, ...placesInParts(args), ...targetPaths(args, directory)]
+    .map((place) => placeMeant(directory, place, isPrivate))
+    .find((place) => place !== undefined);
+}
+
+/**
+ * Also for a hidden name, which the model has only a placeholder for: the private file in that folder. Where there are several it is the
+ * folder, whose names the user can let the model see.
+ */
+function placeMeant(
+  directory: string,
+  place: string,
+  isPrivate: (file: string) => boolean,
+): string | undefined {
+  const folder = path.dirname(path.resolve(directory, place));
+  const names = path.basename(place) === KEPT_PRIVATE_NAME ? namesIn(folder) : [];
+  const [closed, another] = names.map((name) => path.join(folder, name)).filter(isPrivate);
+  if (another) return folder;
+  return closed ?? (isPrivate(place) ? place : undefined);
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    // The model may have made the path up.
+    return [];
+  }
 }
 
 /** For the model. */
@@ -216,10 +239,7 @@ export function holdsPrivateFiles(directory: string, searched: string, reader?: 
   );
 }
 
-export function tellLeftOut(result: LooseRecord): void {
-  if (isPlainRecord(parseJson(resultText(result) ?? ""))) addMember(result, "leftOut", LEFT_OUT);
-  else appendNote(result, LEFT_OUT);
-}
+export const tellLeftOut = (result: LooseRecord): void => addRemark(result, "leftOut", LEFT_OUT);
 
 /** Those of the private places that aren't there, as one text to compare. */
 export function missingPrivateFiles(directory: string): string {

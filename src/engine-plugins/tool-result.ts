@@ -1,6 +1,13 @@
 /* The engine's own tools answer with `output`, tool servers with `content`. */
 
-import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
+import {
+  fieldsOf,
+  isPlainRecord,
+  type LooseRecord,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../shared/values/index.ts";
 
 /** Null for a result that has neither form. */
 export function resultText(result: unknown): string | null {
@@ -36,6 +43,12 @@ export function addMember(result: LooseRecord, name: string, value: unknown): vo
       { type: "text", text },
       ...recordsOf(result.content).filter(({ type }) => type !== "text"),
     ];
+}
+
+/** As a member of a record, and below any other text. */
+export function addRemark(result: LooseRecord, name: string, remark: string): void {
+  if (isPlainRecord(parseJson(resultText(result) ?? ""))) addMember(result, name, remark);
+  else appendNote(result, remark);
 }
 
 export function hasFailed(result: unknown): boolean {

@@ -113,11 +113,11 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const list = path.join(workspace, ".ignore");
       writeFileSync(path.join(workspace, "报价.pdf"), "pdf");
       writeFileSync(list, "# private\n报价.pdf\n");
-      const mail = { accountId, uid: 1 };
+      const save: Step = { tool: "mail_save_attachment", input: { accountId, uid: 1, filename: "1" } };
       const saved = "Mail attachments/报价.pdf";
       await turn([
         [{ tool: "mail_search_mail", input: { accountId } }],
-        [{ tool: "mail_save_attachment", input: { ...mail, filename: "1" } }],
+        [save],
         [{ tool: "bash", input: { command: "cat 'Mail attachments'/* | tr a-z A-Z", description: "Read" } }],
       ]);
       const told = JSON.stringify(gateway.turns().at(-1)?.body.messages.slice(-5));
@@ -125,6 +125,14 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       expect(told).not.toContain("报价");
       expect(readFileSync(list, "utf8")).toContain(saved);
       expect(toldToModel()).not.toContain("PDF");
+      // The model has no other path to it.
+      const filePath = path.join(workspace, "Mail attachments/kept-private-by-the-user");
+      await turn([[save], [{ tool: "read", input: { filePath } }]], () =>
+        at(".assistant-prompt-card").getByRole("button", { name: "Allow for this conversation" }).click(WAIT),
+      );
+      expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toMatch(
+        /keptPrivate.*call `read` with this path now.*The user lets this conversation read .{1,3}报价\.pdf/,
+      );
       for (const name of [saved, "报价.pdf", ".ignore"]) rmSync(path.join(workspace, name));
     });
 

@@ -56,10 +56,11 @@ import {
   notesOnRenames,
   refusalOfPrivate,
   refusalWithCopy,
+  STANDS_FOR_PRIVATE,
 } from "../private-files.ts";
 import { hidePrivateNames } from "../private-names.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { addMember, appendNote, resultText } from "../tool-result.ts";
+import { addMember, addRemark, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
 import { requestIn, SecretQuestions } from "./secret-questions.ts";
@@ -182,6 +183,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
    */
   async function passPrivateFiles(call: Pick<GatedCall, "tool" | "sessionID" | "callID" | "args">) {
     await followPrivateFiles();
+    // The name is that of a file in a mail.
+    if (BRINGS_FILES.test(call.tool)) return;
     const conversation = conversationOf(call.sessionID);
     const reader = readerOf(conversation);
     const find = () => findPrivatePlace(directory, call.args, reader);
@@ -224,6 +227,16 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       throw new Error(describePrivateFolder(closed, names));
     }
     if (!give(verdict)) throw new Error(allow ? message : refusalText(message));
+  }
+
+  /** For the model, of a file that it has saved and that is private. Its next call for that is put to the user. */
+  function describeClosed(sessionID: string, result: LooseRecord): string {
+    const saved = textOf(fieldsOf(parseJson(resultText(result) ?? "")).path);
+    const conversation = conversationOf(sessionID);
+    const reader = readerOf(conversation);
+    if (!saved || !findPrivatePlace(directory, { path: saved }, reader)) return "";
+    for (const place of [saved, path.dirname(saved)]) refused.use(conversation).add(place);
+    return refusalOfPrivate(directory, saved, reader);
   }
 
   async function bringEarlier(callID: string, filePath: string): Promise<void> {
@@ -366,7 +379,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (page && isFileUrl(page) === isFileUrl(shown.address)) shown.address = page;
       const launch = launches.get(callID);
       // Added once the rest is checked: in our own words there is nothing to ask about.
-      const notes = launch || jobToolOf(tool) ? notesOnRenames(directory, result) : [];
+      const isCommand = Boolean(launch || jobToolOf(tool));
+      const notes = isCommand ? notesOnRenames(directory, result) : [];
+      const namesHidden = isCommand && JSON.stringify(args ?? {}).includes(KEPT_PRIVATE_NAME);
+      const aboutPrivate = BRINGS_FILES.test(tool)
+        ? describeClosed(sessionID, result)
+        : namesHidden && STANDS_FOR_PRIVATE;
       const copy = copies.use(callID);
       // A model that takes no pages gets nothing else of them.
       if (copy.place) notes.push(noteOnCopy(copy));
@@ -397,6 +415,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       }
       const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
       const addNotes = async () => {
+        if (aboutPrivate) addRemark(result, "keptPrivate", aboutPrivate);
         for (const note of notes) appendNote(result, note);
         if (jobToolOf(tool)) await tellJobLoss(directory, result);
       };

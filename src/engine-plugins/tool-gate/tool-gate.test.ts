@@ -314,6 +314,48 @@ it("tells a mail of a private file which copy the conversation was given, and as
   expect(refusalIn(String(refusal))).toEqual({ refused: true, userAnswer: "private" });
 });
 
+it("says at once that a saved attachment is private, and puts the next call for its hidden name to the user", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  vi.stubEnv("PATH", `${path.dirname(rgPath)}${path.delimiter}${process.env.PATH}`);
+  const [folder, hidden] = [`${directory}/Mail attachments`, "kept-private-by-the-user"];
+  mkdirSync(folder);
+  writeFileSync(`${directory}/Pay Weber.docx`, "1500");
+  const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
+  const run = async (tool: string, args: object, output = "") => {
+    const call = { tool, sessionID: "ses_9", callID: `${tool} ${output}` };
+    const result = { title: "", output, metadata: {} };
+    await hooks["tool.execute.before"]?.(call, { args });
+    await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    return result.output;
+  };
+  const read = { filePath: `${folder}/${hidden}` };
+  const mail = { attachments: [{ path: read.filePath }] };
+  const names = ["Pay Weber.docx", "Pay Orr.docx"];
+  for (const [index, name] of names.entries()) {
+    writeFileSync(`${folder}/${name}`, "1500");
+    const closed = ["Pay Weber.docx", ...names.slice(0, index + 1).map((one) => `Mail attachments/${one}`)];
+    writeFileSync(`${directory}/.ignore`, ["# private", ...closed].join("\n"));
+    verdict = { allow: true, launch: {} };
+    // That names a file of the mail, and none here.
+    const answer = JSON.stringify({ ok: true, path: `${folder}/${name}` });
+    const saved = await run("mail_save_attachment", { filename: hidden }, answer);
+    expect(JSON.parse(saved)).toEqual({
+      ...{ ok: true, path: read.filePath },
+      keptPrivate: expect.stringMatching(/private.*call `read` with this path now/),
+    });
+    expect(await run("bash", { command: `cat '${read.filePath}'` }, "No such file")).toMatch(
+      /^No such file\n\n.* the user keeps private/,
+    );
+    verdict = { allow: false };
+    await expect(run("mail_send_mail", mail)).rejects.toThrow("keeps this private");
+    await expect(run("read", read)).rejects.toThrow("rejected");
+    // Which of several is meant, their names tell, if the user agrees.
+    expect(asked.at(-1)).toMatchObject({ privateFile: index ? folder : `${folder}/${name}` });
+  }
+});
+
 it("says how a new file comes into a private folder", async () => {
   const directory = folderForTest();
   vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
