@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -8,26 +8,30 @@ import { processInside, wayInto } from "../../job-network.ts";
 
 const LISTENS = "0A";
 const PRIVILEGED_PORTS = 1024;
+const LONGEST_REST_MS = 10_000;
+/** As the system's lists end for each kind of address. A machine may run without IPv6. */
+const KINDS = ["", "6"].filter((kind) => existsSync(`/proc/self/net/tcp${kind}`));
 
 interface InnerServer {
   readonly host: string;
   readonly port: number;
 }
 
-/** The servers that listen in a process's network, by the system's own list. */
-function serversIn(pid: number): InnerServer[] {
-  return [
-    ["tcp", "127.0.0.1"],
-    ["tcp6", "::1"],
-  ].flatMap(([table = "", host = ""]) => {
-    const lines = readFileSync(`/proc/${pid}/net/${table}`, "utf8").trim().split("\n").slice(1);
+/** The servers that listen in a process's network, by the system's own list. That takes milliseconds to read, even when it is empty. */
+const serversIn = (pid: number): InnerServer[] =>
+  KINDS.flatMap((kind) => {
+    const lines = readFileSync(`/proc/${pid}/net/tcp${kind}`, "utf8").trim().split("\n").slice(1);
     return lines.flatMap((line) => {
       const [, local = "", , state] = line.trim().split(/\s+/);
       const port = Number.parseInt(local.split(":")[1] ?? "", 16);
+      const host = kind ? "::1" : "127.0.0.1";
       return state === LISTENS && port >= PRIVILEGED_PORTS ? [{ host, port }] : [];
     });
   });
-}
+
+/** How many connections and servers there are, which costs next to nothing to read. */
+const countSockets = (pid: number): string =>
+  KINDS.map((kind) => /inuse \d+/.exec(readFileSync(`/proc/${pid}/net/sockstat${kind}`, "utf8"))).join();
 
 /**
  * Lets this machine's programs, the browser above all, reach the servers of a confined job under their own ports.
@@ -38,6 +42,8 @@ export class OpenPorts {
   /** The words that start a program in the network of the application's commands. */
   readonly #enter: readonly string[];
   readonly #servers = new Map<number, Server>();
+  #found: readonly InnerServer[] = [];
+  #lastLook = "";
   #folder = "";
   #relay: ChildProcess | undefined;
 
@@ -50,7 +56,11 @@ export class OpenPorts {
   update(): void {
     const pid = processInside(this.#pid);
     if (!pid) return;
-    for (const inner of serversIn(pid)) if (!this.#servers.has(inner.port)) this.#open(inner, pid);
+    // The count stays the same where a server has just taken the place of another.
+    const look = `${countSockets(pid)} ${Math.floor(Date.now() / LONGEST_REST_MS)}`;
+    if (look !== this.#lastLook) this.#found = serversIn(pid);
+    this.#lastLook = look;
+    for (const inner of this.#found) if (!this.#servers.has(inner.port)) this.#open(inner, pid);
   }
 
   close(): void {
