@@ -81,7 +81,10 @@ test("a hook finds the user's own programs, and a command those of the applicati
   program("shim", "formatter", "echo application");
   program("shim", "only-here", "echo application");
   program("own-tools", "formatter", "echo user");
+  program("shim", "node", "echo 7");
+  program("own-tools", "node", "echo user");
   program("repository/.git/hooks", "pre-commit", "formatter; only-here");
+  program("repository/.git/hooks", "pre-push", "node");
   vi.stubEnv("PATH", [at("own-tools"), process.env.PATH, "/usr/bin"].join(path.delimiter));
   const { ensureGitLauncher } = runtimeLocations;
   const env = build({ ensureGitLauncher, getRuntimePathEntries: () => [at("shim")] });
@@ -89,6 +92,10 @@ test("a hook finds the user's own programs, and a command those of the applicati
     execFileSync("/bin/sh", ["-c", command], { cwd: at("repository"), env, encoding: "utf8" });
   expect(run("git init -q; formatter; git hook run pre-commit 2>&1")).toBe(
     "application\nuser\napplication\n",
+  );
+  const byPath = '"$(git --exec-path)"/git';
+  expect(run(`node -p 7; git hook run pre-push 2>&1; ${byPath} hook run pre-push 2>&1`)).toBe(
+    "7\nuser\nuser\n",
   );
   // Of several, the command has chosen one for itself.
   program("chosen", "formatter", "echo chosen");
