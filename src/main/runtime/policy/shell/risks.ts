@@ -11,7 +11,7 @@ import { forcesBranch, keepsCommits } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
-import { foldersSearched, readsGit, TARGET_FOLDER } from "./written-files.ts";
+import { foldersSearched, makesNoCommit, TARGET_FOLDER } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
 export function globMatch(command: string, pattern: string): boolean {
@@ -35,14 +35,14 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
 }
 
-/** What a command pushes. Of whatever runs before that, only readers and checks are known to make no commit. */
+/** What a command pushes. Of other programs that run before that, only readers and checks are known to make no commit. */
 export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
   const mayHaveCommitted = (index: number) => {
     const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
-    const reads = ({ program, words }: ProgramCall) =>
+    const isHarmless = ({ program, words }: ProgramCall) =>
       isReader(program) ||
-      (program === "git" ? readsGit(words) : checksRunBy([program, ...words].join(" ")).length > 0);
-    return !calls.slice(0, begun).every(reads);
+      (program === "git" ? makesNoCommit(words) : checksRunBy([program, ...words].join(" ")).length > 0);
+    return !calls.slice(0, begun).every(isHarmless);
   };
   return calls.flatMap((call, index) => {
     const { action, folders, words } = readGitCall(call.words);

@@ -186,8 +186,12 @@ function writtenByTar([mode = "", ...words]: readonly string[]): readonly string
 
 const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
 
-/** Whether it only tells what is there. */
-export const readsGit = (call: readonly string[]): boolean => GIT_READS.includes(readGitCall(call).action);
+/** They leave all commits as they are. No alias can take their names. */
+const GIT_PREPARES = list("add branch config fetch init mv remote restore rm tag");
+
+/** Of what git doesn't bring itself, nobody knows. */
+export const makesNoCommit = (call: readonly string[]): boolean =>
+  [...GIT_READS, ...GIT_PREPARES].includes(readGitCall(call).action);
 
 function writtenByGit(call: readonly string[]): readonly string[] {
   const { folders, action, words } = readGitCall(call);
