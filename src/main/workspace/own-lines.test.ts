@@ -47,6 +47,7 @@ it.each([
     ["a b", "+A b", "+B b", "A u b"],
     undefined,
   ],
+  ["knows no line of theirs that it has brought back", "a b", ["a u b", "a b", "+A u b"], undefined],
   ["knows nothing of what may be the user's", "a b", ["a b", "?a u b"], undefined],
   ["has all that was made there since a commit of the whole", "a u", ["a", "?a u", "+A u"], "A u"],
 ])("%s", (_, committed, all, expected) => {

@@ -54,14 +54,15 @@ const isSame = (some: Lines, others: Lines): boolean =>
   some.length === others.length && some.every((line, index) => line === others[index]);
 
 function stepsOf(states: readonly FileState[], texts: readonly Lines[]): readonly Step[] {
-  const written = new Set<string>();
+  const written = { own: new Set<string>(), others: new Set<string>() };
   return states.map(({ by }, index) => {
     const [before, lines = []] = texts.slice(index);
     const had = new Set(before);
     const fresh = lines.filter((line) => !had.has(line));
-    // Where what the conversation had written once stands again, it may have done that itself, and no record tells it.
-    const isBack = by === "others" && fresh.some((line) => written.has(line));
-    if (by === "own") for (const line of fresh) written.add(line);
+    if (by === "unclear") return { by, lines };
+    // Where what the other one had written once stands again, nobody has written it anew, and no record tells who has brought it back.
+    const isBack = fresh.some((line) => written[by === "own" ? "others" : "own"].has(line));
+    for (const line of fresh) written[by].add(line);
     return { by: isBack ? "unclear" : by, lines };
   });
 }

@@ -2048,6 +2048,110 @@ it("offers a commit without the user's line, also where that came out of a stash
   expect(git("status", "--porcelain")).toBe(" M price.ts\n");
 });
 
+it.each([
+  ["revert --no-commit HEAD", ["a", "b", "c", "mine"]],
+  ["merge --no-commit topic", ["a", "top", "b", "t", "c", "mine"]],
+  // Here the line meets what is reverted, and the assistant settles that.
+  ["revert --no-commit HEAD", ["a", "mine", "b", "c"]],
+])("is told of the user's line that a stash has brought back amid a `git %s`: %j", async (work, settled) => {
+  const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+  put("price.ts", rows("a", "b", "c"));
+  git("commit", "-qam", "list");
+  git("checkout", "-qb", "topic");
+  put("price.ts", rows("a", "b", "t", "c"));
+  git("commit", "-qam", "theirs");
+  git("checkout", "-q", "main");
+  put("price.ts", rows("a", "top", "b", "c"));
+  git("commit", "-qam", "top");
+  put(
+    "price.ts",
+    settled[1] === "mine" ? rows("a", "top", "mine", "b", "c") : rows("a", "top", "b", "c", "mine"),
+  );
+  await turn("t1", () => {
+    git("stash", "-q");
+    git(...work.split(" "));
+  });
+  await turn("t2", () => {
+    if (settled[1] === "mine") expect(() => git("stash", "pop")).toThrow();
+    else git("stash", "pop", "-q");
+    put("price.ts", rows(...settled));
+    git("add", "price.ts");
+  });
+  const told = await turn("t3", () => git("commit", "-qm", "done"));
+  expect(told).toMatch(/^\[Tovix: a commit .+ "price\.ts"\. /);
+  // What git has brought must not go with it.
+  expect(told).not.toContain("the same commit without that");
+});
+
+it.each(["same", "next"])(
+  "reminds once of a stash that had to wait for a merge, as that is over in the %s turn",
+  async (place) => {
+    diverge();
+    put("price.ts", "mine\n");
+    const { capturedAt } = await versions.captureBaseline(folder);
+    const run = async (turnStartedAt: number, work: () => void) => {
+      const call = { sessionId: "s1", turnId: String(turnStartedAt), id: String(work), input: {} };
+      const letGo = await changes.holdUnkept(folder, [], { ...call, turnStartedAt });
+      work();
+      return letGo();
+    };
+    await run(capturedAt, () => git("stash", "-q"));
+    expect(await run(capturedAt, () => expect(() => git("merge", "topic")).toThrow())).toBe("");
+    const later = place === "same" ? capturedAt : Date.now() + 5000;
+    if (place === "next") expect((await versions.findStashed(folder, capturedAt)).until).toBeDefined();
+    const settle = () => {
+      put("price.ts", "both\n");
+      git("commit", "-qam", "merged");
+    };
+    expect(await run(later, settle)).toContain('stash holds open work in "price.ts", ');
+    expect(await run(later, () => undefined)).toBe("");
+    // The user reads it below the answer.
+    expect((await versions.findStashed(folder, later)).aside).toEqual(["price.ts"]);
+    expect((await versions.findStashed(folder, Date.now() + 5000)).aside).toEqual([]);
+  },
+);
+
+it("tells outside of the workspace too what a stash holds, and takes nothing for lost that git has", async () => {
+  const inside = folder;
+  folder = path.join(folderForTest(), "shop");
+  mkdirSync(folder);
+  const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+  const commit = (...lines: string[]) => {
+    put("price.ts", rows(...lines));
+    git("add", ".");
+    gitAt(1, "commit", "-qm", "prices");
+  };
+  git("init", "-q", "-b", "main");
+  commit("a", "b", "c");
+  git("checkout", "-qb", "topic");
+  commit("a", "b", "C");
+  git("checkout", "-q", "main");
+  put("price.ts", rows("mine", "b", "c"));
+  await moment();
+  await versions.captureBaseline(inside);
+  let turnStartedAt = Date.now();
+  const run = async (work: () => void) => {
+    const call = { sessionId: "s1", turnId: `${turnStartedAt}`, id: String(work), input: {} };
+    const letGo = await changes.holdUnkept(inside, [folder], { ...call, turnStartedAt });
+    work();
+    return letGo();
+  };
+  const told = await run(() => git("stash", "-q"));
+  expect(told).toMatch(/^\[Tovix: a git stash holds open work in "[^"]+shop\/price\.ts", [^[]+$/);
+  const [, command = ""] = /`(git -C .+? stash pop --index)`/.exec(told) ?? [];
+  const pull = () => {
+    git("merge", "-q", "topic");
+    execFileSync("/bin/sh", ["-c", command], { cwd: inside, stdio: "pipe" });
+  };
+  expect(await run(pull)).toBe("");
+  expect(readFileSync(at("price.ts"), "utf8")).toBe(rows("mine", "b", "C"));
+  await moment();
+  turnStartedAt = Date.now();
+  expect(await run(() => git("reset", "-q", "--hard"))).toMatch(
+    /no saved version holds: "[^"]+price\.ts"\. /,
+  );
+});
+
 it.each(["beside", "in"])(
   "names all that a stash holds during a merge, also what the user has open %s a conflict",
   async (place) => {
@@ -2137,7 +2241,7 @@ it("tells the model beside the command which work a stash still holds", async ()
       "fails",
       test(() => undefined),
     ),
-  ).toMatch(/stash.+ holds open work in "mine\.ts",.+`git stash pop --index`/);
+  ).toMatch(/stash holds open work in "mine\.ts",.+`git stash pop --index`/);
   git("stash", "pop", "-q");
   // Until that is over, git takes nothing out of a stash.
   expect(

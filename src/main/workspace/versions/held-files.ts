@@ -24,6 +24,14 @@ interface FilesAtStake {
   readonly isLeftByOthers?: ((location: string) => boolean) | undefined;
   /** Gets what the command has changed outside of the workspace, or taken away from there, as it ends. */
   readonly noteOutside?: ((changed: readonly ChangedOutside[]) => Promise<void>) | undefined;
+  /** Those of the files outside of the workspace of which their own git has lost nothing. */
+  readonly findKept?: (held: readonly HeldFile[]) => Promise<ReadonlySet<string>>;
+}
+
+export interface HeldFile {
+  readonly file: string;
+  /** Where it stands as it was. */
+  readonly copy: string;
 }
 
 export interface ChangedOutside {
@@ -81,7 +89,14 @@ const HELD_AT_LEAST_MS = 60 * 60 * 1000;
  */
 export async function holdFiles(
   root: string,
-  { uncopied, places, turnStartedAt, isLeftByOthers = () => false, noteOutside }: FilesAtStake,
+  {
+    uncopied,
+    places,
+    turnStartedAt,
+    isLeftByOthers = () => false,
+    noteOutside,
+    findKept = async () => new Set(),
+  }: FilesAtStake,
 ): Promise<() => Promise<string>> {
   const nameOf = (file: string) => (isFolderOrInside(root, file) ? path.relative(root, file) : file);
   // Of the workspace's own there are versions or copies.
@@ -185,9 +200,11 @@ export async function holdFiles(
       async (file) =>
         ((await isGone(file, atEnd)) || (await isSpoilt(file, made))) && !(await isForOthers(file, atEnd)),
     );
-    const gone = files.filter((_, index) => areGone[index]);
-    await mapFew(gone, takeWhole);
-    const others = files.filter((_, index) => !areGone[index]).map(copyOf);
+    const replaced = files.filter((_, index) => areGone[index]);
+    await mapFew(replaced, takeWhole);
+    const kept = await findKept(replaced.filter(isOutside).map((file) => ({ file, copy: copyOf(file) })));
+    const gone = replaced.filter((file) => !kept.has(file));
+    const others = files.filter((file) => !gone.includes(file)).map(copyOf);
     const unneeded = gone.length > 0 ? [...others, path.join(folder, AS_BEFORE)] : [folder];
     await mapFew(unneeded, (one) => rm(one, { recursive: true, force: true }));
     return gone.length > 0
@@ -199,8 +216,8 @@ export async function holdFiles(
 const describe = (files: readonly string[], folder: string) =>
   "[Tovix: this command has removed or replaced files that no saved version holds: " +
   `${firstNames(files.map((file) => JSON.stringify(file)))}. They stay in ${folder}/ for up to a month. What can be made ` +
-  "again or was to go needs nothing more. If the user's own work is among them, put it back, or say in your answer where " +
-  "it is. Only where they want the space or the secret gone at once, delete it there too.]";
+  "again or was to go needs nothing more. If work of the user's own is missing now, put back just that, and keep what is newer in " +
+  "these files, or say in your answer where it is. Only where they want the space or the secret gone at once, delete it there too.]";
 
 /** Those that were copied for an earlier command and have not changed since are there. */
 async function copyInTime(

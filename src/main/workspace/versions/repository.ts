@@ -329,7 +329,12 @@ export class RepositoryCopies {
   ): Promise<MissingContent[]> {
     const stash = await examine(path.join(this.#live, "refs", "stash"));
     if (!stash || stash.mtimeMs < since) return [];
-    return this.#missing(await this.#stashedSince(since), since, await findConflicts?.());
+    const stashes = await this.#stashesSince(since, this.#live);
+    const [aside, staged] = await mapFew(
+      [stashes.flatMap(({ commits }) => commits), stashes.map((one) => `${one.staged} ${one.base}`)],
+      (commits) => this.#changesOf(commits, { renames: "--no-renames" }),
+    );
+    return this.#missing(aside ?? new Map(), since, await findConflicts?.(), staged);
   }
 
   /** The same with what git itself has put aside, and brings back when its rebase or merge is over. */
@@ -343,6 +348,7 @@ export class RepositoryCopies {
     aside: ReadonlyMap<string, readonly Made[]>,
     since: number,
     conflicts?: ReadonlyMap<string, Conflict>,
+    staged?: ReadonlyMap<string, readonly Made[]>,
   ): Promise<MissingContent[]> {
     if (aside.size === 0) return [];
     const names = [...aside.keys()];
@@ -376,21 +382,27 @@ export class RepositoryCopies {
       if (whole) return { file, read: async () => whole };
       // Nothing can be merged into the conflict of a pull, and it lacks what is put aside all the same.
       const isKnown = conflicts && before && after;
-      return isKnown && (await this.#lacks(present, [before, after], touched.has(file)))
+      const wasStaged = staged?.get(file)?.some(([, to]) => to === after) ?? false;
+      return isKnown && (await this.#lacks(present, [before, after], touched.has(file), wasStaged))
         ? { file, read }
         : [];
     });
     return missing.flat();
   }
 
-  /** Whether a text has not all of a change, or nothing of it where somebody may have settled a conflict with that. */
-  async #lacks(text: Buffer, made: Made, maySettle: boolean): Promise<boolean> {
+  /**
+   * Whether a text has not all of a change, or nothing of it where somebody may have settled a conflict with that. A stash of
+   * other files has a copy of what was staged, and there the lines that are gone count as well: it may never have been aside.
+   */
+  async #lacks(text: Buffer, made: Made, maySettle: boolean, wasStaged: boolean): Promise<boolean> {
     const contents = [text, ...(await Promise.all(made.map((id) => this.#contentOf(id))))];
     const [present, before, after] = contents.map((content) => new Set(linesOf(content.toString("latin1"))));
     if (!present || !before || !after) return false;
     const changed = [...before, ...after].filter((line) => before.has(line) !== after.has(line));
-    const lacking = changed.filter((line) => present.has(line) !== after.has(line));
-    return lacking.length > 0 && (!maySettle || lacking.length === changed.length);
+    const isLacking = (line: string) => present.has(line) !== after.has(line);
+    if (!maySettle) return changed.some(isLacking);
+    const added = wasStaged ? [] : changed.filter((line) => after.has(line));
+    return changed.some(isLacking) && (added.length > 0 ? added : changed).every(isLacking);
   }
 
   /**
@@ -1018,6 +1030,24 @@ export class RepositoryCopies {
       return content !== undefined && (await this.#isConflictOf(all.get(file) ?? new Set(), content));
     });
     return files.filter((_, index) => isConflict[index]);
+  }
+
+  /**
+   * Those of the files whose former content is not lost: a commit or a stash has it, or what the user had changed there still stands
+   * in the file, on top of what was pulled since then.
+   */
+  async keepsFormer<
+    Former extends Pick<RewrittenContent, "file" | "before"> & { readBefore(): Promise<Buffer | null> },
+  >(files: readonly Former[], since: number): Promise<Former[]> {
+    const held = await this.committedBefore(files);
+    const isKept = await mapFew(files, async (one) => {
+      if (held.includes(one)) return true;
+      const { before } = (await this.committedSince(one.file, since)) ?? {};
+      const present = before && (await contentOf(path.join(this.#root, one.file)));
+      const former = present && (await one.readBefore());
+      return former && mergeTexts(before, present, former)?.equals(present);
+    });
+    return files.filter((_, index) => isKept[index]);
   }
 
   /** Whether branches, tags and stashes have all of these contents, and not only git's logs. */

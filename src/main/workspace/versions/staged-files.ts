@@ -42,6 +42,8 @@ interface OpenMerge {
   readonly merged: string;
   /** The files in which somebody else has to settle it, or has. */
   readonly conflicts: ReadonlySet<string>;
+  /** Where nobody knows these two: the commits that have what git brings. */
+  readonly coming: readonly string[];
 }
 
 /** What one command has done to the index for one file. */
@@ -133,6 +135,8 @@ const LOCK_STEP_MS = 50;
 const ANNOUNCED = "announced";
 const COMPARE = ["diff-index", "--cached", "--raw", "-z", "--no-abbrev", "--no-renames", "--relative"];
 const ADDABLE = ["ls-files", "-z", "--cached", "--others", "--exclude-standard"];
+/** Of an open merge, pick, rebase or revert: the commits whose contents it brings. */
+const COMING = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REBASE_HEAD", "REVERT_HEAD^1"];
 const DROPPED = ["--objects", "--no-object-names", "--ignore-missing", "--max-count=200"];
 const KEPT = ["--not", "--branches", "--remotes", "--tags", "HEAD"];
 const SETTINGS = { "core.fsmonitor": "", "core.hooksPath": devNull, "safe.directory": "*" };
@@ -654,9 +658,15 @@ export class StagedFiles {
   }
 
   async #openIn(folder: string): Promise<OpenMerge> {
-    const merged = await this.#run(folder, ["rev-parse", "--quiet", "--verify", "AUTO_MERGE"]);
+    const idOf = async (name: string) =>
+      (await this.#run(folder, ["rev-parse", "--quiet", "--verify", name])).output.trim();
+    const store = this.#storeOf(folder) ?? "";
+    const [merged, begun] = [await examine(path.join(store, "AUTO_MERGE")), await findUnfinished(store)];
+    // Then a stash has come back since, and git has put its work together with the rest in the same place.
+    if (merged && begun && merged.mtimeMs > begun.at)
+      return { merged: "", conflicts: new Set(), coming: (await mapFew(COMING, idOf)).filter(Boolean) };
     const conflicts = new Set((await this.#conflictsIn(folder)).keys());
-    return { merged: merged.output.trim(), conflicts };
+    return { merged: await idOf("AUTO_MERGE"), conflicts, coming: [] };
   }
 
   /**

@@ -405,8 +405,14 @@ async function takeOut(
     // The turn may have changed a name in their lines as well.
     const next = without(rest) ?? (base && ownWorkOn(base, states));
     // A rebase makes commits anew that were there before the command.
-    const wasIn = known.some((text) => !(without(text, mergeTexts) ?? text).equals(text));
-    if (next && (wasIn || next.equals(rest))) continue;
+    const wasIn = known.filter((text) => !(without(text, mergeTexts) ?? text).equals(text));
+    const isWholeIn = wasIn.some((text) => base && hasChange(text, { from: base, had: content }));
+    if (next && (isWholeIn || next.equals(rest))) continue;
+    // What a merge or pick has brought stands there together with lines of theirs.
+    if (next && wasIn.length > 0) {
+      isUnclear = true;
+      continue;
+    }
     const present = await readPresent();
     if (next && (!isText || !present || present.equals(rest))) {
       rest = next;
@@ -595,7 +601,7 @@ export function describeDisplaced(
   });
   const inStash =
     aside &&
-    `[Tovix: a stash that was made while this command ran holds open work in ${aside}, and these files stand without it. ` +
+    `[Tovix: a git stash holds open work in ${aside}, and these files stand without it. ` +
       (until?.branch
         ? `That work belongs to the branch ${JSON.stringify(until.branch)}, and another commit is checked out. Unless the user wants it ` +
           `aside, go back first with \`${until.wayBack}\`, ${broughtBack} before you answer.]`

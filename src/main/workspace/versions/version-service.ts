@@ -40,7 +40,7 @@ import { copyEarlier } from "./earlier-contents.ts";
 import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
-import { type ChangedOutside, forgetHeldFiles, holdFiles } from "./held-files.ts";
+import { type ChangedOutside, forgetHeldFiles, type HeldFile, holdFiles } from "./held-files.ts";
 import { type CutShort, IgnoredFiles } from "./ignored-files.ts";
 import {
   COMPARED_BYTES,
@@ -201,6 +201,8 @@ interface Workspace {
   readonly pushes: Set<string>;
   /** By the turns: what their commands have sent of the user's work, of which no card has told. */
   readonly sent: Map<string, Promise<SentWork>[]>;
+  /** When the turn began that has left a stash which git takes out only after a merge or the like. */
+  stashWaitsSince: number;
   /** When a command ended last, by the steady clock. */
   commandEndedAt: number;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
@@ -754,8 +756,15 @@ export class WorkspaceVersionService {
     const baseline = workspace.turns.get(turnId);
     if (baseline && staged) baseline.begun ??= staged;
     const revision = baseline?.found.revisionId ?? null;
+    const outside: UserRepository[] = [];
     const letGo = await holdFiles(workspace.root, {
       ...{ uncopied, places, turnStartedAt, isLeftByOthers, noteOutside },
+      findKept: async (held) => {
+        const repositoryOf = repositoriesIn(path.parse(workspace.root).root);
+        outside.push(...distinct(held.flatMap(({ file }) => repositoryOf(file) ?? [])));
+        const finding = outside.length > 0 ? this.#findKept(workspace.root, held, begun) : undefined;
+        return finding?.catch(without(new Set<string>())) ?? new Set();
+      },
     });
     const endTime = workspace.commandTimes.begin();
     const begun = Date.now();
@@ -788,13 +797,21 @@ export class WorkspaceVersionService {
       const finding = staged ? findInGit(staged).catch(without(unknown)) : Promise.resolve(unknown);
       const sending = finding.then(() => this.#findSent(workspace, begun, turn)).catch(without(NOTHING_SENT));
       workspace.sent.set(turnId, [...(workspace.sent.get(turnId) ?? []), sending]);
+      const lettingGo = letGo();
+      const wasOpen = [...(staged?.values() ?? [])].some((index) => index?.open);
+      const findStashed = async () => {
+        const found = await this.#findStashed(workspace, begun - CLOCK_STEP_MS, outside);
+        if (!wasOpen || found.aside.length > 0) return found;
+        // What had to wait for the end of a merge can come back now.
+        const since = Math.min(turnStartedAt, workspace.stashWaitsSince);
+        const earlier = await this.#findStashed(workspace, since);
+        return earlier.until ? found : earlier;
+      };
       const [told, inGit, sent, stashed] = await Promise.all([
-        letGo(),
+        lettingGo,
         finding,
         sending,
-        staged?.size
-          ? this.#findStashed(workspace, begun - CLOCK_STEP_MS).catch(without(NONE_STASHED))
-          : NONE_STASHED,
+        lettingGo.then(findStashed).catch(without(NONE_STASHED)),
       ]);
       // The way out of a commit is none once others may have it.
       const commits = inGit.commits.filter(({ last }) => !sent.commits.includes(last));
@@ -806,6 +823,21 @@ export class WorkspaceVersionService {
       });
       return [told, displaced, describeSent(workspace.root, sent.files)].filter(Boolean).join("\n");
     };
+  }
+
+  /** Those of the files outside of the workspace whose former content their own git has, or has put together with something newer. */
+  async #findKept(root: string, held: readonly HeldFile[], since: number): Promise<ReadonlySet<string>> {
+    const top = path.parse(root).root;
+    const former = await mapFew(held, async ({ file, copy }) => {
+      const isFitting = ((await examine(copy))?.size ?? 0) <= MAX_FILE_BYTES;
+      const ids = isFitting ? await idsOf(await contentOf(copy)) : [];
+      const one = { file: path.relative(top, file), readBefore: () => contentOf(copy) };
+      return distinct(ids).flatMap((before) => (before ? { ...one, before } : []));
+    });
+    const kept = await this.#askRepositories(top, former.flat(), (repository, own) =>
+      repository.keepsFormer(own, since),
+    );
+    return new Set(kept.map(({ file }) => path.join(top, file)));
   }
 
   /** What pushes would send of the user's work. Nothing where that is not known. Never throws. */
@@ -1001,7 +1033,8 @@ export class WorkspaceVersionService {
         const { folder } = commit;
         const parent = [...made.values()].at(-1) ?? "";
         const atStart = begun.get(folder)?.commit ?? "";
-        const had = (await repository.commitsSince(atStart, commit.former)).filter((id) => !made.has(id));
+        const known = await repository.commitsSince(atStart, commit.former);
+        const had = [...known.filter((id) => !made.has(id)), ...(commit.open?.coming ?? [])];
         const brought = await findSecrets(repository, [...made.keys()]);
         const secret = new Set(brought.map((name) => path.posix.join(folder, name)));
         const asked = { ...commit, files: changed, last, parent, begun: atStart, had, secret };
@@ -1472,22 +1505,36 @@ export class WorkspaceVersionService {
     return finding.catch(without([]));
   }
 
-  /** What has become of the work that a stash from then on holds. Never throws. */
+  /**
+   * At the end of a turn that began then: what has become of the work that its stashes hold, and those before it that had to wait
+   * for the end of a merge or the like, once that is over. Never throws.
+   */
   async findStashed(folder: string, since: number): Promise<Stashed> {
-    const finding = this.#read(folder, () => this.#findStashed(this.#workspace(folder), since));
+    const finding = this.#read(folder, async () => {
+      const workspace = this.#workspace(folder);
+      const earlier = Math.min(since, workspace.stashWaitsSince);
+      const all = await this.#findStashed(workspace, earlier);
+      workspace.stashWaitsSince = all.until ? earlier : Number.POSITIVE_INFINITY;
+      return all.until && earlier < since ? this.#findStashed(workspace, since) : all;
+    });
     return finding.catch(without(NONE_STASHED));
   }
 
-  async #findStashed({ root, staged }: Workspace, since: number): Promise<Stashed> {
+  /** Also in repositories `outside` of the workspace. */
+  async #findStashed(
+    { root, staged }: Workspace,
+    since: number,
+    outside: readonly UserRepository[] = [],
+  ): Promise<Stashed> {
     const aside: string[] = [];
     const inConflict: string[] = [];
     const commands: string[] = [];
     let until: OpenBeforeStash | undefined;
-    await this.#askEach(root, async (repository, project) => {
+    const look = async (repository: RepositoryCopies, project: string) => {
       const stashed = await repository.stashedSince(since, () => staged.findConflicts(project));
       for (const { file, conflict } of stashed) {
+        if (!isSafeRelativePath(file)) continue;
         const place = path.posix.join(project, file);
-        if (!isSafeRelativePath(place)) continue;
         if (!conflict) aside.push(place);
         else if (conflict.isOpen) inConflict.push(place);
       }
@@ -1496,7 +1543,14 @@ export class WorkspaceVersionService {
       if (until || missing.length === 0) return;
       const open = await repository.openBeforeStash(since);
       if (open) until = { ...open, wayBack: gitIn(project, open.wayBack) };
-    });
+    };
+    await this.#askEach(root, look);
+    const git = outside.length > 0 ? await this.#finder.present() : null;
+    if (git)
+      for (const { folder, store } of outside) {
+        const project = path.relative(realPathOf(root), realPathOf(folder)).split(path.sep).join("/");
+        await look(new RepositoryCopies(git, folder, store), project);
+      }
     return { aside, inConflict, until, bringBack: commands.join(" && ") };
   }
 
@@ -1972,6 +2026,7 @@ export class WorkspaceVersionService {
       stashes: [],
       pushes: new Set(),
       sent: new Map(),
+      stashWaitsSince: Number.POSITIVE_INFINITY,
       commandEndedAt: Number.POSITIVE_INFINITY,
       read: [],
       dates: null,
