@@ -5,6 +5,7 @@ import path from "node:path";
 import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
 import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
 import * as docx from "docx";
+import JSZip from "jszip";
 import sharp from "sharp";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../../src/main/config/data-folder-fixture.ts";
@@ -734,6 +735,25 @@ test("PowerPoint: slides that are nothing but pictures count as not read", async
   );
 });
 
+test.each([
+  ["slides.pptx", () => slidesFile(["One", "Two", "Three"]), "ppt/slides/slide2.xml", "Slide 2"],
+  [
+    "sheets.xlsx",
+    () =>
+      workbookFile((workbook) => {
+        for (const name of ["One", "Two", "Three"]) workbook.addWorksheet(name).addRow([name]);
+      }),
+    "xl/worksheets/sheet2.xml",
+    "Sheet: Two",
+  ],
+])("a damaged part of %s costs none of the others, and is named", async (name, make, part, told) => {
+  const file = await JSZip.loadAsync(await make());
+  const read = await extract(name, file.file(part, "<damaged").generateAsync({ type: "nodebuffer" }));
+  expect(read).toMatch(
+    new RegExp(`One[^]*## ${told}\\n\\n\\[This could not be read.*another copy[^]*Three[^]*unread: ${told}$`),
+  );
+});
+
 test("PowerPoint: the values of a chart, and the speaker's notes", async () => {
   const sales = { name: "Sales", labels: ["May", "June"], values: [3, 4] };
   expect(await extract("chart.pptx", slidesFile([{ series: sales, notes: "Speak slowly" }]))).toBe(
@@ -839,7 +859,7 @@ test.skipIf(!resolveCjkFontPath())(
     const noted = `${RECOGNISED}\n\n${CHECK_AMOUNTS}\n\n${recognized}`;
     const text = await extract("scan.pdf", file);
     expect(text).toContain(`Before\n\n## Page 2\n\n${stamp}\n\n${noted}`);
-    expect(text).toMatch(/## Page 3\n\n\[This page is a picture .* not known.*\n\nunread: page 3$/s);
+    expect(text).toMatch(/## Page 3\n\n\[This page could not be read.* not known.*\n\nunread: page 3$/s);
     const askew = sharp(scan).rotate(5, { background: "white" }).png().toBuffer();
     expect(await extract("askew.png", askew)).toBe(noted);
 
@@ -1364,6 +1384,35 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "an empty form is read also with the specks of a fax (needs fonts-noto-cjk)",
+  async () => {
+    const rows = ["法定代表人 联系电话", "日供水能力 供水人口", "水厂数量 管网总长", "消毒方式 办结数"];
+    const cells = rows.flatMap((row, y) =>
+      row
+        .replace(" ", "  ")
+        .concat(" ")
+        .split(" ")
+        .map((cell, x) => {
+          const [left, top] = [60 + 210 * x, 150 + 70 * y];
+          return `<rect x="${left}" y="${top}" width="210" height="70" fill="none" stroke="black" stroke-width="2"/><text x="${left + 15}" y="${top + 45}" font-size="28" font-family="Noto Serif CJK SC">${cell}</text>`;
+        }),
+    );
+    let seed = 7;
+    const below = (limit: number) => {
+      seed = (seed * 16807) % 2147483647;
+      return seed % limit;
+    };
+    const specks = Array.from(
+      { length: 300 },
+      () => `<rect x="${below(1000)}" y="${below(600)}" width="1.5" height="1.5"/>`,
+    );
+    const fax = sharp(await pictureOf([], [...cells, ...specks].join("")));
+    const read = await extract("form.png", fax.resize(2000).threshold(128).png().toBuffer());
+    for (const row of rows) for (const label of row.split(" ").slice(1)) expect(read).toContain(label);
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "a duty roster keeps the shifts of each day, and a sign that is a guess says so (needs fonts-noto-cjk)",
   async () => {
     const rows = [
@@ -1539,6 +1588,19 @@ test("an Outlook message is read under any name", async () => {
     "__substg1.0_1000001F": Buffer.from("It comes on Monday.", "utf16le"),
   });
   expect(await extract("saved.dat", message)).toBe("From: Ben\nSubject: Delivery\n\nIt comes on Monday.");
+  const attached = (name: string, content: Streams) => ({
+    "__properties_version1.0": Buffer.alloc(8),
+    "__substg1.0_3707001F": Buffer.from(name, "utf16le"),
+    ...content,
+  });
+  const withLink = compoundFile({
+    "__properties_version1.0": Buffer.alloc(32),
+    "__attach_version1.0_#00000000": attached("shared.docx", {}),
+    "__attach_version1.0_#00000001": attached("note.txt", { "__substg1.0_37010102": Buffer.from("340") }),
+  });
+  expect(await extract("link.msg", withLink)).toMatch(
+    /note\.txt(?:.|\n)*\n340\n(?:.|\n)*shared\.docx\n\n\[Not read: .*ask the user.*\n\nunread: attachment shared\.docx$/,
+  );
 });
 
 test.each([
@@ -1548,6 +1610,7 @@ test.each([
       `From: ben@example.test\n${boundary([
         `Content-Disposition: attachment; filename="=?utf-8?B?5oql5Lu3LnBkZg==?="\nContent-Transfer-Encoding: base64\n\n${Buffer.from("340").toString("base64")}\n`,
       ])}`,
+    {},
   ],
   [
     "offer.msg",
@@ -1559,15 +1622,20 @@ test.each([
           "__substg1.0_3707001F": Buffer.from("报价.pdf", "utf16le"),
           "__substg1.0_37010102": Buffer.from("340"),
         },
+        "__attach_version1.0_#00000001": {
+          "__properties_version1.0": Buffer.alloc(8),
+          "__substg1.0_3707001F": Buffer.from("shared.docx", "utf16le"),
+        },
       }),
+    { notInMail: ["shared.docx"] },
   ],
-])("what is attached to %s is saved", (name, make) => {
+])("what is attached to %s is saved", (name, make, more) => {
   const folder = folderForTest();
   const [mail, to] = [path.join(folder, name), path.join(folder, "new")];
   writeFileSync(mail, make());
   const asked = [extractorScriptPath(), "--attachments", to, mail];
   const { stdout } = spawnSync(process.execPath, asked, { encoding: "utf8" });
-  expect(JSON.parse(stdout)).toEqual({ ok: true, saved: [path.join(to, "报价.pdf")] });
+  expect(JSON.parse(stdout)).toEqual({ ok: true, saved: [path.join(to, "报价.pdf")], ...more });
   expect(readFileSync(path.join(to, "报价.pdf"), "utf8")).toBe("340");
 });
 

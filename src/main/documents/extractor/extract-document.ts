@@ -28,7 +28,7 @@ import { sideBySide } from "./side-by-side.ts";
 
 const FILES_AT_ONCE = 4;
 
-/** `unread` names parts that are pictures whose characters could not be recognised with certainty. */
+/** `unread` names parts that could not be read, or not with certainty. */
 type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: string };
 
 async function extract(filePath: string): Promise<Answer> {
@@ -74,7 +74,7 @@ if (process.argv[2] === "--attachments") {
   const [folder = "", mail = ""] = process.argv.slice(3);
   const { saveAttachments } = await import("./mail.ts");
   const answer = await saveAttachments(mail, path.resolve(folder)).then(
-    (saved) => ({ ok: true, saved }),
+    (answer) => ({ ok: true, ...answer }),
     (error: unknown) => ({ ok: false, error: String(error) }),
   );
   await print(answer);

@@ -19,6 +19,9 @@ const MAX_ATTACHMENTS = 50;
 /** A mail may hold a mail that holds a mail. */
 const MAX_DEPTH = 3;
 
+const MISSING =
+  "[Not read: the mail does not hold this file, or only a damaged one. It may be a link to a shared file: ask the user for the file itself.]";
+
 interface Attached {
   readonly name: string;
   readonly content: Uint8Array;
@@ -30,6 +33,8 @@ interface Mail {
   readonly fields: Readonly<Record<string, string | undefined>>;
   readonly body: string;
   readonly attachments: readonly Attached[];
+  /** The names of those that it doesn't hold, as a link to a shared file, or whose place in it is damaged. */
+  readonly missing?: readonly string[];
 }
 
 type ReadFile = (filePath: string, depth: number) => Promise<Reading>;
@@ -45,20 +50,20 @@ export async function readOutlookMessage(filePath: string, depth: number, read: 
 }
 
 /** What came with a mail goes into a folder, under the names that are answered. */
-export async function saveAttachments(filePath: string, folder: string): Promise<string[]> {
-  const { attachments } = await parserFor(filePath)(await readFile(filePath));
+export async function saveAttachments(filePath: string, folder: string) {
+  const { attachments, missing = [] } = await parserFor(filePath)(await readFile(filePath));
   await mkdir(folder, { recursive: true });
   const saved: string[] = [];
   for (const { name, content } of attachments) saved.push(await saveAttached(folder, name, content));
-  return saved;
+  return { saved, ...(missing.length > 0 && { notInMail: missing }) };
 }
 
 /** For a page that shows it. `pictures` stand between its words, and so do logos. */
 export async function partsOfMail(filePath: string) {
-  const { fields, body, attachments } = await parserFor(filePath)(await readFile(filePath));
+  const { fields, body, attachments, missing = [] } = await parserFor(filePath)(await readFile(filePath));
   const namesOf = (areShown: boolean) =>
     attachments.flatMap(({ name, isShown = false }) => (isShown === areShown ? name : []));
-  return { fields, body, attachments: namesOf(false), pictures: namesOf(true) };
+  return { fields, body, attachments: [...namesOf(false), ...missing], pictures: namesOf(true) };
 }
 
 const parserFor = (filePath: string) =>
@@ -86,11 +91,16 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
     Subject: found.subject,
   };
   const body = await wordsOfMail(found.body, html, textOfHtml);
-  const attachments = (found.attachments ?? []).map((attachment) => {
-    const { fileName, content } = reader.getAttachment(attachment);
-    return { name: fileName, content, isShown: attachment.attachmentHidden };
-  });
-  return { fields, body, attachments };
+  const attachments: Attached[] = [];
+  const missing: string[] = [];
+  for (const attachment of found.attachments ?? [])
+    try {
+      const { fileName, content } = reader.getAttachment(attachment);
+      attachments.push({ name: fileName, content, isShown: attachment.attachmentHidden });
+    } catch {
+      missing.push(attachment.fileName ?? attachment.name ?? "attachment");
+    }
+  return { fields, body, attachments, missing };
 }
 
 /** The converter gives up on markup that is nested too deeply. */
@@ -143,7 +153,7 @@ async function parseMail(source: Buffer): Promise<Mail> {
 }
 
 async function mailText(
-  { fields, body, attachments: all }: Mail,
+  { fields, body, attachments: all, missing = [] }: Mail,
   depth: number,
   read: ReadFile,
 ): Promise<Reading> {
@@ -172,6 +182,10 @@ async function mailText(
     }
   } finally {
     await rm(folder, { recursive: true, force: true });
+  }
+  for (const name of missing) {
+    unread.push(`attachment ${name}`);
+    sections.push(joinParts([ourWords(`## Attachment: ${name}`), ourWords(MISSING)]));
   }
   const left = attachments.length - MAX_ATTACHMENTS;
   if (left > 0) unread.push(`${left} more attachments`);

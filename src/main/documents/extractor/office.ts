@@ -5,11 +5,10 @@ import { readWord } from "./word.ts";
 import { readWorkbook } from "./workbook.ts";
 
 /** By what the file holds: read by a wrong name, it would seem empty. */
-export const readOfficeFile = (filePath: string): Promise<Omit<Reading, "unread">> =>
+export const readOfficeFile = (filePath: string): Promise<Reading> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
-    if (types.includes("worksheet")) return { text: await readWorkbook(office, mainPart) };
-    if (types.includes("slideMaster") || types.includes("slide"))
-      return { text: await readSlides(office, mainPart) };
-    return await readWord(office, mainPart);
+    if (types.includes("worksheet")) return await readWorkbook(office, mainPart);
+    if (types.includes("slideMaster") || types.includes("slide")) return await readSlides(office, mainPart);
+    return { ...(await readWord(office, mainPart)), unread: "" };
   });

@@ -8,6 +8,15 @@ import { readPdf } from "./pdf.ts";
 import { findTables } from "./pdf-tables.ts";
 
 vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null }));
+const { endRecognizer } = vi.hoisted(() => ({ endRecognizer: vi.fn() }));
+vi.mock("./recognizer.ts", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  startRecognizer: async () => ({
+    read: () => Promise.reject(new Error("No picture")),
+    readTwice: () => Promise.reject(new Error("No picture")),
+    end: endRecognizer,
+  }),
+}));
 
 const folder = folderForFile();
 
@@ -763,4 +772,30 @@ test("reading a PDF leaves the process the language's own functions, which are t
   // One that is written in JavaScript could be called with `new`.
   const replaced = [JSON.parse, JSON.stringify, Array.prototype.push].filter((own) => "prototype" in own);
   expect(replaced).toEqual([]);
+});
+
+test("pages that fail cost none of the others, and are named with what can be done", async () => {
+  const pdf = await PDFDocument.create();
+  const font = await pdf.embedFont(StandardFonts.Helvetica);
+  const pages = ["One", "Two", "Three", "Four"].map((text) => {
+    const page = pdf.addPage();
+    if (text === "Two") page.drawRectangle({ x: 100, y: 100, width: 300, height: 200 });
+    else for (let line = 0; line < 20; line++) page.drawText(text, { x: 72, y: 700 - 20 * line, font });
+    return page;
+  });
+  await pdf.flush();
+  // The last page is none.
+  if (pages[3]) pdf.context.assign(pages[3].ref, pdf.context.obj(0));
+  const file = path.join(folder, "damaged.pdf");
+  writeFileSync(file, await pdf.save({ useObjectStreams: false }));
+  vi.spyOn(console, "error").mockReturnValue();
+  const { text, unread } = await readPdf(file);
+  vi.restoreAllMocks();
+  expect(unread).toBe("pages 2, 4");
+  const [, ...read] = text.split(/## Page \d\n\n/);
+  const left = expect.stringMatching(
+    /^\[This page could not be read.*ask for its text or a clearer copy\.\]/,
+  );
+  expect(read).toEqual([expect.stringContaining("One"), left, expect.stringContaining("Three"), left]);
+  expect(endRecognizer).toHaveBeenCalledOnce();
 });

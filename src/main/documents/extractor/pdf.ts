@@ -22,7 +22,7 @@ import { canvasLibrary, getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLev
 import { linesOf, type Table } from "./pdf-tables.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
-import { type Reading, wholly } from "./reading.ts";
+import { type Reading, unlessItFails, wholly } from "./reading.ts";
 import { cutAtRoots, rootsOf } from "./roots.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
 import { withSpreadLinesClosed } from "./spread-lines.ts";
@@ -110,34 +110,38 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const stacked = new Set<number>();
   let isForm = false;
   let tableBefore: Table | undefined;
-  for (let number = 1; number <= document.numPages; number++) {
+  const readPage = async (number: number) => {
     const page = await document.getPage(number);
     const { pieces, isInvisible, isWhole } = await piecesOf(page, () => pageWithoutPictures(number));
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
-    if (!printed || (leavesRoom(pieces, page) && (await showsScan(page))))
-      scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
+    const isScan = !printed || (leavesRoom(pieces, page) && (await showsScan(page)));
+    const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
+    if (isScan) scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
     else if (isInvisible) {
       const typed = textOfPieces(withEntries([], additions.entries));
       layered.push({ position: number - 1, printed: [], typed });
     } else if (!isWhole || hasStackedTexts(pieces)) stacked.add(number - 1);
-    const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
-    texts.push(text);
+    texts[number - 1] = text;
     tableBefore = lastTable;
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     const place = document.numPages > 1 && { page: number };
     links.push(...additions.links.map((link) => ({ ...link, ...place })));
     isForm ||= additions.isForm;
     page.cleanup();
+  };
+  for (let number = 1; number <= document.numPages; number++) {
+    texts.push("");
+    // It may still be drawn, and its picture read.
+    if ((await unlessItFails(readPage(number))) === null) scanned.push({ position: number - 1, printed: [] });
   }
   const lengthOf = ({ position }: ScannedPage) => texts[position]?.length ?? 0;
   const [longest] = layered.toSorted((one, other) => lengthOf(other) - lengthOf(one));
+  const isWronglyLayered = async (page: ScannedPage) =>
+    (await showsScan(await document.getPage(page.position + 1))) &&
+    (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, page);
   // One page speaks for all, which one program has read. To decode the pictures of a whole book would take minutes.
-  if (
-    longest &&
-    (await showsScan(await document.getPage(longest.position + 1))) &&
-    (await (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, longest))
-  ) {
+  if (longest && (await unlessItFails(isWronglyLayered(longest)))) {
     scanned.push(...layered);
     for (const { position, typed } of layered) texts[position] = typed;
   }
@@ -145,7 +149,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     scanned.length > 0
       ? await (await import("./scanned-pages.ts")).withScannedPages(document, texts, scanned)
       : { pages: texts, unread: "" };
-  const labels = await document.getPageLabels();
+  const labels = await unlessItFails(document.getPageLabels());
   const heading = (position: number) => {
     const [number, label] = [`${position + 1}`, labels?.[position] || ""];
     return ourWords(`## Page ${number}${label && label !== number ? ` (numbered ${label})` : ""}`);

@@ -38,7 +38,8 @@ const WORDLESS = /^## Slide \d+$|\[Picture[^\]\n]*\]/gm;
 
 async function readOffice(filePath: string): Promise<Reading> {
   const read = await (await import("./office.ts")).readOfficeFile(filePath);
-  return { ...read, unread: read.text && !read.text.replace(WORDLESS, "").trim() ? "its pictures" : "" };
+  const isWordless = read.text && !read.text.replace(WORDLESS, "").trim();
+  return isWordless ? { ...read, unread: "its pictures" } : read;
 }
 
 /** Our own reader knows the words alone, and takes no time. */

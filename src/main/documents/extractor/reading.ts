@@ -1,10 +1,13 @@
 import { RECOGNISED_NOTE } from "../recognised-parts.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 
+const DAMAGED_PART =
+  "[This could not be read: it is damaged, or too large. Its content is not known: tell the user, and ask for another copy.]";
+
 /** What the extraction script has found in a file. */
 export interface Reading {
   readonly text: string;
-  /** Parts whose characters could not be recognised with certainty: "pages 3, 7". Empty when all was read. */
+  /** Parts that could not be read, or not with certainty: "pages 3, 7". Empty when all was read. */
   readonly unread: string;
   /** Of a Word file. Its text has more of them, such as deleted ones and our marks. */
   readonly words?: WordCount;
@@ -13,6 +16,28 @@ export interface Reading {
 export interface WordCount {
   readonly all: number;
   readonly inNotes: number;
+}
+
+/** Null when it fails: what is wrong with one page or picture must not cost the others. */
+export const unlessItFails = <Result>(work: Promise<Result>): Promise<Result | null> =>
+  work.catch((error: unknown) => {
+    console.error(String(error));
+    return null;
+  });
+
+/** Under their names. Those without content are left out. */
+export async function readEachPart<Part>(
+  parts: readonly (readonly [name: string, part: Part])[],
+  read: (part: Part) => Promise<string>,
+): Promise<Reading> {
+  const texts: string[] = [];
+  const unread: string[] = [];
+  for (const [name, part] of parts) {
+    const content = await unlessItFails(read(part));
+    if (content === null) unread.push(name);
+    if (content !== "") texts.push(joinParts([ourWords(`## ${name}`), content ?? ourWords(DAMAGED_PART)]));
+  }
+  return { text: joinParts(texts), unread: unread.join(", ") };
 }
 
 export const wholly = (text: string): Reading => ({ text, unread: "" });

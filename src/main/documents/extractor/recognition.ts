@@ -13,6 +13,7 @@ import {
   MAX_EDGE_PIXELS,
   pagesText,
   type Reading,
+  unlessItFails,
   withRecognisedNote,
 } from "./reading.ts";
 import { FEW_LETTERS, lettersIn } from "./recognised-lines.ts";
@@ -47,10 +48,15 @@ async function withRecognizer<Result>(file: number, work: (recognizer: Recognize
   taken += 1;
   try {
     const recognizer = idle.pop() ?? (await startRecognizer());
-    const result = await work(recognizer);
-    // One that has failed may never answer again.
-    idle.push(recognizer);
-    return result;
+    try {
+      const result = await work(recognizer);
+      idle.push(recognizer);
+      return result;
+    } catch (error) {
+      // It may never answer again.
+      recognizer.end();
+      throw error;
+    }
   } finally {
     taken -= 1;
     waiting.sort((one, other) => one.file - other.file);
@@ -62,7 +68,7 @@ async function withRecognizer<Result>(file: number, work: (recognizer: Recognize
 const beforeSecond = <Result>(lastSecond: number, work: Promise<Result>): Promise<Result | undefined> =>
   withinTime(work, 1000 * (lastSecond - process.uptime()), () => undefined);
 
-/** Null when it is not recognised with certainty, and undefined when there is no time left. */
+/** Null when it can't be recognised, or not with certainty, and undefined when there is no time left. */
 export async function readPicture(
   file: number,
   picture: Buffer,
@@ -72,7 +78,9 @@ export async function readPicture(
   const read = (part: Buffer) =>
     beforeSecond(
       LAST_END_SECONDS,
-      withRecognizer(file, (recognizer) => readUpright(recognizer, part, dotsPerInch, isReadTwice)),
+      unlessItFails(
+        withRecognizer(file, (recognizer) => readUpright(recognizer, part, dotsPerInch, isReadTwice)),
+      ),
     );
   if (await isBlank(picture)) return "";
   const papers = await separatePapers(picture);
@@ -87,7 +95,7 @@ export async function readPicture(
  */
 export async function glanceAt(picture: Buffer, dotsPerInch: number): Promise<string> {
   const work = withRecognizer(nextFile(), (recognizer) => recognizer.findTurn(picture, dotsPerInch, TURNS));
-  return (await beforeSecond(LAST_END_SECONDS, work))?.text ?? "";
+  return (await beforeSecond(LAST_END_SECONDS, unlessItFails(work)))?.text ?? "";
 }
 
 /** Of the last picture that was searched for it. Undefined while all stood upright. */
@@ -128,7 +136,7 @@ export function placeWords(files: readonly string[], dotsPerInch: number, second
     if (process.uptime() >= LAST_WORDS_START * seconds) return null;
     const picture = await readFile(file);
     const placed = withRecognizer(0, (recognizer) => recognizer.placeWords(picture, dotsPerInch));
-    return (await beforeSecond(seconds, placed)) ?? null;
+    return (await beforeSecond(seconds, unlessItFails(placed))) ?? null;
   });
 }
 
@@ -168,7 +176,8 @@ export async function readImage(filePath: string): Promise<Reading> {
     const isLate = process.uptime() > LAST_START_SECONDS;
     const isReadTwice = hasTimeForSecond();
     areReadTwice &&= isReadTwice;
-    const text = isLate ? undefined : await readPicture(file, await drawn(), USUAL_DPI, isReadTwice);
+    const read = async () => readPicture(file, await drawn(), USUAL_DPI, isReadTwice);
+    const text = isLate ? undefined : await (count > 1 ? unlessItFails(read()) : read());
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;
     if (text) texts.push(count > 1 ? joinParts([ourWords(`## Page ${page + 1}`), text]) : text);

@@ -134,6 +134,7 @@ export interface Recognizer {
   readTwice(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Where each word stands. Null as with `read`. */
   placeWords(picture: Buffer, dotsPerInch: number): Promise<PlacedWord[] | null>;
+  end(): void;
 }
 
 export async function startRecognizer(): Promise<Recognizer> {
@@ -222,6 +223,7 @@ export async function startRecognizer(): Promise<Recognizer> {
       const page = await recognize(picture, dotsPerInch);
       return page && (await wordsOf(page, picture));
     },
+    end: () => void worker.terminate(),
   };
   return recognizer;
 }
@@ -279,7 +281,9 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
   ): Promise<Line[]> => {
     await worker.setParameters({ tessedit_pageseg_mode: SINGLE_LINE });
     const lines: Line[] = [];
-    for (const row of rows) {
+    for (const cells of rows) {
+      const row = cells.filter(({ ink }) => ink);
+      if (row.length === 0) continue;
       const { picture, placeOf } = pictureOfRow(page, row, distance);
       const { data } = await worker.recognize(greymap(picture), {}, { blocks: true });
       for (const line of linesOf(data)) {

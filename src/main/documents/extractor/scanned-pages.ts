@@ -3,7 +3,13 @@ import { tellScanProgress } from "../scan-progress.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
-import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
+import {
+  LAST_START_SECONDS,
+  MAX_EDGE_PIXELS,
+  pagesText,
+  unlessItFails,
+  withRecognisedNote,
+} from "./reading.ts";
 import { glanceAt, MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";
 import { secondReadings } from "./second-reading.ts";
 
@@ -19,7 +25,7 @@ const PART_LETTERS = 4;
 /** Many files in one call must not wait for it. */
 const LAST_COMPARISON_SECONDS = 60;
 const UNREAD_PAGE =
-  "[This page is a picture whose characters could not be recognised with certainty. Its content is not known: look at the page itself.]";
+  "[This page could not be read, or not with certainty. Its content is not known: look at the page itself if you can see pictures. Otherwise tell the user, and ask for its text or a clearer copy.]";
 
 interface CanvasFactory {
   create(
@@ -53,26 +59,26 @@ export async function withScannedPages(
   let pagesRead = 0;
   const tellProgress = () => tellScanProgress({ pagesRead, pages: scanned.length });
   tellProgress();
+  const read = async (page: ScannedPage) => {
+    const drawn = await drawPicture(document, page);
+    if (!drawn) return "";
+    const isReadTwice = hasTimeForSecond();
+    const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch, isReadTwice);
+    return recognized && withRecognisedNote(recognized, isReadTwice);
+  };
   const work = async () => {
     while (process.uptime() < LAST_START_SECONDS) {
       const page = waiting.shift();
       if (!page) break;
-      const drawn = await drawPicture(document, page);
-      const isReadTwice = drawn !== null && hasTimeForSecond();
-      const recognized = drawn && (await readPicture(file, drawn.picture, drawn.dotsPerInch, isReadTwice));
+      const text = await unlessItFails(read(page));
       pagesRead += 1;
       tellProgress();
-      if (!drawn) continue;
-      if (recognized === undefined) {
+      if (text === undefined) {
         late.push(page.position + 1);
         continue;
       }
-      if (recognized === null) unsure.push(page.position + 1);
-      const read =
-        recognized === null
-          ? ourWords(UNREAD_PAGE)
-          : recognized && withRecognisedNote(recognized, isReadTwice);
-      texts[page.position] = joinParts([texts[page.position] ?? "", read]);
+      if (text === null) unsure.push(page.position + 1);
+      texts[page.position] = joinParts([texts[page.position] ?? "", text ?? ourWords(UNREAD_PAGE)]);
     }
   };
   const workers = Math.min(MAX_RECOGNIZERS, scanned.length);

@@ -1,22 +1,22 @@
 import type { FileContents } from "../../../shared/channels/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
-import { joinParts, markdownTable, ourWords, titledPart } from "./markdown.ts";
+import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
+import { type Reading, readEachPart } from "./reading.ts";
 import { attribute, child, outermost, relationId, type XmlElement } from "./xml.ts";
 
-export async function readSlides(office: OfficePackage, presentation: string): Promise<string> {
+export async function readSlides(office: OfficePackage, presentation: string): Promise<Reading> {
   const relations = await office.relations(presentation);
   const authors = await authorsOf(office, presentation);
   // The names of the parts say nothing of the order in which the slides are shown.
   const [list] = await office.elements(presentation, "sldIdLst");
-  const slides: string[] = [];
-  for (const [position, slide] of (list?.children ?? []).entries()) {
+  const readSlide = async (slide: XmlElement) => {
     const part = relations.find(({ id }) => id === relationId(slide))?.part ?? "";
     const shapes = await office.elements(part, "spTree");
     const comments = await office.relatedElements(part, "comments", "cm");
-    const content = joinParts([
+    return joinParts([
       ...shapes
         .flatMap((tree) => outermost(tree, "tbl", "txBody", "pic", "oleObj", "contentPart"))
         .map(shapeText),
@@ -27,9 +27,9 @@ export async function readSlides(office: OfficePackage, presentation: string): P
         comments.flatMap((comment) => threadOf(comment, authors)),
       ),
     ]);
-    if (content) slides.push(joinParts([ourWords(`## Slide ${position + 1}`), content]));
-  }
-  return joinParts(slides);
+  };
+  const names = (list?.children ?? []).map((slide, position) => [`Slide ${position + 1}`, slide] as const);
+  return await readEachPart(names, readSlide);
 }
 
 export async function slideContents(

@@ -6,7 +6,7 @@ import { type Comment, commentList, type Noted } from "./comments.ts";
 import { joinParts, ourWords, sheetTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
-import { rangesText } from "./reading.ts";
+import { type Reading, rangesText, readEachPart } from "./reading.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
 import { SheetFormulas } from "./sheet-formulas.ts";
 import { columnOf, readStyles, SheetLook, type Styles } from "./sheet-look.ts";
@@ -26,12 +26,11 @@ interface CellContext {
   readonly calculation: XmlElement | undefined;
 }
 
-export async function readWorkbook(office: OfficePackage, workbook: string): Promise<string> {
+export async function readWorkbook(office: OfficePackage, workbook: string): Promise<Reading> {
   const context = await cellContext(office, workbook);
   const relations = await office.relations(workbook);
   const people = await office.relatedElements(workbook, "person", "person");
-  const sheets: string[] = [];
-  for (const sheet of await office.elements(workbook, "sheet")) {
+  const readSheet = async (sheet: XmlElement) => {
     const rows: string[][] = [];
     const places: number[] = [];
     const hidden = new Set<number>();
@@ -62,7 +61,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
     const table = sheetTable(rows, places, attribute(sheet, "name"), formulas.of);
-    const content = joinParts([
+    return joinParts([
       table,
       hiddenNote(
         attribute(sheet, "state"),
@@ -76,9 +75,10 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       ),
       comments,
     ]);
-    if (content) sheets.push(joinParts([ourWords(`## Sheet: ${attribute(sheet, "name")}`), content]));
-  }
-  return joinParts(sheets);
+  };
+  const sheets = await office.elements(workbook, "sheet");
+  const names = sheets.map((sheet) => [`Sheet: ${attribute(sheet, "name")}`, sheet] as const);
+  return await readEachPart(names, readSheet);
 }
 
 const MAX_HEADING = 40;
