@@ -36,8 +36,8 @@ function buildDocumentDeliveryRecoveryPrompt(
   const listed = paths.map((file) => `- ${escapeLocalPathText(file)}`);
   const isAboutPages = missing.some((check) => check === "render" || check === "visual_inspection");
   const owed = [
-    steps.capabilities,
     steps.structure,
+    steps.programs,
     ...(isAboutPages ? [steps.render, steps.look, steps.defects, steps.gap] : []),
     steps.answer,
   ];
