@@ -3,12 +3,19 @@ import { distinct } from "../../../shared/values/index.ts";
 import { requestEdges } from "../../words/index.ts";
 import { spokenSentencesOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
-import { wentWell } from "../ledger/attempts.ts";
+import { type Deeds, wentWell } from "../ledger/attempts.ts";
 import { addressesForNote, isSend, recipientsOf } from "../ledger/mail-calls.ts";
 import { jsonText } from "../ledger/tool-outcome.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 import type { Doubt } from "./doubts.ts";
-import { didSomething, NOT_MEANT, nothingSent, subjectOf, tellsOf } from "./undone-deeds.ts";
+import {
+  didSomething,
+  NOT_MEANT,
+  nothingSent,
+  subjectOf,
+  tellsOf,
+  withoutFileNames,
+} from "./undone-deeds.ts";
 import { unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 3;
@@ -17,16 +24,17 @@ const MAX_ASKED = 3;
  * What an answer may tell as sent in a turn that did something else, as "I corrected the list and sent it to Ann" after a
  * script, or that more people got a mail than its calls have reached.
  */
-export function doubtedSendings(
-  turn: Pick<AnswerRequest, "assistant" | "userText"> & { readonly tools: readonly ToolRecord[] },
-): Doubt[] {
+export function doubtedSendings(turn: Pick<AnswerRequest, "assistant" | "userText"> & Deeds): Doubt[] {
   // Both of these raise a question of their own.
   if (!didSomething(turn.tools) || unsentMails(turn.tools).length > 0) return [];
   const sentences = spokenSentencesOf(requestEdges(turn.assistant));
   const mails = turn.tools.filter((tool) => isSend(tool) && wentWell(tool));
   if (mails.length > 0) return mayNameOthers(sentences, turn.userText, mails) ? [mailedOnly(mails)] : [];
   return sentences
-    .filter((sentence) => SAYS.sending.occursIn(sentence) && tellsOf(SAYS.sending, sentence))
+    .filter((sentence) => {
+      const said = withoutFileNames(sentence, turn);
+      return SAYS.sending.occursIn(said) && tellsOf(SAYS.sending, said);
+    })
     .slice(0, MAX_ASKED)
     .map((sentence) => nothingSent(subjectOf(sentence)));
 }

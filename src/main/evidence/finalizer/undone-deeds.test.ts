@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
+import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { bash, call, checked, contractOfType } from "../evidence-fixture.ts";
@@ -62,6 +63,22 @@ it.each<[string, ToolRecord[]?]>([
   const { askYesOrNo, result } = answered(assistant, tools, true);
   expect((await result).assistant).toBe(assistant);
   expect(askYesOrNo).not.toHaveBeenCalled();
+});
+
+it.each([
+  ["PPT做好了，7页：\n\n/desk/2026年投诉情况汇报.pptx", "/desk/2026年投诉情况汇报.pptx"],
+  ["The list is in mails sent.xlsx now.", "/desk/mails sent.xlsx"],
+])("takes no word of a new file's name for a deed or a promise: %j", async (assistant, filePath) => {
+  const askYesOrNo = vi.fn(async () => [true]);
+  const tools = [{ ...bash("node make.js"), metadata: { exit: 0, [RAN_OFFLINE]: true } }];
+  const turn = { userText: "", assistant, tools, taskContract: null };
+  const look = async (fileChanges: { filePath: string; toolId: string }[]) => {
+    const result = await checked({ ...turn, fileChanges }, { askYesOrNo });
+    await result.checkFurther?.();
+    return askYesOrNo.mock.calls.length;
+  };
+  expect(await look([{ filePath, toolId: "bash" }])).toBe(0);
+  expect(await look([])).toBe(1);
 });
 
 it("does not doubt what a scheduled run promises for its next time, but what it has done", async () => {

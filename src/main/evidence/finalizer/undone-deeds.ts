@@ -1,3 +1,4 @@
+import path from "node:path";
 import { isSilentAnswer, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
@@ -138,9 +139,9 @@ export const didSomething = (tools: readonly ToolRecord[]): boolean =>
 function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
   const { assistant, tools } = turn;
   const promised = promisesIn(turn);
-  if (didSomething(tools)) return [...promised, ...deedsWithoutCall(assistant, tools, owesWork)];
+  if (didSomething(tools)) return [...promised, ...deedsWithoutCall(assistant, turn, owesWork)];
   const done =
-    isBrief(wordsOf(assistant)) && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
+    isBrief(wordsOf(assistant)) && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), turn, owesWork);
   const told = [...promised, ...done];
   // Whether a file is there, the disk tells.
   if (told.length > 0 || filesReportedIn(assistant, tools).length > 0) return told;
@@ -156,7 +157,8 @@ const isBrief = (answer: string): boolean => answer.length <= MAX_REPORT_CHARS &
  * What may promise something for a later time, in whatever words: a reminder "at nine" is promised for "9:00 AM". Only a
  * card makes anything of it, or the end of a job. What a scheduled run promises for its next time is arranged.
  */
-function promisesIn({ assistant, tools, userText }: AnsweredTurn): string[] {
+function promisesIn(turn: AnsweredTurn): string[] {
+  const { assistant, tools, userText } = turn;
   const isArranged = (tool: ToolRecord) => {
     const { name = "" } = tool;
     return isScheduleCardTool(name) || (jobToolOf(name) === "job_start" && wentWell(tool));
@@ -164,9 +166,17 @@ function promisesIn({ assistant, tools, userText }: AnsweredTurn): string[] {
   if (readTaskPrompt(userText) || tools.some(isArranged)) return [];
   const spoken = assistant.length <= MAX_REPORT_CHARS ? assistant : aroundText(assistant);
   return spokenSentencesOf(requestEdges(spoken)).filter(
-    (sentence) => !isQuestion(sentence) && SAYS.promise.occursIn(sentence),
+    (sentence) => !isQuestion(sentence) && SAYS.promise.occursIn(withoutFileNames(sentence, turn)),
   );
 }
+
+/** What a new file is called tells of no deed: a report to the board promises none. */
+export const withoutFileNames = (sentence: string, { fileChanges = [] }: Partial<Deeds>): string =>
+  fileChanges
+    .map(({ filePath }) => path.basename(filePath))
+    // A file called "sent" must not hide that word.
+    .filter((name) => path.extname(name))
+    .reduce((text, name) => text.replaceAll(name, " "), sentence);
 
 /**
  * Where nothing was done, the answer may bring a text that was asked for, as a letter that says "I have sent you the
@@ -195,10 +205,11 @@ const DEEDS_OF_WORK: typeof DEEDS = [
  * The sentences that may tell of something done, as a mail sent or a test run, of which the turn has no call that could
  * have done it. They may also tell of an earlier time, or be words for the user.
  */
-function deedsWithoutCall(answer: string, tools: readonly ToolRecord[], owesWork: boolean): string[] {
-  const isWithoutCall = (sentence: string) => {
+function deedsWithoutCall(answer: string, turn: Deeds, owesWork: boolean): string[] {
+  const isWithoutCall = (said: string) => {
+    const sentence = withoutFileNames(said, turn);
     const deed = (owesWork ? DEEDS_OF_WORK : DEEDS).find(([told]) => told.occursIn(sentence));
-    return deed !== undefined && tellsOf(deed[0], sentence) && !tools.some(deed[1]);
+    return deed !== undefined && tellsOf(deed[0], sentence) && !turn.tools.some(deed[1]);
   };
   return spokenSentencesOf(requestEdges(answer)).filter(isWithoutCall);
 }
