@@ -264,6 +264,26 @@ async function wordsOf(pdf: Buffer): Promise<string> {
   return words.replace(/\s+/g, " ");
 }
 
+test.skipIf(lacksPrograms("soffice"))(
+  "programs that want the old formats get them, but no workbook that would lose rows (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    writeFileSync(at("a.md"), "Notice to all.");
+    await run(makeWordDocument, "a.md a.docx");
+    writeFileSync(at("a.csv"), "Sum\n1200");
+    for (const line of ["a.docx b.doc", "a.csv b.xls"])
+      expect(await run(convertDocument, line, process.env)).toMatchObject({ ok: true });
+    await run(convertDocument, "b.xls c.xlsx", process.env);
+    const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("c.xlsx"))).worksheets;
+    expect(sheet?.getCell("A2").value).toBe(1200);
+    const kinds = ["b.doc", "b.xls"].map((name) => readFileSync(at(name)).toString("hex", 0, 4));
+    expect(kinds).toEqual(["d0cf11e0", "d0cf11e0"]);
+    writeFileSync(at("long.csv"), `Sum\n${"7\n".repeat(65_536)}`);
+    const refused = { ok: false, error: "TOO_LARGE", message: expect.stringContaining("65536 rows") };
+    expect(await run(convertDocument, "long.csv long.xls", process.env)).toMatchObject(refused);
+  },
+);
+
 test("whoever wants to change a PDF's text is told to write it anew, and what that would lack", async () => {
   const { at, run } = desk();
   writeFileSync(at("a.md"), "# Festival\n\nEntry is **free** today.\n\nCome.");

@@ -1,3 +1,4 @@
+import { columnNumber } from "../../shared/sheet-cells/index.ts";
 import type { Environment } from "../base/index.ts";
 import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts";
 import { noteSources } from "./made-files.ts";
@@ -25,6 +26,9 @@ import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
 
 const MAIN = "word/document.xml";
+const OUTPUTS = [".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf", ".doc", ".xls", ".ppt"];
+/** Of an .xls file. */
+const [MOST_ROWS, MOST_COLUMNS] = [65_536, 256];
 
 /** Enough to know each tracked change by. */
 const [SHORT_CHANGE, MOST_CHANGES] = [60, 10];
@@ -72,7 +76,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   const all: Conversion[] = [];
   do {
     const source = call.input();
-    const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
+    const output = call.output(...OUTPUTS);
     const from = extensionOf(source);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
     const content = await readDocument(source);
@@ -82,6 +86,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
       : isDelimitedTable(from, content)
         ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
         : await forPrint(content, { from, to: extensionOf(output) });
+    if (extensionOf(output) === ".xls") await mustFitOldWorkbook(print.content, source);
     const isShown = extensionOf(output) === ".pdf" && [".docx", ".pptx"].includes(from);
     const toCheck = { ...print.toCheck, ...(isShown && (await numbersInText(content, source))) };
     all.push({ source, from, output, ...print, toCheck });
@@ -155,6 +160,20 @@ async function write(
   // Excel's own files have none.
   const early = from.startsWith(".xl") ? [] : await earlyDatesAsText(workbook);
   return { ...(await writeOutput(output, await workbook.save())), ...toCheck, ...datesTooEarly(early) };
+}
+
+const FILLED_CELL = /<c r="([A-Z]+)(\d+)"[^>]*(?<!\/)>/g;
+
+/** LibreOffice would leave out the rest without a word. */
+async function mustFitOldWorkbook(content: Uint8Array, source: string): Promise<void> {
+  const file = await OfficePackage.open(content, source).catch(() => null);
+  for (const sheet of file?.names(/^xl\/worksheets\/[^/]+\.xml$/) ?? [])
+    for (const [, column = "", row] of ((await file?.text(sheet)) ?? "").matchAll(FILLED_CELL))
+      if (Number(row) > MOST_ROWS || columnNumber(column) > MOST_COLUMNS)
+        throw refusal(
+          "TOO_LARGE",
+          `An .xls file has at most ${MOST_ROWS} rows and ${MOST_COLUMNS} columns a sheet, and ${source} has more. Nothing was written. Make it an .xlsx or .csv file, or several .xls files, and tell the user.`,
+        );
 }
 
 const OTHER_TABLES = [".xls", ".ods"];
