@@ -661,14 +661,13 @@ test("a script that makes a file anew has the model told which changes by hand a
       ["it was read", byHand, anew, []],
       ["the words are still there", [], withWords, []],
       ["the user has rejected the last change", [], anew, []],
-      // Then nobody knows what had stood there.
-      ["the engine was started anew", [], anew, byHand],
+      // Then nobody knows whose lines they are: the user may have asked for just this change.
+      ["the engine was started anew", [], anew, null],
+      ["the engine was started anew, and it was read", byHand, anew, []],
     ] as const) {
       const sessionID = `${name} ${what}`;
-      const [isStartedAnew, isRejected] = [
-        "the engine was started anew",
-        "the user has rejected the last change",
-      ].map((one) => one === what);
+      const isStartedAnew = what.startsWith("the engine was started anew");
+      const isRejected = what === "the user has rejected the last change";
       const file = path.join(folder, name);
       const command = "node .tovix-work/tags.cjs";
       const save = async (lines: readonly string[]) => writeFileSync(file, await write(lines));
@@ -704,15 +703,20 @@ test("a script that makes a file anew has the model told which changes by hand a
       expect(await userSays(), sessionID).toContain(`changed \\"${name}\\"`);
       if (read.length > 0) await run({ command: `head ${name}` }, () => undefined, asCsv(read));
       const told = await run({ command }, () => save(written));
-      if (gone.length === 0) {
+      if (gone?.length === 0) {
         expect(told, sessionID).toBe("");
+        continue;
+      }
+      expect(readFileSync(/is in "(.+?)"/.exec(told)?.[1] ?? "").equals(saved)).toBe(true);
+      if (!gone) {
+        expect(told, sessionID).toContain("Others had changed it since you last worked on it.");
+        expect(told, sessionID).not.toContain("are gone");
         continue;
       }
       const shown = (lines: readonly string[]) =>
         lines.map((line) => JSON.stringify(write === asCsv ? asCsv([line]) : line)).join(", ");
       expect(told, sessionID).toContain(`are gone: ${shown(gone)}. `);
-      expect(told.includes(`are there again: ${shown([back])}. `), sessionID).toBe(!isStartedAnew);
-      expect(readFileSync(/is in "(.+?)"/.exec(told)?.[1] ?? "").equals(saved)).toBe(true);
+      expect(told, sessionID).toContain(`are there again: ${shown([back])}. `);
     }
 });
 

@@ -57,9 +57,11 @@ export async function sheetsOf(content: string): Promise<Map<string, Lines> | nu
     : null;
 }
 
-/** Empty where the content is not known any more, or no text. */
-export const linesOf = async (content: string): Promise<readonly string[]> =>
-  linesIn(contents.get(content) ?? Buffer.of());
+/** Empty for what is no text. Null where the content is not known any more, as after a restart of the engine. */
+export async function linesOf(content: string): Promise<readonly string[] | null> {
+  const bytes = contents.get(content);
+  return bytes ? linesIn(bytes) : null;
+}
 
 /** Empty for what is no text. */
 export async function linesIn(bytes: Buffer): Promise<readonly string[]> {

@@ -151,7 +151,7 @@ export async function callEnds(
   const unread = new Map<string, readonly ChangedLine[]>();
   for (const [file, live] of before) {
     const lines = await linesUnseen(call.sessionID, file, live);
-    if (lines.length > 0) unread.set(file, linesUnread(lines, await linesOf(live.content), output));
+    if (lines.length > 0) unread.set(file, linesUnread(lines, (await linesOf(live.content)) ?? [], output));
     const changes = await changesUnseen(call.sessionID, file, live);
     if (changes && !(await showsAreas(output, live.content, changes.areas))) unseen.set(file, changes);
   }
@@ -163,7 +163,7 @@ export async function callEnds(
     const lines = await linesUnseen(call.sessionID, file, live);
     const shown = {
       unseen: await changesUnseen(call.sessionID, file, live),
-      unread: linesUnread(lines, await linesOf(live.content), output),
+      unread: linesUnread(lines, (await linesOf(live.content)) ?? [], output),
     };
     files.set(file, { ...known, ...shown, content: live.content, steps: countSteps(file) });
   }
@@ -278,9 +278,10 @@ async function linesUnreadIn(
   const { unread = [], own } = memories.use(sessionID).files.get(file) ?? {};
   // To reject what calls have done is no work by hand.
   if (own?.includes(live.content)) return unread;
-  const changes = othersSteps(sessionID, file, live).map(async ({ was, is }) =>
-    linesChanged(await linesOf(was), await linesOf(is)),
-  );
+  const changes = othersSteps(sessionID, file, live).map(async ({ was, is }) => {
+    const now = await linesOf(is);
+    return now ? linesChanged(await linesOf(was), now) : [];
+  });
   return [...unread, ...(await Promise.all(changes)).flat()];
 }
 
@@ -491,7 +492,7 @@ async function scratchTexts(files: readonly string[]): Promise<string[]> {
   const texts = await Promise.all(
     [...(await liveFiles(scratch)).values()].map(({ content }) => linesOf(content)),
   );
-  return texts.map((lines) => lines.join("\n"));
+  return texts.map((lines) => (lines ?? []).join("\n"));
 }
 
 /** Those that are there. */

@@ -30,6 +30,8 @@ import { type ChangedLine, linesUndone } from "./written-lines.ts";
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
 const COPIES = "lost-files";
+const MAY_BE_LOSS =
+  " Others had changed it since you last worked on it. Only if the command made it anew, put back what they had written there.";
 /** Of a line that is gone. The copy has the rest. */
 const MAX_SHOWN_LETTERS = 80;
 
@@ -91,9 +93,12 @@ export async function tellOverwritten(
     const written = unseen && !isOffices ? await changesOfWorkbook(file, was, content) : null;
     const isBlind = unseen !== undefined && !isOffices && areInSamePlaces(unseen, written);
     if (isBlind) noteWritten(call.sessionID, file, written);
-    const undone = isOffices ? "" : await describeUndone(file, former);
+    const changes = isOffices ? [] : await changesUndone(file, former);
+    const undone = describeUndone(changes);
     const isLoss = former.isNews || isBlind || undone !== "";
-    if (!isLoss && !isOutside(file, directory)) continue;
+    // Whether it is one, the model can tell: it knows what the command was to do.
+    const mayBeLoss = changes.length > 0;
+    if (!isLoss && !mayBeLoss && !isOutside(file, directory)) continue;
     const folder = await makeWorkFolder(placeOf(directory), COPIES);
     const copy = path.join(await mkdtemp(path.join(folder, "saved-")), path.basename(file));
     await writeFile(copy, former.bytes);
@@ -110,17 +115,19 @@ export async function tellOverwritten(
       isLoss
         ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
             `the user since you last looked, is in ${JSON.stringify(copy)}. ${details.filter(Boolean).join(" ")}]`
-        : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`,
+        : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.${mayBeLoss ? MAY_BE_LOSS : ""}]`,
     );
   }
 }
 
 /** Empty where all that others have changed by hand is still so. */
-async function describeUndone(file: string, { bytes, unread }: KeptFile): Promise<string> {
-  if (unread.length === 0) return "";
-  const undone = linesUndone(unread, await linesIn(bytes), await linesIn(await readFile(file)));
+const changesUndone = async (file: string, { bytes, unread }: KeptFile): Promise<readonly ChangedLine[]> =>
+  unread.length > 0 ? linesUndone(unread, await linesIn(bytes), await linesIn(await readFile(file))) : [];
+
+/** Empty where nobody knows who had written the lines. */
+function describeUndone(changes: readonly ChangedLine[]): string {
   const [gone, back] = [false, true].map((isTakenOut) => {
-    const lines = undone.filter((line) => line.isTakenOut === isTakenOut);
+    const lines = changes.filter((line) => line.former !== null && line.isTakenOut === isTakenOut);
     // Long ones may begin alike.
     const texts = distinct(lines.map(({ text }) => text));
     return firstNames(texts.map((text) => JSON.stringify(shorten(text, MAX_SHOWN_LETTERS))));

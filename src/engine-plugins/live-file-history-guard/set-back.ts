@@ -18,8 +18,9 @@ export async function describeSetBack(states: readonly string[] | undefined, is:
     const cells = await cellsSetBack([from, to, is]);
     return cells && `cells that you wrote have their former values again, ${cause}: ${cells}`;
   }
-  const [before = [], own = [], now = []] = await Promise.all([from, to, is].map(linesOf));
-  const lines = linesBack(before, own, now).map((line) => JSON.stringify(shorten(line, MAX_SHOWN_LETTERS)));
+  const [before, own, now] = await Promise.all([from, to, is].map(linesOf));
+  const back = before && own && now ? linesBack(before, own, now) : [];
+  const lines = back.map((line) => JSON.stringify(shorten(line, MAX_SHOWN_LETTERS)));
   return lines.length > 0
     ? `lines that you had changed or taken out are there again, ${cause}: ${firstNames(lines)}`
     : "";

@@ -7,8 +7,8 @@
 export interface ChangedLine {
   readonly text: string;
   /**
-   * What stood there before: whoever adds a word to a line has written that word. Empty for a new line, and null where nobody
-   * knows.
+   * What stood there before: whoever adds a word to a line has written that word. Empty for a new line. Null where nobody knows
+   * what the file held, and so whose line it is.
    */
   readonly former: string | null;
   readonly isTakenOut: boolean;
@@ -69,13 +69,14 @@ function nearestIn(lines: readonly string[]): (text: string, isMeant?: (line: st
   };
 }
 
-export function linesChanged(before: readonly string[], now: readonly string[]): ChangedLine[] {
+/** Each of those that stand there `now` where nobody knows what stood there `before`. */
+export function linesChanged(before: readonly string[] | null, now: readonly string[]): ChangedLine[] {
+  if (!before) return now.flatMap((text) => (text.trim() ? { text, former: null, isTakenOut: false } : []));
   const [missing, fresh] = [without(before, now), without(now, before)];
   const [nearest, nextOf] = [nearestIn(missing), nearestIn(fresh)];
-  const formerOf = (text: string) => (before.length > 0 ? nearest(text) : null);
   const takenOut = missing.map((text) => ({ text, former: "", isTakenOut: true }));
   return [
-    ...fresh.map((text) => ({ text, former: formerOf(text), isTakenOut: false })),
+    ...fresh.map((text) => ({ text, former: nearest(text), isTakenOut: false })),
     ...takenOut.filter((line) => !isHeldIn(nextOf(line.text), line)),
   ];
 }
