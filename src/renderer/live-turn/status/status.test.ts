@@ -183,6 +183,9 @@ test("sub-agents say what they are at, and first that they wait for the user", (
   expect(subagentPanelSummaryForView([{ status: "failed" }, { status: "running" }])).toBe(
     "Helpers: 1 of 2 failed",
   );
+  expect(subagentPanelSummaryForView([{ status: "done" }, { status: "pending" }])).toBe(
+    "Helpers: 1 of 2 done",
+  );
 });
 
 test.each([

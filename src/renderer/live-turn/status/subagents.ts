@@ -45,9 +45,10 @@ export function subagentPhaseLabelForView(
   if (phase !== key && !hasGoneOn) return phase;
   if (fallbackStatus === "running") return t("subagent.status.running");
   if (fallbackStatus === "failed") return t("subagent.status.failed");
-  const isDone = fallbackStatus === "done" || fallbackStatus === "completed";
-  return t(isDone ? "subagent.status.done" : "subagent.status.pending");
+  return t(isDone(fallbackStatus) ? "subagent.status.done" : "subagent.status.pending");
 }
+
+const isDone = (status = ""): boolean => status === "done" || status === "completed";
 
 export function subagentStatusTextForView({ status, subagent }: SubagentEntry): string {
   if (pendingPromptsOf(subagent) > 0) return t("subagent.status.awaitingUser");
@@ -63,14 +64,16 @@ export function subagentCurrentToolForView({ subagent }: SubagentEntry): ToolRec
 export const subagentPanelOpenForView = (entries: readonly SubagentEntry[], sealed: boolean): boolean =>
   !sealed && entries.some(({ status }) => status === "running" || status === "failed");
 
+/** A crash also leaves some that never began. */
 export function subagentPanelSummaryForView(entries: readonly SubagentEntry[]): string {
   const total = entries.length;
-  const failed = entries.filter(({ status }) => status === "failed").length;
+  const countOf = (wanted: string) => entries.filter(({ status }) => status === wanted).length;
+  const [failed, running] = [countOf("failed"), countOf("running")];
+  const done = entries.filter(({ status }) => isDone(status)).length;
   if (failed > 0) return t("subagent.summaryFailed", { failed, total });
-  const running = entries.filter(({ status }) => status === "running").length;
   return running > 0
     ? t("subagent.summaryRunning", { running, total })
-    : t("subagent.summaryDone", { total });
+    : t("subagent.summaryDone", { done, total });
 }
 
 export function subagentTranscriptTextForView(subagent: SubagentRecord | null | undefined): string {
