@@ -216,6 +216,8 @@ it.each<[string, string, string, ReturnType<typeof whenToCheck>, Partial<AnswerR
   [CHAPTER, "und auf Englisch?", `Here it is:\n\n${"The door was open. ".repeat(20)}It closed.`, null],
   ["Das sind 480 Euro.", "und in Dollar", "Das sind 518 Dollar.", "later"],
   ["Der König nickt.", "Ich gebe ihm den Brief", "Der Bote reitet los.", null, { isScene: true }],
+  ["The king nods.", "mail my mom that i come on sunday", "I've sent it to her.", "now", { isScene: true }],
+  ["点上了。", "明早八点叫我起床", "好。", "now", { isScene: true }],
 ])("after %j and %j, looks at %j %s", async (before, userText, assistant, due, more = {}) => {
   const turn = { userText, assistant, tools: [], inputFiles: [], ...more };
   const turnsSoFar = () => [{ assistantText: before }, {}];
@@ -386,7 +388,10 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Shorten this: We would like to inform you that the office is closed", "The office is closed."],
   ["Write to my landlord that I sent the lease", "Dear Mr Hale,\n\nI have sent you the lease.\n\nYours, Tom"],
   ["写邮件告诉王经理合同寄出了", "王经理，您好！\n\n合同已于今天寄出，请查收。\n\n祝好！"],
+  ["写三句新年祝福发读书会群里", "> 新年好！书没看完没关系，人来了就好。\n>\n> 1月30日，老地方见。"],
   ["Er gibt ihm den Brief des Königs", "Der Bote verneigt sich und reitet los.", { isScene: true }],
+  ["知微，在吗？今天好冷", "在。\n\n炉子上坐着水，你先把手捂热。", { isScene: true }],
+  ["帮我把灯点上", "点上了。", { isScene: true }],
 ])("asks nobody about an ordinary exchange: %j, %j", async (userText, assistant, more = {}) => {
   const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => true));
   const turn = { userText, assistant, taskContract: null, ...more };

@@ -137,11 +137,11 @@ export const didSomething = (tools: readonly ToolRecord[]): boolean =>
   tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool));
 
 function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
-  const { assistant, tools } = turn;
+  const { assistant, tools, isScene } = turn;
   const promised = promisesIn(turn);
   if (didSomething(tools)) return [...promised, ...deedsWithoutCall(assistant, turn, owesWork)];
-  const done =
-    isBrief(wordsOf(assistant)) && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), turn, owesWork);
+  const isReport = isBrief(wordsOf(assistant)) && !owesWork && !isScene;
+  const done = isReport ? [] : deedsWithoutCall(aroundText(assistant), turn, owesWork);
   const told = [...promised, ...done];
   // Whether a file is there, the disk tells.
   if (told.length > 0 || filesReportedIn(assistant, tools).length > 0) return told;
@@ -239,6 +239,8 @@ const asCompared = (text: string): string =>
 const beginningsIn = (text: string): string[] =>
   [...text.matchAll(BEGINNING)].flatMap(([, beginning]) => beginning ?? []);
 
+const NAMES_HOUR = /\d|[一二两三四五六七八九十]点/;
+
 /**
  * What may report a deed though nothing was called, in whichever language: "Done!", or what says again what was wanted.
  * An explanation, a translation or a joke brings something new.
@@ -247,12 +249,15 @@ function reportIn(turn: AnsweredTurn): string[] {
   const { userText, isScene } = turn;
   const answer = wordsOf(turn.assistant);
   const [said = ""] = answer.split(/\n\s*\n/);
+  // It brings nothing but words for the user to copy.
+  if (!said) return [];
   // A salutation, a heading or an introduction ends otherwise.
   if (isSilentAnswer(said) || !(isBrief(answer) || /[.。]$/.test(said))) return [];
   const isShortQuestion = isQuestion(userText) && Buffer.byteLength(userText) < LEAST_POLITE_SIZE;
   if (isShortQuestion || userText.length > MAX_REQUEST_CHARS) return [];
   if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
-  if (isScene && bringsFigure(said, turn)) return [];
+  // "I'm here." and "It's lit." belong to the play. What is meant for the user's own day has its hour.
+  if (isScene && (!NAMES_HOUR.test(wishedIn(turn)) || bringsFigure(said, turn))) return [];
   const offer = offerBefore(turn);
   const [asked, told] = [wishedIn(turn), asCompared(said)];
   const wanted = new Set(beginningsIn(asked));
