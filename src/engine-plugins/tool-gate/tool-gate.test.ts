@@ -162,6 +162,9 @@ it("says of a failed command that it ran without network, also where only a step
   expect(await isNoted(printing, "exit 0\n")).toBe(false);
   expect(await isNoted("curl localhost:5599 | head -5", "[exit code 7 before a pipe]\n")).toBe(true);
   expect(await isNoted("wc -l a.txt", "a.txt 4\n")).toBe(false);
+  // It has found nothing, which no network changes.
+  expect(await isNoted("grep x a; wc -l a", "4 a\n[exit code 1: grep x a]\n")).toBe(false);
+  expect(await isNoted("grep x b; wc -l a", "4 a\n[exit code 2: grep x b]\n")).toBe(true);
   // Git has met a conflict, for which nothing was missing.
   mkdirSync(path.join(directory, ".git"));
   const merge = () => writeFileSync(path.join(directory, ".git", "AUTO_MERGE"), "");

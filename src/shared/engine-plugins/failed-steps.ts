@@ -47,5 +47,12 @@ tovix_left() {
   }
 }`;
 
-/** Such a line in what a command has printed. */
-export const FAILED_STEP = /^\[exit code \d+(?::| before a pipe\])/m;
+/**
+ * How a step begins that ends with 1 when it has found nothing or a difference, and with another code when it fails. npm fails
+ * with 1 too, and says so.
+ */
+const ASKS = /(?:[efz]?grep|rg|pgrep|diff|cmp|test|\[\[?|git (?:diff|grep)|npm outdated)(?= |$)/;
+export const asksByExitCode = (step: string): boolean => new RegExp(`^${ASKS.source}`).test(step);
+
+/** The line of a failed step in what a command has printed. */
+export const FAILED_STEP = new RegExp(`^\\[exit code (?!1: ${ASKS.source})\\d+(?::| before a pipe\\])`, "m");

@@ -4,7 +4,7 @@ import type { CommandLaunch } from "./command-launch.ts";
 import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
 
 export * from "./command-launch.ts";
-export { FAILED_STEP } from "./failed-steps.ts";
+export { asksByExitCode, FAILED_STEP } from "./failed-steps.ts";
 export * from "./git-marks.ts";
 export * from "./hooks.ts";
 export * from "./identity.ts";

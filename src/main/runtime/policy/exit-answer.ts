@@ -1,11 +1,7 @@
+import { asksByExitCode } from "../../../shared/engine-plugins/index.ts";
 import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
 
-/**
- * These end with 1 when they found nothing or a difference, and with another code when they fail. npm fails with 1 too,
- * and says so.
- */
-const ASKS = /^(?:[efz]?grep|rg|pgrep|diff|cmp|test|\[\[?|git (?:diff|grep)|npm outdated)(?= |$)/;
 const ONLY_LEADS_THERE = /^(?:cd|echo|printf|export)(?= |$)/;
 /** `set -e` or `set -o pipefail` lets any call decide how the line ends. */
 const SETS_RULES = /^set(?= |$)/;
@@ -18,6 +14,6 @@ export function answersByExitCode(input: Readonly<Record<string, unknown>>): boo
   if (!complete || !last || pipelines.flat().some((call) => SETS_RULES.test(nameOf(call)))) return false;
   // Of calls that are joined by `&&` each may have been the last to run.
   for (let before = last.afterSuccessOf; before; before = before.afterSuccessOf)
-    if (!ASKS.test(nameOf(before)) && !ONLY_LEADS_THERE.test(nameOf(before))) return false;
-  return ASKS.test(nameOf(last));
+    if (!asksByExitCode(nameOf(before)) && !ONLY_LEADS_THERE.test(nameOf(before))) return false;
+  return asksByExitCode(nameOf(last));
 }
