@@ -244,6 +244,18 @@ test("Word: whoever counts the words of a text in a pipe is told how many Word c
   );
 });
 
+test("a text in an older encoding is printed as it reads, and the script that may change it next is told", () => {
+  const [old, plain] = ["old.txt", "plain.txt"].map((name) => path.join(folder, name)) as [string, string];
+  // "雾港的灯亮了。"
+  writeFileSync(old, Buffer.from("ceedb8dbb5c4b5c6c1c1c1cba1a3", "hex"));
+  writeFileSync(plain, "雾港的灯亮了。");
+  const { stdout, stderr } = spawnSync(process.execPath, [extractorScriptPath(), "--text", old, plain], {
+    encoding: "utf8",
+  });
+  expect(stdout.match(/雾港的灯亮了。/g)).toHaveLength(2);
+  expect(stderr).toBe("[old.txt is written in gb18030, not in UTF-8: keep that when you change it]\n");
+});
+
 test("Word: ticks and choices of a form, signs, formulas, raised figures and struck out words", async () => {
   const run = (content: string, format = "") => `<r>${format && `<rPr>${format}</rPr>`}${content}</r>`;
   const sign = (code: string, font = "Wingdings") => run(`<sym font="${font}" char="${code}"/>`);

@@ -3,7 +3,8 @@
  * file. It runs as a child, since a stranger's file may hang or crash a reader.
  *
  * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line. How many words a Word
- * file has goes to standard error, since whoever counts them pipes the text on, with all that no reader would count.
+ * file has goes to standard error, since whoever counts them pipes the text on, with all that no reader would count. So does the
+ * encoding of a text that is no UTF-8, which a script that changes the file has to keep.
  *
  * With `--own-words` first it leaves out what we write for the reader, such as notes, so that files can be compared.
  *
@@ -33,8 +34,12 @@ type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: 
 
 async function extract(filePath: string): Promise<Answer> {
   try {
-    const { text, unread, words } = await readDocument(filePath);
+    const { text, unread, words, encoding } = await readDocument(filePath);
     if (isPlain && words) console.error(wordsLine(filePath, words));
+    if (isPlain && encoding)
+      console.error(
+        `[${path.basename(filePath)} is written in ${encoding}, not in UTF-8: keep that when you change it]`,
+      );
     return { ok: true, text: text.trim(), ...(unread && { unread }) };
   } catch (error) {
     if (error instanceof UnsupportedFile)

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
+import { decodeText, encodingOf, isPlainText, knownEncoding } from "../../../shared/charsets/index.ts";
 import { LOCKED_OFFICE_FILE } from "../../../shared/locked-files/index.ts";
 import { withZipArchive } from "../../base/zip-archive.ts";
 import { documentFormatOf } from "../document-format.ts";
@@ -29,7 +29,7 @@ export async function readDocument(filePath: string, depth = 0): Promise<Reading
     case "picture":
       return await (await import("./recognition.ts")).readImage(filePath);
     default:
-      return wholly(await readPlainText(filePath));
+      return await readPlainText(filePath);
   }
 }
 
@@ -51,10 +51,12 @@ async function readRichText(filePath: string): Promise<Reading> {
   return await readConverted(filePath, "docx").catch(words);
 }
 
-async function readPlainText(filePath: string): Promise<string> {
-  const text = decodeText(await readFile(filePath));
+async function readPlainText(filePath: string): Promise<Reading> {
+  const bytes = await readFile(filePath);
+  const text = decodeText(bytes);
   if (!isPlainText(text)) throw new UnsupportedFile();
-  return text;
+  const encoding = knownEncoding(bytes) ?? encodingOf(bytes);
+  return { ...wholly(text), ...(encoding !== "utf-8" && { encoding }) };
 }
 
 async function readConverted(filePath: string, to: "docx" | "xlsx" | "pptx"): Promise<Reading> {

@@ -11,6 +11,8 @@ export interface Reading {
   readonly unread: string;
   /** Of a Word file. Its text has more of them, such as deleted ones and our marks. */
   readonly words?: WordCount;
+  /** Of a text that is not written in UTF-8. */
+  readonly encoding?: string;
 }
 
 export interface WordCount {
