@@ -58,6 +58,8 @@ export interface ScheduledDraftPreview {
   /** Nobody has confirmed it in time, so there is nothing left to confirm. */
   isLate?: true;
   title: string;
+  /** What the task is called while the card still waits to give it another name. */
+  formerTitle?: string;
   prompt: string;
   scheduleText: string;
   nextRunAt: string;
@@ -93,6 +95,9 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     ...(draft?.reminds && { reminds: true }),
     ...(card && status === "pending" && isCardLate(card, Date.now()) && { isLate: true }),
     title: draft?.title ?? "",
+    ...(status === "pending" &&
+      change?.before?.title &&
+      !change.newer?.title && { formerTitle: change.before.title }),
     // Whoever gives a reminder another day may find the old one in its words.
     prompt: draft?.prompt ?? "",
     scheduleText: showsSchedule ? scheduleInWords(draft ?? {}) : "",

@@ -220,6 +220,16 @@ test("what can be done with an answer", () => {
     undefined,
     undefined,
   ]);
+  const renamed = (status: "pending" | "created", newer = {}) => {
+    const change = { taskId: "1", before: { title: "Topics" }, newer };
+    const card = aDraftCard({ title: "Morning pages" }, { status, change });
+    return scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: card } }).formerTitle;
+  };
+  expect([renamed("pending"), renamed("created"), renamed("pending", { title: "Prompts" })]).toEqual([
+    "Topics",
+    undefined,
+    undefined,
+  ]);
   // The model has taken the minute that had begun for "now", or the card has waited for its turn's end.
   const secondsAgo = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
   const justOver = { schedule: { type: "once", at: secondsAgo(30) } } as const;

@@ -145,6 +145,7 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   };
   const own = (textContent: string) => el("strong", "", { dir: "auto", textContent });
   add(texts.title, title ? own(title) : labelled("strong", "", "scheduled.untitled"));
+  add("scheduled.cardFormerTitle", own(preview.formerTitle ?? ""));
   if (prompt && saysMore(preview)) {
     // It may be a whole letter, which is checked here.
     const words = el("div", "scheduled-draft-prompt", { dir: "auto" });
