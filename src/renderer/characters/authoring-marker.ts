@@ -11,7 +11,7 @@ const kindOf = (text: string | undefined) => AUTHORING_KINDS.find((kind) => kind
 export const characterAuthoring: CharacterAuthoring = {
   readCharacterAuthoringMarker({ dataset }, text): CharacterAuthoringMarker | null {
     const { characterAdjustedReceipt: receiptId, characterAuthoringStarter: starter } = dataset;
-    if (receiptId) return { kind: ADJUSTMENT, receiptId };
+    if (receiptId) return { kind: ADJUSTMENT, receiptId, name: dataset.characterAdjustedName ?? "" };
     const kind = kindOf(dataset.characterAuthoringKind);
     // Whoever deletes the starter sends a plain message.
     return kind && starter && text.startsWith(starter) ? { kind, starter } : null;
@@ -20,10 +20,13 @@ export const characterAuthoring: CharacterAuthoring = {
     delete dataset.characterAuthoringKind;
     delete dataset.characterAuthoringStarter;
     delete dataset.characterAdjustedReceipt;
+    delete dataset.characterAdjustedName;
   },
-  restoreCharacterAuthoringMarker({ dataset }, { kind, starter, receiptId }) {
-    if (receiptId) dataset.characterAdjustedReceipt = receiptId;
-    else Object.assign(dataset, { characterAuthoringKind: kind, characterAuthoringStarter: starter });
+  restoreCharacterAuthoringMarker({ dataset }, { kind, starter, receiptId, name = "" }) {
+    if (receiptId) {
+      Object.assign(dataset, { characterAdjustedReceipt: receiptId, characterAdjustedName: name });
+      $("characterAdjustedName")?.replaceChildren(name);
+    } else Object.assign(dataset, { characterAuthoringKind: kind, characterAuthoringStarter: starter });
   },
   async characterAuthoringOptions({ kind, receiptId }, sessionId) {
     if (!receiptId) return { characterAuthoringKind: kindOf(kind) };
@@ -66,8 +69,8 @@ export function startCharacterAuthoring(): boolean {
 }
 
 /** Lets the next message revise the receipt's draft. The words stay as they are. */
-export function startCharacterAdjustment(receiptId: string): void {
-  markPromptInput({ kind: ADJUSTMENT, receiptId });
+export function startCharacterAdjustment(receiptId: string, name: string): void {
+  markPromptInput({ kind: ADJUSTMENT, receiptId, name });
 }
 
 /** The way out: the words stay, and go as an ordinary message. */

@@ -6,7 +6,7 @@ interface CharacterEvents {
   /** The user wants to see the scheduled tasks of a conversation, or of the one on screen. */
   "character-worlds:tasks": { sessionId: string };
   "character-worlds:preview-changed": { sessionId: string };
-  "character-worlds:adjust": { sessionId: string; receiptId: string };
+  "character-worlds:adjust": { sessionId: string; receiptId: string; name: string };
   "character-worlds:imported": { name: string; supported: number; inert: number; hasBook: boolean };
   /** A file was dropped onto the library, which can only be meant as a card. */
   "character-worlds:dropped": { sourcePath: string };

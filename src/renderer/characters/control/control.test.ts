@@ -4,7 +4,7 @@ import { type PageBench, pageRunner, startPageBench } from "../../base/testing/b
 type Entry = typeof import("./testing/entry.ts");
 
 const BODY = `<div id="characterPreviewBanner" hidden></div><div style="block-size: 480px"></div>
-  <textarea id="promptInput"></textarea><button id="characterAdjustmentCancelBtn">Cancel</button>
+  <textarea id="promptInput"></textarea><bdi id="characterAdjustedName"></bdi><button id="characterAdjustmentCancelBtn">Cancel</button>
   <button id="sessionRoleBanner" class="btn" hidden></button><div id="characterPopover" hidden></div>`;
 
 let bench: PageBench;
@@ -399,6 +399,7 @@ describe("a draft", () => {
     await find("#promptInput").fill("Warmer");
     await click("[data-action=adjust]");
     await expect.poll(sendOptions).toEqual({ characterWorldsAdjustmentHandle: "handle" });
+    expect(await texts("#characterAdjustedName")).toEqual(["Eve"]);
     await inPage(({ main }) =>
       Object.assign(main.refusals, { adjustTarget: ["CHARACTER_ACTION_FORBIDDEN"] }),
     );

@@ -23,8 +23,8 @@ const STEPS = {
     return answer;
   },
   /** The handle is asked for when the message is sent. */
-  async adjust({ sessionId, receiptId }: ReceiptAction): Promise<IpcResult> {
-    sendCharacterEvent("character-worlds:adjust", { sessionId, receiptId });
+  async adjust({ sessionId, receiptId }: ReceiptAction, name: string): Promise<IpcResult> {
+    sendCharacterEvent("character-worlds:adjust", { sessionId, receiptId, name });
     return { ok: true };
   },
   async view({ sessionId, receiptId, actionToken }: ReceiptAction): Promise<IpcResult> {
@@ -38,9 +38,14 @@ type Action = keyof typeof STEPS;
 const ACTIONS: readonly Action[] = ["preview", "adjust", "view"];
 
 /** Tokens are good for minutes and a card stands for ever, so each click asks for its own. */
-async function runAction(action: Action, sessionId: string, receiptId: string): Promise<IpcResult> {
+async function runAction(
+  action: Action,
+  sessionId: string,
+  { receiptId, displayName }: CharacterWorldsReceiptBlock,
+): Promise<IpcResult> {
   const answer = await client.characterWorlds.getReceiptActions(sessionId, receiptId);
-  return answer.ok ? STEPS[action]({ sessionId, receiptId, actionToken: answer.actions[action] }) : answer;
+  if (!answer.ok) return answer;
+  return STEPS[action]({ sessionId, receiptId, actionToken: answer.actions[action] }, displayName);
 }
 
 /** Whether the conversation answers as this very version. */
@@ -89,7 +94,7 @@ export function renderCharacterResultCard(
   const run = async (action: Action) => {
     if (card.ariaBusy === "true") return;
     draw({ isBusy: true });
-    const answer = await runAction(action, sessionId, receiptId);
+    const answer = await runAction(action, sessionId, block);
     draw(answer.ok ? {} : { error: answer.error });
   };
   let inUse = false;

@@ -72,10 +72,10 @@ export function initCharacterSessionControl(): CharacterControl {
     "character-worlds:preview-changed",
     ({ sessionId }) => isShown(sessionId) && preview.load(),
   );
-  onCharacterEvent("character-worlds:adjust", ({ sessionId, receiptId }) => {
+  onCharacterEvent("character-worlds:adjust", ({ sessionId, receiptId, name }) => {
     if (!isShown(sessionId)) return;
-    startCharacterAdjustment(receiptId);
-    announce(t("character.receipt.adjustHint"));
+    startCharacterAdjustment(receiptId, name);
+    announce(`${name}: ${t("character.receipt.adjustHint")}`);
   });
   onCharacterEvent("character-worlds:dropped", async ({ sourcePath }) =>
     (await loadPopover()).importCard(sourcePath),
