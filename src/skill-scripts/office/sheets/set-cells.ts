@@ -98,6 +98,7 @@ import {
 } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
 import { refuseUnclearPlaces } from "./unclear-places.ts";
+import { emptyUnusedTexts } from "./unused-texts.ts";
 
 const MAX_LISTED = 50;
 const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
@@ -127,6 +128,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
       ? await sortAll(workbook, parts, sortings)
       : await changeAll(workbook, parts, sheets);
   await askToCompute(workbook);
+  await emptyUnusedTexts(workbook);
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,

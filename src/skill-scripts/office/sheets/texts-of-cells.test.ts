@@ -200,3 +200,14 @@ test("a new entry below those that another sheet offers can be chosen there", as
   const offered = ["A1", "A2"].map((cell) => order?.getCell(cell).dataValidation.formulae[0]);
   expect(offered).toEqual(["S!$A$2:$A$4", "S!$A$2:$A$2"]);
 });
+
+test("what a cell or a removed row held is nowhere in the file any more, and the other texts are", async () => {
+  const { at, run, read } = await desk((sheet) => {
+    sheet.addRows([["Salary Ana: 4100"], ["Rent"], ["Loan Ben"], ["Rent"]]);
+  });
+  await run(setCells, { "S!A1": "Salary" });
+  await run(setCells, { "S!A3": { remove: "row" } }, ["b.xlsx", "data.json"]);
+  const workbook = await OfficePackage.open(readFileSync(at("b.xlsx")), "b.xlsx");
+  expect(await workbook.text("xl/sharedStrings.xml")).not.toMatch(/Ana|Ben/);
+  expect((await read("b.xlsx"))[0]?.getColumn(1).values).toEqual([undefined, "Salary", "Rent", "Rent"]);
+});
