@@ -24,6 +24,7 @@ import { CHANGED, moveBlock, movedBlocks, openField, wrapAsNew } from "./moved-b
 import { hasHeading } from "./new-headings.ts";
 import { linkToThing, NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
+  blanksBefore,
   childOf,
   childrenOf,
   hasFormula,
@@ -125,8 +126,11 @@ export function partLines(
   const isWhole = isEntry || !nearest(paragraph, ["sdt"]);
   if (paragraph.nodeName !== "w:p" || !text.includes("\n") || input.includes("\n") || !isWhole)
     return asLines;
-  const lines = text.split("\n");
-  const own = input.slice(0, index).trim() ? 0 : ownLineOf(lines, phrase);
+  const given = text.split("\n");
+  const own = input.slice(0, index).trim() ? 0 : ownLineOf(given, phrase);
+  // The paragraph's own blanks stand before the phrase.
+  const isSetIn = index > 0 && !input.slice(0, index).trim();
+  const lines = given.map((line, place) => (isSetIn && place === own ? line.trimStart() : line));
   const [words = "", ...below] = lines.slice(own);
   const above = lines.slice(0, own).filter((line) => line.trim());
   if (!below.length) return { above, words, below };
@@ -209,7 +213,8 @@ export function addParagraph(
       childOf(paragraph, "pPr") ?? paragraph.insertBefore(elementLike(place, "pPr"), paragraph.firstChild)
     ).appendChild(one);
   const mark = tracking ? paragraph.appendChild(markLike(place, "ins", tracking)) : paragraph;
-  for (const [part, look] of inLooksOf(like, text)) {
+  const blanks = blanksBefore(like);
+  for (const [part, look] of inLooksOf(like, blanks ? blanks + text.trimStart() : text)) {
     const [run, words] = [elementLike(place, "r"), elementLike(place, "t")];
     mark.appendChild(run);
     if (look) run.appendChild(look.cloneNode(true));

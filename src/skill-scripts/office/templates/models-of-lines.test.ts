@@ -58,6 +58,38 @@ test("a few new words below a heading are a text, and are named with what they l
   expect(told).toEqual({ texts: REPORT.toSpliced(4, 0, "Heading1: Water tests") });
 });
 
+test.each([
+  [
+    "　　三、关好水龙头。",
+    "三、提前储水。\n四、关好水龙头。",
+    ["　　三、提前储水。", "　　四、关好水龙头。"],
+  ],
+  // Whoever has seen the pages may type the blanks too.
+  [
+    "    三、关好水龙头。",
+    "    三、提前储水。\n    四、关好水龙头。",
+    ["    三、提前储水。", "    四、关好水龙头。"],
+  ],
+  ["　　三、关好水龙头。", "三、关好水龙头。\n特此公告。", ["　　三、关好水龙头。", "　　特此公告。"]],
+])("a new paragraph is set in by the blanks that others begin with: %j", async (line, wording, made) => {
+  const blanks = /^\s+/.exec(line)?.[0];
+  const notice = [
+    "停水公告",
+    "各用户：",
+    `${blanks}一、今日停水。`,
+    `${blanks}二、明日恢复。`,
+    line,
+    "水务公司",
+  ];
+  const { texts } = await changedWith(notice, { [line.trim()]: wording });
+  expect(texts).toEqual(notice.toSpliced(4, 1, ...made));
+});
+
+test("both halves of a paragraph that is parted are set in by its blanks", async () => {
+  const { texts } = await changedWith(["　　今日停水。请提前储水。"], { "停水。请": "停水。\n请" });
+  expect(texts).toEqual(["　　今日停水。", "　　请提前储水。"]);
+});
+
 test("without any running text a new sentence has the document's own look, and an entry of a list that of the others", async () => {
   const form = ["Title: Form", "Heading1: Wells", "| 55"];
   const tested = await changedWith(form, { Wells: `Wells\n${TESTED}` });

@@ -4,17 +4,21 @@ import { elementLike, elementsIn, type OfficePackage, remove } from "../office-p
 import { isThing } from "../word/captions.ts";
 import { besideIt } from "./final-text.ts";
 import {
+  blanksBefore,
   childOf,
   childrenOf,
   filledWithSeveral,
   nearest,
   piecesAndBreaksOf,
   piecesOf,
+  setText,
   textOfPiece,
 } from "./paragraphs.ts";
 import { markEnd, markLike, markRemoved, runWith, type Tracking } from "./tracked-changes.ts";
 
 const STYLES = "word/styles.xml";
+/** A tab is no text. */
+const blanksOf = (paragraph: Element) => blanksBefore(paragraph).replaceAll("\t", "");
 const SPACES = [
   ["spacing", "before"],
   ["spacing", "after"],
@@ -34,7 +38,8 @@ export async function partAtEmptyLines(file: OfficePackage, parts: readonly Docu
   for (const paragraph of paragraphs) {
     // A control may be for one paragraph only.
     if (nearest(paragraph, ["sdt"]) || elementsIn(paragraph, "sdt").length) continue;
-    const hasSpace = isSetApart(paragraph, styles);
+    const blanks = blanksOf(paragraph);
+    const hasSpace = blanks !== "" || isSetApart(paragraph, styles);
     let [hasText, gap]: [boolean, Element[]] = [false, []];
     for (const piece of piecesAndBreaksOf(paragraph)) {
       if (!textOfPiece(piece).trim()) {
@@ -47,6 +52,7 @@ export async function partAtEmptyLines(file: OfficePackage, parts: readonly Docu
         unlinkAbove(nearest(piece, ["p"]));
         // Without space the empty line stays, at the end of what stands above it.
         remove(...gap.filter((one) => hasSpace || one !== breaks[0]));
+        if (blanks) setText(piece, blanks + (piece.textContent ?? "").trimStart());
       }
       [hasText, gap] = [true, []];
     }
@@ -64,17 +70,21 @@ export function partAtMarks(parts: readonly Document[], tracking: Tracking | nul
   for (const piece of parts.flatMap((part) => elementsIn(part, "t")).reverse()) {
     const [first = "", ...others] = (piece.textContent ?? "").split(NEW_PARAGRAPH);
     if (!others.length) continue;
+    const above = nearest(piece, ["p"]);
+    const blanks = above ? blanksOf(above) : "";
+    const begun: Element[] = [];
     for (const words of others.reverse()) {
       const next = elementLike(piece, "t", words);
       next.setAttribute("xml:space", "preserve");
       piece.parentNode?.insertBefore(next, piece.nextSibling);
+      begun.push(next);
       beginParagraph(next, tracking);
       unlinkAbove(nearest(next, ["p"]));
     }
     piece.textContent = first;
-    const [above, below] = [nearest(piece, ["p"]), nearest(piece, ["p"])?.nextSibling as Element | null];
     trimEdge(above, / +$/, tracking);
-    trimEdge(below, /^ +/, tracking);
+    trimEdge(above?.nextSibling as Element | null, /^ +/, tracking);
+    for (const one of blanks ? begun : []) setText(one, blanks + one.textContent);
   }
 }
 

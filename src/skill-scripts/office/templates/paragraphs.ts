@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { releaseControl } from "./content-controls.ts";
-import { type ChangesOf, plainChanges } from "./differences.ts";
+import { type ChangesOf, plainChanges, SIGNS } from "./differences.ts";
 
 const TEXT_PARTS =
   /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/[\w-]+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
@@ -62,6 +62,19 @@ export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" 
 /** With the ends of its lines. */
 export const linesOfParagraph = (paragraph: Element): string =>
   piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+
+/** What somebody has typed to set a paragraph in. */
+export function blanksBefore(paragraph: Element): string {
+  let blanks = "";
+  for (const one of elementsIn(paragraph, "*")) {
+    if (one.localName === "tab" && one.parentNode?.localName === "r") blanks += "\t";
+    if (one.localName !== "t") continue;
+    const text = (one.textContent ?? "").replace(SIGNS, "");
+    blanks += /^\s*/.exec(text)?.[0] ?? "";
+    if (text.trim()) return blanks;
+  }
+  return "";
+}
 
 /** The formula that a piece of text belongs to, with what sets it on a line of its own. */
 export const formulaAround = (piece: Element | undefined): Element | null =>

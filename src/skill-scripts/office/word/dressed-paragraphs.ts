@@ -1,11 +1,14 @@
 /* Gives a paragraph the look of another one. */
 import type { Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { blanksBefore, setText } from "../templates/paragraphs.ts";
 import { childOf, childrenOf, textOf, valOf } from "./blocks.ts";
 
 export interface Look {
   readonly paragraph: Element;
   readonly run: Element | undefined;
+  /** By which its first line is set in. */
+  readonly blanks?: string;
 }
 
 export const formatOf = (format: Element) =>
@@ -16,7 +19,16 @@ export const formatOf = (format: Element) =>
 export const lookOf = (old: Element): Look => ({
   paragraph: childOf(old, "pPr") ?? elementLike(old, "pPr"),
   run: childOf(longestRun(old), "rPr"),
+  blanks: blanksBefore(old),
 });
+
+function setInBy(paragraph: Element, blanks: string): void {
+  const [first] = elementsIn(paragraph, "t");
+  const text = first?.textContent ?? "";
+  // A tab is no text.
+  const fresh = blanks.replaceAll("\t", "") + text.trimStart();
+  if (first && fresh !== text) setText(first, fresh);
+}
 
 const AFTER_SPACING =
   /^(?:ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
@@ -42,6 +54,7 @@ export const spacingOf = (settings: Element): Element => placeOf(settings, "spac
 /** Running text may begin further in, by itself or by its style. */
 export function beginAtMargin(paragraph: Element): void {
   const settings = childOf(paragraph, "pPr");
+  setInBy(paragraph, "");
   const indent = settings && placeOf(settings, "ind");
   if (!indent || Number(indent.getAttribute("w:hanging")) > 0) return;
   for (const name of ["firstLineChars", "firstLine"]) indent.setAttribute(`w:${name}`, "0");
@@ -70,7 +83,12 @@ const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle
 /** What a new paragraph says of its place by itself, before it has worn any look. */
 const ownFormats = new WeakMap<Element, Element>();
 
-export function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_ONE_WORD): void {
+export function wear(
+  paragraph: Element,
+  { paragraph: format, run, blanks }: Look,
+  except = OF_ONE_WORD,
+): void {
+  if (blanks !== undefined) setInBy(paragraph, blanks);
   const old = childOf(paragraph, "pPr");
   if (old) {
     const own = ownFormats.get(paragraph) ?? old;
@@ -124,7 +142,27 @@ export function wearMark(entry: Element, formats: readonly Element[]): void {
     );
 }
 
+/** Which typeface marks such as “ take, and not its name. */
+const saysOnlyScript = ({ localName, attributes }: Element): boolean =>
+  localName === "rFonts" &&
+  [...attributes].every(({ name }) => name === "w:hint" || name.startsWith("xmlns"));
+
+/** As a reader sees the words, to compare them. */
+export const formatOfRun = (run: Element | undefined): string =>
+  (run ? childrenOf(run) : [])
+    .filter((one) => !saysOnlyScript(one))
+    .join("")
+    .replace(/ w:hint="\w+"/g, "");
+
 function addFormats(own: Element, formats: readonly Element[]): void {
   const has = new Set(childrenOf(own).map(({ localName }) => localName));
-  for (const one of formats) if (!has.has(one.localName)) own.appendChild(one.cloneNode(true));
+  for (const one of formats) {
+    const old = childOf(own, one.localName ?? "");
+    if (!has.has(one.localName)) own.appendChild(one.cloneNode(true));
+    else if (old && saysOnlyScript(old)) {
+      const face = one.cloneNode(true) as Element;
+      face.setAttribute("w:hint", old.getAttribute("w:hint") ?? "");
+      own.replaceChild(face, old);
+    }
+  }
 }

@@ -243,9 +243,9 @@ export async function putInto(
   for (const copy of copies) wearFace(copy, named);
   const ofLists = new Set(copies.filter(isListed));
   const isNumbered = neighbours.some((one) => one && (isListed(one) || numbered.has(styleOf(one))));
+  const aligned = copies.filter((copy) => childOf(childOf(copy, "pPr"), "jc"));
   if (between && (!isNumbered || copies.every(isTextAlone(styles))))
     for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
-  const aligned = copies.filter((copy) => childOf(childOf(copy, "pPr"), "jc"));
   const above = childrenOf(body).slice(0, childrenOf(body).indexOf(copies[0] as Element));
   const annexed = await setAnnexes(copies, form, {
     old,

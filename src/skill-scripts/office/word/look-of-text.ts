@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { hasOtherThanText } from "../templates/paragraphs.ts";
+import { blanksBefore, hasOtherThanText } from "../templates/paragraphs.ts";
 import { childOf, childrenOf, isListed, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
 import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
@@ -10,6 +10,7 @@ import { kindOfNumber } from "./clause-rows.ts";
 import {
   align,
   formatOf,
+  formatOfRun,
   type Look,
   longestRun,
   lookOf,
@@ -62,8 +63,9 @@ export function commonLook(
     const look = {
       paragraph: format ?? elementLike(paragraph, "pPr"),
       run: childOf(longestRun(paragraph), "rPr"),
+      blanks: blanksBefore(paragraph),
     };
-    const key = `${format ?? ""}${look.run ?? ""}`;
+    const key = `${look.blanks}${format ?? ""}${formatOfRun(look.run)}`;
     // A Chinese character says as much as three letters.
     const length = (looks.get(key)?.length ?? 0) + textOf(paragraph).replace(/\p{sc=Han}/gu, "$&$&$&").length;
     looks.set(key, { look, length });
@@ -79,7 +81,7 @@ export const isRunningText = (lines: readonly (Element | undefined)[], look: Loo
     (one) =>
       one?.localName === "p" &&
       formatOf(lookOf(one).paragraph) === formatOf(look.paragraph) &&
-      `${lookOf(one).run}` === `${look.run}`,
+      formatOfRun(lookOf(one).run) === formatOfRun(look.run),
   );
 
 export function typeface(like: Element, name: string): Element {
@@ -147,7 +149,9 @@ export function lookBetween(neighbours: readonly (Element | undefined)[], styles
   if (!above || !below || !isAlike || isHeading(above, styles)) return null;
   if (childOf(format, "numPr")) return lookOf(above);
   const isCaption = [above, below].some((one) => captionLineOf(one).length);
-  return styleOf(above) && !isCaption ? { paragraph: format, run: undefined } : null;
+  return styleOf(above) && !isCaption
+    ? { paragraph: format, run: undefined, blanks: blanksBefore(above) }
+    : null;
 }
 
 /** Many set theirs in from the left by a style of their own, and Word's "Quote" lies unused beside it. */
@@ -228,7 +232,7 @@ export function keepLookOfNotes(copies: readonly Element[], all: readonly Elemen
 
 /** Whether a line looks as whole sentences do, and not as a heading that was only set by hand. */
 export function looksLikeText(line: Element, all: readonly Element[]): boolean {
-  const keyOf = (one: Element) => `${formatOf(lookOf(one).paragraph)}${lookOf(one).run ?? ""}`;
+  const keyOf = (one: Element) => `${formatOf(lookOf(one).paragraph)}${formatOfRun(lookOf(one).run)}`;
   return all.some(
     (one) => one.localName === "p" && SENTENCE_END.test(textOf(one)) && keyOf(one) === keyOf(line),
   );
