@@ -29,6 +29,8 @@ import {
   beginsWithRoom,
   hasPrintedWords,
   hasSeveralRooms,
+  mayBeCutLine,
+  openLineIn,
   type PrintedLine,
   printedLinesIn,
 } from "./printed-lines.ts";
@@ -72,6 +74,8 @@ export interface OpenedForm {
   readonly formats: ReadonlySet<string>;
   /** Fields that nobody is to type into, unless the `wanted` names them. */
   readonly left: ReadonlySet<string>;
+  /** Other lines with room, which become places only if the `wanted` names them. */
+  readonly unclear: ReadonlySet<string>;
 }
 
 interface Cell {
@@ -152,16 +156,15 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       const isTyped = textOfParagraph(paragraph).includes("_");
       const spaces = typeDrawnLines(paragraph);
       const cell = nearest(paragraph, ["tc"]);
-      for (const [place, { line, hasWords }] of openLines(
+      for (const [place, { line, isPrinted, hasWords }] of openLines(
         paragraph,
         (cell && labels.get(cell)) || undefined,
         placeFor,
         isMeant,
       )) {
         lines.set(place, isTyped ? line : line.replaceAll("_", " "));
-        if (!hasWords) continue;
-        printed.add(place);
-        formats.add(`${place}: ${lines.get(place)}`);
+        if (isPrinted) printed.add(place);
+        if (hasWords) formats.add(`${place}: ${lines.get(place)}`);
       }
       for (const [piece, text] of spaces) piece.textContent = text;
     }
@@ -177,6 +180,30 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       else if (line && name) line.textContent = `{{${placeFor(name)}}}${line.textContent}`;
     }
   }
+  const unclear = new Set<string>();
+  // A page's number, which Word fills in itself, leaves room in its text too.
+  const isOpen = (one: Element) =>
+    !["fldChar", "fldSimple"].some((name) => elementsIn(one, name).length) &&
+    !textOfParagraph(one).includes("{{");
+  const outside = parts
+    .flatMap((part) => elementsIn(part, "p"))
+    .filter((one) => !nearest(one, ["tbl"]) && isOpen(one));
+  const linesOf = (paragraph: Element) => piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+  for (const paragraph of outside)
+    for (const whole of linesOf(paragraph).split("\n")) {
+      const { line, name: words } = openLineIn(whole);
+      const name = hasBoxes(line) ? "" : firstUnits(words, MAX_NAME_CHARS).trim();
+      if (!name) continue;
+      const place = placeFor(name);
+      unclear.add(place);
+      if (!wanted.includes(place)) continue;
+      lines.set(place, line);
+      printed.add(place);
+      const start = linesOf(paragraph).indexOf(line);
+      replaceInParagraph(paragraph, new RegExp(escapeRegExp(line), "gu"), ({ index }) =>
+        index === start ? `{{${place}}}` : null,
+      );
+    }
   const isLacking = (name: string) => wanted.includes(name) && !names.has(name);
   for (const list of growing.reverse())
     for (let { last, next } = list; ; ) {
@@ -196,7 +223,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       }
       openLinesIn(last);
     }
-  return { lines, printed, lists, formats, left };
+  return { lines, printed, lists, formats, left, unclear };
 }
 
 /** Many draw a line to write on below spaces. It is typed for a while, to be found as others are. Answers the spaces. */
@@ -221,6 +248,7 @@ function typeDrawnLines(paragraph: Element): Map<Element, string> {
 
 interface OpenedLine {
   readonly line: string;
+  readonly isPrinted: boolean;
   readonly hasWords: boolean;
 }
 
@@ -234,6 +262,7 @@ function openLines(
   const lines = new Map<string, OpenedLine>();
   const pieces = piecesAndBreaksOf(paragraph);
   const text = pieces.map(textOfPiece).join("");
+  if (!nearest(paragraph, ["tbl"]) && mayBeCutLine(text)) return lines;
   const printed = hasBoxes(text) ? [] : printedLinesIn(text).filter((line) => isPlace(line, cell));
   const typed = Array.from(text.matchAll(TYPED_LINE), ({ 0: line, index }) => ({ text: line, start: index }));
   const others = typed.filter(({ start }) =>
@@ -243,7 +272,7 @@ function openLines(
   found.sort((one, other) => one.start - other.start);
   if (!found.length) return lines;
   const tabs = tabsIn(paragraph, pieces);
-  const answers = new Map<number, string>();
+  const answers = new Map<number, { readonly text: string; readonly length: number }>();
   let behind = 0;
   for (const [which, one] of found.entries()) {
     const { text: whole, start } = one;
@@ -259,21 +288,29 @@ function openLines(
     const hasStop = STOP.test(whole) && SENTENCE.test(text.slice(end, next));
     // What stands behind a tab is another line.
     const tab = isPrinted ? undefined : tabs.find((one) => one > start && one < end);
-    const line = text.slice(start, tab ?? (hasStop ? end - 1 : end));
-    lines.set(place, { line, hasWords: isPrinted && hasPrintedWords(line) });
+    const colon = isPrinted && one.isBare ? whole.charAt(0) : "";
+    const line = text.slice(start + colon.length, tab ?? (hasStop ? end - 1 : end));
+    lines.set(place, { line, isPrinted, hasWords: isPrinted && hasPrintedWords(line) });
     const before = !tabs.includes(start) && WORD_BEFORE.test(text.slice(0, start)) ? " " : "";
     const after = !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
-    answers.set(start, `${before}{{${place}}}${whole.slice(line.length)}${after}`);
+    const rest = whole.slice(colon.length + line.length);
+    answers.set(start, { text: `${colon}${before}{{${place}}}${rest}${after}`, length: whole.length });
   }
-  const anyLine = [...printed.map((one) => escapeRegExp(one.text)), TYPED_LINE.source].join("|");
+  const texts = printed.map((one) => one.text).sort((one, other) => other.length - one.length);
+  const anyLine = [...texts.map(escapeRegExp), TYPED_LINE.source].join("|");
   if (lines.size)
-    replaceInParagraph(paragraph, new RegExp(anyLine, "gu"), ({ index = 0 }) => answers.get(index) ?? null);
+    replaceInParagraph(paragraph, new RegExp(anyLine, "gu"), ({ 0: found, index = 0 }) => {
+      const answer = answers.get(index);
+      // The room behind another label may be wider.
+      return answer ? answer.text + found.slice(answer.length) : null;
+    });
   return lines;
 }
 
 /** A line to write on behind words of its own is a place by itself, and so is a form field. */
-function isPlace({ label, text }: PrintedLine, cell: Labels | undefined): boolean {
+function isPlace({ label, text, isBare }: PrintedLine, cell: Labels | undefined): boolean {
   if (text.includes("{{")) return false;
+  if (isBare) return true;
   const isTyped = hasTypedLine(text);
   if (label) return !isTyped && beginsWithRoom(text) && hasSeveralRooms(text);
   return Boolean(cell?.all) && (beginsWithRoom(text) || (!isTyped && cell?.isAnswer === true));

@@ -92,6 +92,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     const wording = isForm ? typedPlacesIn(parts.flatMap(paragraphsIn)) : [];
     return {
       places: distinct(places),
+      ...(isForm && form?.unclear.size && { mayBePlaces: [...form.unclear] }),
       ...(wording.length && { wording }),
       ...(placesForSecondRun.length && { placesForSecondRun }),
       ...(formats.length && { formats }),
