@@ -8,6 +8,7 @@ import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
+import { oldPageNumbers } from "./word/old-page-numbers.ts";
 
 const PIXELS_PER_POINT = 1.5;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
@@ -31,7 +32,11 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
   const pdf =
     from === ".pdf"
       ? content
-      : await convertWithLibreOffice(content, { from, to: ".pdf", sheetPages }, call.env);
+      : await convertWithLibreOffice(
+          content,
+          { from, to: ".pdf", sheetPages, hasPlaces: from === ".docx" },
+          call.env,
+        );
   const { document, paint, missingSigns } = await openPdf(pdf);
   try {
     const { numPages: pages } = document;
@@ -52,7 +57,9 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const letters =
       from === ".pdf" ? signsToCheck(missingSigns) : await lettersToCheck(pdf).catch(() => ({}));
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
-    return { source, ...(!sheetPages && { pages }), ...note, ...letters, ...turned, images };
+    // These are only hints, and the pictures are there.
+    const numbered = from === ".docx" && (await oldPageNumbers(content, source, pdf).catch(() => ({})));
+    return { source, ...(!sheetPages && { pages }), ...note, ...letters, ...turned, ...numbered, images };
   } finally {
     await document.destroy();
   }

@@ -142,7 +142,7 @@ const settingsSchema = z.strictObject({
   /** With a coloured header, the three lines of a paper, or all lines. Without a word on it, forms alone have all. */
   tables: z.enum(["coloured", "three-line", "ruled"]).optional(),
   /** 公文 is the form in which Chinese offices write to each other. */
-  style: z.enum(["plain", "公文"]).default("plain"),
+  style: z.enum(["plain", "公文", "book"]).default("plain"),
   /** The heading of the table of contents. Without one there is none. It stands on top, unless the text has a place for it. */
   contents: z.string().default(""),
   /** For a short text in a template whose chapters begin pages. */
@@ -157,6 +157,9 @@ const settingsSchema = z.strictObject({
   font: z.string().optional(),
   cjkFont: z.string().default(CJK_FONT),
 });
+
+/** What the head of a book may leave out. */
+const OF_BOOK = { accent: "000000", font: "Times New Roman", cjkFont: "宋体", lineSpacing: "1.5" } as const;
 
 export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly size: number;
@@ -381,7 +384,8 @@ export async function manuscriptOf(
     name,
     value,
   ]);
-  const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
+  const given = Object.fromEntries(pairs);
+  const settings = checked({ ...(given.style === "book" && OF_BOOK), ...given }, settingsSchema, file);
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
   const [short, long] = PAPER_POINTS[settings.paper];
@@ -555,7 +559,7 @@ export function linesOfManuscript({ title, subtitle, byline, blocks }: Manuscrip
 
 /** What only the Word writer can set. */
 export const needsWord = ({ blocks, headSpans, style, contents, columns, lineSpacing, tables }: Manuscript) =>
-  style === "公文" ||
+  style !== "plain" ||
   columns > 1 ||
   contents !== "" ||
   lineSpacing !== undefined ||

@@ -6,6 +6,7 @@ import { isEmptyLine, SENTENCE_END } from "./captions.ts";
 import { beginAtMargin, type Look, lookOf, spacingOf, wear } from "./dressed-paragraphs.ts";
 import { hasBreak } from "./kept-sections.ts";
 import { alignmentsIn, isHeading, isRunningText } from "./look-of-text.ts";
+import { isCopies, isNote } from "./official.ts";
 import { twips } from "./styles.ts";
 
 interface Letter {
@@ -76,7 +77,9 @@ export async function setAnnexes(
   for (const [index, block] of blocks.entries()) {
     const isFirst = hasBreak(block) || (block === copies[0] && (isTurned || hasBreak(blocks[index - 1])));
     if (isFirst) isSigned ||= last !== undefined && isSignature(last);
-    if (isLine(block) || block.localName === "tbl") last = block;
+    // Who gets a copy, and whom to ask, stands below the signature.
+    const isBelow = isLine(block) && [isCopies, isNote].some((test) => test(textOf(block).trim()));
+    if (!isBelow && (isLine(block) || block.localName === "tbl")) last = block;
     if (!isFirst || !isSigned || !copies.includes(block) || !isLine(block)) continue;
     const next = blocks[index + 1];
     const isAnnexTitle = (one: Element | undefined) => one !== undefined && isHeading(one, styles);

@@ -1,11 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Element } from "@xmldom/xmldom";
+import { Document, Packer, Paragraph, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
+import { renderDocument } from "../render-document.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 test.each([
@@ -32,6 +34,11 @@ test.each([
   {
     what: "a note on whom to ask",
     text: "妥否，请批示。\n\n（联系人：王芳）\n\n抄送：区文旅局。",
+    next: "（联系人：王芳）",
+  },
+  {
+    what: "a note on whom to ask, with an annex on the next page",
+    text: "妥否，请批示。\n\n（联系人：王芳）\n\n<!-- pagebreak -->\n\n附件\n\n# 预算",
     next: "（联系人：王芳）",
   },
 ])("a Chinese notice is signed above $what", async ({ text, next }) => {
@@ -84,6 +91,42 @@ test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2
     ]);
   },
 );
+
+test("a text that goes into an old letter is set in as that is, and an annex below all has a title like the letter's", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const line = (text: string, alignment?: "center" | "right", size = 32) =>
+    new Paragraph({ alignment, children: [new TextRun({ text, size })] });
+  const words = "各水厂每天检查取水口并做好记录，由带班领导签字后存档备查。".repeat(2);
+  const children = [
+    ...[
+      line("关于值班的通知", "center", 44),
+      line("各科室："),
+      line(`    一、${words}`),
+      line(`    二、${words}`),
+    ],
+    ...[line("水务公司", "right"), line("2027年1月4日", "right"), line("抄送：县住建局。")],
+  ];
+  writeFileSync(at("old.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  writeFileSync(at("a.md"), "---\nafter: 二、各水厂\nbefore: 水务公司\n---\n三、请“严格”执行。");
+  writeFileSync(at("b.md"), "---\nafter: 抄送\n---\n<!-- pagebreak -->\n\n附件\n\n# 值班表\n\n王一");
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+  await runCommand(makeWordDocument, { cwd, args: ["b.md", "b.docx", "--template", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const paragraphs = elementsIn(await file.part("word/document.xml"), "p");
+  const find = (text: string) => paragraphs.find((one) => one.textContent?.endsWith(text)) as Element;
+  expect(find("执行。").textContent).toBe("    三、请“严格”执行。");
+  const settings = ["jc", "sz"].map((name) => elementsIn(find("值班表"), name)[0]?.getAttribute("w:val"));
+  expect(settings).toEqual(["center", "44"]);
+});
+
+test("Word is told which quotation marks are Chinese, since it would take them from the Latin typeface", async () => {
+  const { paragraphs } = await paragraphsOf(
+    "他说：“走吧……”\n\n“Let’s go,” he said.\n\n他说：Let’s go.\n\n没有。",
+  );
+  const hints = paragraphs.map((one) => elementsIn(one, "rFonts").map((face) => face.getAttribute("w:hint")));
+  expect(hints).toEqual([["eastAsia"], [], [], []]);
+});
 
 test("the paragraphs of a Chinese page have one edge, and so do the lines of a poem", async () => {
   const lines = ["各位同学：", "一、口算。", "346 + 278 =", "It is a cat.", "床前明月光，", "____________。"];
@@ -218,6 +261,80 @@ test.each([
   expect(sizes).toEqual(["24", "24"]);
   expect(await file.text("docProps/core.xml")).toContain("<dc:title>枫桥 *</dc:title>");
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a book has a title page, chapters that begin pages, and their numbers in its contents, which are named when they are old (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const at = (name: string) => path.join(cwd, name);
+    const text = "“你听见了吗？”她问。他没有回答，只是把领子竖了起来。".repeat(12);
+    const chapters = [1, 2, 3].map((number) => `# 第${number}章\n\n${`${text}\n\n`.repeat(5)}`);
+    writeFileSync(
+      at("a.md"),
+      `---\ntitle: 旧灯\nauthor: 沈舟\nstyle: book\npaper: A5\ncontents: 目录\n---\n${chapters.join("")}`,
+    );
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"], env: process.env });
+    await runCommand(convertDocument, { cwd, args: ["a.docx", "a.pdf"], env: process.env });
+    const { document } = await openPdf(readFileSync(at("a.pdf")));
+    const pages = await Promise.all(
+      Array.from({ length: document.numPages }, async (_, index) => {
+        const { items } = await (await document.getPage(index + 1)).getTextContent();
+        return items
+          .map((item) => ("str" in item ? item.str : ""))
+          .join("")
+          .replace(/\s/g, "");
+      }),
+    );
+    expect(pages[0]).toBe("旧灯沈舟");
+    const numbers = [1, 2, 3].map(
+      (number) => pages.findIndex((page) => page.startsWith(`第${number}章“`)) + 1,
+    );
+    const file = await OfficePackage.open(readFileSync(at("a.docx")), "a.docx");
+    const lines = elementsIn(await file.part("word/document.xml"), "hyperlink").map((one) =>
+      one.textContent?.replace(/PAGEREF.*\\h/, " "),
+    );
+    expect(lines).toEqual(numbers.map((page, index) => `第${index + 1}章 ${page}`));
+    const render = async (name: string) =>
+      JSON.parse((await runCommand(renderDocument, { cwd, args: [name], env: process.env })).stdout);
+    expect(await render("a.docx")).not.toHaveProperty("oldPageNumbers");
+    // As a script does that makes the margins wider.
+    const margins = elementsIn(await file.part("word/document.xml"), "pgMar");
+    for (const one of margins) one.setAttribute("w:top", "5000");
+    writeFileSync(at("b.docx"), await file.save());
+    const [, second] = (await render("b.docx")).oldPageNumbers.lines;
+    expect(second).toMatch(new RegExp(`^第3章: ${numbers[2]} → \\d+$`));
+  },
+  120_000,
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "the title of an official text parts between two words (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const titles = {
+      a: ["关于进一步做好2027年春节", "期间安全供水工作的通知"],
+      b: ["关于印发《云溪县自来水公司抄表员估抄扣款", "办法（试行）》的通知"],
+    };
+    for (const [name, lines] of Object.entries(titles)) {
+      writeFileSync(
+        path.join(cwd, `${name}.md`),
+        `---\nstyle: 公文\ntitle: ${lines.join("")}\n---\n请落实。`,
+      );
+      await runCommand(makeWordDocument, { cwd, args: [`${name}.md`, `${name}.docx`] });
+      await runCommand(convertDocument, { cwd, args: [`${name}.docx`, `${name}.pdf`], env: process.env });
+      const { document } = await openPdf(readFileSync(path.join(cwd, `${name}.pdf`)));
+      const { items } = await (await document.getPage(1)).getTextContent();
+      const made = new Map<number, string>();
+      for (const item of items)
+        if ("str" in item) {
+          const height = Math.round(item.transform[5]);
+          made.set(height, (made.get(height) ?? "") + item.str.replace(/\s/g, ""));
+        }
+      expect([...made.values()].slice(0, 2)).toEqual(lines);
+    }
+  },
+  120_000,
+);
 
 const TABLE = "| Law | Formula |\n|---|---|\n| First | 1 |";
 

@@ -39,7 +39,7 @@ import {
 } from "../../../shared/text-direction/index.ts";
 import type { Environment } from "../../base/index.ts";
 import { pagesOfDocument } from "../libre-office.ts";
-import { COLOURS, textWidth } from "../look.ts";
+import { COLOURS, hasChinese, textWidth } from "../look.ts";
 import { officeCommand, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
@@ -67,6 +67,7 @@ import {
   TYPE_SCALE,
   WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
+import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
 import { watchClauses } from "./clauses-of-form.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
@@ -94,6 +95,7 @@ import {
   redHeadOf,
   signatureOf,
   TITLE_BELOW_LETTER,
+  titleIndent,
 } from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
@@ -220,10 +222,13 @@ async function withPagesCounted(
 
 export async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
   const content = await Packer.toBuffer(documentOf(manuscript));
-  const { contents, columns, text } = manuscript;
-  if (!(contents || columns > 1) || directionOfLines(text) === "ltr") return content;
-  // The library's columns and its styles for a table of contents all run from the left.
+  const { contents, columns, style, text } = manuscript;
+  const isTurned = (contents || columns > 1) && directionOfLines(text) === "rtl";
+  if (!isTurned && style !== "book") return content;
   const file = await OfficePackage.open(content, name);
+  if (style === "book") await finishBook(file);
+  if (!isTurned) return file.save();
+  // The library's columns and its styles for a table of contents all run from the left.
   const styles = await file.text("word/styles.xml");
   file.write("word/styles.xml", styles.replace(/w:styleId="TOC\d".*?<w:pPr>/gs, "$&<w:bidi/>"));
   const body = await file.text("word/document.xml");
@@ -233,12 +238,12 @@ export async function packed(manuscript: Manuscript, name: string): Promise<Buff
 
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns } = manuscript;
-  const isOfficial = manuscript.style === "公文";
+  const [isOfficial, isBook] = [manuscript.style === "公文", manuscript.style === "book"];
   const blocks = isOfficial ? officialBlocks(manuscript.blocks) : manuscript.blocks;
   const lists = new Lists(manuscript);
   const kinds: Kinds = {
     references: referencesIn(blocks),
-    indented: indentedIn(blocks),
+    indented: isBook ? new Set(blocks) : indentedIn(blocks),
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     abovePictures: blocksAbovePictures(blocks),
@@ -278,7 +283,11 @@ function documentOf(manuscript: Manuscript): Document {
     title,
     creator: author || " ",
     lastModifiedBy: author || " ",
-    styles: isOfficial ? officialStyles(styles, manuscript) : styles,
+    styles: isOfficial
+      ? officialStyles(styles, manuscript)
+      : isBook
+        ? bookStyles(styles, manuscript)
+        : styles,
     evenAndOddHeaderAndFooters: isOfficial,
     ...(manuscript.contents && { pageNumbers: layout().estimatePageNumbers }),
     numbering: { config: lists.definitions },
@@ -288,9 +297,10 @@ function documentOf(manuscript: Manuscript): Document {
         properties: {
           page: {
             size: { width, height, orientation },
-            margin: { top, bottom, left: margin, right: margin },
+            margin: { top, bottom, left: margin, right: margin, ...(isBook && bookMargins(margin)) },
           },
           ...(children === text && columnsOf(manuscript)),
+          titlePage: isBook && title !== "",
           ...(manuscript.firstNote > 1 && { footnoteProperties: { start: manuscript.firstNote } }),
           ...(children !== text && children !== head && { type: "continuous" }),
         },
@@ -315,7 +325,10 @@ function endOfLetter(blocks: readonly Block[]): number {
     );
   });
   const end = next < 0 ? blocks.length : blocks[next - 1]?.kind === "rule" ? next - 1 : next;
-  return isNote(blocks[end - 1]) ? end - 1 : end;
+  // An annex may begin a page.
+  const last = blocks.findLastIndex((block, index) => index < end && block.kind !== "pageBreak");
+  const note = blocks[last];
+  return note?.kind === "paragraph" && isNote(plainText(note.spans)) ? last : end;
 }
 
 /** What stands above its signature, with the list of its annexes. */
@@ -376,10 +389,12 @@ const columnsOf = ({ columns: count }: Manuscript): ISectionPropertiesOptions =>
 const tinyLine = (options: IParagraphOptions = {}) =>
   new Paragraph({ ...options, spacing: { line: 20, lineRule: "exact", before: 0, after: 0 } });
 
-function titleOf({ title, subtitle, headSpans, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
+function titleOf(manuscript: Manuscript): Paragraph[] {
+  const { title, subtitle, headSpans, byline, style, text, titleAlign } = manuscript;
   const around = directionOfLines(text);
   if (!title) return [];
-  if (style === "公文") return [paragraph(headSpans.title, { style: "Title" }, around)];
+  if (style === "公文")
+    return [paragraph(headSpans.title, { style: "Title", ...titleIndent(manuscript) }, around)];
   // What stands below the title begins on its side.
   const side: IParagraphOptions =
     titleAlign || directionWithin(around, title) === "rtl" ? { alignment: titleAlign ?? "right" } : {};
@@ -414,8 +429,9 @@ function contentsOf(
   ];
 }
 
-function footersOf(manuscript: Manuscript): { default?: Footer; even?: Footer } {
+function footersOf(manuscript: Manuscript): { default?: Footer; even?: Footer; first?: Footer } {
   if (manuscript.footer === NO_FOOTER) return {};
+  if (manuscript.style === "book" && !manuscript.footer) return bookFooters();
   return manuscript.style === "公文"
     ? { default: officialFooter("right"), even: officialFooter("left") }
     : { default: footerOf(manuscript) };
@@ -728,6 +744,8 @@ function paragraph(
   // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
   const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
   const isWords = ({ code, formula }: Span) => !code && !formula;
+  // Word takes these marks from the Latin typeface where nothing says that they are Chinese. An apostrophe is not.
+  const isChinese = hasChinese(text) && /[“”‘’…—]/.test(text) && !/\p{sc=Latin}’\p{sc=Latin}/u.test(text);
   const turned = withArrowsTurned(
     spans.map((span) => (isWords(span) ? span.text : "")),
     direction,
@@ -775,7 +793,7 @@ function paragraph(
         strike,
         superScript: script === "sup" || undefined,
         subScript: script === "sub" || undefined,
-        font: code ? CODE_FONT : undefined,
+        font: code ? CODE_FONT : isChinese ? ({ hint: "eastAsia" } as const) : undefined,
         style: link && "Hyperlink",
       };
       const { reading, text: own = "" } = spans[place] ?? {};

@@ -9,6 +9,7 @@ import {
   Tab,
   TextRun,
 } from "docx";
+import { hasChinese, textWidth } from "../look.ts";
 import { type Block, type Manuscript, plainText, type Span } from "../text/manuscript.ts";
 import { lineOf, twips } from "./styles.ts";
 
@@ -52,8 +53,7 @@ const COPIES = /^抄\s*送\s*[：:]/;
 export const isCopies = (text: string): boolean => COPIES.test(text);
 
 /** Such as whom to ask: a whole paragraph in brackets, below the date. */
-export const isNote = (block: Block | undefined): boolean =>
-  block?.kind === "paragraph" && /^[（(][^（()）]+[)）]$/.test(plainText(block.spans).trim());
+export const isNote = (text: string): boolean => /^[（(][^（()）]+[)）]$/.test(text.trim());
 
 /** Its lines go on behind the colon. */
 export const copiesLook = ({ spans }: { spans: readonly Span[] }, size: number): IParagraphOptions | null =>
@@ -126,6 +126,36 @@ function nextAnnex(spans: readonly Span[]): number | undefined {
   return names.trim() ? names.split("\n").length + 1 : 1;
 }
 
+/** Of a title, in half points. */
+const titleSize = (size: number) => Math.round(size * 2.75);
+
+/** In letters of a Chinese line, which leaves a gap beside numbers and foreign words. */
+const lettersIn = (text: string): number =>
+  textWidth(text.replace(/[“”‘’…—]/g, "国")) / 2 +
+  (text.match(/(?<=\p{sc=Han})(?=[\p{Nd}a-z])|(?<=[\p{Nd}a-z])(?=\p{sc=Han})/giu)?.length ?? 0) / 4;
+
+/**
+ * A title of two lines parts between two words, near its middle. Its margins leave room for the first line alone: a line end
+ * would stay in the way of whoever changes the title.
+ */
+export function titleIndent({ title, size, page }: Manuscript): IParagraphOptions {
+  const letter = titleSize(size) / 2;
+  const room = (page.width - 2 * page.margin) / letter;
+  if (!hasChinese(title) || lettersIn(title) <= room) return {};
+  const words = [...new Intl.Segmenter("zh", { granularity: "word" }).segment(title)];
+  const first = words
+    .filter(({ segment, index }, place) => {
+      // Letters that stand alone are mostly those of a name.
+      const isInName = segment.length === 1 && words[place - 1]?.segment.length === 1;
+      return index > 0 && !isInName && !/^[的\p{Pe}\p{Pf}\p{Po}]/u.test(segment);
+    })
+    .map(({ index }) => [title.slice(0, index), title.slice(index)].map(lettersIn))
+    .find(([above = 0, below = 0]) => above >= below && above < room)?.[0];
+  if (!first) return {};
+  const side = twips(Math.max(0, ((room - first - 0.5) / 2) * letter));
+  return { indent: { left: side, right: side } };
+}
+
 /** Over the usual styles. */
 export function officialStyles(usual: IStylesOptions, { size }: Manuscript): IStylesOptions {
   const black = { color: "000000", size: size * 2 };
@@ -146,7 +176,7 @@ export function officialStyles(usual: IStylesOptions, { size }: Manuscript): ISt
         paragraph: { spacing: line },
       },
       title: {
-        run: { ...black, size: Math.round(size * 2.75), font: faceOf(TITLE_FACE), bold: false },
+        run: { ...black, size: titleSize(size), font: faceOf(TITLE_FACE), bold: false },
         paragraph: {
           alignment: "center",
           spacing: { before: 0, after: twips(LINE_POINTS), line: twips(size * 2.1), lineRule: "exact" },
