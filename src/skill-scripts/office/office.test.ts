@@ -1947,9 +1947,16 @@ test("a heading stands over all columns, and the table below it reads its own ro
         { name: "T", heading: "Beds in 2027", title: "St Anne's, L/C 88", columns, rows },
       ],
     },
+    "c.json": {
+      sheets: [
+        { name: "S", heading: "Beds in 2027", columns, rows },
+        { name: "Notes", columns, rows },
+      ],
+    },
   });
   await run(makeWorkbook, "a.json a.xlsx");
   await run(makeWorkbook, "b.json b.xlsx");
+  await run(makeWorkbook, "c.json c.xlsx");
   const made = await sheet("a.xlsx");
   expect(["C1", "A2", "A3", "C3", "B23"].map((place) => made?.getCell(place).value)).toEqual([
     ...["Beds in 2027", "Ward", "Ward 0"],
@@ -1965,6 +1972,8 @@ test("a heading stands over all columns, and the table below it reads its own ro
   // So that a narrow list can be read from the wall, and still stands on one page.
   expect(made?.pageSetup).toMatchObject({ fitToPage: false, horizontalCentered: true });
   expect(made?.pageSetup.scale).toBeGreaterThan(140);
+  // Sheets of one workbook print alike, and one of these has no such room.
+  expect((await sheet("c.xlsx", "S"))?.pageSetup).toMatchObject({ fitToPage: true });
 });
 
 test("a table with columns to be filled in by hand has lines between them", async () => {
@@ -3640,8 +3649,10 @@ describe("a template", () => {
       "space.docx": await form(200, "[Text]", "To [Name]"),
       "none.docx": await form(0, "[Text]", "To [Name]"),
       "letter.docx": await form(200, "{{text}}"),
+      "blanks.docx": await form(0, "　　[Text]"),
       "c.json": { "[Text]": text, "[Name]": "Ann\n\nLee" },
       "d.json": [{ text }, { text: "Four" }],
+      "e.json": { "[Text]": "One\n\nTwo" },
     });
     const body = () => part("o.docx", "word/document.xml");
     await run(replaceText, "space.docx c.json o.docx");
@@ -3649,6 +3660,8 @@ describe("a template", () => {
     expect((await body()).match(/pageBreakBefore/g)).toHaveLength(2);
     await run(replaceText, "none.docx c.json o.docx");
     expect(wordsOf(await body())).toBe("One\n|Two\nlines\n|Three|To Ann\n\nLee|");
+    await run(fillTemplate, "blanks.docx e.json o.docx");
+    expect(wordsOf(await body())).toBe("　　One|　　Two|");
     await run(fillTemplate, "letter.docx d.json o.docx");
     // A letter ends with its last paragraph.
     expect(wordsOf((await body()).replace(/<w:sectPr.*?<\/w:sectPr>/g, "§"))).toBe(

@@ -365,6 +365,15 @@ export class CellStyles {
     });
   }
 
+  /** The colour of a cell. Empty where it has none. */
+  fillOf(style: string | undefined): string {
+    const [list] = elementsIn(this.#cellStyles?.parentNode as Element, "fills");
+    const fill = list && elementsIn(list, "fill")[Number(this.coloursOf(style).split(" ")[0])];
+    const [pattern, front] = ["patternFill", "fgColor"].map((name) => fill && elementsIn(fill, name)[0]);
+    if (pattern?.getAttribute("patternType") !== "solid") return "";
+    return front?.getAttribute("rgb")?.slice(-6) ?? "a colour of its theme";
+  }
+
   #fillNumber(colour: string): string {
     const [list] = elementsIn(this.#cellStyles?.parentNode as Element, "fills");
     if (!list) return "0";

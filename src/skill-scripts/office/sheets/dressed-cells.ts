@@ -17,24 +17,31 @@ import {
 
 const STYLE = /\ss\s*=\s*(?:"[^"]*"|'[^']*')/;
 
-/** Gives cells another look, and leaves all else as it is. Answers how many; rows that hold nothing have none. */
+/**
+ * Gives cells another look, and leaves all else as it is. Answers how many, and those whose colour another one covers now; rows
+ * that hold nothing have none.
+ */
 export async function dressCells(
   workbook: OfficePackage,
   part: string,
   areas: readonly AreaLook[],
   styles: CellStyles,
-): Promise<number> {
+): Promise<{
+  readonly count: number;
+  readonly covered: readonly (readonly [cell: string, colour: string])[];
+}> {
   let count = 0;
+  const covered: [string, string][] = [];
   for (const area of areas) {
     const xml = await workbook.text(part);
-    const edits = editsFor(xml, area, styles);
+    const edits = editsFor(xml, area, styles, covered);
     workbook.write(part, edited(xml, edits));
     count += edits.length;
   }
-  return count;
+  return { count, covered };
 }
 
-function editsFor(xml: string, area: AreaLook, styles: CellStyles) {
+function editsFor(xml: string, area: AreaLook, styles: CellStyles, covered: [string, string][]) {
   const {
     columns: [left, right],
     rows: [top, bottom],
@@ -60,6 +67,8 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles) {
       const own = cell ? attributeOf(cell, "s") : attributeOf(row, "s");
       const style = styleFor(column, own);
       const look = style === undefined ? "" : ` s="${style}"`;
+      const colour = "fill" in area && area.fill && cell ? styles.fillOf(own) : "";
+      if (colour && colour !== styles.fillOf(style)) covered.push([cellName(column, row.row), colour]);
       if (cell) {
         const head = cell.head.replace(STYLE, "");
         edits.push({ start: cell.start, end: cell.contentStart, text: `<${cell.tag}${look}${head}>` });

@@ -120,13 +120,20 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     // The library writes "Unknown" in an empty one's place.
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
+    const all: ReturnType<typeof addSheet>[] = [];
     for (const sheet of sheets) {
       const printed = { title: title ?? (sheet.heading ? "" : fileName), ...sheet };
       const added = addSheet(workbook, printed, { font, accent, isWithComma, read });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
       if (added.letters) printedLetters[sheet.name] = added.letters;
+      all.push(added);
     }
+    // Side by side, one would look like a poster.
+    const scale = Math.min(...all.map((one) => one.scale));
+    // Excel makes a sheet that is to fit its page only smaller.
+    if (scale > 100)
+      for (const { worksheet } of all) Object.assign(worksheet.pageSetup, { scale, fitToPage: false });
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   const isLarge = cellCount > MAX_CELLS_IN_MEMORY;
@@ -330,10 +337,14 @@ function addSheet(
     height += target.height;
     target.commit();
   }
-  const scale = heading ? scaleToFillPage(sheetWidth, height) : 0;
-  // Excel makes a sheet that is to fit its page only smaller.
-  if (scale > 100) Object.assign(worksheet.pageSetup, { scale, fitToPage: false });
-  return { early: rangesOf(early), datesAsText: rangesOf(datesAsText), letters: smallLetters(widths) };
+  const scale = heading ? scaleToFillPage(sheetWidth, height) : 100;
+  return {
+    worksheet,
+    scale,
+    early: rangesOf(early),
+    datesAsText: rangesOf(datesAsText),
+    letters: smallLetters(widths),
+  };
 }
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };

@@ -251,6 +251,7 @@ async function changeAll(
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
   let looksChanged = 0;
+  const coloursCovered: [string, string][] = [];
   for (const [sheet, { areas, looks, changes: ofSheet }] of requests) {
     const part = parts.get(sheet) ?? "";
     for (const look of looks) {
@@ -260,7 +261,9 @@ async function changeAll(
       workbook.write(part, rows.length ? withTitleOver(dressed.xml, look[0]) : dressed.xml);
       looksChanged += dressed.count;
     }
-    looksChanged += await dressCells(workbook, part, areas, styles);
+    const dressed = await dressCells(workbook, part, areas, styles);
+    looksChanged += dressed.count;
+    for (const [cell, colour] of dressed.covered) coloursCovered.push([`${sheet}!${cell}`, colour]);
   }
   for (const column of newColumns) {
     const part = parts.get(column.sheet) ?? "";
@@ -277,6 +280,7 @@ async function changeAll(
     ...(isToCompute && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
     ...(looksChanged && { looksChanged }),
+    ...listed("coloursCovered", coloursCovered),
     // What a formula gives is known after that.
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
     ...listed("formulasBetweenSheets", between),

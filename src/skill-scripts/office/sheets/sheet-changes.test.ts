@@ -49,7 +49,7 @@ test("a colour marks the named cells, empty ones too, and none that looked like 
   await workbook.xlsx.writeFile(file);
   const change = async (cells: object) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
-    await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
     const changed = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Staff & leave");
     const marked: string[] = [];
     changed?.eachRow((row) => {
@@ -58,16 +58,20 @@ test("a colour marks the named cells, empty ones too, and none that looked like 
           marked.push(cell.address);
       });
     });
-    return { marked, changed };
+    return { marked, changed, covered: JSON.parse(stdout).coloursCovered };
   };
-  const { marked, changed } = await change({
+  const { marked, changed, covered } = await change({
     "Staff & leave!A3:C3": { fill: "ffff00" },
     "Staff & leave!B4": 10,
   });
   expect(marked).toEqual(["A3", "B3", "C3"]);
+  expect(covered).toBeUndefined();
   expect(["A3", "B3", "B4"].map((cell) => changed?.getCell(cell).value)).toEqual(["Bo", 7, 10]);
   expect(changed?.getCell("A3").font?.bold).toBe(true);
-  expect((await change({ "B3:C3": { fill: null } })).marked).toEqual(["A3"]);
+  expect(await change({ "B3:C3": { fill: null } })).toMatchObject({ marked: ["A3"], covered: undefined });
+  // It may have meant something.
+  const again = await change({ "A2:A4": { fill: "FF0000" } });
+  expect(again.covered).toEqual({ "Staff & leave!A3": "FFFF00" });
 });
 
 /** Writes the sheets, changes them, and answers the result with how to read it. */
