@@ -61,7 +61,7 @@ test("a question with a schedule's word is answered; a request gets a card, and 
     times: [{ hour: time.hour }],
   });
   await app.say(`Every weekday at ${time.text}, sum up the new files`);
-  await card().getByText(`Every Mon, Tue, Wed, Thu, Fri at ${time.text}`).waitFor();
+  await card().getByText(`Every Mon to Fri at ${time.text}`).waitFor();
   await card().locator(".button-primary").dblclick();
   await card().getByText("The task is scheduled").waitFor();
   expect(await tasks()).toMatchObject([{ prompt: "Sum up the new files", status: "scheduled" }]);

@@ -16,17 +16,19 @@ const clock = (...times: TimeOfDay[]) =>
 /** Two days off stand together, as people name a weekend: where Arabic is spoken, they are Friday and Saturday. */
 const firstDay = () => (getLocale() === "ar" ? 0 : 1);
 
-const dayNames = (weekdays: readonly number[]) =>
-  listed(
-    weekdays
-      .toSorted((one, other) => ((one - firstDay() + 7) % 7) - ((other - firstDay() + 7) % 7))
-      .map((day) =>
-        new Date(2024, 0, A_SUNDAY + day)
-          .toLocaleDateString(getLocale(), { weekday: "short" })
-          // After "every" there is no article.
-          .replace(/^ال/, ""),
-      ),
-  );
+const dayName = (day: number) =>
+  new Date(2024, 0, A_SUNDAY + day).toLocaleDateString(getLocale(), { weekday: "short" });
+
+/** Three days or more in a row are named by the first and the last. */
+function dayNames(weekdays: readonly number[]): string {
+  const places = weekdays.map((day) => (day - firstDay() + 7) % 7).sort((one, other) => one - other);
+  const [first = 0, last = 0] = [places[0], places.at(-1)];
+  const nameAt = (place: number) => dayName((place + firstDay()) % 7);
+  return places.length > 2 && last - first === places.length - 1
+    ? t("scheduled.words.days", { first: nameAt(first), last: nameAt(last) })
+    : // After "every" there is no article.
+      listed(places.map((place) => nameAt(place).replace(/^ال/, "")));
+}
 
 const amount = (count: number, unit: "minute" | "hour" | "day" | "week") => {
   const words = count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
