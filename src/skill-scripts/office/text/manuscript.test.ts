@@ -1,7 +1,7 @@
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { type Block, manuscriptOf, type Span, textWidthOf, wordsOf } from "./manuscript.ts";
+import { type Block, manuscriptOf, type Span, textWidthOf, withEndnotes, wordsOf } from "./manuscript.ts";
 
 const marked = ({ text, bold, italic }: Span) => (bold || italic ? `«${text}»` : text);
 const shown = (block: Block) => ("spans" in block ? block.spans.map(marked).join("") : wordsOf(block));
@@ -88,3 +88,49 @@ test("photos wider than the page share it, and words beside a large one stay leg
   const wordy = await tableWith("14cm", ["Photo", "By", "Remark"], ["PHOTO", "Administration", "Wall"]);
   expect(wordy.scale).toBeGreaterThan(0.8);
 });
+
+/** "§" stands for a word of its own, and "N" for the number of the part. */
+const PARTS = [
+  "§",
+  '<img src="a.png" width="1cm">',
+  "![](a.png)",
+  '<p align="right">§</p>',
+  "<h1>§</h1>",
+  "§[^N]\n\n[^N]: §",
+  "| § | § |\n|---|---|\n| § | § |",
+  "- §\n- §",
+  "    §",
+  "$$§$$",
+  "<!-- pagebreak -->",
+];
+
+test.each(["\n\n", "\n"])(
+  "whatever parts a text has, each comes once, with %j between them",
+  async (between) => {
+    const cwd = folderForTest();
+    await sharp({ create: { width: 4, height: 3, channels: 3, background: "red" } }).toFile(`${cwd}/a.png`);
+    const count = (text: string, what: RegExp) => text.match(what)?.length ?? 0;
+    for (const first of PARTS)
+      for (const second of PARTS) {
+        const text = ["§", first, "§", second, "§"]
+          .map((part, index) => part.replaceAll("N", String(index)))
+          .join(between)
+          .split("§")
+          .reduce((before, after, index) => `${before}word${index}.${after}`);
+        const { blocks } = withEndnotes(await manuscriptOf(text, `${cwd}/a.md`, cwd));
+        const read = blocks.map(wordsOf).join("\n");
+        expect(read, text).not.toContain("<");
+        expect(read.match(/word\d+/g)?.toSorted(), text).toEqual(text.match(/word\d+/g)?.toSorted());
+        const spans = blocks.flatMap((block) => (block.kind === "table" ? block.rows.flat(2) : []));
+        const pictures = [
+          ...blocks.filter(({ kind }) => kind === "picture"),
+          ...spans.filter((one) => one.picture),
+        ];
+        expect(pictures, text).toHaveLength(count(text, /a\.png/g));
+        expect(
+          blocks.filter(({ kind }) => kind === "pageBreak"),
+          text,
+        ).toHaveLength(count(text, /pagebreak/g));
+      }
+  },
+);

@@ -225,7 +225,7 @@ const markdown = new Marked(emphasis, {
       tokenizer(source) {
         const [raw, tag = "", attributes = "", inner = ""] = ALIGNED.exec(source) ?? [];
         const align = /^center$/i.test(tag) ? "center" : ALIGNMENT.exec(attributes)?.[1]?.toLowerCase();
-        if (!raw || !align) return undefined;
+        if (!raw) return undefined;
         // Lines that are set in would read as code.
         const [, indent = ""] = /^\n*([ \t]*)/.exec(inner) ?? [];
         const text = inner
@@ -243,7 +243,8 @@ const markdown = new Marked(emphasis, {
       tokenizer(source) {
         const raw = /^<img\b[^\n]*>[ \t]*(?:\n+|$)/i.exec(source)?.[0];
         if (!raw) return undefined;
-        return { type: "paragraph", raw, text: raw, tokens: this.lexer.inlineTokens(raw.trim()) };
+        // To a "paragraph" the parser would add the next one, in place of the one above.
+        return { type: "pictureLine", raw, tokens: this.lexer.inlineTokens(raw.trim()) };
       },
     },
     {
@@ -275,10 +276,12 @@ const markdown = new Marked(emphasis, {
       level: "block",
       start: (source) => /^\[\^[^\]\s]+\]:/m.exec(source)?.index,
       tokenizer(source) {
-        const [raw, label, text = ""] =
-          /^\[\^([^\]\s]+)\]:[ \t]*(.*(?:\n(?!\[\^)[ \t]*\S.*)*)(?:\n+|$)/.exec(source) ?? [];
-        if (!raw || !label) return undefined;
-        return { type: "footnote", raw, label, note: this.lexer.inlineTokens(text) };
+        const [mark, label] = /^\[\^([^\]\s]+)\]:[ \t]*/.exec(source) ?? [];
+        if (!mark || !label) return undefined;
+        // It goes on as far as a paragraph would, and holds no picture.
+        const paragraph = this.lexer.tokenizer.rules.block.paragraph.exec(source.slice(mark.length));
+        const [text = ""] = paragraph?.[0].split(/\n(?=\[\^|!\[|<img\b)/i) ?? [];
+        return { type: "footnote", raw: mark + text, label, note: this.lexer.inlineTokens(text) };
       },
     },
     {
@@ -400,6 +403,7 @@ export async function manuscriptOf(
   settings.title = plainText(headSpans.title);
   settings.subtitle = plainText(headSpans.subtitle);
   markdown.walkTokens(tokens, (token) => {
+    if (token.type === "pictureLine") Object.assign(token, { type: "paragraph" });
     if (token.type === "ruby") Object.assign(token, { size: Math.round(size) });
     const blank = token.type === "hr" && blankLineOf(token.raw)?.slice(0, acrossPage);
     if (blank)
@@ -607,10 +611,10 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
   const lists = (tokens as readonly MarkedToken[]).map(async (token, index): Promise<Block[]> => {
     const formula = formulaOf(token);
     if (formula) return [{ kind: "paragraph", spans: [formula] }];
-    const { align } = token as Tokens.Generic;
-    if (align && token.type !== "table")
-      return (await blocksOf((token as Tokens.Generic).tokens ?? [], load)).map((block) =>
-        "align" in block || !CAN_BE_ALIGNED.includes(block.kind) ? block : { ...block, align },
+    const { type, align, tokens: inner = [] } = token as Tokens.Generic;
+    if (type === "aligned")
+      return (await blocksOf(inner, load)).map((block) =>
+        !align || "align" in block || !CAN_BE_ALIGNED.includes(block.kind) ? block : { ...block, align },
       );
     switch (token.type) {
       case "heading":
