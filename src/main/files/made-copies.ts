@@ -4,10 +4,16 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { blackenedCopyOf, MAKINGS_LIST, makingsIn } from "../../shared/blackened-files/index.ts";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { BlackenedFile, OutdatedFile } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, WORK_FOLDER, withZipArchive } from "../base/index.ts";
+import { errorMessage, getLogger, realPathOf, WORK_FOLDER, withZipArchive } from "../base/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
+import { textsOfPages, untilLate } from "./page-texts.ts";
+import { wordsIn } from "./phrases.ts";
+import { type FoundFile, filesIn } from "./private-contents.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 
 /** Those of the files that may show what is black in a copy which was made in this workspace, or in the file's own. */
 export const findBlackened = async (
@@ -18,35 +24,54 @@ export const findBlackened = async (
     ({ name, found }) => ({ name, copy: found }),
   );
 
-/** Those that were made there of another file, such as a letter's PDF, before that was changed. */
-export const findOutdated = async (
+/** Those that were made of another file, such as a letter's PDF, before that was changed. */
+export async function findOutdated(
   files: readonly string[],
   workspace = "",
-): Promise<readonly OutdatedFile[]> =>
-  (await lookUp(files, workspace, findChangedSource)).map(({ name, found }) => ({
-    name,
-    source: path.basename(found),
-  }));
+): Promise<readonly OutdatedFile[]> {
+  const noted = await lookUp(files, workspace, findChangedSource);
+  const names = noted.map(({ name }) => name);
+  const pdfs = files.filter((file) => /\.pdf$/i.test(file) && !names.includes(path.basename(file)));
+  let around: Promise<readonly FoundFile[]> | undefined;
+  const printed = await eachOf(pdfs, async (file) => {
+    around ??= filesAround(pdfs, workspace);
+    return [{ name: path.basename(file), found: await findReworded(file, await around) }];
+  });
+  return [...noted, ...printed].flatMap(({ name, found }) =>
+    found ? { name, source: path.basename(found) } : [],
+  );
+}
 
 /** What was made in a workspace, by the folder of its list. */
 type Lists = ReadonlyMap<string, string>;
 const allOf = (lists: Lists): string => [...lists.values()].join("");
 
-async function lookUp(
+interface Found {
+  readonly name: string;
+  /** Empty where there is nothing to tell. */
+  readonly found: string;
+}
+
+const lookUp = (
   files: readonly string[],
   workspace: string,
   find: (digest: string, lists: Lists) => Promise<string>,
-): Promise<readonly { readonly name: string; readonly found: string }[]> {
-  const all = files.map(async (file) => {
+): Promise<readonly Found[]> =>
+  eachOf(files, async (file) => {
     const lists = await listsAround(file, workspace);
     if (!allOf(lists)) return [];
     const sent = [{ name: path.basename(file), digest: await digestOf(file) }, ...(await packedIn(file))];
     const looked = sent.map(async ({ name, digest }) => ({ name, found: await find(digest, lists) }));
     return (await Promise.all(looked)).filter(({ found }) => found);
   });
-  const found = all.map((one, index) =>
-    one.catch((error) => {
-      getLogger("files").warn("not known what %s was made of: %s", files[index], errorMessage(error));
+
+async function eachOf(
+  files: readonly string[],
+  look: (file: string) => Promise<readonly Found[]>,
+): Promise<readonly Found[]> {
+  const found = files.map((file) =>
+    look(file).catch((error) => {
+      getLogger("files").warn("not known what %s was made of: %s", file, errorMessage(error));
       return [];
     }),
   );
@@ -115,4 +140,60 @@ async function findChangedSource(digest: string, lists: Lists): Promise<string> 
       }
     }
   return "";
+}
+
+/** In the workspace, and in the folders of these files. What is private is named to nobody. */
+async function filesAround(files: readonly string[], workspace: string): Promise<readonly FoundFile[]> {
+  const folders = files.map((file) => path.dirname(realPathOf(file)));
+  const { places } = findPrivatePlaces(workspace || path.parse(process.cwd()).root);
+  return filesIn(distinct([...folders, ...(workspace ? [realPathOf(workspace)] : [])]), {
+    skipped: SKIPPED_NAMES,
+    isLeftOut: (place) => places.some((closed) => isPathIn(closed, place)),
+  });
+}
+
+const PRINTED = /\.(?:docx?|od[tsp]|rtf|pptx?|xlsx?|md|html?|txt)$/i;
+const MOST_COMPARED = 5;
+
+/**
+ * Programs of others note nothing. So the files tell: a PDF is old when a document of its name was written later and says something else,
+ * unless it is the copy of another one. Where the PDF can't be read, as a scan, the times alone tell.
+ */
+async function findReworded(file: string, around: readonly FoundFile[]): Promise<string> {
+  const pdf = around.find(({ place }) => place === realPathOf(file));
+  const nameOf = (place: string) => path.parse(place).name;
+  const documents = around
+    .filter(({ place }) => PRINTED.test(place) && nameOf(place) === nameOf(file))
+    .sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs)
+    .slice(0, MOST_COMPARED);
+  const isLater = ({ stats }: FoundFile) => pdf !== undefined && stats.mtimeMs > pdf.stats.mtimeMs;
+  if (!pdf || !documents.some(isLater)) return "";
+  const reading = textsOfPages([pdf, ...documents]).map((text) => Promise.race([text, untilLate()]));
+  const [printed = "", ...texts] = await Promise.all(reading);
+  const compared = documents.map((document, index) => ({
+    ...document,
+    ...compareWords(printed, texts[index] ?? ""),
+  }));
+  // Drafts have the same names again and again.
+  const isDraft = ({ place }: FoundFile) => place.split(path.sep).includes(WORK_FOLDER);
+  if (compared.some((document) => document.isSame && !isDraft(document))) return "";
+  return compared.find((document) => isLater(document) && document.isReworded)?.place ?? "";
+}
+
+/** Each page of a PDF repeats the header and has a number, so what it has more often than the document is nothing new. */
+function compareWords(printed: string, text: string): { isSame: boolean; isReworded: boolean } {
+  const lettersOf = (some: string) => wordsIn(some).join("").replace(/\p{N}/gu, "");
+  const [words, letters] = [wordsIn(text), lettersOf(text)];
+  const left = new Map<string, number>();
+  for (const word of wordsIn(printed)) left.set(word, (left.get(word) ?? 0) + 1);
+  const fresh = words.filter((word) => {
+    const count = left.get(word) ?? 0;
+    left.set(word, count - 1);
+    return count <= 0;
+  });
+  const isSame =
+    words.length > 0 &&
+    fresh.length === 0 &&
+    printed.split("\n").every((line) => letters.includes(lettersOf(line)));
+  return { isSame, isReworded: !isSame && (!printed || fresh.length * 2 < words.length) };
 }
