@@ -3,7 +3,12 @@ import { createReadStream } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
-import { blackenedCopyOf, MAKINGS_LIST, makingsIn } from "../../shared/blackened-files/index.ts";
+import {
+  blackenedCopyOf,
+  CHANGES_LIST,
+  MAKINGS_LIST,
+  makingsIn,
+} from "../../shared/blackened-files/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { BlackenedFile, OutdatedFile } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
@@ -78,11 +83,44 @@ async function eachOf(
   return (await Promise.all(found)).flat();
 }
 
-async function listsAround(file: string, workspace: string): Promise<Lists> {
+/** By their digests. */
+export interface StatesOfFile {
+  /** The file, what it was converted from, and what was converted from it: their pages look the same. */
+  readonly same: readonly string[];
+  /** These, and what they were before they were changed. */
+  readonly all: readonly string[];
+}
+
+/** As far as the office programs have made it what it is. */
+export async function statesOfFile(file: string, workspace = ""): Promise<StatesOfFile> {
+  const [makings, changes] = await Promise.all([
+    listsAround(file, workspace).then((lists) => makingsIn(allOf(lists))),
+    listsAround(file, workspace, CHANGES_LIST).then(allOf),
+  ]);
+  // A PDF that was made of another one has other pages, or something new on them.
+  const conversions = makings.filter(
+    ({ from, places = [], blackened }) =>
+      from.length === 1 && !blackened && path.extname(places[0] ?? "").toLowerCase() !== ".pdf",
+  );
+  const former = changes.split("\n").map((line) => line.split(" "));
+  // Both go on through those that they add.
+  const follow = (states: Set<string>, withChanges: boolean) => {
+    for (const state of states) {
+      for (const { made, from } of conversions)
+        if (made === state || from[0] === state) states.add(made).add(from[0] ?? "");
+      for (const [changed, was] of withChanges ? former : []) if (changed === state && was) states.add(was);
+    }
+    return states;
+  };
+  const same = follow(new Set([await digestOf(file)]), false);
+  return { same: [...same], all: [...follow(new Set(same), true)] };
+}
+
+async function listsAround(file: string, workspace: string, name = MAKINGS_LIST): Promise<Lists> {
   const folders = distinct([...(workspace ? [workspace] : []), ...foldersAbove(file)]);
   const read = folders.map(async (folder) => {
     const work = path.join(folder, WORK_FOLDER);
-    return [work, await readFile(path.join(work, MAKINGS_LIST), "utf8").catch(() => "")] as const;
+    return [work, await readFile(path.join(work, name), "utf8").catch(() => "")] as const;
   });
   return new Map(await Promise.all(read));
 }

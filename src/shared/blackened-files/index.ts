@@ -7,6 +7,12 @@ import { fieldsOf, type LooseRecord, listOf, parseJson, textOf } from "../values
 /** In the workspace's work folder. One line for each file made, in that order. */
 export const MAKINGS_LIST = "made/makings";
 
+/** Beside it, for files that were changed. Each line has the digest of one, and of what that was before. */
+export const CHANGES_LIST = "made/changes";
+
+/** In the work folder too: the pictures of a document's pages, by its digest. */
+export const picturesFolder = (digest: string): string => `render/${digest.slice(0, 8)}`;
+
 /** Files are known by the SHA-256 digests of what they hold, whatever their names are by now. */
 export interface Making {
   readonly made: string;

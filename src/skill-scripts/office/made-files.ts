@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
+import { CHANGES_LIST, MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
 import { fieldsOf, parseJson, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
@@ -77,9 +77,6 @@ export function noteLeft(file: string, content: Uint8Array, former: Uint8Array |
   writeFileSync(left, [...(states.at(-1) === was ? states : [was]), digestOf(content)].join("\n"));
 }
 
-/** In the folder of these notes. Each line has the digest of a file, and of what that was before it was changed. */
-const CHANGES_LIST = "changes";
-
 export function noteChanged(file: string, content: Uint8Array, former: Uint8Array): void {
   appendFileSync(changesAround(file), `${digestOf(content)} ${digestOf(former)}\n`);
 }
@@ -110,7 +107,7 @@ export function noteTakenOut(file: string, content: Uint8Array, former: Uint8Arr
   appendFileSync(list, makingLine({ made, from, blackened: path.basename(file) }));
 }
 
-const changesAround = (file: string): string => path.join(workFolderOf(file), "made", CHANGES_LIST);
+const changesAround = (file: string): string => path.join(workFolderOf(file), CHANGES_LIST);
 
 /** `isBlackened` when something that can be read in the sources is black in the file. */
 export function noteSources(file: string, sources: readonly string[], isBlackened = false): void {

@@ -11,7 +11,7 @@ import TEXTS from "./continuation-texts.json" with { type: "json" };
 
 /* A document that was not fully checked gets one more turn, which checks it and does not make it anew. */
 
-/** Null when there is no document to check. */
+/** Null when there is no document left to check. */
 export function prepareDocumentDeliveryRecovery({
   documentDelivery,
   userText = "",
@@ -19,7 +19,8 @@ export function prepareDocumentDeliveryRecovery({
   readonly documentDelivery?: DocumentDeliveryAssessment | null;
   readonly userText?: string;
 }): { paths: string[]; content: string } | null {
-  const paths = distinct(documentDelivery?.artifacts.map(({ path }) => path.trim()) ?? []).filter(Boolean);
+  const open = documentDelivery?.artifacts.filter(({ ok }) => !ok) ?? [];
+  const paths = distinct(open.map(({ path }) => path.trim())).filter(Boolean);
   const missing = documentDelivery?.missing ?? [];
   return paths.length > 0
     ? { paths, content: buildDocumentDeliveryRecoveryPrompt(paths, missing, userText) }

@@ -4,12 +4,20 @@ import type {
   DocumentDeliveryAssessment,
   EvidenceSummary,
   TaskContract,
-  ToolRecord,
   TurnArtifact,
 } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
+import { statesOfFile } from "../../files/index.ts";
+import type { AnswerRequest } from "../finalizer/answer-request.ts";
 import { lacksFormulaResults } from "./formulas.ts";
-import { bestRendering, type QualityCall, qualityCallsOf, wasRecalculated } from "./quality-calls.ts";
+import {
+  bestRendering,
+  type QualityCall,
+  qualityCallsOf,
+  type Rendering,
+  wasRecalculated,
+  wasSeen,
+} from "./quality-calls.ts";
 import { structureCheck } from "./structure.ts";
 
 const DOCUMENT_EXTENSIONS = ".doc .docx .xls .xlsx .ppt .pptx .pdf .odt .ods .odp .rtf".split(" ");
@@ -32,22 +40,18 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
  * only to be looked at, so a model that sees no pictures owes neither. What other work has produced on its way only has
  * to open. A document that was only renamed or moved is the user's, and as good as it was.
  */
-export async function assessDocumentDelivery(
-  contract: TaskContract | null,
-  produced: readonly Artifact[],
-  tools: readonly ToolRecord[],
-  seesPictures = true,
-): Promise<DocumentDeliveryAssessment> {
+export async function assessDocumentDelivery(request: AnswerRequest): Promise<DocumentDeliveryAssessment> {
+  const { taskContract: contract, artifacts: produced } = request;
   const made = produced.filter(({ isMoved }) => !isMoved);
   const hasOnlyMoved = produced.length > 0 && made.length === 0;
   const isDocumentWork = requiresDocumentDelivery(contract) && !hasOnlyMoved;
   const documents = isDocumentWork ? documentArtifacts(made) : await brokenOf(documentArtifacts(made));
   if (!isDocumentWork && documents.length === 0)
     return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
-  const calls = qualityCallsOf(tools);
+  const looks = looksOf(request);
   const artifacts: ArtifactDeliveryCheck[] = [];
   // One by one: each may be read whole.
-  for (const document of documents) artifacts.push(await assessArtifact(document, calls, seesPictures));
+  for (const document of documents) artifacts.push(await assessArtifact(document, looks));
   const missing: DeliveryCheck[] =
     artifacts.length > 0 ? distinct(artifacts.flatMap((artifact) => artifact.missing)) : ["output_file"];
   const ok = missing.length === 0;
@@ -69,13 +73,53 @@ async function brokenOf(documents: readonly Artifact[]): Promise<Artifact[]> {
   return broken;
 }
 
-async function assessArtifact(
-  { path, ext }: Artifact,
-  calls: readonly QualityCall[],
-  seesPictures: boolean,
-): Promise<ArtifactDeliveryCheck> {
+interface Looks {
+  readonly seesPictures: boolean;
+  readonly calls: readonly QualityCall[];
+  /** Of the turns before. */
+  readonly earlier: () => readonly QualityCall[];
+  readonly workspacePath: string | undefined;
+}
+
+function looksOf({ tools, seesPictures = true, workspacePath, turnsSoFar }: AnswerRequest): Looks {
+  let earlier: readonly QualityCall[] | undefined;
+  return {
+    seesPictures,
+    calls: qualityCallsOf(tools),
+    earlier() {
+      earlier ??= qualityCallsOf(
+        turnsSoFar?.()
+          .slice(0, -1)
+          .flatMap((turn) => turn.tools ?? []) ?? [],
+      );
+      return earlier;
+    },
+    workspacePath,
+  };
+}
+
+/**
+ * What was looked at of a document, or of the one that it was converted from. The turns before have owed a look at their own
+ * documents. Of one that was seen there and then changed, the model knows which pages to look at.
+ */
+async function renderingOf(
+  path: string,
+  { calls, earlier, workspacePath }: Looks,
+): Promise<Rendering | undefined> {
+  const own = bestRendering(path, calls);
+  if (own?.visual.ok) return own;
+  const { same, all } = await statesOfFile(path, workspacePath).catch(() => ({ same: [], all: [] }));
+  const rendering = bestRendering(path, calls, same);
+  const { pageCount, visual } = rendering ?? { pageCount: 0, visual: { ok: false, inspected: 0, total: 0 } };
+  const wasThere = () => wasSeen(all, earlier()) || bestRendering(path, earlier())?.visual.inspected;
+  const isKnown = visual.ok || wasSeen(same, earlier()) || (visual.inspected > 0 && wasThere());
+  return isKnown ? { pageCount, visual: { ...visual, ok: true } } : rendering;
+}
+
+async function assessArtifact({ path, ext }: Artifact, looks: Looks): Promise<ArtifactDeliveryCheck> {
+  const { calls, seesPictures } = looks;
   const structure = await structureCheck(path, ext);
-  const rendering = bestRendering(path, calls);
+  const rendering = await (seesPictures ? renderingOf(path, looks) : bestRendering(path, calls));
   const { pageCount = 0, visual = { ok: false, inspected: 0, total: 0 } } = rendering ?? {};
   const recalculated =
     ext !== ".xlsx" || !structure.ok || wasRecalculated(path, calls) || !(await lacksFormulaResults(path));

@@ -1,3 +1,4 @@
+import { picturesFolder } from "../../../shared/blackened-files/index.ts";
 import type { ArtifactDeliveryCheck, ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
@@ -48,11 +49,27 @@ export const wasRecalculated = (document: string, calls: readonly QualityCall[])
 
 export type Rendering = Pick<ArtifactDeliveryCheck["checks"], "pageCount" | "visual">;
 
-/** A rendering whose pages were looked at, else the last one. A mended document is rendered again, with other pages. */
-export function bestRendering(document: string, calls: readonly QualityCall[]): Rendering | undefined {
+const isPageOf =
+  (digests: readonly string[]) =>
+  (image: string): boolean =>
+    digests.some((digest) => image.includes(`/${picturesFolder(digest)}/`));
+
+/** Whether a page of a document was looked at that held one of these. */
+export const wasSeen = (digests: readonly string[], calls: readonly QualityCall[]): boolean =>
+  calls.some(({ openedImages }) => openedImages.some(isPageOf(digests)));
+
+/**
+ * A rendering whose pages were looked at, else the last one. A mended document is rendered again, with other pages. That of
+ * another document counts where it held one of the `digests`.
+ */
+export function bestRendering(
+  document: string,
+  calls: readonly QualityCall[],
+  digests: readonly string[] = [],
+): Rendering | undefined {
   const renderings = calls.flatMap((call, position) => {
-    if (!runsOn(call, RENDER_COMMAND, document)) return [];
-    const rendered = collectImagePaths(call.output);
+    const rendered = RENDER_COMMAND.test(call.command) ? collectImagePaths(call.output) : [];
+    if (!rendered.some(isPageOf(digests)) && !runsOn(call, RENDER_COMMAND, document)) return [];
     const pageCount =
       Number(/\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(call.output)?.[1]) || rendered.length;
     const opened = distinct(calls.slice(position).flatMap(({ openedImages }) => openedImages));

@@ -222,11 +222,11 @@ const mayLookAgain = ({ recoveryAttempt, tools }: AnswerRequest): boolean =>
   isSwitchedOn("TOVIX_EVIDENCE_VERIFY_RETRY") && !recoveryAttempt && isSideEffectFreeToolRun(tools);
 
 async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<Outcome> {
-  const { taskContract, artifacts, tools } = request;
+  const { taskContract, artifacts } = request;
   const { evidencePolicy, externalFactPolicy: policy } = taskContract ?? {};
   const { canRenderOfficeFiles = () => true } = means;
   const texts = textsFor(request);
-  const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools, request.seesPictures);
+  const documentDelivery = await assessDocumentDelivery(request);
   const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
   const facts = { documentDelivery, evidenceSummary };
   const withFailedDelivery = (assistant: string): Outcome => ({

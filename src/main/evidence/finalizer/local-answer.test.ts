@@ -1,9 +1,15 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import JSZip from "jszip";
 import { describe, expect, it, vi } from "vitest";
 import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
-import { folderForFile } from "../../../shared/testing/folders.ts";
+import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
+import type { Command } from "../../../skill-scripts/base/index.ts";
+import { runCommand } from "../../../skill-scripts/base/testing/index.ts";
+import { noteSources } from "../../../skill-scripts/office/made-files.ts";
+import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
+import { replaceText } from "../../../skill-scripts/office/templates/replace-text.ts";
+import { makeWordDocument } from "../../../skill-scripts/office/word/make-document.ts";
 import {
   documentDeliveryTurnIntelligence,
   prepareDocumentDeliveryRecovery,
@@ -72,6 +78,52 @@ describe("a document that was asked for", () => {
     expect(result.assistant).toBe(asked.assistant);
     const blind = await checked({ ...asked, tools, artifacts: [pdf], seesPictures: false });
     expect([blind.assessment?.ok, blind.triggerDocumentVerifyRetry]).toEqual([true, false]);
+  });
+
+  it("needs no second look at what the conversation has shown, as it is or in another form", async () => {
+    const cwd = folderForTest();
+    const at = (name: string) => path.join(cwd, name);
+    const run = (command: Command, ...args: string[]) => runCommand(command, { cwd, args });
+    const document = (name: string) => ({ path: at(name), ext: path.extname(name) });
+    writeFileSync(at("a.md"), "Results");
+    writeFileSync(at("b.md"), "Dear editor");
+    writeFileSync(at("none.json"), "{}");
+    writeFileSync(at("edits.json"), '{"Dear editor": "Dear Dr Weber"}');
+    await run(makeWordDocument, "a.md", "paper.docx");
+    await run(makeWordDocument, "b.md", "letter.docx");
+    const looked = (name: string, pages: number, ...seen: number[]) => {
+      const folder = folderOfPictures(readFileSync(at(name)), cwd);
+      const images = upTo(pages).map((page) => path.join(folder, `page-${page}.png`));
+      return [
+        bash(`node render_document.cjs ${name}`, JSON.stringify({ ok: true, pages, images })),
+        ...seen.map((page) => read(images[page - 1] ?? "")),
+      ];
+    };
+    const before = [...looked("paper.docx", 8, 1, 5), ...looked("letter.docx", 2, 1, 2)];
+    const left = async (names: string[], ...tools: ToolRecord[]) => {
+      const turn = { ...asked, tools, artifacts: names.map(document), workspacePath: cwd };
+      const result = await checked({ ...turn, turnsSoFar: () => [{ tools: before }, { tools }] });
+      const owed = prepareDocumentDeliveryRecovery({ documentDelivery: result.documentDelivery });
+      expect(result.triggerDocumentVerifyRetry).toBe(owed !== null);
+      return owed?.paths.map((file) => path.basename(file)) ?? [];
+    };
+    await run(replaceText, "paper.docx", "none.json", "clean.docx", "--final");
+    writeFileSync(at("clean.pdf"), "%PDF-1.7 %%EOF");
+    noteSources(at("clean.pdf"), [at("clean.docx")]);
+    expect(await left(["clean.docx", "clean.pdf"])).toEqual([]);
+
+    await run(replaceText, "letter.docx", "edits.json", "letter.docx");
+    expect(await left(["clean.pdf", "letter.docx"])).toEqual(["letter.docx"]);
+    // It knows which page it has changed.
+    expect(await left(["letter.docx"], ...looked("letter.docx", 2, 2))).toEqual([]);
+
+    const made = ["new.docx", "new.pdf"];
+    writeFileSync(at("b.md"), "A new text");
+    await run(makeWordDocument, "b.md", "new.docx");
+    writeFileSync(at("new.pdf"), "%PDF-1.7 new %%EOF");
+    noteSources(at("new.pdf"), [at("new.docx")]);
+    expect(await left(made, ...looked("new.docx", 2, 2))).toEqual(made);
+    expect(await left(made, ...looked("new.docx", 2, 1, 2))).toEqual([]);
   });
 
   it("needs its formulas worked out, and is not unpacked without end", async () => {

@@ -3,6 +3,7 @@ import { createRequire } from "node:module";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { picturesFolder } from "../../../shared/blackened-files/index.ts";
 import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
 import {
   type CanvasLibrary,
@@ -34,8 +35,7 @@ export interface Painting {
  * taken for the present one.
  */
 export function folderOfPictures(content: Uint8Array, cwd: string): string {
-  const version = createHash("sha256").update(content).digest("hex").slice(0, 8);
-  return path.join(workFolderFor(cwd), "render", version);
+  return path.join(workFolderFor(cwd), picturesFolder(createHash("sha256").update(content).digest("hex")));
 }
 
 /** `name` and `passwordText` are for one that may be locked. */

@@ -8,7 +8,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { propertiesOf } from "../file-properties.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
 import { leftToRead } from "../left-to-read.ts";
-import { noteTakenOut } from "../made-files.ts";
+import { noteSources, noteTakenOut } from "../made-files.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import {
   elementsIn,
@@ -369,6 +369,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const content = await file.save();
   const written = await writeChanged(output, content, { file: source, content: former });
   if (everywhere) noteTakenOut(output, content, former);
+  // Nothing is new in a clean copy.
+  else if (isDeciding && output !== source && !Object.keys(given).length) noteSources(output, [source]);
   // A translation is another text, and a tracked change may be refused.
   const oldText = changed.length && !isTranslated && !author ? untouchedSourceOf(output) : null;
   return {
