@@ -91,6 +91,48 @@ test("a history over the budget is trimmed, but no document that fits, and the n
   expect(three.map((each) => each.text).join("").length).toBeLessThan(8000 / 0.28);
 });
 
+test("pictures that were looked at leave at a new request, or when a turn has too many, and all at once", async () => {
+  const picture = {
+    type: "file",
+    mime: "image/png",
+    url: `data:image/png;base64,${"A".repeat(9)}`,
+    filename: "p.png",
+  };
+  const look = () =>
+    message("assistant", { type: "tool", state: { output: "Read", attachments: [picture] } });
+  const ask = (...files: object[]) => message("user", text("?"), ...files.map((file) => ({ ...file })));
+  /** What a request would carry, by message: its pictures, or "left out". */
+  const sent = async (...history: object[]) => {
+    const copy = structuredClone(history) as ReturnType<typeof look>[];
+    await transform(ContextWindowGuardPlugin, ...copy);
+    return copy.map((one) => {
+      const shown = JSON.stringify(one);
+      return shown.includes("left out") ? "left out" : shown.split("image/png;").length - 1;
+    });
+  };
+  const looks = Array.from({ length: 12 }, look);
+  const answer = message("assistant", text("All is well."));
+  const first = [ask(picture), ...looks, answer];
+  const few = [...Array(9).fill("left out"), 1, 1, 1];
+  expect(await sent(...first)).toEqual([1, ...Array(12).fill(1), 0]);
+  expect(await sent(...first, ask())).toEqual([1, ...few, 0, 0]);
+  // The same in each step of that turn.
+  expect(await sent(...first, ask(), look(), look())).toEqual([1, ...few, 0, 0, 1, 1]);
+  // The user's own stay for some requests.
+  const withFiles = ask(...Array(7).fill(picture));
+  const later = (requests: number) => Array(requests).fill([answer, ask()]).flat();
+  expect((await sent(withFiles, ...later(4)))[0]).toBe(7);
+  expect((await sent(withFiles, ...later(5)))[0]).toBe("left out");
+
+  const long = [ask(), ...Array.from({ length: 42 }, look)];
+  const counts = await sent(...long);
+  expect([counts.filter((one) => one === 1).length, counts.at(-1)]).toEqual([21, 1]);
+  expect((await sent(...long, look())).slice(0, -1)).toEqual(counts);
+  // Not even seen yet.
+  const all = message("assistant", ...Array.from({ length: 50 }, () => look().parts[0]));
+  expect(await sent(ask(), all, ask())).toEqual([0, 50, 0]);
+});
+
 test("what a model service would refuse in every later request becomes text", async () => {
   const interrupted = message("assistant", { type: "reasoning", text: "Hm" });
   await transform(EmptyAssistantHistoryGuardPlugin, interrupted);

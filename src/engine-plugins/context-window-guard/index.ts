@@ -3,6 +3,7 @@ import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts
 import { failOpen } from "../fail-open.ts";
 import { omitMiddle } from "../omit-middle.ts";
 import { isOff, limitSetting } from "../settings.ts";
+import { leaveOutOlderPictures } from "./older-pictures.ts";
 
 const MARKER = "[tovix: content trimmed to fit the model context window]";
 const SMALLEST_CAP = 2000;
@@ -16,13 +17,17 @@ interface Slot {
   readonly text: string;
 }
 
-/** Trims long texts of the history until the request fits. Else a history can be too large both to run and to compact. */
+/**
+ * Trims long texts of the history until the request fits, and leaves out older pictures. Else a history can be too large both
+ * to run and to compact.
+ */
 export const ContextWindowGuardPlugin: Plugin = async () => {
   const partCap = limitSetting("TOVIX_CONTEXT_PART_MAX_CHARS", 48_000, 4000);
   const budget = limitSetting("TOVIX_CONTEXT_TOKEN_BUDGET", 110_000, 1000);
   return {
     "experimental.chat.messages.transform": failOpen((_input, { messages }) => {
       if (isOff("TOVIX_CONTEXT_GUARD")) return;
+      leaveOutOlderPictures(messages);
       const slots = messages.flatMap(({ parts }) => parts.flatMap(stringSlots));
       // The user's messages hold attached documents, whose heads say how much of them is shown.
       const given = new Set<object>(
