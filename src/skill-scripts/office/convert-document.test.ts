@@ -1,9 +1,11 @@
+import { randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Document, ExternalHyperlink, Packer, Paragraph, SectionType, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { PDFDocument } from "pdf-lib";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
@@ -491,3 +493,24 @@ test.each<{ what: string; stock?: string[]; others: string[]; read: unknown[]; t
   const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"))).worksheets;
   expect(read.map((_, index) => sheet?.getCell(index + 2, 1).value)).toEqual(read);
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a figure keeps its pixels in the PDF, and that of a large document is told to lose some (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const figure = sharp({ create: { width: 2000, height: 1000, channels: 3, background: "teal" } });
+    await figure.png().toFile(at("figure.png"));
+    writeFileSync(at("a.md"), '<img src="figure.png" width="8.4cm">');
+    await run(makeWordDocument, "a.md a.docx");
+    const large = await JSZip.loadAsync(readFileSync(at("a.docx")));
+    large.file("word/media/unused.bin", randomBytes(21 * 2 ** 20));
+    writeFileSync(at("large.docx"), await large.generateAsync({ type: "nodebuffer" }));
+    const widthOf = (name: string) => /\/Width (\d+)/.exec(readFileSync(at(name), "latin1"))?.[1];
+    expect(await run(convertDocument, "a.docx a.pdf", process.env)).not.toHaveProperty("pagesToCheck");
+    expect(widthOf("a.pdf")).toBe("2000");
+    expect(await run(convertDocument, "large.docx large.pdf", process.env)).toMatchObject({
+      pagesToCheck: expect.stringContaining("at most 300 dpi"),
+    });
+    expect(Number(widthOf("large.pdf"))).toBeLessThan(1000);
+  },
+);

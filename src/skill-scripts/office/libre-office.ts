@@ -36,19 +36,21 @@ export const DRAFT_LIMIT_MS = 30_000;
  * sides has them on the back. In other texts LibreOffice would put one before each letter or certificate that counts from page 1.
  */
 const BEGINS_ON_ONE_SIDE = /<w:type w:val="(?:odd|even)Page"/;
-const WITH_BLANK_PAGES =
-  '<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="IsSkipEmptyPages" oor:op="fuse"><value>false</value></prop></item>';
+/** What a mail takes. Of a larger document, LibreOffice makes the pictures smaller, which a journal may refuse. */
+const MAX_BYTES_WITH_WHOLE_PICTURES = 20 * 2 ** 20;
+const PICTURES_SMALLER =
+  "Since the document is large, its pictures have at most 300 dpi in the PDF. Tell the user where somebody asks for more, as journals do for figures.";
+const switchedOff = (name: string) =>
+  `<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="${name}" oor:op="fuse"><value>false</value></prop></item>`;
 const END_OF_SETTINGS = "</oor:items>";
 
-async function makeProfile(folder: string, program: string, withBlankPages: boolean): Promise<URL> {
+async function makeProfile(folder: string, program: string, switchesOff: readonly string[]): Promise<URL> {
   const home = path.dirname(realpathSync(program));
   const version = OFFICE_VERSION_FILES.map((name) => path.join(home, name)).find(existsSync);
   for (const [place, text] of officeProfile(version ? await readFile(version, "utf8") : "")) {
     await mkdir(path.dirname(path.join(folder, place)), { recursive: true });
-    const settings = withBlankPages
-      ? text.replace(END_OF_SETTINGS, `${WITH_BLANK_PAGES}${END_OF_SETTINGS}`)
-      : text;
-    await writeFile(path.join(folder, place), settings);
+    const settings = switchesOff.map(switchedOff).join("");
+    await writeFile(path.join(folder, place), text.replace(END_OF_SETTINGS, `${settings}${END_OF_SETTINGS}`));
   }
   return pathToFileURL(folder);
 }
@@ -301,7 +303,11 @@ async function convertAll(
       const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
       files.push({ source, result, draft, isDraft, toCheck });
     }
-    const ownFolder = await makeProfile(path.join(folder, "profile"), program, withBlankPages);
+    const isLarge = documents.some(({ content }) => content.length > MAX_BYTES_WITH_WHOLE_PICTURES);
+    const ownFolder = await makeProfile(path.join(folder, "profile"), program, [
+      ...(withBlankPages ? ["IsSkipEmptyPages"] : []),
+      ...(isLarge ? [] : ["ReduceImageResolution"]),
+    ]);
     const profile = `-env:UserInstallation=${ownFolder}`;
     const start = { program, profile, env, endsAt };
     const drafts = files.filter(({ isDraft }) => isDraft);
@@ -333,7 +339,9 @@ async function convertAll(
     const whole = files.filter(({ result }) => existsSync(result)).slice(0, isLate ? -1 : undefined);
     const made = files.map((file) => (whole.includes(file) ? readFile(file.result) : null));
     const why = isLate ? LATE : said.trim().slice(-400);
-    return { made: await Promise.all(made), toCheck: files.map(({ toCheck }) => toCheck), why };
+    const hint = isLarge && to === ".pdf" ? PICTURES_SMALLER : "";
+    const hints = files.map(({ toCheck }) => [toCheck, hint].filter(Boolean).join(" "));
+    return { made: await Promise.all(made), toCheck: hints, why };
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 3 });
   }
