@@ -2,10 +2,11 @@
  * Where a new picture takes the place of an old one, the drawing stays: its width, its frame, what is laid over it, and the
  * caption below it, which references lead to.
  */
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
+import { isPlainRecord } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { fitInto } from "../picture.ts";
+import { fitInto, type Picture } from "../picture.ts";
 import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, plainText } from "../text/manuscript.ts";
 import { MAX_PICTURE_SHARE } from "../text/type-scale.ts";
@@ -89,14 +90,44 @@ export function narrowTo(width: number, picture: Element): void {
   if (size.width > width && width > 0) resize(picture, { width, height: (size.height * width) / size.width });
 }
 
-/** As wide as the other, if that has a width. `room` is the height of the page, in points. */
+/** On a drawing whose width the new text gives, until it has its place. No file has it. */
+const SIZED = "sized";
+
+/** To be called with a new text as it was made, whose pictures stand in the order of its manuscript. */
+export function markSized(text: Document, { blocks }: Pick<Manuscript, "blocks">): void {
+  const pictures = picturesOf(blocks);
+  const drawings = elementsIn(text, "drawing");
+  if (drawings.length !== pictures.length) return;
+  for (const [index, { isSized }] of pictures.entries())
+    if (isSized) drawings[index]?.setAttribute(SIZED, "");
+}
+
+export function unmarkSized(text: Document): void {
+  for (const drawing of elementsIn(text, "drawing")) drawing.removeAttribute(SIZED);
+}
+
+/** Those in footnotes stand in another part of the file. */
+function picturesOf(value: unknown): Picture[] {
+  if (Array.isArray(value)) return value.flatMap(picturesOf);
+  if (!isPlainRecord(value)) return [];
+  if (value.picture) return [value.picture as Picture, ...picturesOf(value.spans)];
+  return Object.entries(value).flatMap(([name, member]) => (name === "footnote" ? [] : picturesOf(member)));
+}
+
+/**
+ * As wide as the other, if that has a width and the new text gives none. `room` is the height of the page, in points.
+ */
 export function sizeLike(other: Element, picture: Element, room: number): Size {
   const [own, { width, height }] = [sizeOf(picture), sizeOf(other)];
-  return width ? fitInto(own, width, Math.max(height, room * MAX_PICTURE_SHARE * UNITS_PER_POINT)) : own;
+  return width && !picture.hasAttribute(SIZED)
+    ? fitInto(own, width, Math.max(height, room * MAX_PICTURE_SHARE * UNITS_PER_POINT))
+    : own;
 }
 
 /** The link of the old picture, by that of the one that took its place. */
 export const formerLinks = new WeakMap<Element, string>();
+/** The links of pictures that have another size than the old ones. */
+export const resizedLinks = new WeakSet<Element>();
 
 export function exchangePicture(old: Element, fresh: Element, room: number): void {
   const [picture, another] = elementsIn(old, "pic");
@@ -104,6 +135,7 @@ export function exchangePicture(old: Element, fresh: Element, room: number): voi
   const [was, now] = [old, fresh].flatMap((one) => elementsIn(one, "blip").slice(0, 1));
   if (was && now && !another) formerLinks.set(now, was.getAttribute("r:embed") ?? "");
   const size = sizeLike(old, fresh, room);
+  if (now && Math.abs(size.width - sizeOf(old).width) > UNITS_PER_PIXEL) resizedLinks.add(now);
   // Older programs would go on showing the old one.
   const drawn = nearest(old, ["AlternateContent"]);
   if (drawn) remove(...elementsIn(drawn, "Fallback"));

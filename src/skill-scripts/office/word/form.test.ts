@@ -492,6 +492,43 @@ test.each([
   expect(answer).toMatchObject({ ok: false, message: expect.stringContaining(way) });
 });
 
+test.each([
+  ["on a line", "See", "Figure 1: Old", "[Picture]\n\n{}", 1],
+  ["in a table", "Middle", "(b) Right", "{}", 3],
+  ["with its caption", "See", "Middle", "{}\n\nFigure 1: Old", 1],
+])(
+  "a picture %s gets the width that the text gives, also where it is the same one",
+  async (_, after, before, text, place) => {
+    for (const [name, width] of [
+      ["n.png", "1cm"],
+      [`${10 + place}.png`, "7mm"],
+    ] as const) {
+      const { make, part } = desk({
+        "t.docx": await figures(),
+        "new.md": `---\nafter: ${after}\nbefore: ${before}\n---\n${text.replace("{}", `<img src="${name}" width="${width}">`)}`,
+        [name]: name === "n.png" ? PNG : await pictureOf(10 + place),
+      });
+      expect(await make("new.md o.docx --template t.docx")).toMatchObject({ ok: true });
+      const xml = await part("o.docx", "word/document.xml");
+      const widths = Array.from(xml.matchAll(/<wp:extent cx="(\d+)"/g), ([, cx]) =>
+        Math.round(Number(cx) / 36_000),
+      );
+      expect(widths).toContain(width === "1cm" ? 10 : 7);
+      expect(xml).not.toContain("sized");
+    }
+  },
+);
+
+test("a new text comes below the table whose last row is named as the extracted text has it", async () => {
+  const { make, lines } = desk({
+    "t.md": "Sites\n\n| Site | n |\n|---|---|\n| Hedge base | 23 |\n\nEnd",
+    "new.md": "---\nafter: '| Hedge base | 23 |'\nbefore: End\n---\nBelow it.",
+  });
+  await make("t.md t.docx");
+  await make("new.md o.docx --template t.docx");
+  expect((await lines("o.docx")).filter(Boolean)).toEqual(["Sites", "TABLE", "Below it.", "End"]);
+});
+
 test("the user's own line is set off from a new table above it, and not where it has space already", async () => {
   const { make, change, part } = desk({
     "t.md": "Text.\n\nYours",

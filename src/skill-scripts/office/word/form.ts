@@ -36,7 +36,14 @@ import {
 } from "./captions.ts";
 import { numberContents } from "./contents.ts";
 import { beginAtMargin, wear, wearFace, wearMark } from "./dressed-paragraphs.ts";
-import { formerLinks, isFloating, placeForPictures } from "./exchanged-pictures.ts";
+import {
+  formerLinks,
+  isFloating,
+  markSized,
+  placeForPictures,
+  resizedLinks,
+  unmarkSized,
+} from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder } from "./figure-units.ts";
 import { headingsByHand } from "./headings-by-hand.ts";
@@ -163,6 +170,7 @@ export async function putInto(
     unitOf: unitFinder(childrenOf(body)),
   });
   const links = await copyLinks(form, made, MAIN);
+  markSized(source, whole);
   const goneAtEnd =
     exchanged?.exchange(bodyOf(source), (paragraph) => {
       const [drawing] = elementsIn(paragraph, "drawing");
@@ -387,13 +395,14 @@ async function leaveSamePictures(form: OfficePackage, isWithWords: boolean): Pro
     const name = link && targetOf(MAIN, link);
     return name && form.has(name) ? form.bytes(name) : null;
   };
+  unmarkSized(await form.part(MAIN));
   const exchanged = elementsIn(await form.part(MAIN), "blip").filter((one) => formerLinks.has(one));
   const same: number[] = [];
   for (const [index, picture] of exchanged.entries()) {
     const former = formerLinks.get(picture) ?? "";
     const [old, fresh] = [await fileOf(former), await fileOf(picture.getAttribute("r:embed"))];
     if (!old || !fresh || !(await isSamePicture(old, fresh))) continue;
-    same.push(index + 1);
+    if (!resizedLinks.has(picture)) same.push(index + 1);
     picture.setAttribute("r:embed", former);
   }
   if (same.length && (same.length < exchanged.length || !isWithWords))

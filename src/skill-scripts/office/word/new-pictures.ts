@@ -8,7 +8,7 @@ import { runWith } from "../templates/tracked-changes.ts";
 import { manuscriptOf } from "../text/manuscript.ts";
 import { copyLinks, rename } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { narrowTo, resize, sizeLike } from "./exchanged-pictures.ts";
+import { markSized, narrowTo, resize, sizeLike, unmarkSized } from "./exchanged-pictures.ts";
 import { numberDrawings } from "./form.ts";
 import { packed } from "./make-document.ts";
 import { picturesIn } from "./pictures.ts";
@@ -51,6 +51,7 @@ export async function putPictures(
   const manuscript = await manuscriptOf(pictures.join("\n\n"), source, cwd);
   const made = await OfficePackage.open(await packed(manuscript, ""), "");
   const drawings = elementsIn(await made.part(MAIN), "drawing");
+  markSized(await made.part(MAIN), manuscript);
   // Each is found by its place among them.
   if (drawings.length !== pictures.length) throw unreadable(pictures);
   for (const name of namesOfTextParts(file)) {
@@ -68,6 +69,7 @@ export async function putPictures(
       run.replaceChild(picture, elementsIn(run, "t")[0] as Element);
     }
     numberDrawings(part);
+    unmarkSized(part);
   }
 }
 

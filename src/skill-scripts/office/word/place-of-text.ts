@@ -114,6 +114,10 @@ function withoutFormulas(pieces: readonly Element[]): string {
     .join("");
 }
 
+/** The extracted text writes the row of a table with lines between its cells. */
+const withoutLines = (phrase: string) =>
+  /^\s*\|.*\|\s*$/.test(phrase) ? phrase.replace(/(?<!\\)\|/g, "").replaceAll("\\|", "|") : phrase;
+
 /** The places of the blocks beside the new text, -1 for a side that is not named. */
 export function neighboursIn(
   body: Element,
@@ -126,7 +130,7 @@ export function neighboursIn(
   const texts = pieces.map((some) => bare(joined(some)));
   const placesOf = (phrase: string) => {
     if (!phrase) return [-1];
-    const words = bare(withoutTex(phrase));
+    const words = bare(withoutTex(withoutLines(phrase)));
     const all = words.includes(FORMULA) ? pieces.map((some) => bare(withoutFormulas(some))) : texts;
     const places = [...all.keys()].filter((index) => all[index]?.includes(words));
     const whole = places.filter((index) => all[index] === words);
