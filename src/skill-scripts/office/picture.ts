@@ -17,6 +17,7 @@ const MAX_EDGE_OF_LIGHT = 10_000;
 const MAX_JPEG_BYTES = 64 * 1024 * 1024;
 /** Drawn larger than it is shown, so that its lines stay sharp on paper. */
 const SVG_SCALE = 192 / 72;
+const SCREEN_DPI = 96;
 /** One of this size says how large the picture is to be, as a story for a phone does. */
 const PICTURE_EDGE_PIXELS = 1000;
 const TEXT_DPI = 288;
@@ -38,8 +39,8 @@ export interface Picture {
   /** As it is shown at its own size. */
   readonly width: number;
   readonly height: number;
-  /** In pixels, as it was before it was made smaller. */
-  readonly former?: string;
+  /** Where it was made smaller, how many pixels it has and had. */
+  readonly smaller?: string;
   /** The text gives its width. */
   readonly isSized?: boolean;
   /** Ink on paper: what it is laid on shows through. */
@@ -63,21 +64,24 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
     return { type, data, width: info.width / SVG_SCALE, height: info.height / SVG_SCALE };
   }
   const content = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
-  const { width, height } = (await sharp()(content).metadata().catch(unreadable)).autoOrient;
+  const { autoOrient, density = 0 } = await sharp()(content).metadata().catch(unreadable);
+  const { width, height } = autoOrient;
   const { data, info } = await packed(content, type).catch(unreadable);
   const isSmaller = Math.max(width, height) > Math.max(info.width, info.height);
+  // A figure for print says how large it is. What has no more than a screen was seldom measured.
+  const shown = density > SCREEN_DPI ? SCREEN_DPI / density : info.width / width;
   return {
     type,
     data,
-    width: info.width,
-    height: info.height,
-    ...(isSmaller && { former: `${width} × ${height}` }),
+    width: width * shown,
+    height: height * shown,
+    ...(isSmaller && { smaller: `${info.width} × ${info.height} pixels, of ${width} × ${height}` }),
   };
 }
 
 /** Undefined for one that has kept its pixels. */
-export const toldSmaller = (name: string, { former, width, height }: Picture): string | undefined =>
-  former && `${name}: ${width} × ${height} pixels, of ${former}`;
+export const toldSmaller = (name: string, { smaller }: Picture): string | undefined =>
+  smaller && `${name}: ${smaller}`;
 
 function packed(
   readable: string | Uint8Array,

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Element } from "@xmldom/xmldom";
 import { Document, Packer, Paragraph, TextRun } from "docx";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
@@ -404,3 +405,25 @@ test.skipIf(lacksPrograms("soffice"))(
   },
   120_000,
 );
+
+test("a line in bold stays with what it speaks of", async () => {
+  const { paragraphs } = await paragraphsOf(
+    "**1. The sample is small.**\n\nWe agree, **and** say so.\n\nEnd.",
+  );
+  expect(paragraphs.map((one) => elementsIn(one, "keepNext").length)).toEqual([1, 0, 0]);
+});
+
+test("a figure is as wide as its file says, and one for the screen as its pixels are", async () => {
+  const cwd = scratchFolder();
+  const drawn = sharp({ create: { width: 300, height: 150, channels: 3, background: "white" } }).png();
+  await drawn.clone().withMetadata({ density: 300 }).toFile(path.join(cwd, "print.png"));
+  await drawn.clone().toFile(path.join(cwd, "screen.png"));
+  writeFileSync(path.join(cwd, "a.md"), "![](print.png)\n\n![](screen.png)");
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  const widths = elementsIn(await file.part("word/document.xml"), "extent").map((one) =>
+    one.getAttribute("cx"),
+  );
+  // An inch, and 300 pixels of which it has 96.
+  expect(widths.map((width) => Number(width) / 914_400)).toEqual([1, 3.125]);
+});

@@ -482,7 +482,11 @@ function partsOf(
     ...((signed.has(block) ||
       abovePictures.has(block) ||
       block.kind === "rule" ||
-      (block.kind === "paragraph" && isCutLine(plainText(block.spans)))) && { keepNext: true }),
+      // A line in bold speaks of what follows, as a heading does.
+      (block.kind === "paragraph" &&
+        (isCutLine(plainText(block.spans)) || block.spans.every(({ bold }) => bold)))) && {
+      keepNext: true,
+    }),
   };
   const isOfficial = manuscript.style === "公文";
   switch (block.kind) {
