@@ -858,8 +858,12 @@ export class Sheet {
   #newWidths(): Edit[] {
     const needed = new Map<number, number>();
     const forFigures = new Set(this.#widthsOfFigures.keys());
+    const filledRows = this.#changes.flatMap(({ row, value }) => (value === null || value === "" ? [] : row));
+    const table = filledRows.find((row, index) => filledRows.indexOf(row) !== index) ?? 0;
     for (const change of this.#changes) {
-      const { column, value } = change;
+      const { column, row, value } = change;
+      // A title above a table runs on over the cells beside it.
+      if (row < table && !this.#cells.has(row)) continue;
       if (typeof value === "string" && this.#styles.styleFor(value, undefined)) forFigures.add(column);
       const width = this.#goesOnBeside(change) ? 0 : widthNeeded(value);
       needed.set(column, Math.max(needed.get(column) ?? 0, width, this.#widthsOfFigures.get(column) ?? 0));
