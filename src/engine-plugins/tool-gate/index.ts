@@ -548,8 +548,9 @@ const LISTS_SERVERS = /\bLocal Address\b/;
 
 /** What a command finds out about a port holds for its own network only, and the user's server may run outside it. */
 function noteOnServers(text: string, { unseenPorts = [] }: CommandLaunch, command: string): string[] {
+  // In square brackets stand the places of a list, as in `rows[:2024]`.
   const isNamed = (port: number) =>
-    new RegExp(`\\b${port}\\b`).test(command) || new RegExp(`:${port}\\b`).test(text);
+    new RegExp(`\\b${port}\\b(?![^[\\]]*\\])`).test(command) || new RegExp(`:${port}\\b`).test(text);
   const ports = LISTS_SERVERS.test(text) ? unseenPorts : unseenPorts.filter(isNamed);
   if (ports.length === 0) return [];
   return [

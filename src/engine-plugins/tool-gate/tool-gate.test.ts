@@ -190,7 +190,9 @@ it("tells of the servers that a command could not see, where it asks about their
   );
   expect(await told("lsof -i :3456 || echo free", "free\n")).toBe("3456");
   expect(await told("npm test || true", "connect ECONNREFUSED 127.0.0.1:5432")).toBe("5432");
+  expect(await told("curl -s http://[::1]:3456/ || true", "")).toBe("3456");
   expect(await told("wc -l a.txt", "5432 a.txt\n")).toBeUndefined();
+  expect(await told('python3 -c "print(g.loc[:3456].mean())"', "5.9")).toBeUndefined();
 });
 
 it("opens no file that the user keeps private, and says how that may change", async () => {
