@@ -563,6 +563,8 @@ describe("where commands can be confined", () => {
     ["rm -rf node_modules", "allow", "confined"],
     ["rm -rf .tovix-work/x && mkdir .tovix-work/x", "allow", "confined"],
     ["rm -rf .tovix-work/../letters", "ask", "deletes"],
+    ["cd .tovix-work/old && ls; cd ../.. && rm -rf .tovix-work/old", "allow", "confined"],
+    ["cd .tovix-work/old && ls; cd ../.. && rm -rf letters", "ask", "deletes"],
     [`d=$(mktemp -d) && cp a "$d"; rm -r "$d" ${tmpdir()}/opencode/r1`, "allow", "confined"],
     ["rm -r /tmp/opencode/../../folder/app/letters", "ask", "deletes"],
     // It would run free, where the user's own files in the temp folder could go too.
@@ -607,6 +609,8 @@ describe("where commands can be confined", () => {
     ["npm run release && git push", ["HEAD"], true],
     ["git remote add origin ../up.git && git branch -M main && git push -u origin main", ["main"], false],
     ["git add a.txt && git ci && git push --tags", ["--tags"], true],
+    ["git pull --rebase --autostash && git push", ["HEAD"], false],
+    ["git add a.txt && git rebase --continue && git push", ["HEAD"], true],
     ["git push --all", ["--branches"], false],
     ["git push -u origin +topic:main v1", ["topic", "v1"], false],
     ["git push origin :old", [], false],

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside, isRefilledFolder } from "../../../base/index.ts";
@@ -6,12 +7,13 @@ import { isReader } from "../../../tools/index.ts";
 import type { PlannedPush } from "../../../workspace/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
+import { mayCommitOpenWork } from "./committed-work.ts";
 import { UNKNOWN } from "./expansion.ts";
 import { forcesBranch, keepsCommits } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
-import { foldersSearched, makesNoCommit, TARGET_FOLDER } from "./written-files.ts";
+import { foldersSearched, TARGET_FOLDER } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
 export function globMatch(command: string, pattern: string): boolean {
@@ -35,13 +37,13 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
 }
 
-/** What a command pushes. Of other programs that run before that, only readers and checks are known to make no commit. */
+/** What a command pushes. Of other programs than git that run before that, only readers and checks are known to make no commit. */
 export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
   const mayHaveCommitted = (index: number) => {
     const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
     const isHarmless = ({ program, words }: ProgramCall) =>
       isReader(program) ||
-      (program === "git" ? makesNoCommit(words) : checksRunBy([program, ...words].join(" ")).length > 0);
+      (program === "git" ? !mayCommitOpenWork(words) : checksRunBy([program, ...words].join(" ")).length > 0);
     return !calls.slice(0, begun).every(isHarmless);
   };
   return calls.flatMap((call, index) => {
@@ -287,12 +289,19 @@ export function removesOnlyRefilled(
   isScratch: (target: string) => boolean,
 ): boolean {
   const risky = reading.calls.filter(isDestructive);
+  // Where it would be if a folder that it enters were missing, there may be nothing.
+  const isNowhere = (target: string) =>
+    !target.includes(UNKNOWN) && !reading.meant.includes(target) && !existsSync(path.dirname(target));
   return risky.every((call) => {
     const targets = call.program === "rm" ? wiped(call).flatMap(call.pathsOf) : [];
     return (
       targets.length > 0 &&
       targets.every(
-        (target) => REFILLED.test(path.normalize(target)) || isRefilledFolder(target) || isScratch(target),
+        (target) =>
+          REFILLED.test(path.normalize(target)) ||
+          isRefilledFolder(target) ||
+          isScratch(target) ||
+          isNowhere(target),
       )
     );
   });

@@ -186,13 +186,6 @@ function writtenByTar([mode = "", ...words]: readonly string[]): readonly string
 
 const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
 
-/** They leave all commits as they are. No alias can take their names. */
-const GIT_PREPARES = list("add branch config fetch init mv remote restore rm tag");
-
-/** Of what git doesn't bring itself, nobody knows. */
-export const makesNoCommit = (call: readonly string[]): boolean =>
-  [...GIT_READS, ...GIT_PREPARES].includes(readGitCall(call).action);
-
 function writtenByGit(call: readonly string[]): readonly string[] {
   const { folders, action, words } = readGitCall(call);
   const given = readArguments(words, list("-b --branch --depth -o --output"));
