@@ -36,6 +36,7 @@ it.each([
   ],
   ["grep", { path: "." }, "no_write_target"],
   ["bash", { command: "mkdir -p src/a/b" }, "new_nested_parent_without_grounding"],
+  ["bash", { command: "mkdir src/demo && cd src && echo x > demo/a" }, "existing_workspace_target"],
   ["bash", { command: "mkdir tmp; echo x > new/a" }, "new_top_level_without_grounding"],
   ["bash", { command: "echo x > a; mkdir new" }, "new_top_level_without_grounding"],
   ["bash", { command: "cd src && touch a.ts" }, "existing_workspace_target"],

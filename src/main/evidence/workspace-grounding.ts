@@ -41,7 +41,7 @@ interface Target {
   readonly isFolder?: boolean;
 }
 
-/** A new file among others is as easily removed as any change. Only a folder is new structure. */
+/** A new file or folder among others is as easily removed as any change. Only a folder beside all that is there is new structure, or one that needs another. */
 function assessTarget(
   workspace: string,
   { file, isFolder = false }: Target,
@@ -53,7 +53,7 @@ function assessTarget(
   const names = path.relative(workspace, target).split(path.sep);
   if (SAFE_GENERATED_TOP_LEVEL.includes(names[0] ?? ""))
     return { verdict: "allow", reason: "safe_generated_workspace", target };
-  const folders = isFolder ? names : names.slice(0, -1);
+  const folders = isFolder && names.length === 1 ? names : names.slice(0, -1);
   const first = folders.findIndex(
     (_, index) => !existsSync(path.join(workspace, ...names.slice(0, index + 1))),
   );
@@ -107,13 +107,19 @@ function targetsOfCommand(input: Readonly<LooseRecord>): Target[] {
   let folder = textOf(input.workdir);
   const from = (file: string) => (path.isAbsolute(file) ? file : path.join(folder, file));
   const targets: Target[] = [];
+  const made: string[] = [];
   for (const { words, outputs } of parseShellCommand(readToolInput(input, "command")).pipelines.flat()) {
     const [program, ...rest] = words;
     const operands = rest.filter((word) => !word.startsWith("-"));
     const isFolder = program === "mkdir";
     const files = [...(program === "touch" ? operands : []), ...outputs].filter((file) => !STREAM.test(file));
-    targets.push(...files.map((file) => ({ file: from(file) })));
-    if (isFolder) targets.push(...operands.map((file) => ({ file: from(file), isFolder })));
+    // A folder that it has made by then is judged already.
+    const others = files.map(from).filter((file) => !made.includes(path.dirname(file)));
+    targets.push(...others.map((file) => ({ file })));
+    if (isFolder) {
+      made.push(...operands.map((file) => path.normalize(from(file))));
+      targets.push(...operands.map((file) => ({ file: from(file), isFolder })));
+    }
     if (program === "cd") folder = from(operands[0] ?? "~");
   }
   return targets;
