@@ -161,7 +161,8 @@ export const namesFile = (call: Pick<ChangingCall, "input" | "saying">, location
 export const mayHaveMade = (call: Pick<ChangingCall, "input" | "startsJob">, location: string): boolean =>
   !call.startsJob || (location !== "" && namesFile(call, location));
 
-function wordsIn(call: Pick<ChangingCall, "input" | "saying">): string {
+/** All that it was given, and has said. */
+export function wordsIn(call: Pick<ChangingCall, "input" | "saying">): string {
   const words = wordsOf.get(call) ?? JSON.stringify([call.input, call.saying?.()]);
   wordsOf.set(call, words);
   return words;

@@ -13,6 +13,7 @@ import {
   wasOpenInEditor,
 } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
+import type { ByHand } from "./by-hand.ts";
 import { lastChangeOf, mayHaveMade, namesFile, readCommand, usersPartIn } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
 import { describeCutNumbers, isWorkbook } from "./cut-numbers.ts";
@@ -53,6 +54,7 @@ interface Parts {
   readonly others: OthersWork;
   readonly folders: FolderChanges;
   readonly beforeJobs: BeforeJobs;
+  readonly byHand: ByHand;
   readonly versions: VersionFiles;
   readonly order: CommandOrder;
   readonly findJobsAtWork: () => readonly JobAtWork[];
@@ -86,6 +88,7 @@ export class CommandChanges {
     const end = await this.#parts.order.enter({ ...reading, turnId, folder, files });
     for (const place of places)
       if (!isInsideFolder(folder, place)) this.#parts.records.foldersOf(sessionId, turnId).noteOutside(place);
+    if (!reading.onlyReads) await this.#parts.byHand.whenKnown();
     const letGo = await this.#parts.versions
       .holdUnkept(folder, places, starting, {
         othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
@@ -130,7 +133,7 @@ export class CommandChanges {
           names: (fileName) => namesFile(command, fileName),
           isRunning: true,
           hasRunAlone: (location) => {
-            const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder);
+            const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder, location);
             const isPossible = ran.includes(command) && mayHaveMade(command, location);
             return isPossible && (isWorkOf(turnId, ran, location) || null);
           },
@@ -171,7 +174,8 @@ export class CommandChanges {
 
   /** Before a command that pushes: what that sends of the user's work, also of what they have just saved. */
   async findUnsent(turn: CommandsTurn, pushes: readonly PlannedPush[]): Promise<UnsentWork> {
-    const { versions, others } = this.#parts;
+    const { versions, others, byHand } = this.#parts;
+    await byHand.whenKnown();
     if (pushes.some(({ mayCommit }) => mayCommit))
       await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
     const findTurnsWork = () => others.turnsWork(turn);

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { isInsideFolder } from "../base/index.ts";
+import type { ByHand, Doubt } from "./by-hand.ts";
 import {
   type ChangingCall,
   callThatChanged,
@@ -11,7 +12,7 @@ import {
   usersPartIn,
 } from "./changing-call.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, type FileBefore, factsOf, isOpen, NO_FILE, nameIn } from "./file-change.ts";
+import { type Change, type FileBefore, factsOf, isOpen, NO_FILE, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type FileContent, writtenAt } from "./file-content.ts";
 import {
   contentIfReadable,
@@ -36,6 +37,7 @@ interface Parts {
   readonly earlier: EarlierFiles;
   readonly review: Review;
   readonly versions: VersionFiles;
+  readonly byHand: ByHand;
   readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note" | "workIn">;
 }
 
@@ -75,6 +77,7 @@ export class FolderChanges {
     };
     const callOf: Search["callOf"] = (location, { wasThere, movedTo }) => {
       const changedAt = lastChangeOf(location);
+      if (this.#parts.makers.isByHand(location, changedAt)) return undefined;
       const maker = this.#parts.makers.of(location, calls);
       const isAlone = hasRunAlone(location);
       if (isOfJob(location, changedAt) || isAlone === false || (maker && maker !== turnId)) return undefined;
@@ -93,6 +96,7 @@ export class FolderChanges {
     };
     const isNamed = (location: string, call: ChangingCall) =>
       namesFile(call, location) || this.#parts.makers.isNamed(turnId, folder, location);
+    const doubts: Doubt[] = [];
     await this.#completeChanges(
       sessionId,
       folder,
@@ -100,7 +104,10 @@ export class FolderChanges {
       {
         isNamed,
         isItsWork: (location) =>
-          hasRunAlone(location) === true && isOfJob(location, lastChangeOf(location)) !== true,
+          hasRunAlone(location) === true &&
+          isOfJob(location, lastChangeOf(location)) !== true &&
+          !this.#parts.makers.isByHand(location, lastChangeOf(location)),
+        doubt: (doubt) => doubts.push(doubt),
         hasMovedTo: (location) => Boolean(callOf(location, { wasThere: false })),
       },
     );
@@ -162,6 +169,10 @@ export class FolderChanges {
     const take = (file: FoundFile) => {
       const isUnclear = file.userWork === "unclear" && mostOfJobs(file.location) !== undefined;
       if (!file.wasThere && isUnclear) unclear.push(file.location);
+      const { location, before, after } = file;
+      const call = calls.find(({ id }) => id === file.toolId);
+      if (file.userWork === "unclear" && !isUnclear && call)
+        doubts.push({ location, turnId, call, changedAt: lastChangeOf(location), before, after });
       this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     };
     const rest = await findChangedFiles(this.#parts.versions, folder, {
@@ -184,6 +195,7 @@ export class FolderChanges {
       isOwnTime: this.#parts.ownFiles.workIn(folder),
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
+    if (!isBrokenOff) this.#parts.byHand.ask(sessionId, doubts);
     return unclear;
   }
 
@@ -239,7 +251,9 @@ export class FolderChanges {
       isItsWork,
       hasMovedTo,
       isNamed,
-    }: Record<"isItsWork" | "hasMovedTo", (location: string) => boolean> & Pick<Search, "isNamed">,
+      doubt,
+    }: Record<"isItsWork" | "hasMovedTo", (location: string) => boolean> &
+      Pick<Search, "isNamed"> & { doubt(one: Doubt): void },
   ): Promise<void> {
     const differing = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
       const { location, entry } = change;
@@ -285,14 +299,27 @@ export class FolderChanges {
       // Nothing is left of a change whose file holds again what it did.
       const originalDigest = facts.originalDigest ?? digestOf(original?.content);
       // The turn's own work is in there too.
-      const isPerhapsUsers =
-        after !== null &&
-        !rewritten &&
-        usersPartIn(call, change.location, isNamed(change.location, call)) !== undefined &&
-        !spellsOut(call, { before: before?.content, after });
+      const { location, entry } = change;
+      const users =
+        after !== null && !rewritten && !spellsOut(call, { before: before?.content, after })
+          ? usersPartIn(call, location, isNamed(location, call))
+          : undefined;
+      if (users === "unclear") {
+        const left = textLeft(entry) ?? undefined;
+        const { turnId } = work;
+        doubt({
+          location,
+          turnId,
+          call,
+          changedAt: lastChangeOf(location),
+          before: left,
+          after,
+          former: change,
+        });
+      }
       this.#parts.records.record(sessionId, {
         ...facts,
-        ...(isPerhapsUsers && { userWork: facts.userWork ?? "perhaps" }),
+        ...(users && { userWork: facts.userWork ?? "perhaps" }),
         ...{ originalDigest, toolId: call.id, before: before?.content, after },
       });
     }

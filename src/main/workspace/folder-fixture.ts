@@ -3,6 +3,7 @@ import path from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import type { AskWhether } from "./by-hand.ts";
 import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 import type { FindTask } from "./others-work.ts";
 
@@ -35,6 +36,7 @@ export function recordChanges(
   folder: string,
   versions: WorkspaceVersionService,
   findTask: FindTask = () => null,
+  askWhether?: AskWhether,
 ): TurnFileChanges {
   const changes = new TurnFileChanges({
     workspaceFolder: () => folder,
@@ -42,6 +44,7 @@ export function recordChanges(
     push: () => undefined,
     versions,
     findTask,
+    ...(askWhether && { askWhether }),
     ownFiles: new OwnFiles(() => []),
   });
   onTestFinished(() => changes.close());

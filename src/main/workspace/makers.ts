@@ -54,6 +54,8 @@ export class Makers {
     isExpendable: true,
   });
   #known: Map<string, Maker> | undefined;
+  /** When the user has saved a file while a command ran, by its place. */
+  readonly #savedByHand = new Map<string, readonly number[]>();
   #timer: NodeJS.Timeout | undefined;
 
   /**
@@ -81,8 +83,9 @@ export class Makers {
     return this.#commands.some((one) => one.sessionId === sessionId && !endedTurns.has(one.turnId));
   }
 
-  /** Those that may have made something. */
-  commandsAt(time: number, folder: string): readonly Command[] {
+  /** Those that may have made something, or what a place held then. */
+  commandsAt(time: number, folder: string, location = ""): readonly Command[] {
+    if (this.isByHand(location, time)) return [];
     return this.#commands.filter(
       (one) =>
         !one.onlyReads &&
@@ -90,6 +93,16 @@ export class Makers {
         time >= one.startedAt - CLOCK_STEP_MS &&
         time < one.endedAt + 1,
     );
+  }
+
+  noteByHand(location: string, savedAt: number): void {
+    this.#savedByHand.set(location, [...(this.#savedByHand.get(location) ?? []), savedAt]);
+    if (this.#makers.get(location)?.leftAt === savedAt) this.#makers.delete(location);
+  }
+
+  /** Whether the user has saved what the file held then, though a command ran. */
+  isByHand(location: string, time: number): boolean {
+    return this.#savedByHand.get(location)?.some((savedAt) => Math.abs(savedAt - time) <= 1) ?? false;
   }
 
   /** Whether commands of other turns ran beside this one that may have made something. */
@@ -121,7 +134,7 @@ export class Makers {
 
   /** Whether a command of the turn that ran as the file last changed speaks of it, or a script that it has run. */
   isNamed(turnId: string, folder: string, location: string): boolean {
-    return this.commandsAt(lastChangeOf(location), folder).some(
+    return this.commandsAt(lastChangeOf(location), folder, location).some(
       (one) => one.turnId === turnId && namesFile(one, location),
     );
   }
@@ -175,7 +188,7 @@ export class Makers {
     const { turnId, folder } = command;
     const maker = this.of(location, [command]);
     if (maker) return maker === turnId ? undefined : "others";
-    const likely = likeliest(this.commandsAt(lastChangeOf(location), folder), location);
+    const likely = likeliest(this.commandsAt(lastChangeOf(location), folder, location), location);
     const others = likely.filter((one) => one.turnId !== turnId);
     if (others.length === 0) return undefined;
     return others.length === likely.length ? "others" : "either";

@@ -59,7 +59,7 @@ export class OthersWork {
     return this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
       const change = changes.get(absolute);
       const hasRun = this.#parts.makers
-        .commandsAt(changedAt, folder)
+        .commandsAt(changedAt, folder, absolute)
         .some((one) => one.turnId === turnId && mayHaveMade(one, absolute));
       if (!change && hasRun) this.#parts.records.of(sessionId).mixed.set(absolute, turnId);
       if (isGone) return !change;
@@ -91,7 +91,7 @@ export class OthersWork {
     // Of what a tool has just written, its end may not have told yet.
     const inWork = new Set([...running.values()].flat().map(({ location }) => location));
     const isOwn = ({ absolute, changedAt }: FileSinceTurn) =>
-      isWorkOf(turnId, this.#parts.makers.commandsAt(changedAt, folder), absolute) ||
+      isWorkOf(turnId, this.#parts.makers.commandsAt(changedAt, folder, absolute), absolute) ||
       inWork.has(absolute) ||
       this.#parts.makers.of(absolute, []) === turnId ||
       callAt(changedAt, { calls: ownCalls }) !== undefined;
@@ -123,7 +123,7 @@ export class OthersWork {
       return toolId && !makers.isCommand(toolId) && digest === digestOf(contentIfReadable(absolute));
     };
     const mayBeSaved = ({ absolute, changedAt, isNew }: SavedFile) =>
-      makers.commandsAt(changedAt, folder).every((command) => {
+      makers.commandsAt(changedAt, folder, absolute).every((command) => {
         if (isNew) return !namesFile(command, absolute) && !namesFolderOf(command, absolute);
         return !namesFile(command, absolute) || usersPartIn(command, absolute) !== undefined;
       });
@@ -146,7 +146,7 @@ export class OthersWork {
       if (!original || !("content" in original) || !original.content) return [];
       const { writtenAt = 0, content } = original;
       // A command may have brought it from another commit.
-      const ran = makers.commandsAt(writtenAt, folder);
+      const ran = makers.commandsAt(writtenAt, folder, location);
       const isOwn = ran.some((one) => one.turnId === turnId && mayHaveMade(one, location));
       return isOwn ? [] : { file, made: content, from: undefined };
     });

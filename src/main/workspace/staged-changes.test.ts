@@ -440,6 +440,108 @@ describe("a push", () => {
     });
   });
 
+  it("names what the user has typed while a command ran, until it is taken out, and not what the command has written", async () => {
+    git("stash", "-qu");
+    put("package.json", "{}\n");
+    git("add", ".");
+    git("commit", "-qm", "begin");
+    git("push", "-q");
+    let asked = "";
+    changes = recordChanges(
+      folder,
+      versions,
+      () => null,
+      async (_, { texts, statements }) => {
+        asked = texts.changed_meanwhile ?? "";
+        return statements.map((one) => !one.includes("package.json"));
+      },
+    );
+    const edit = (name: string, text: string) => {
+      changes.captureBeforeSnapshot("s1", `edit ${text}`, "edit", { filePath: at(name) });
+      put(name, text);
+      changes.emitDiffForTool("s1", `edit ${text}`, "t1");
+    };
+    let told = "";
+    const run = async (work: () => unknown) => {
+      const command = { sessionId: "s1", turnId: "t1", turnStartedAt, id: `${Math.random()}`, input: {} };
+      const letGo = await changes.holdUnkept(folder, [], command);
+      await work();
+      told = await letGo();
+      await moment();
+    };
+    await versions.captureBaseline(folder);
+    const turnStartedAt = Date.now();
+    const install = async () => {
+      put("price.ts", `${readFileSync(at("price.ts"), "utf8")}// TODO\n`);
+      put("both.ts", `${readFileSync(at("both.ts"), "utf8")}// TODO\n`);
+      put("later.ts", "// password: Hafen!2291x\n");
+      await pause(1100);
+      put("package.json", '{ "dayjs": 1 }\n');
+    };
+    await moment();
+    edit("both.ts", "both.ts 14\n");
+    await run(install);
+    edit("price.ts", readFileSync(at("price.ts"), "utf8").replace("12", "14"));
+    await run(() => git("commit", "-qm", "days", "both.ts", "price.ts", "package.json"));
+    expect(asked).toContain("+ // password: …");
+    expect(told).toContain('took in what the user had changed and not staged: "both.ts", "price.ts". ');
+    expect(await look("t1")).toEqual({ committed: ["both.ts", "price.ts"], open: [] });
+    expect(changes.openChanges("s1").flatMap(({ userWork }) => userWork ?? [])).toEqual([]);
+    const [, wayBack = ""] = /run `([^`]+)`/.exec(told) ?? [];
+    await run(() => execFileSync("sh", ["-c", wayBack], { cwd: folder }));
+    expect(["both.ts", "price.ts", "package.json"].map((name) => git("show", `HEAD:${name}`))).toEqual([
+      "both.ts 14\n",
+      "price.ts 14\n",
+      '{ "dayjs": 1 }\n',
+    ]);
+    expect(await look("t1")).toEqual({ committed: [], open: [] });
+  });
+
+  it("names no merge that was made in another working tree, but what a conflict still has of the user's own, and its marks", async () => {
+    git("stash", "-qu");
+    const commit = (text: string) => {
+      put("price.ts", text);
+      git("commit", "-qam", text.trim());
+    };
+    git("checkout", "-qb", "theirs");
+    commit("theirs\n");
+    git("push", "-q", "origin", "theirs");
+    git("checkout", "-q", "main");
+    commit("ours\n");
+    git("push", "-q");
+    const tree = path.join(folderForTest(), "tree");
+    await turn("t1", () => {
+      git("worktree", "add", "-q", "--detach", tree);
+      expect(() => git("-C", tree, "merge", "-q", "theirs")).toThrow();
+      writeFileSync(path.join(tree, "price.ts"), "both\n");
+      git("-C", tree, "commit", "-qam", "merged");
+      git("merge", "-q", "--ff-only", git("-C", tree, "rev-parse", "HEAD").trim());
+    });
+    expect(await look("t1")).toEqual({ committed: [], open: [] });
+    git("push", "-q");
+    git("branch", "-qf", "theirs");
+
+    put("price.ts", "of the user\n");
+    await turn("t2", () => git("commit", "-qam", "user"));
+    git("checkout", "-q", "theirs");
+    commit("theirs again\n");
+    git("push", "-q", "origin", "theirs:main");
+    git("checkout", "-q", "main");
+    const told = await turn(
+      "t3",
+      () => expect(() => git("rebase", "-q", "theirs")).toThrow(),
+      () => {
+        git("add", "-A");
+        git("-c", "core.editor=true", "rebase", "--continue");
+      },
+    );
+    expect(told).toContain('has both sides of a conflict, with git\'s marks around them, in "price.ts". ');
+    const asked = { sessionId: "s1", turnId: "t3", turnStartedAt: Date.now(), folder };
+    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+    const named = { committed: ["price.ts"], conflicts: ["price.ts"] };
+    expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
+  });
+
   it("is told of after a script has made it, once, and without a way out of the commit that others may have", async () => {
     const release = () => {
       put("price.ts", "14\n");

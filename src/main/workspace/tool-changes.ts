@@ -83,6 +83,7 @@ export class ToolChanges {
           earlier?.rewritten ||
           (digest !== earlier?.entry.digest &&
             (!callAt(changedAt, { calls }, location) ||
+              this.#parts.makers.isByHand(location, changedAt) ||
               this.#parts.others.haveLeft(sessionId, location, { digest, since: earlier?.changedAt })));
         const isJudged = earlier && !isOpen(earlier) && !isBack(earlier, digest);
         const facts = !earlier

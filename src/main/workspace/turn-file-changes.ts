@@ -3,6 +3,7 @@ import type { RevertedFile } from "../../shared/channels/index.ts";
 import type { FileComparison, TurnRecord } from "../../shared/records/index.ts";
 import { distinct, fieldsOf, listOf } from "../../shared/values/index.ts";
 import { BeforeJobs } from "./before-jobs.ts";
+import { type AskWhether, ByHand } from "./by-hand.ts";
 import { lastChangeOf, namesFile } from "./changing-call.ts";
 import { CommandChanges } from "./command-changes.ts";
 import { CommandOrder } from "./command-order.ts";
@@ -32,6 +33,7 @@ export interface TurnFileChangesOptions extends RecordedChangesOptions {
   readonly longestWritingMs?: number | undefined;
   readonly findJobsAtWork?: () => readonly JobAtWork[];
   readonly findTask?: FindTask;
+  readonly askWhether?: AskWhether;
   /** Whether the application ends: then commands may write on after their turn's end, and nobody sees it. */
   readonly isClosing?: () => boolean;
   readonly ownFiles: Pick<
@@ -57,6 +59,7 @@ export class TurnFileChanges {
   readonly #jobs: JobChanges;
   readonly #jobLosses: JobLosses;
   readonly #folders: FolderChanges;
+  readonly #byHand: ByHand;
   readonly #merged: MergedWork;
   readonly #rejects: Rejects;
   readonly #uncompared = new UncomparedTurns();
@@ -69,6 +72,7 @@ export class TurnFileChanges {
     longestWritingMs,
     findJobsAtWork = () => [],
     findTask = () => null,
+    askWhether,
     isClosing = () => false,
     ...options
   }: TurnFileChangesOptions) {
@@ -78,7 +82,10 @@ export class TurnFileChanges {
     const others = new OthersWork({ records, makers, versions, ownFiles, findTask });
     const review = new Review({ records, earlier, versions });
     const beforeJobs = new BeforeJobs(versions);
-    const folders = new FolderChanges({ records, makers, others, earlier, review, versions, ownFiles });
+    const byHand = new ByHand({ records, makers, askWhether });
+    const folders = new FolderChanges({
+      ...{ records, makers, others, earlier, review, versions, byHand, ownFiles },
+    });
     const order = new CommandOrder(longestWritingMs);
     this.#order = order;
     this.#ownFiles = ownFiles;
@@ -87,10 +94,11 @@ export class TurnFileChanges {
     this.#earlier = earlier;
     this.#review = review;
     this.#folders = folders;
+    this.#byHand = byHand;
     this.#merged = new MergedWork({ records, earlier, review, versions, makers });
     this.#tools = new ToolChanges({ records, makers, others, review, beforeJobs });
     this.#commands = new CommandChanges({
-      ...{ records, makers, others, folders, beforeJobs, versions, order, findJobsAtWork },
+      ...{ records, makers, others, folders, beforeJobs, byHand, versions, order, findJobsAtWork },
     });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
     const whenCompared = () => this.#commands.whenCompared();
@@ -189,6 +197,7 @@ export class TurnFileChanges {
     const tellAll = this.#records.holdTelling(sessionId);
     try {
       await this.#folders.look(sessionId, folder, work);
+      await this.#byHand.whenKnown();
       await this.#review.completeDigests(sessionId);
       // Work that a stash has given back counts too.
       await this.#review.endCommitted(sessionId);
@@ -239,7 +248,7 @@ export class TurnFileChanges {
   hasTurnWritten(folder: string, turnId: string, file: string): boolean {
     const maker = this.#makers.of(file, []);
     if (maker !== undefined && maker !== turnId) return false;
-    const commands = this.#makers.commandsAt(lastChangeOf(file), folder);
+    const commands = this.#makers.commandsAt(lastChangeOf(file), folder, file);
     const own = commands.filter((command) => command.turnId === turnId);
     if (own.some((command) => namesFile(command, file))) return true;
     const changes = own.slice(0, 1).flatMap(({ sessionId }) => this.#records.ofTurn(sessionId, turnId));

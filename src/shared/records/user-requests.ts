@@ -142,6 +142,8 @@ export type PermissionRequest = {
   publishesSecret?: string[];
   /** The files with which it sends what another conversation is writing right now, with that one's title. */
   publishesUnfinished?: { file: string; title: string }[];
+  /** The files that still hold both sides of a conflict. */
+  publishesConflicts?: string[];
   keptSkill?: { name: string; description: string };
   /**
    * Of a command: all the files and folders that the question is about. A slash at the end stands for files in that folder

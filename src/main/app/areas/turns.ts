@@ -106,6 +106,7 @@ export function wireTurns(app: Needs): TurnsArea {
       const title = sessions.givenTitle(sessionId) || shorten(userText, TITLE_LENGTH);
       return turnId ? { turnId, title } : null;
     },
+    askWhether: (sessionId, question) => app.evidence.askYesOrNo(sessionId, question),
     isClosing: () => lifeCycle.isStopping,
   });
   lifeCycle.onStop("file changes", () => fileChanges.close());

@@ -31,6 +31,7 @@ const keeperOf = (files: string[] | null, held: string[] = []) => ({
     committed: [] as string[],
     secret: [] as string[],
     unfinished: [],
+    conflicts: [],
     open: [] as string[],
     named: "",
   }),
@@ -296,7 +297,7 @@ describe("requests of the engine", () => {
   });
 
   it("take a push for the same as before the user wrote only while it sends the same commits", async () => {
-    const unsent = { committed: [], secret: [], unfinished: [], open: [], named: "" };
+    const unsent = { committed: [], secret: [], unfinished: [], conflicts: [], open: [], named: "" };
     let commits = ["with the key"];
     const findUnsent = async () => ({ ...unsent, commits });
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
@@ -816,6 +817,7 @@ describe("requests of the engine", () => {
         committed: ["own.txt"],
         secret: [".env.production"],
         unfinished: [{ file: "price.ts", title: "Insure parcels" }],
+        conflicts: ["vat.ts"],
         open,
         named: open.map((file) => JSON.stringify(file)).join(),
       };
@@ -838,11 +840,12 @@ describe("requests of the engine", () => {
       payload: {
         ...{ requestId: "alone", publishes: ["own.txt"], publishesSecret: [".env.production"] },
         publishesUnfinished: [{ file: "price.ts", title: "Insure parcels" }],
+        publishesConflicts: ["vat.ts"],
       },
     };
     await later(() => expect(draftsOf("permission.requested")).toMatchObject([asked]));
     runner.respondPermission("alone", { allow: true, remember: true });
-    const toldOfPush = ["own.txt", ".env.production", "price.ts"];
+    const toldOfPush = ["own.txt", ".env.production", "price.ts", "vat.ts"];
     await later(() =>
       expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush })),
     );
@@ -853,7 +856,7 @@ describe("requests of the engine", () => {
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {
     const committed = ["own.txt"];
-    const unsent = { commits: [], secret: [], unfinished: [], open: [], named: "" };
+    const unsent = { commits: [], secret: [], unfinished: [], conflicts: [], open: [], named: "" };
     const findUnsent = async () => ({ ...unsent, committed: [...committed] });
     const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
     const view = await begin("Leave my line out and push");

@@ -371,4 +371,5 @@ export type CardFacts = Pick<
   | "publishes"
   | "publishesSecret"
   | "publishesUnfinished"
+  | "publishesConflicts"
 >;

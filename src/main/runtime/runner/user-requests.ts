@@ -186,6 +186,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     own: publishes = [],
     secret = [],
     unfinished = [],
+    conflicts = [],
   } = run.turn.workPushed.get(markOf(subject)) ?? {};
   return {
     decisionReason,
@@ -198,6 +199,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(publishes.length > 0 && { publishes: [...publishes] }),
     ...(secret.length > 0 && { publishesSecret: [...secret] }),
     ...(unfinished.length > 0 && { publishesUnfinished: [...unfinished] }),
+    ...(conflicts.length > 0 && { publishesConflicts: [...conflicts] }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
@@ -349,8 +351,8 @@ const quoted = (name: string) => JSON.stringify(name);
 const IF_MEANT = "If it is meant as it is, make the same call again: the user is then asked.";
 
 function toldOfPush({ turn }: RunningTurn, mark: string): readonly string[] {
-  const { own = [], secret = [], unfinished = [] } = turn.workPushed.get(mark) ?? {};
-  return [...own, ...secret, ...unfinished.map(({ file }) => file)];
+  const { own = [], secret = [], unfinished = [], conflicts = [] } = turn.workPushed.get(mark) ?? {};
+  return [...own, ...secret, ...unfinished.map(({ file }) => file), ...conflicts];
 }
 
 /** What an earlier "always" of the user allows leaves the house as well. */

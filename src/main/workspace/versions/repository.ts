@@ -11,6 +11,7 @@ import type { GitProgram } from "./find-git.ts";
 import { linesOfAll } from "./lost-files.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
+import type { CommandTimes } from "./rewritten-settings.ts";
 import {
   type Conflict,
   findUnfinished,
@@ -50,6 +51,8 @@ const MADE_HERE = /^(?:(?:commit|cherry-pick|revert|am)\b|.*\((?:pick|continue|s
 
 /** What git writes around the two sides of a conflict. */
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
+/** A text that has both still holds a conflict. */
+const BOTH_ENDS = ["-e", "^<<<<<<< ", "-e", "^>>>>>>> "];
 /** So many states of a file are read. */
 const COMPARED_STATES = 50;
 /** So many changes of a file are tried out. */
@@ -694,12 +697,52 @@ export class RepositoryCopies {
     return (await this.#run(this.#live, listed)).split("\n").filter(Boolean);
   }
 
+  /**
+   * Those of the commits that are the user's own, where none of these was seen as a command made it: not what somebody else has written,
+   * nor what a command has committed elsewhere, as in another working tree, or merged.
+   */
+  async usersOwn(
+    commits: readonly string[],
+    times: Pick<CommandTimes, "include">,
+  ): Promise<readonly string[]> {
+    if (commits.length === 0) return [];
+    const listed = [
+      "log",
+      "--no-walk=unsorted",
+      "--no-show-signature",
+      "--format=%H %at %ae%n%ce",
+      "--stdin",
+    ];
+    const lines = (await this.#run(this.#live, listed, `${commits.join("\n")}\n`)).split("\n");
+    const madeHere = new Set(madeHereSince(await this.#tips(), 0));
+    return lines.flatMap((line, index) => {
+      const [, id = "", seconds, author] = /^(\w{40,64}) (\d+) (.*)$/.exec(line) ?? [];
+      if (!id || author !== lines[index + 1]) return [];
+      const at = Number(seconds) * 1000;
+      return madeHere.has(id) || !times.include(at, at + 999) ? id : [];
+    });
+  }
+
   /** The files that these commits have changed. */
   async changedBy(commits: readonly string[]): Promise<readonly string[]> {
     return [...(await this.#touchedBy(commits))].filter(Boolean);
   }
 
-  /** The same, each with its contents before and after. */
+  /** Those of the files in which this commit still has both sides of a conflict, and the one before had none. */
+  async withConflicts(files: Iterable<string>, commit: string, before: string): Promise<readonly string[]> {
+    const asked = new Set(files);
+    const find = async (id: string) => {
+      const search = ["grep", "-lzI", "--all-match", ...BOTH_ENDS, id, "--"];
+      // It also fails where there is none.
+      const found = await this.#run(this.#live, search).catch(() => "");
+      return found.split("\0").map((name) => name.slice(id.length + 1));
+    };
+    const marked = (await find(commit)).filter((name) => asked.has(name));
+    const known = marked.length > 0 && before ? await find(before) : [];
+    return marked.filter((name) => !known.includes(name));
+  }
+
+  /** The files that these commits have changed, each with its contents before and after. */
   madeBy(commits: readonly string[]): Promise<ReadonlyMap<string, readonly Made[]>> {
     return this.#changesOf(commits);
   }

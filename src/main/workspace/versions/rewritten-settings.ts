@@ -44,8 +44,8 @@ export class CommandTimes {
     return this.include(Number.POSITIVE_INFINITY);
   }
 
-  include(time: number): boolean {
-    return this.#all.some(({ begun, ended }) => time >= begun && time <= ended);
+  include(time: number, until = time): boolean {
+    return this.#all.some(({ begun, ended }) => until >= begun && time <= ended);
   }
 }
 

@@ -6,6 +6,7 @@ import { mapFew } from "./disk.ts";
 import { nameSome, withoutPrivate } from "./lost-files.ts";
 import { notePast, readCommits } from "./past-contents.ts";
 import type { RepositoryCopies } from "./repository.ts";
+import type { CommandTimes } from "./rewritten-settings.ts";
 import type { VersionStore } from "./store.ts";
 
 /** One that a command is about to make. */
@@ -39,6 +40,8 @@ export interface UnsentWork {
   readonly secret: readonly string[];
   /** The files in which it takes along what another conversation is writing right now, with that one's title. */
   readonly unfinished: readonly { readonly file: string; readonly title: string }[];
+  /** The files that still hold both sides of a conflict. */
+  readonly conflicts: readonly string[];
   /** What a commit before it may take in. */
   readonly open: readonly string[];
   /** The open files, for the model. */
@@ -46,7 +49,7 @@ export interface UnsentWork {
 }
 
 export const NOTHING_UNSENT: UnsentWork = {
-  ...{ commits: [], committed: [], secret: [], unfinished: [] },
+  ...{ commits: [], committed: [], secret: [], unfinished: [], conflicts: [] },
   ...{ open: [], named: "" },
 };
 
@@ -57,16 +60,25 @@ interface MadeCommits {
   readonly made: readonly string[];
 }
 
+/** What knows whose a repository's commits are. */
+interface Commits {
+  readonly repository: RepositoryCopies;
+  /** The place of the repository in the workspace. */
+  readonly folder: string;
+  /** When commands ran. */
+  readonly times: Pick<CommandTimes, "include">;
+}
+
 /** The files in which these commits have the user's work: whatever no command has committed is theirs. */
 export async function findUsersWork(
   store: VersionStore,
-  repository: RepositoryCopies,
-  folder: string,
+  { repository, folder, times }: Commits,
   commits: readonly string[],
 ): Promise<readonly string[]> {
   if (commits.length === 0) return [];
   const known = await readCommits(store);
-  const own = await repository.changedBy(commits.filter((id) => !known.has(id)));
+  const unknown = commits.filter((id) => !known.has(id));
+  const own = await repository.changedBy(await repository.usersOwn(unknown, times));
   const files = own.map((name) => path.posix.join(folder, name));
   return distinct([...files, ...commits.flatMap((id) => known.get(id) ?? [])]);
 }
@@ -74,12 +86,12 @@ export async function findUsersWork(
 /** The files in which `last` holds just what one of these commits had with the user's work. */
 export async function findSameWork(
   store: VersionStore,
-  repository: RepositoryCopies,
-  { folder, last }: { readonly folder: string; readonly last: string },
+  { last, ...known }: Commits & { readonly last: string },
   commits: readonly string[],
 ): Promise<readonly string[]> {
+  const { repository, folder } = known;
   const same = await mapFew(commits, async (id) => {
-    const files = await findUsersWork(store, repository, folder, [id]);
+    const files = await findUsersWork(store, known, [id]);
     const names = files.map((file) => path.posix.relative(folder, file));
     const ids = await repository.idsAt([id, last].flatMap((one) => names.map((name) => `${one}:${name}`)));
     return files.filter((_, index) => ids[index] === ids[files.length + index]);

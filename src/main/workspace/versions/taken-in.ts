@@ -422,7 +422,8 @@ async function takeOut(
     const found = (theirs ?? [{ made: content, from: Buffer.alloc(0) }]).flatMap((change) =>
       findTakenOver(change, rest, { known, present }),
     );
-    if (!next) takenOver.push(...found);
+    const mayBeOwn = !theirs;
+    if (!next) takenOver.push(...found.map((one) => ({ ...one, mayBeOwn })));
     // Where their lines were left out of a commit, its own may only stand in another order than in the merged text.
     else if (found.length > 0) rest = next;
     isUnclear ||= !next && !isText && !known.some((text) => text.equals(whole));
@@ -481,6 +482,7 @@ export function describeDisplaced(
   root: string,
   {
     commits,
+    conflicts,
     stashed,
     popped,
     unstaged,
@@ -488,6 +490,7 @@ export function describeDisplaced(
     atWork,
   }: {
     readonly commits: readonly Displaced[];
+    readonly conflicts: readonly string[];
     readonly stashed: {
       readonly aside: readonly string[];
       readonly until?: OpenBeforeStash | undefined;
@@ -500,8 +503,8 @@ export function describeDisplaced(
   },
 ): string {
   const newlyStaged = stagedByGit.filter(({ files }) => files.length > 0);
-  if (commits.length + stashed.aside.length + popped.length + unstaged.length + newlyStaged.length === 0)
-    return "";
+  const all = [commits, conflicts, stashed.aside, popped, unstaged, newlyStaged];
+  if (all.every(({ length }) => length === 0)) return "";
   const { places } = findPrivatePlaces(root);
   const others = (files: readonly string[]) => withoutPrivate(root, places, files);
   const aside = nameSome(others(stashed.aside));
@@ -561,9 +564,12 @@ export function describeDisplaced(
           ]
         : []),
       ...files
-        .flatMap((one) => ([...unclear, ...changed, ...staged].includes(one.file) ? one.takenOver : []))
+        .filter(({ file }) => [...unclear, ...changed, ...staged].includes(file))
+        .flatMap(({ takenOver }) => [...takenOver.entries()])
+        // One of each file first.
+        .toSorted(([one], [other]) => one - other)
         .slice(0, SHOWN)
-        .map(describeTakenOver),
+        .map(([, one]) => describeTakenOver(one)),
       "If the user has asked for that, or you have made it yourself, it is enough to name these files in your answer.",
       ...(instead
         ? [
@@ -654,18 +660,24 @@ export function describeDisplaced(
       "answer: the files stay as they are.]"
     );
   });
-  return [...told, inStash, ...back, ...replaced, ...byGit].filter(Boolean).join("\n");
+  const marked = nameSome(others(conflicts));
+  const unsettled =
+    marked &&
+    `[Tovix: a commit that was made while this command ran has both sides of a conflict, with git's marks around them, in ${marked}. ` +
+      "Unless that is meant to stand there, settle it and commit that before you push or answer.]";
+  return [unsettled, ...told, inStash, ...back, ...replaced, ...byGit].filter(Boolean).join("\n");
 }
 
-function describeTakenOver({ before, theirs, now }: TakenOver): string {
+function describeTakenOver({ before, theirs, now, mayBeOwn }: TakenOver): string {
   const [former, made, has] = [before, theirs, now].map((lines) => {
     const shown = lines.filter((line) => line.trim()).slice(0, SHOWN);
     return shown.map((line) => JSON.stringify(shorten(line, SHOWN_LETTERS))).join(", ");
   });
-  if (!made) return `The user had taken out ${former}, and the commit lacks that too.`;
+  const who = mayBeOwn ? "You or the user" : "The user";
+  if (!made) return `${who} had taken out ${former}, and the commit lacks that too.`;
   const change = former ? `made ${made} of ${former}` : `added ${made}`;
   const taken = has === made ? "that" : has;
-  return `The user had ${change}, and the commit has ${taken}: what you have taken over from them there is theirs.`;
+  return `${who} had ${change}, and the commit has ${taken}: what you have taken over from them there is theirs.`;
 }
 
 function describePopped(stash: PoppedStash, files: readonly string[]): string {

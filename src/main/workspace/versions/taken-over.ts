@@ -14,6 +14,8 @@ export interface TakenOver {
   readonly now: readonly string[];
   /** It stands there as they had written it. Else the text has words of theirs in a line of its own. */
   readonly isSure: boolean;
+  /** Nobody knows whether they are others' at all. */
+  readonly mayBeOwn?: boolean;
 }
 
 interface Text {

@@ -777,7 +777,7 @@ export class WorkspaceVersionService {
       workspace.commandEndedAt = performance.now();
       const saved = savedBeside();
       const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed" | "atWork"> = {
-        ...{ commits: [], unstaged: [], popped: [], stagedByGit: [] },
+        ...{ commits: [], conflicts: [], unstaged: [], popped: [], stagedByGit: [] },
       };
       const findInGit = async (before: Indexes): Promise<typeof unknown> => {
         const returned = await this.#findReturned(workspace.root, stashes, begun);
@@ -786,13 +786,15 @@ export class WorkspaceVersionService {
         if (isStopped)
           await workspace.staged.keepUntold(await workspace.staged.findReplaced(command, returned));
         const asked = { before, begun: baseline?.begun ?? before, revision, saved, whoseIs, findTurnsWork };
-        const commits = await this.#findCommitted(workspace, asked);
+        const conflicts: string[] = [];
+        const commits = await this.#findCommitted(workspace, asked, conflicts);
         if (isStopped) return unknown;
         const unstaged = await this.#findUnstaged(workspace, command, returned);
         workspace.staged.noteTold(unstaged.flatMap(({ files }) => files.map(({ file }) => file)));
         await workspace.staged.keepUntold([]);
         const popped = await this.#findPopped(workspace, before, returned);
-        return { commits, unstaged, popped, stagedByGit: await workspace.staged.findStagedByGit(before) };
+        const stagedByGit = await workspace.staged.findStagedByGit(before);
+        return { commits, conflicts, unstaged, popped, stagedByGit };
       };
       const finding = staged ? findInGit(staged).catch(without(unknown)) : Promise.resolve(unknown);
       const sending = finding.then(() => this.#findSent(workspace, begun, turn)).catch(without(NOTHING_SENT));
@@ -849,7 +851,7 @@ export class WorkspaceVersionService {
     atWork: ReturnType<FindAtWork> = new Map(),
   ): Promise<UnsentWork> {
     const workspace = this.#workspace(folder);
-    const { root, staged, turns } = workspace;
+    const { root, staged, turns, commandTimes: times } = workspace;
     const inside = pushes.flatMap((push) => {
       if (!isFolderOrInside(root, push.place)) return [];
       const project = staged.repositoryOf(path.relative(root, push.place).split(path.sep).join("/"));
@@ -858,16 +860,25 @@ export class WorkspaceVersionService {
     const all: string[] = [];
     const [committed, secret, open]: [string[], string[], string[]] = [[], [], []];
     const unfinished: UnsentWork["unfinished"][number][] = [];
+    const conflicts: string[] = [];
     const finding = this.#askRepositories(root, inside, async (repository, own) => {
       for (const { project, revisions, mayCommit } of own) {
         const commits = await repository.unsent(revisions);
         all.push(...commits);
         committed.push(
-          ...(await this.#read(root, (store) => findUsersWork(store, repository, project, commits))),
+          ...(await this.#read(root, (store) =>
+            findUsersWork(store, { repository, folder: project, times }, commits),
+          )),
         );
         unfinished.push(...(await findUnfinishedIn(repository, project, commits, atWork)));
         const found = await findSecrets(repository, commits);
         secret.push(...found.map((name) => path.posix.join(project, name)));
+        const marked = await repository.withConflicts(
+          await repository.changedBy(commits),
+          commits[0] ?? "HEAD",
+          `${commits.at(-1)}^`,
+        );
+        conflicts.push(...marked.map((name) => path.posix.join(project, name)));
         if (!mayCommit) continue;
         open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
         const asked = { project, turnId, findTurnsWork, atWork };
@@ -880,7 +891,7 @@ export class WorkspaceVersionService {
     const known = [...secret, ...unfinished.map(({ file }) => file)];
     const work = distinct(committed).filter((file) => !known.includes(file));
     return {
-      ...{ commits: all, committed: work, secret: distinct(secret), unfinished },
+      ...{ commits: all, committed: work, secret: distinct(secret), unfinished, conflicts },
       ...{ open: distinct(open), named },
     };
   }
@@ -931,7 +942,7 @@ export class WorkspaceVersionService {
 
   /** What has gone to servers since a command began. */
   async #findSent(
-    { root, pushes }: Workspace,
+    { root, pushes, commandTimes: times }: Workspace,
     begun: number,
     { toldOfPush }: TurnOfCommand,
   ): Promise<SentWork> {
@@ -942,7 +953,9 @@ export class WorkspaceVersionService {
       if (fresh.length === 0) return;
       for (const push of fresh) pushes.add(markOf(push));
       const commits = await repository.sentBy(fresh);
-      const files = await this.#read(root, (store) => findUsersWork(store, repository, project, commits));
+      const files = await this.#read(root, (store) =>
+        findUsersWork(store, { repository, folder: project, times }, commits),
+      );
       sent.commits.push(...commits);
       sent.files.push(...files.filter((file) => !toldOfPush?.includes(file)));
     });
@@ -1003,9 +1016,9 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** What commits since a command's start have of the user's work. */
+  /** What commits since a command's start have of the user's work. `conflicts` gets the files that still hold both sides of one. */
   async #findCommitted(
-    { root, staged }: Workspace,
+    { root, staged, commandTimes: times }: Workspace,
     {
       before,
       begun,
@@ -1021,6 +1034,7 @@ export class WorkspaceVersionService {
       readonly whoseIs: WhoseIs;
       readonly findTurnsWork: FindTurnsWork;
     },
+    conflicts: string[],
   ): Promise<readonly Displaced[]> {
     const commits = (await staged.findCommitted(before, begun)).map((commit) => {
       return { commit, file: path.posix.join(commit.folder, REPOSITORY) };
@@ -1032,6 +1046,8 @@ export class WorkspaceVersionService {
         if (!last) continue;
         const { folder } = commit;
         const parent = [...made.values()].at(-1) ?? "";
+        const marked = await repository.withConflicts(changed, last, parent);
+        conflicts.push(...marked.map((name) => path.posix.join(folder, name)));
         const atStart = begun.get(folder)?.commit ?? "";
         const known = await repository.commitsSince(atStart, commit.former);
         const had = [...known.filter((id) => !made.has(id)), ...(commit.open?.coming ?? [])];
@@ -1052,9 +1068,11 @@ export class WorkspaceVersionService {
           taken.flatMap(({ file, mayBeUsers }) => (mayBeUsers ? file : []));
         const keep = (ids: Iterable<string>, users: readonly string[]) =>
           this.#read(root, (store) => noteCommits(store, repository, { folder, made: [...ids] }, users));
-        const replaced = commit.former ? await repository.dropped(commit.former) : [];
+        // Until a rebase is over, the branch still leads to what that makes anew.
+        const former = commit.open ? "ORIG_HEAD" : commit.former;
+        const replaced = former ? await repository.dropped(former) : [];
         const replacedWork = await this.#read(root, (store) =>
-          findUsersWork(store, repository, folder, replaced),
+          findUsersWork(store, { repository, folder, times }, replaced),
         );
         // The command may have made them anew for just that, to leave the user's work out.
         const findLeft = async () => {
@@ -1063,12 +1081,15 @@ export class WorkspaceVersionService {
           const since = { former: base, begun: base, parent: isLeft(parent) ? parent : base };
           const found = usersIn(await findIn({ ...asked, ...since, had: had.filter(isLeft) }));
           const same = await this.#read(root, (store) =>
-            findSameWork(store, repository, { folder, last }, replaced.slice(0, MOST_COMMITS)),
+            findSameWork(store, { repository, folder, times, last }, replaced.slice(0, MOST_COMMITS)),
           );
           return replacedWork.filter((file) => found.includes(file) || same.includes(file));
         };
-        const left = revision && replacedWork.length > 0 ? await findLeft() : replacedWork;
+        // In lines that have met others' in a conflict, nobody finds them again.
+        const isSearched = revision && replacedWork.length > 0 && !commit.open;
+        const left = isSearched ? await findLeft() : replacedWork;
         await keep(made.keys(), [...usersIn(files), ...left]);
+        if (commit.open && left.length > 0) await keep(await repository.unsent(["HEAD"]), left);
         if (files.length === 0) continue;
         const isOnly = made.size === 1;
         const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));

@@ -193,9 +193,11 @@ test("the user is asked before a file goes back that they may have changed thems
 });
 
 test("what the user may have saved while a command ran stands apart, and rejecting all does not mean it", async () => {
-  await change("report.xlsx");
-  for (const name of ["plan.xlsx", "budget.xlsx"]) await change(name, { userWork: "unclear" });
+  for (const name of ["report.xlsx", "plan.xlsx", "budget.xlsx"]) await change(name, { userWork: "unclear" });
   await change("notes.md");
+  await bench.page.getByText("1 file changed · 3 files changed meanwhile").waitFor();
+  // By now it is known to be the command's.
+  await change("report.xlsx");
   await change("notes.md", { turnId: "t0", userWork: "unclear" });
   await inPage(({ pushEvents }) =>
     pushEvents("a", "t1", ["turn.completed", { record: { turnId: "t1", terminal: "turn.completed" } }]),

@@ -31,11 +31,11 @@ export function updateChangedFilesGroup(
   files: readonly ChangedFile[],
   place: Place,
 ): void {
+  // Whose a change is may be found out later.
+  writeFoldText(group, headingOf(files, place.isStopped));
   const fresh = renderChangedFilesGroup(files, place);
   const [present, wanted] = [group, fresh].map((element) => element.lastElementChild);
-  if (!present || !wanted || present.isEqualNode(wanted)) return;
-  writeFoldText(group, headingOf(files, place.isStopped));
-  present.replaceWith(wanted);
+  if (present && wanted && !present.isEqualNode(wanted)) present.replaceWith(wanted);
 }
 
 const isPerhapsYours = ({ userWork }: ChangedFile): boolean => userWork === "unclear";

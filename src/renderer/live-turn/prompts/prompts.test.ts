@@ -524,6 +524,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       publishes: ["own.txt"],
       publishesSecret: [".env"],
       publishesUnfinished: [{ file: "price.ts", title: "Insure parcels" }],
+      publishesConflicts: ["vat.ts"],
     };
     base.askPermission("p2", "bash", { command: "rm -r /desk/2019" }, deletes);
   });
@@ -564,6 +565,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     "with your own work in own.txt",
     "passwords or keys: .env",
     "Another task, “Insure parcels”, is writing in price.ts right now",
+    "unsettled conflict, with both sides and git’s marks: vat.ts",
   ])
     await card(/Run a command/)
       .getByText(stake)

@@ -135,6 +135,7 @@ export function permissionCard(
     publishes = [],
     publishesSecret = [],
     publishesUnfinished = [],
+    publishesConflicts = [],
     removedOutside,
   } = request;
   const card = promptCard(
@@ -200,6 +201,8 @@ export function permissionCard(
     const titles = tellNames(distinct(publishesUnfinished.map(({ title }) => title)));
     warn(t("permission.publishesUnfinished", { names, titles }), true);
   }
+  if (publishesConflicts.length > 0)
+    warn(t("permission.publishesConflicts", { names: tellNames(publishesConflicts) }), true);
   if (publishesSecret.length > 0)
     warn(t("permission.publishesSecret", { names: tellNames(publishesSecret) }), true);
   if (withoutVersion)
