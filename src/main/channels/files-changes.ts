@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
@@ -14,7 +14,12 @@ import {
   realPathOf,
 } from "../base/index.ts";
 import { findPrivatePlaces } from "../files/index.ts";
-import type { FileVerdicts, TurnFileChanges, WorkspaceVersionService } from "../workspace/index.ts";
+import type {
+  FileVerdicts,
+  KeptBeforeReject,
+  TurnFileChanges,
+  WorkspaceVersionService,
+} from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, optionalText, serve, text, unread } from "./serve.ts";
 
@@ -58,10 +63,9 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   const rejected = fields({ sessionId: text, filePath: text, content: unread, status: unread });
   serve(channels, members.rejectChange, [rejected]).with(async ({ sessionId, filePath }) => {
     try {
-      const changedAt = fileChanges.changedAt(sessionId, filePath);
-      const folder = await keepPresentFiles(context, sessionId, changedAt);
-      const tell = tellingTakenBack(context, sessionId, folder, openIn(sessionId, [filePath]));
-      const within = await withinWorkspace(context, sessionId);
+      const kept = await keepPresentFiles(context, sessionId, [filePath]);
+      const tell = tellingTakenBack(context, sessionId, openIn(sessionId, [filePath]));
+      const within = await withinWorkspace(context, sessionId, kept);
       const result = await fileChanges.rejectChange(sessionId, filePath, within);
       tell(result ? [result] : []);
       return { ok: true };
@@ -79,19 +83,20 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     return { ok: results.every(({ ok }) => ok), results, unclear };
   });
   serve(channels, members.rejectChanges, [several]).with(async ({ sessionId, filePaths, turnId }) => {
-    const [filePath = "", ...others] = filePaths;
-    const changedAt = others.length === 0 ? fileChanges.changedAt(sessionId, filePath) : undefined;
-    const folder = await keepPresentFiles(context, sessionId, changedAt);
-    const within = await withinWorkspace(context, sessionId);
-    const tell = tellingTakenBack(context, sessionId, folder, openIn(sessionId, filePaths));
+    const kept = await keepPresentFiles(context, sessionId, filePaths);
+    const within = await withinWorkspace(context, sessionId, kept);
+    const tell = tellingTakenBack(context, sessionId, openIn(sessionId, filePaths));
+    const isUnkept = (file: string) => existsSync(file) && !kept?.isKept(realPathOf(file));
+    const unkept = new Set(filePaths.filter(isUnkept));
     const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
+    for (const file of results) if (file.ok && unkept.has(file.filePath)) file.isUnkept = true;
     tell(results);
     noteInUse(context, sessionId, results);
-    return { ok: results.every(({ ok }) => ok), results };
+    return { ok: results.every(({ ok }) => ok), results, ...(kept && { revision: kept.revision }) };
   });
-  const revert = async (sessionId: string, turnId: string, isTrial: boolean) =>
+  const revert = async (sessionId: string, turnId: string, { isTrial = false, kept }: Reverting) =>
     fileChanges.revertTurnChanges(sessionId, turnId, {
-      ...(await withinWorkspace(context, sessionId)),
+      ...(await withinWorkspace(context, sessionId, kept)),
       isTrial,
       recorded() {
         const { persistenceCompact, fileChanges, startedAt } =
@@ -100,14 +105,14 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       },
     });
   serve(channels, members.foreseeRevert, oneTurn).with(async ({ sessionId, turnId }) => {
-    const results = await revert(sessionId, turnId, true);
+    const results = await revert(sessionId, turnId, { isTrial: true });
     return { ok: results.every(({ ok }) => ok), results };
   });
   serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
-    const folder = await keepPresentFiles(context, sessionId);
+    const kept = await keepPresentFiles(context, sessionId);
     const changes = recordWithChanges(context, sessionId, turnId)?.fileChanges ?? [];
-    const tell = tellingTakenBack(context, sessionId, folder, changes);
-    const results = await revert(sessionId, turnId, false);
+    const tell = tellingTakenBack(context, sessionId, changes);
+    const results = await revert(sessionId, turnId, { kept });
     tell(results);
     noteInUse(context, sessionId, results);
     const failed = results.filter(({ ok }) => !ok);
@@ -127,7 +132,6 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
 function tellingTakenBack(
   context: FileChangeChannelContext,
   sessionId: string,
-  folder: string,
   changes: readonly Pick<FileChange, "filePath" | "turnId" | "userWork">[],
 ): (results: readonly RevertedFile[]) => void {
   const isDoubtful = ({ filePath, became, turns }: RevertedFile) =>
@@ -139,6 +143,7 @@ function tellingTakenBack(
   return (results) => {
     const kept = context.workspaceVersionService ? doneOf(results.filter(isDoubtful)) : [];
     const inPart = results.filter(({ became }) => became === "half" || became === "partly");
+    const folder = workspaceOf(context, sessionId) ?? "";
     context.fileVerdicts.add({
       ...{ kind: "taken_back", sessionId, folder, files: doneOf(results), inPart: doneOf(inPart) },
       doubtful: kept.length > 0 ? [{ files: kept }] : [],
@@ -163,29 +168,25 @@ function noteInUse(
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
   projects.find(sessions.findById(sessionId)?.projectId)?.path;
 
-/** By folder, where the latest try has worked: when that was, and what tells whether a file is kept. */
-const kept = new Map<string, { readonly at: number; isKept(file: string): boolean }>();
+interface Reverting {
+  readonly isTrial?: boolean;
+  readonly kept?: KeptBeforeReject | undefined;
+}
 
-/**
- * What the user takes back stays in a version. Without one the user's word counts all the same. One version does for all
- * files that were changed before it, or a hundred rejected files would leave a hundred versions.
- */
+/** What the user takes back stays in a version. Without one the user's word counts all the same. */
 async function keepPresentFiles(
   context: FileChangeChannelContext,
   sessionId: string,
-  changedAt = Number.POSITIVE_INFINITY,
-): Promise<string> {
-  const folder = workspaceOf(context, sessionId) ?? "";
-  if (!folder || changedAt < (kept.get(folder)?.at ?? 0)) return folder;
-  const at = Date.now();
-  kept.delete(folder);
+  files?: readonly string[],
+): Promise<KeptBeforeReject | undefined> {
+  const folder = workspaceOf(context, sessionId);
+  if (!folder) return undefined;
   try {
-    const isKept = await context.workspaceVersionService?.keepBeforeReject(folder);
-    if (isKept) kept.set(folder, { at, isKept });
+    return await context.workspaceVersionService?.keepBeforeReject(folder, files);
   } catch (error) {
     getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error));
+    return undefined;
   }
-  return folder;
 }
 
 const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turnId: string) =>
@@ -193,7 +194,7 @@ const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turn
     .getConversation(sessionId)
     .findLast((message) => message.turnId === turnId && message.record?.fileChanges)?.record;
 
-async function withinWorkspace(context: ChannelContext, sessionId: string) {
+async function withinWorkspace(context: ChannelContext, sessionId: string, kept?: KeptBeforeReject) {
   const root = workspaceOf(context, sessionId);
   const isInUse = root ? await findFilesInUse(root) : () => false;
   const { places } = root ? findPrivatePlaces(root, sessionId) : { places: [] };
@@ -205,8 +206,7 @@ async function withinWorkspace(context: ChannelContext, sessionId: string) {
         await context.shell.system.trash(...files);
       } catch (error) {
         getLogger("file-changes").warn("not moved to the trash: %s", errorMessage(error));
-        const version = kept.get(root ?? "");
-        for (const file of files) if (version?.isKept(file)) rmSync(file, { force: true });
+        for (const file of files) if (kept?.isKept(file)) rmSync(file, { force: true });
       }
     },
     resolvePath(filePath: string): string | null {

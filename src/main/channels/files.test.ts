@@ -13,11 +13,16 @@ import { pathToFileURL } from "node:url";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { assistantMembers as members } from "../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../shared/testing/open-file.ts";
+import { WorkspaceVersionService } from "../workspace/index.ts";
 import { registerFileChannels } from "./files.ts";
 import { ChannelBench } from "./workspaces-fixture.ts";
+import { registerVersionChannels } from "./workspaces-versions.ts";
 
 const MIB = 1024 * 1024;
-const bench = new ChannelBench(registerFileChannels);
+const bench = new ChannelBench((context) => {
+  registerFileChannels(context);
+  registerVersionChannels(context);
+});
 let workspace: string;
 
 beforeEach(() => {
@@ -232,36 +237,115 @@ it("moves files back outside of the workspace too, but through no link that has 
   ]);
 });
 
-it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {
-  const { fileChanges, sessions } = bench.context;
-  const id = sessions.activeSessionId ?? "";
-  const keepBeforeReject = vi.fn(async () => () => true);
-  Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject } });
-  vi.useFakeTimers({ toFake: ["Date"] });
-  const change = (name: string) => {
-    const filePath = file(name, "old");
-    fileChanges.captureBeforeSnapshot(id, name, "write", { filePath });
-    writeFileSync(filePath, "new");
-    fileChanges.emitDiffForTool(id, name, "t1");
-    vi.advanceTimersByTime(1000);
+describe("with versions", () => {
+  const read = (filePath: string) => (existsSync(filePath) ? readFileSync(filePath, "utf8") : null);
+  const change = (turnId: string, name: string, content: string) => {
+    const { fileChanges, sessions } = bench.context;
+    const [id, filePath] = [sessions.activeSessionId ?? "", path.join(workspace, name)];
+    fileChanges.captureBeforeSnapshot(id, `${turnId} ${name}`, "write", { filePath });
+    writeFileSync(filePath, content);
+    fileChanges.emitDiffForTool(id, `${turnId} ${name}`, turnId);
     return filePath;
   };
-  const versionsAfter = async (...filePaths: string[]) => {
-    for (const filePath of filePaths)
-      expect(await bench.ask(members.rejectChange, id, filePath)).toEqual({ ok: true });
-    return keepBeforeReject.mock.calls.length;
+  /** As a press on "Reject" does it. Answers what its "Undo" does. */
+  const reject = async (...filePaths: string[]) => {
+    const { sessions } = bench.context;
+    const id = sessions.activeSessionId ?? "";
+    const answer = await bench.ask(members.rejectChanges, id, filePaths, null);
+    const { revision = "" } = answer;
+    const names = filePaths.map((filePath) => path.basename(filePath));
+    const projectId = sessions.findById(id)?.projectId ?? "";
+    return { revision, undo: () => bench.ask(members.undoReject, projectId, revision, names) };
   };
-  expect(await versionsAfter(change("1.txt"), change("2.txt"), change("3.txt"))).toBe(1);
-  expect(await versionsAfter(change("4.txt"))).toBe(2);
-  const told = bench.context.fileVerdicts.toldSince(0, id, workspace);
-  expect(told).toContain('your latest changes to "1.txt", "2.txt", "3.txt", "4.txt". ');
-  vi.useRealTimers();
+  const open = () =>
+    bench.context.fileChanges
+      .openChanges(bench.context.sessions.activeSessionId ?? "")
+      .map(({ turnId, fileName, status }) => `${turnId} ${fileName} ${status}`);
+
+  beforeEach(() => {
+    const git = { packFolder: () => "", installPack: async () => undefined };
+    Object.assign(bench.context, { workspaceVersionService: new WorkspaceVersionService(git) });
+    vi.spyOn(bench.context.shell.system, "trash").mockRejectedValue(new Error("no trash on this disk"));
+  });
+
+  it("undoes each of several rejects of a file to exactly what stood before it", async () => {
+    const note = change("t1", "sick note.txt", "one day");
+    change("t2", "sick note.txt", "two days");
+    const list = change("t2", "list.txt", "new");
+    const stood = open();
+    const first = await reject(note);
+    expect(read(note)).toBe("one day");
+    const other = await reject(list);
+    const second = await reject(note);
+    expect([read(note), read(list), open()]).toEqual([null, null, []]);
+
+    expect(await second.undo()).toMatchObject({ ok: true, files: ["sick note.txt"] });
+    expect([read(note), read(list), open()]).toEqual(["one day", null, ["t1 sick note.txt added"]]);
+    await first.undo();
+    expect([read(note), read(list)]).toEqual(["two days", null]);
+    await other.undo();
+    expect([read(note), read(list), open().sort()]).toEqual(["two days", "new", stood.sort()]);
+  });
+
+  it("brings back with the first of two rejects also what the second has taken, and nothing over later work", async () => {
+    const note = change("t1", "note.txt", "one day");
+    change("t2", "note.txt", "two days");
+    const [first, second] = [await reject(note), await reject(note)];
+    await first.undo();
+    expect([read(note), open()]).toEqual(["two days", ["t1 note.txt added", "t2 note.txt modified"]]);
+    expect(await second.undo()).toMatchObject({ ok: false, error: "FILE_CHANGED_SINCE" });
+    expect(read(note)).toBe("two days");
+
+    const third = await reject(note);
+    change("t3", "note.txt", "three days");
+    const fourth = await reject(note);
+    await fourth.undo();
+    expect(await third.undo()).toMatchObject({ ok: false, error: "FILE_CHANGED_SINCE" });
+    expect(read(note)).toBe("three days");
+  });
+
+  it("says which rejected files no version has", async () => {
+    file("build/log.txt", "old");
+    const files = [change("t1", "build/log.txt", "new"), change("t1", "note.txt", "new")];
+    const id = bench.context.sessions.activeSessionId ?? "";
+    const { results } = await bench.ask(members.rejectChanges, id, files, null);
+    expect(results.map(({ isUnkept }) => isUnkept)).toEqual([true, undefined]);
+  });
+
+  it("undoes a reject also after a whole turn went back and came again", async () => {
+    const id = bench.context.sessions.activeSessionId ?? "";
+    const note = change("t1", "note.txt", "one day");
+    change("t2", "note.txt", "two days");
+    const { undo } = await reject(note);
+    expect(await bench.ask(members.revertTurn, id, "t1")).toMatchObject({ ok: true });
+    expect(read(note)).toBe(null);
+    expect(await bench.ask(members.unrevertTurn, id, "t1")).toMatchObject({ ok: true });
+    expect(read(note)).toBe("one day");
+    expect(await undo()).toMatchObject({ ok: true });
+    expect(read(note)).toBe("two days");
+  });
+
+  it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {
+    const files = ["1.txt", "2.txt", "3.txt"].map((name) => change("t1", name, "new"));
+    const revisions = new Set<string>();
+    for (const filePath of files) revisions.add((await reject(filePath)).revision);
+    expect(revisions.size).toBe(1);
+    revisions.add((await reject(change("t1", "4.txt", "new"))).revision);
+    expect(revisions.size).toBe(2);
+    const told = bench.context.fileVerdicts.toldSince(
+      0,
+      bench.context.sessions.activeSessionId ?? "",
+      workspace,
+    );
+    expect(told).toContain('your latest changes to "1.txt", "2.txt", "3.txt", "4.txt". ');
+  });
 });
 
 it("tells the model where to find what the user may have written in a file that went back", async () => {
   const { fileChanges, fileVerdicts, sessions } = bench.context;
   const id = sessions.activeSessionId ?? "";
-  const workspaceVersionService = { keepBeforeReject: async () => () => true };
+  const kept = { revision: "abcdef0", isKept: () => true };
+  const workspaceVersionService = { keepBeforeReject: async () => kept };
   Object.assign(bench.context, { workspaceVersionService });
   const [sure = "", doubtful = ""] = ["sure.txt", "doubtful.txt"].map((name) => {
     const filePath = file(name, "old");
@@ -304,7 +388,8 @@ it("leaves a new file that neither the trash takes nor a version holds", async (
   const { fileChanges, sessions, shell } = bench.context;
   const id = sessions.activeSessionId ?? "";
   const [film = "", note = ""] = ["film.mp4", "note.txt"].map((name) => path.join(workspace, name));
-  const keepBeforeReject = async () => (filePath: string) => filePath === note;
+  const kept = { revision: "abcdef0", isKept: (filePath: string) => filePath === note };
+  const keepBeforeReject = async () => kept;
   Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject } });
   vi.spyOn(shell.system, "trash").mockRejectedValue(new Error("no trash on this disk"));
   for (const filePath of [film, note]) {

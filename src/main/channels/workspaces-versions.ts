@@ -1,3 +1,4 @@
+import { z } from "zod";
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger } from "../base/index.ts";
 import {
@@ -59,11 +60,16 @@ export function registerVersionChannels(context: VersionChannelContext): void {
         )
       : INVALID_VERSION,
   );
-  const restore = (projectId: string, revision: string, file = "", isOthers?: (file: string) => boolean) =>
+  const restore = (
+    projectId: string,
+    revision: string,
+    files: readonly string[],
+    isOthers?: (file: string) => boolean,
+  ) =>
     isVersionId(revision.trim())
       ? versionChange(context, projectId, async (versions, folder) => {
           const begun = Date.now();
-          const answer = await versions.restore(folder, revision.trim(), file, isOthers);
+          const answer = await versions.restore(folder, revision.trim(), files, isOthers);
           if (answer.ok) {
             context.fileChanges.endRestored(folder, begun);
             const { savedAt, inUse, files } = answer;
@@ -74,10 +80,10 @@ export function registerVersionChannels(context: VersionChannelContext): void {
         })
       : INVALID_VERSION;
   serve(channels, members.restoreProjectVersion, [text, text, optionalText]).with(
-    (projectId, revision, file) => restore(projectId, revision, file ?? ""),
+    (projectId, revision, file) => restore(projectId, revision, file ? [file] : []),
   );
-  serve(channels, members.undoReject, [text, text]).with((projectId, revision) =>
-    restore(projectId, revision, "", (file) => !context.fileChanges.isAsTakenBack(file)),
+  serve(channels, members.undoReject, [text, text, z.array(text).min(1)]).with((projectId, revision, files) =>
+    restore(projectId, revision, files, (file) => !context.fileChanges.isAsTakenBack(file)),
   );
 }
 

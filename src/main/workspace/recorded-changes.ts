@@ -26,6 +26,16 @@ export interface NamedFile extends EarlierFile {
   readonly location: string;
 }
 
+/** What one "Reject" has taken away in a file. */
+export interface RejectedChanges {
+  /** The digest of what stood there before. */
+  readonly stood: string | null;
+  /** Nobody had written there since the user had taken something back before. */
+  readonly wasTakenBack: boolean;
+  /** The oldest first. */
+  readonly changes: readonly Change[];
+}
+
 interface ConversationChanges {
   /** By tool call, from its start to its end. */
   readonly running: Map<string, NamedFile[]>;
@@ -34,10 +44,10 @@ interface ConversationChanges {
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
-  /** All changes as the latest "Reject" has found them. */
+  /** All changes that a "Reject" has found, in their order. */
   beforeReject: readonly Change[];
-  /** By file, what "Reject" has taken away, the oldest first, and the digest of what stood there before. */
-  readonly rejected: Map<string, { readonly stood: string | null; readonly changes: readonly Change[] }>;
+  /** By file, what each "Reject" has taken away that was not undone, the latest first. */
+  readonly rejected: Map<string, readonly RejectedChanges[]>;
   /** Turns of which all is known here. Of others only their stored record tells. */
   readonly knownTurns: Set<string>;
   /** Turns whose folder was looked at after their end. */

@@ -10,7 +10,7 @@ import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { findLosses } from "./last-look.ts";
 import { MadeFolders } from "./made-folders.ts";
 import type { Makers } from "./makers.ts";
-import type { RecordedChanges, StoredChanges } from "./recorded-changes.ts";
+import type { RecordedChanges, RejectedChanges, StoredChanges } from "./recorded-changes.ts";
 import { hasLines, isPartlyIn } from "./standing.ts";
 import {
   type Attempt,
@@ -42,6 +42,8 @@ export interface RejectOptions extends RevertOptions, Trial {
 }
 
 interface TrialOptions extends RevertOptions {
+  /** Gets what one reject takes away, by file. */
+  readonly rejected?: Map<string, RejectedChanges>;
   readonly trial?: TrialFiles | undefined;
   /** The places of files that hold others' work, which would go too. */
   readonly staying: ReadonlySet<string>;
@@ -75,9 +77,9 @@ export class Rejects {
   }
 
   /**
-   * Brings files back to before the first change of them that is up for review, turn by turn; with `turnId` only what was
-   * done for that turn's request, by all attempts at it. A file that cannot go back all the way stays as it is. The page is told of
-   * each change that is gone.
+   * Brings files back to before the turn's request, without `turnId` each to before the latest for which it was changed: that
+   * is what the user sees listed. All attempts at a request go, turn by turn. A file that cannot go back all the way stays
+   * as it is. The page is told of each change that is gone.
    */
   async reject(
     sessionId: string,
@@ -90,10 +92,11 @@ export class Rejects {
     if (options.isTrial) return this.#withLeftInGit(sessionId, results);
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
     const conversation = this.#parts.records.of(sessionId);
-    conversation.beforeReject = [...conversation.changes];
-    for (const filePath of going)
-      conversation.rejected.delete(this.#parts.records.locate(sessionId, filePath) ?? filePath);
-    const done = await this.#takeTurnsBack(sessionId, going, { ...options, staying });
+    conversation.beforeReject = distinct([...conversation.beforeReject, ...conversation.changes]);
+    const rejected = new Map<string, RejectedChanges>();
+    const done = await this.#takeTurnsBack(sessionId, going, { ...options, staying, rejected });
+    for (const [place, latest] of rejected)
+      conversation.rejected.set(place, [latest, ...(conversation.rejected.get(place) ?? [])]);
     return this.#withLeftInGit(
       sessionId,
       results.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file),
@@ -213,8 +216,12 @@ export class Rejects {
     const { changes, mixed } = this.#parts.records.of(sessionId);
     const requestOf = ({ entry }: Change) => entry.firstTurnId ?? entry.turnId;
     const named = changes.find(({ entry }) => entry.turnId === turnId);
-    const isMeant = (change: Change) => !turnId || (named && requestOf(change) === requestOf(named));
-    const open = changes.filter((change) => isOpen(change) && isMeant(change));
+    const waiting = changes.filter(isOpen);
+    const latest = new Map(waiting.map((change) => [change.location, change]));
+    const open = waiting.filter((change) => {
+      const meant = turnId ? named : latest.get(change.location);
+      return meant && requestOf(change) === requestOf(meant);
+    });
     /** Where the files stand, and through where they were moved. */
     const places = new Set(filePaths.map((filePath) => this.#parts.records.locate(sessionId, filePath)));
     const errors = new Map<string, string>();
@@ -291,7 +298,7 @@ export class Rejects {
       originals.set(change, original);
       return endsWithSave(change) ? original : (change.accepted ?? original);
     });
-    if (!options.trial) this.#noteRejected(sessionId, reverted);
+    if (options.rejected) noteRejected(options.rejected, reverted);
     for (const { change, error } of options.trial ? [] : attempts) {
       if (error) continue;
       this.#parts.records.tell(sessionId, change, { isUndone: true });
@@ -304,19 +311,6 @@ export class Rejects {
       if (!isAccepted) this.#parts.records.tell(sessionId, kept);
     }
     return attempts;
-  }
-
-  /** The user may bring it back. Turns go back one after the other, the latest first. */
-  #noteRejected(sessionId: string, reverted: readonly RevertedChange[]): void {
-    const { rejected } = this.#parts.records.of(sessionId);
-    for (const { change, removed } of reverted) {
-      const later = rejected.get(change.location);
-      const left = removed ? digestOf(removed.file.content) : change.entry.digest;
-      const stood = later ? later.stood : left;
-      // Nobody could tell whether a large file is back.
-      if (stood === undefined) continue;
-      rejected.set(change.location, { stood, changes: [change, ...(later?.changes ?? [])] });
-    }
   }
 
   /**
@@ -401,6 +395,8 @@ export class Rejects {
       return originals;
     };
     if (!trial) await this.#closeAsBefore(sessionId, turnId, changes);
+    const { makers } = this.#parts;
+    const asTakenBack = new Set(changes.filter(({ location }) => !trial && makers.isAsTakenBack(location)));
     const taken = await takeBack(changes, {
       ...{ ...options, originalsOf, earlierOf },
       files: trial ?? onDisk,
@@ -410,10 +406,14 @@ export class Rejects {
     });
     for (const { change } of trial ? taken.reverted : []) trial?.taken.add(change);
     for (const { change } of trial ? [] : taken.reverted) {
-      this.#parts.makers.note(change.location, null);
+      makers.note(change.location, null);
       this.#parts.records.drop(sessionId, change);
     }
-    return taken;
+    const noteStanding = (revert: RevertedChange) => ({
+      ...revert,
+      wasTakenBack: asTakenBack.has(revert.change),
+    });
+    return { ...taken, reverted: taken.reverted.map(noteStanding) };
   }
 
   async #unstage(
@@ -471,12 +471,24 @@ export class Rejects {
         else if (movedTo ? !moveToFree(target, placeOf(movedTo)) : !existsSync(target))
           throw new Error("FILE_CHANGED_SINCE");
         conversation.reverted = conversation.reverted.filter((other) => other !== revert);
+        if (revert.wasTakenBack) this.#parts.makers.note(change.location, null);
         // The user has judged it.
         conversation.changes.push(Object.assign(change, { isAccepted: true }));
       });
       results.push(resultOf(filePath, error));
     }
     return { ok: results.every(({ ok }) => ok), results };
+  }
+}
+
+/** The user may bring it back. Turns go back one after the other, the latest first. */
+function noteRejected(rejected: Map<string, RejectedChanges>, reverted: readonly RevertedChange[]): void {
+  for (const { change, removed, wasTakenBack = false } of reverted) {
+    const stood = removed ? digestOf(removed.file.content) : change.entry.digest;
+    const later = rejected.get(change.location);
+    if (later) rejected.set(change.location, { ...later, changes: [change, ...later.changes] });
+    // Nobody could tell whether a large file is back.
+    else if (stood !== undefined) rejected.set(change.location, { stood, wasTakenBack, changes: [change] });
   }
 }
 

@@ -482,7 +482,8 @@ it.each([
       ],
     ]);
     expect([read("quay.md")?.includes("Read the log."), read("runbook.md")]).toEqual([true, null]);
-    await rejectAll();
+    // One task after the other.
+    for (let tasks = 2; tasks > 0; tasks -= 1) await rejectAll();
     expect([read("quay.md"), sh("git status --short")]).toEqual([null, ""]);
   },
 );

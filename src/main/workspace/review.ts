@@ -5,7 +5,7 @@ import { type Change, type FileDiffEntry, isEditedMove, isOpen, nameIn } from ".
 import { digestOf, type FileContent, readFileAsItIs, writtenAt } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { standsSince } from "./makers.ts";
-import type { RecordedChanges } from "./recorded-changes.ts";
+import type { RecordedChanges, RejectedChanges } from "./recorded-changes.ts";
 import { hasLines, isPartlyIn, standingOf } from "./standing.ts";
 import { READ_TOGETHER } from "./take-back.ts";
 import { byPlace, findUndone, isNext, withLinked } from "./undone-changes.ts";
@@ -198,26 +198,33 @@ export class Review {
 
   /**
    * The user has had an earlier version back since then. Of the changes to its files, those are left that it has too, and what
-   * they had rejected and have brought back waits for them again.
+   * they had rejected and have brought back waits for them again. Answers the files that stand as an earlier reject has left them.
    */
-  endRestored(sessionId: string, since: number): void {
+  endRestored(sessionId: string, since: number): string[] {
     const { rejected } = this.#parts.records.of(sessionId);
-    const back = new Map(
-      [...rejected].filter(([place, { stood }]) => digestOf(contentIfReadable(place)) === stood),
-    );
-    for (const place of back.keys()) rejected.delete(place);
+    const isRestored = (place: string) => (standsSince(place) ?? since) >= since - CLOCK_STEP_MS;
+    const back = new Map<string, readonly RejectedChanges[]>();
+    for (const [place, all] of [...rejected].filter(([place]) => isRestored(place))) {
+      const present = digestOf(contentIfReadable(place));
+      const count = all.findIndex(({ stood }) => stood === present) + 1;
+      if (count === 0) continue;
+      // Where several rejects followed each other, the later ones are undone with it.
+      back.set(place, all.slice(0, count));
+      rejected.set(place, all.slice(count));
+    }
     this.#parts.records.reopen(
       sessionId,
-      [...back.values()].flatMap(({ changes }) => changes),
+      [...back.values()].flatMap((undone) => undone.flatMap(({ changes }) => changes)),
     );
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
     for (const [place, changes] of byPlace(open)) {
       // What had been done there before the rejected changes stands below them again.
-      if (back.has(place) || (standsSince(place) ?? since) < since - CLOCK_STEP_MS) continue;
+      if (back.has(place) || !isRestored(place)) continue;
       const present = digestOf(contentIfReadable(place));
       const left = changes.findLastIndex(({ entry }) => entry.digest === present);
       this.end(sessionId, changes.slice(left + 1));
     }
+    return [...back].flatMap(([place, undone]) => (undone.at(-1)?.wasTakenBack ? place : []));
   }
 
   /**

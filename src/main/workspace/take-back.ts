@@ -47,6 +47,8 @@ export interface RevertedChange {
   readonly change: Change;
   /** What went, and what stands in its place. Nothing went of a file that was moved back. */
   readonly removed: { readonly file: EarlierFile; readonly left: FileContent | undefined } | undefined;
+  /** Nobody had written there since the user had taken something back before. */
+  readonly wasTakenBack?: boolean;
 }
 
 export interface Attempt {

@@ -924,7 +924,11 @@ it("takes only the later half of a turn's work back where the user has saved a l
   expect(await reject()).toEqual(half);
   changes.close();
   changes = start();
-  expect(await reject()).toEqual({ result: { filePath: at(name), ok: true }, open: [], now: "\0old" });
+  expect(await reject()).toEqual({
+    result: { filePath: at(name), ok: true },
+    open: ["t0"],
+    now: "\0old, title",
+  });
 });
 
 it("takes a letter that a long command has changed for partly the user's only while somebody has it open", () => {
@@ -941,10 +945,10 @@ it("foretells whose work goes where the user has written between the turns", asy
   put("letter.txt", "old");
   write("t1", "letter.txt", "first");
   put("letter.txt", "mine");
-  for (const turn of ["t2", "t3"]) write(turn, "letter.txt", turn);
+  write("t1 again", "letter.txt", "second");
   const filePath = at("letter.txt");
   expect(await changes.rejectChanges("s1", [filePath], { ...anywhere, isTrial: true })).toEqual([
-    { filePath, ok: true, became: "partly", turns: ["t3", "t2"] },
+    { filePath, ok: true, became: "partly", turns: ["t1 again"] },
   ]);
 });
 
@@ -1165,9 +1169,7 @@ it("brings rejected work back, but not over what somebody has written since", as
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   const names = ["letter.txt", "budget.csv", "new.txt", "plan.txt", "old.txt", "moved.txt", "gone.txt"];
   const made = names.map(read);
-  await versions.keepBeforeReject(folder);
-  const history = await versions.history(folder);
-  const { id = "" } = (history.ok && history.versions[0]) || {};
+  const { revision } = await versions.keepBeforeReject(folder);
   const open = changes.openChanges("s1").map(({ filePath }) => filePath);
   await changes.rejectChanges("s1", open, anywhere);
   expect(names.map(read)).toEqual([
@@ -1175,7 +1177,7 @@ it("brings rejected work back, but not over what somebody has written since", as
     ...["old.txt, as it was\n", null, "gone.txt, as it was\n"],
   ]);
 
-  const undo = () => versions.restore(folder, id, "", (file) => !changes.isAsTakenBack(file));
+  const undo = () => versions.restore(folder, revision, names, (file) => !changes.isAsTakenBack(file));
   put("letter.txt", "letter.txt, as it was\nShe promised 9 January.\n");
   put("plan.txt", "mine\n");
   const changedSince = ["letter.txt", "plan.txt"];
@@ -1608,7 +1610,7 @@ describe("a reject takes back none of the work that another conversation or the 
       [undefined, "anna"],
     ]);
     expect([await reject(ben, "later.xlsx"), await reject(ben, "later.xlsx")]).toEqual([
-      ["partly", "anna again"],
+      [undefined, "anna again"],
       ["FILE_CHANGED_SINCE", "anna again"],
     ]);
     // Of what git ignores there is only a copy from before both.
@@ -2137,7 +2139,7 @@ describe("what several turns have done to a file", () => {
       },
       { isToldAtOnce: true },
     );
-    await run("t2", () => {
+    await run("t1 again", () => {
       rename("trip", "passing");
       rename("home", "trip");
       rename("passing", "home");
@@ -2155,7 +2157,7 @@ describe("what several turns have done to a file", () => {
       put("list.txt", "from the trip");
     });
     await run(
-      "t2",
+      "t1 again",
       () => {
         mkdirSync(at("trip"));
         for (const name of names) rename(`trip ${name}`, `trip/${name}`);
@@ -2186,7 +2188,7 @@ describe("what several turns have done to a file", () => {
     changes.close();
     changes = start();
     await run(
-      "t2",
+      "t1 again",
       () => {
         for (const name of ["made.png", "also made.png", "trip 2.jpg"]) rmSync(at(name));
         mkdirSync(at("trip"));
@@ -2217,7 +2219,7 @@ describe("what several turns have done to a file", () => {
     write("t1", "named.md", "first");
     write("t1", "plan.md", "one\n2");
     write("t1", "list.md", "2");
-    await run("t2", () => {
+    await run("t1 again", () => {
       put("made.md", "second");
       rename("named.md", "other.md");
       rename("list.md", "sorted.md");
@@ -2361,7 +2363,7 @@ describe("what several turns have done to a file", () => {
   it("waits for the user again once they have undone a reject", async () => {
     for (const name of ["a.txt", "old.txt", "far.txt"]) put(name, "one\ntwo\nthree\n");
     write("t1", "a.txt", "1\ntwo\nthree\n");
-    await run("t2", () => {
+    await run("t1 again", () => {
       put("a.txt", "1\n2\nthree\n");
       put("new.txt", "new");
       rmSync(at("old.txt"));
@@ -2406,10 +2408,11 @@ describe("what several turns have done to a file", () => {
   it("stays where the user has written to it since, and the turns before are left alone with it", async () => {
     put("a.txt", "old");
     put("b.txt", "old");
-    for (const turnId of ["t1", "t2"]) for (const name of ["a.txt", "b.txt"]) write(turnId, name, turnId);
+    for (const turnId of ["t1", "t1 again"])
+      for (const name of ["a.txt", "b.txt"]) write(turnId, name, turnId);
     put("a.txt", "t1, and mine");
     write("t1", "made.txt", "one\ntwo\nthree");
-    write("t2", "made.txt", "one\ntwo\n3");
+    write("t1 again", "made.txt", "one\ntwo\n3");
     put("made.txt", "mine\ntwo\n3");
     const error = "FILE_CHANGED_SINCE";
     expect(await changes.rejectChanges("s1", ["a.txt", "b.txt", "made.txt"].map(at), anywhere)).toEqual([
@@ -2465,7 +2468,7 @@ it("foretells whose changes a commit keeps, also where the user has gone on with
     const results = await changes.rejectChanges("s1", files, { ...anywhere, turnId, isTrial: true });
     return results.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : []));
   };
-  expect(await committed()).toEqual(["قائمة.txt", "windows.txt", "typed.txt"]);
+  expect(await committed()).toEqual(["قائمة.txt", "typed.txt"]);
   expect(await committed("t2")).toEqual([]);
 });
 
@@ -2587,7 +2590,7 @@ describe("of a file that the user edits too, the review and git", () => {
     write("t1", "tape.ts", rows("one", "2", "tape.ts", "mine"));
     write("t1", "twice.ts", rows("1", "two"));
     write("t1", "new.ts", "new");
-    await runTurn("t2", () => {
+    await runTurn("t1 again", () => {
       put("twice.ts", rows("first", "two"));
       renameSync(at("moved.ts"), at("named.ts"));
       renameSync(at("new.ts"), at("newer.ts"));
@@ -3790,7 +3793,7 @@ it.each(["a copy", "no copy, for lack of time"])(
       await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
     };
     await moveIn("t1", { "film.mp4": "party.mp4", "taken.mp4": "Videos/lake.mp4" });
-    await moveIn("t2", { "party.mp4": "Videos/Tom's 5th.mp4" });
+    await moveIn("t1 again", { "party.mp4": "Videos/Tom's 5th.mp4" });
     expect(diffOf("Videos/Tom's 5th.mp4")).toMatchObject({ movedFrom: at("party.mp4") });
     put("taken.mp4", "mine");
     const results = await changes.rejectChanges(

@@ -266,11 +266,6 @@ export class TurnFileChanges {
     return distinct(changes.map(({ filePath, movedTo }) => movedTo ?? filePath));
   }
 
-  /** When the latest change that is up for review was seen; undefined without one. */
-  changedAt(sessionId: string, filePath: string): number | undefined {
-    return this.#records.findOpen(sessionId, filePath)?.changedAt;
-  }
-
   openChanges(sessionId: string): FileDiffEntry[] {
     return this.#review.open(sessionId);
   }
@@ -302,8 +297,10 @@ export class TurnFileChanges {
 
   /** When the user has had a version of the folder back, or a file of one, since then. */
   endRestored(folder: string, since: number): void {
-    for (const [sessionId] of this.#records.conversations())
-      if (this.#records.folderOf(sessionId) === folder) this.#review.endRestored(sessionId, since);
+    for (const [sessionId] of this.#records.conversations()) {
+      if (this.#records.folderOf(sessionId) !== folder) continue;
+      for (const place of this.#review.endRestored(sessionId, since)) this.#makers.note(place, null);
+    }
   }
 
   /**

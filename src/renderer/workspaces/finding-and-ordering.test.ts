@@ -232,35 +232,19 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
-test("a rejection is undone at once where nothing else would change, and from the list otherwise", async () => {
-  const undo = (changed: string[], error = "") =>
-    inPage(
-      async ({ main }, given: { changed: string[]; error: string }) => {
-        const versions = [{ id: "local-5-0a1b2c3d", timestamp: 1_800_000_000_000, reason: "reject" }];
-        main.answers.getProjectVersionHistory = () => ({ ok: true, versions });
-        main.answers.getProjectVersionPreview = () => ({
-          ...{ ok: true, total: given.changed.length, stays: [] },
-          files: given.changed.map((path) => ({ path, kind: "modified" })),
-        });
-        const left = { inUse: [], changedSince: ["plan.md"], stays: [], keptBeside: [] };
-        main.answers.undoReject = () => ({ ok: !given.error, error: given.error, ...left });
-        main.calls.length = 0;
-        const places = ["/home/thesis/plan.md", "/home/thesis/parts/one.md"];
-        const { ok } = await globalThis.tree.undoReject("pumps", places);
-        const restored = main.calls.filter(([name]) => name === "undoReject").length;
-        return [ok, restored, document.querySelectorAll("[role=dialog]").length];
-      },
-      { changed, error },
-    );
-  expect(await undo(["parts/one.md", "plan.md"], "WORKSPACE_BUSY")).toEqual([false, 1, 0]);
+test("a rejection is undone with the version that it began with, and offered again where another try may help", async () => {
+  const undo = (error = "") =>
+    inPage(async ({ main }, error: string) => {
+      const left = { inUse: [], changedSince: ["plan.md"], stays: [], keptBeside: [] };
+      main.answers.undoReject = () => ({ ok: !error, error, ...left });
+      const places = ["/home/thesis/plan.md", "/home/thesis/parts/one.md"];
+      return (await globalThis.tree.undoReject("pumps", places, "abcdef0")).ok;
+    }, error);
+  expect(await undo("WORKSPACE_BUSY")).toBe(false);
   await toast("Work is going on");
-  expect(await undo(["parts/one.md", "plan.md"])).toEqual([true, 1, 0]);
+  expect(await undo()).toBe(true);
   await toast("Edited since, and left as it is: plan.md");
-  expect(await undo(["parts/one.md", "plan.md"], "FILE_CHANGED_SINCE")).toEqual([true, 1, 0]);
-  // Written since, or in no version.
-  for (const files of [["parts/one.md", "plan.md", "mine.md"], ["plan.md"]]) {
-    expect(await undo(files)).toEqual([true, 0, 1]);
-    await toast("bring the files back from a version");
-    await bench.page.keyboard.press("Escape");
-  }
+  expect(await undo("FILE_CHANGED_SINCE")).toBe(true);
+  const calls = await inPage(({ main }) => main.calls.filter(([name]) => name === "undoReject"));
+  expect(calls[0]?.slice(-2)).toEqual(["abcdef0", ["plan.md", "parts/one.md"]]);
 });

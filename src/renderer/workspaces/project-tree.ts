@@ -39,8 +39,8 @@ export interface ProjectTree {
   expandProjectGroup(projectId: string): void;
   /** Of the workspace on screen. */
   showVersions(): void;
-  /** Undoes a "Reject" of a conversation's changes to these files, or opens the versions. Not `ok` when one may try again. */
-  undoReject(sessionId: string, filePaths: readonly string[]): Promise<{ ok: boolean }>;
+  /** Undoes a "Reject" of a conversation's changes to these files, with the version that it has begun with. */
+  undoReject(sessionId: string, filePaths: readonly string[], revision: string): Promise<{ ok: boolean }>;
   /** Asks for a title, then makes the conversation and shows it. */
   createSession(projectId: string): Promise<void>;
   /** Undefined when the conversation on screen is the one that the person has asked for. */
@@ -135,11 +135,11 @@ export function initProjectTree(page: TreePage): ProjectTree {
       const shown = store.get("projects").find(({ id }) => id === store.get("activeProjectId"));
       if (shown) showWorkspaceVersionDialog(shown);
     },
-    async undoReject(sessionId, filePaths) {
+    async undoReject(sessionId, filePaths, revision) {
       const project = store.get("projects").find(({ id }) => id === workspaceOf(sessionId));
       if (!project) return { ok: false };
       const paths = filePaths.map((file) => file.slice(project.path.length + 1).replaceAll("\\", "/"));
-      return undoReject(project, paths);
+      return undoReject(project.id, paths, revision);
     },
     async createSession(projectId) {
       const project = store.get("projects").find(({ id }) => id === projectId);

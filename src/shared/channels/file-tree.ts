@@ -34,6 +34,8 @@ export interface RevertedFile {
   turns?: readonly string[];
   /** The last commit has what was taken back, and keeps it. */
   isCommitted?: boolean;
+  /** No version has what was taken back. */
+  isUnkept?: boolean;
   /** Git may still have it staged, for the next commit. */
   isStaged?: boolean;
   /** What git has begun where the file lies and not finished, as in `git merge`. It stays open. */
@@ -74,10 +76,13 @@ export const fileTreeMembers = {
   >("filetree:reject-change").as((sessionId, filePath, content, status) => [
     { sessionId, filePath, content, status },
   ]),
-  /** Brings files back to before all that waits for the user's word; with a turn only to before its request. */
+  /**
+   * Brings files back to before the turn's request, without one each to before the latest for which it was changed.
+   * `revision` is the version that has them as they were.
+   */
   rejectChanges: callPacked<
     [sessionId: string, filePaths: readonly string[], turnId: string | null],
-    { ok: boolean; results: RevertedFile[] }
+    { ok: boolean; results: RevertedFile[]; revision?: string }
   >("filetree:reject-changes").as((sessionId, filePaths, turnId) => [{ sessionId, filePaths, turnId }]),
   /** What `rejectChanges` would do, and how many new files would stay of which nobody knows who made them. Changes nothing. */
   foreseeReject: callPacked<

@@ -137,9 +137,9 @@ export const workspaceMembers = {
   >("project:version-restore").as((projectId, revision, file) =>
     file ? [projectId, revision, file] : [projectId, revision],
   ),
-  /** The same for the version that a "Reject" began with. What somebody has written since is left as it is. */
-  undoReject: call<[projectId: string, revision: string], IpcResult<RestoredVersion>>(
-    "project:undo-reject",
-    inOrder,
-  ),
+  /** The same for the files of a "Reject", with the version that has them as it found them. What somebody has written since stays. */
+  undoReject: callPacked<
+    [projectId: string, revision: string, files: readonly string[]],
+    IpcResult<RestoredVersion>
+  >("project:undo-reject").as((...rejected) => rejected),
 };

@@ -16,6 +16,7 @@ export type { UnfinishedWork } from "./unfinished.ts";
 export {
   type EndOfCommand,
   type FileSinceTurn,
+  type KeptBeforeReject,
   type SavedFile,
   type TurnOfCommand,
   WorkspaceVersionService,

@@ -236,6 +236,20 @@ interface FoundAt {
   readonly texts: Baseline["texts"];
 }
 
+/** How files stood before the user took changes back. */
+export interface KeptBeforeReject {
+  /** The version that has them. */
+  readonly revision: string;
+  /** Whether it has a file, by its real path. */
+  isKept(file: string): boolean;
+}
+
+interface Keeping {
+  /** What the user asked for. */
+  readonly words?: string;
+  readonly needed?: readonly string[] | undefined;
+}
+
 /** By their places in the workspace. */
 interface Stashed {
   /** The files that lack it. */
@@ -1381,17 +1395,21 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * Before the user takes changes back: what they throw away stays in a version, or in a copy. Answers what tells whether
-   * the version has a file, by its real path.
+   * Before the user takes changes back: what they throw away stays in a version, or in a copy. The newest version does where
+   * it has these files as they are now, or a hundred rejected files would leave a hundred versions.
    */
-  keepBeforeReject(folder: string): Promise<(file: string) => boolean> {
+  keepBeforeReject(folder: string, files?: readonly string[]): Promise<KeptBeforeReject> {
     return this.#mutate(folder, "automatic", async (workspace) => {
-      const { store, latest } = await this.#keep(workspace, "reject");
-      workspace.copiesDue ??= Date.now();
-      await copyIgnored(workspace, store);
-      const { stored } = await listOnce(workspace, store, latest.id);
       const root = realPathOf(workspace.root);
-      return (file) => stored.has(path.relative(root, file).split(path.sep).join("/"));
+      const nameOf = (file: string) => path.relative(root, file).split(path.sep).join("/");
+      const needed = files?.map((file) => nameOf(realPathOf(file)));
+      const { store, latest } = await this.#keep(workspace, "reject", { needed });
+      const { stored } = await listOnce(workspace, store, latest.id);
+      if (!needed?.every((file) => stored.has(file))) {
+        workspace.copiesDue ??= Date.now();
+        await copyIgnored(workspace, store);
+      }
+      return { revision: latest.id, isKept: (file) => stored.has(nameOf(file)) };
     });
   }
 
@@ -1882,7 +1900,7 @@ export class WorkspaceVersionService {
     if (asked.waitingSave) return asked.waitingSave.then(() => skip("no_safe_changes"));
     asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
       workspace.waitingSave = null;
-      const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", request);
+      const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", { words: request });
       const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
       const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
       // What a command at work is writing is told at its end.
@@ -1938,13 +1956,13 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * Keeps what is there as a version first. A restore that fails puts back what it had changed. With `file`, only that
-   * one becomes what it was. What `isOthers` stays as it is.
+   * Keeps what is there as a version first. A restore that fails puts back what it had changed. With `asked`, only these
+   * files become what they were. What `isOthers` stays as it is.
    */
   restore(
     folder: string,
     revision: string,
-    file = "",
+    asked: readonly string[] = [],
     isOthers: (file: string) => boolean = () => false,
   ): Promise<IpcResult<RestoredVersion>> {
     return this.#mutate<IpcResult<RestoredVersion>>(folder, "asked", async (workspace) => {
@@ -1954,11 +1972,11 @@ export class WorkspaceVersionService {
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
       const restorePoint = (await store.save("restore", { restoring: id })).id;
-      const files = file ? [file] : (version.files ?? []);
+      const files = asked.length > 0 ? asked : (version.files ?? []);
       const isPart = files.length > 0;
-      const repository = isPart && file !== REPOSITORY ? null : await this.#repositoryOf(root);
-      const asked = { id, restorePoint, files, isOthers };
-      return restoreFiles(root, store, asked, async ({ entries, stored, ...others }) => {
+      const repository = isPart && !files.includes(REPOSITORY) ? null : await this.#repositoryOf(root);
+      const restoring = { id, restorePoint, files, isOthers };
+      return restoreFiles(root, store, restoring, async ({ entries, stored, ...others }) => {
         const { leftOut, inUse, changedSince, keptBeside } = others;
         const stays = isPart ? [] : await findNotHeld(store, root, version, leftOut);
         const lost = await repository?.lostSince(version.timestamp);
@@ -1974,12 +1992,13 @@ export class WorkspaceVersionService {
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
         const left = inUse.filter((one) => stored.has(one)).length;
         const isWhole = !isPart && changedSince.length === 0 && stays.length === 0;
+        const isBack = (one: string) => ![...inUse, ...changedSince].includes(one);
         const fileCount = isWhole ? stored.size - left + removed : entries.length;
         const restored = {
           ok: true,
           mode: store.mode,
           restorePoint,
-          files: isWhole ? [] : isPart ? files : entries.map((entry) => entry.path),
+          files: isWhole ? [] : isPart ? files.filter(isBack) : entries.map((entry) => entry.path),
           ...{ fileCount, inUse, changedSince, keptBeside, stays },
           savedAt: version.timestamp,
         } as const;
@@ -1995,22 +2014,22 @@ export class WorkspaceVersionService {
     return git && new RepositoryCopies(git, root);
   }
 
-  /** The newest version, made anew unless it holds the workspace as it is. */
-  async #keep(workspace: Workspace, reason: SaveReason, words = "") {
+  /** The newest version, made anew unless it holds the workspace as it is, or the files that are `needed`. */
+  async #keep(workspace: Workspace, reason: SaveReason, options: Keeping = {}) {
     workspace.newest = null;
-    const kept = await this.#saveUnsaved(workspace, reason, words);
+    const kept = await this.#saveUnsaved(workspace, reason, options);
     workspace.newest = kept.latest;
     return kept;
   }
 
-  async #saveUnsaved(workspace: Workspace, reason: SaveReason, words: string) {
+  async #saveUnsaved(workspace: Workspace, reason: SaveReason, { words = "", needed }: Keeping) {
     const { root, stores, rest } = workspace;
     if (rest && Date.now() < rest.until) throw rest.failure;
     const present = await stores.choose("read");
     const { latest, unprotectedFiles, truncated } = await standingOf(present, root, BASELINE_PATHS);
     const unsaved = unprotectedFiles.map((file) => file.path);
-    if (latest && unsaved.length === 0 && !truncated)
-      return { store: present, latest, unsaved, isNew: false };
+    const isMissing = needed ? unsaved.some((file) => needed.includes(file)) : unsaved.length > 0;
+    if (latest && !isMissing && !truncated) return { store: present, latest, unsaved, isNew: false };
     const store = await stores.choose("save");
     const request = redactSecrets(shorten(words, REQUEST_MAX));
     const saved = await store.save(reason, { request }).catch((failure: unknown) => {

@@ -258,7 +258,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       expect(await service.restore(root, first)).toMatchObject({ ok: true, inUse, fileCount: 1 });
       expect(Object.keys(files).map((name) => readFileSync(at(name), "utf8"))).toEqual(["2", "2", "1"]);
       expect(lstatSync(at("data.db")).ino).toBe(inode);
-      const restoreDatabase = () => service.restore(root, first, "data.db");
+      const restoreDatabase = () => service.restore(root, first, ["data.db"]);
       await expect(restoreDatabase()).rejects.toMatchObject({
         code: "FILE_IN_USE",
         params: { files: inUse.join(", ") },
@@ -418,7 +418,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
         { type: "add", content: "1" },
       ],
     });
-    expect(await service.restore(root, first, "a.txt")).toMatchObject({ ok: true, fileCount: 1 });
+    expect(await service.restore(root, first, ["a.txt"])).toMatchObject({ ok: true, fileCount: 1 });
     expect([contents()["a.txt"], contents()["b.txt"]]).toEqual([
       expect.stringMatching(/1$/),
       expect.stringMatching(/2$/),
@@ -532,7 +532,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     await save();
     for (const name of ["Köln/new.txt", "build/plan.pdf", "film.mp4"]) write(name, "new");
     truncateSync(at("film.mp4"), 26 * 2 ** 20);
-    const isKept = await service.keepBeforeReject(root);
+    const { isKept } = await service.keepBeforeReject(root);
     const files = ["notes.txt", "Köln/new.txt", "build/plan.pdf", "film.mp4"].map(at).map(realPathOf);
     expect(files.map(isKept)).toEqual([true, true, false, false]);
   });
@@ -1920,7 +1920,7 @@ test("a script that deletes the user's repository, or begins it anew, loses no h
   git("init", "-q");
   commit("anew");
   await begin();
-  fields(await service.restore(root, revision, ".git"));
+  fields(await service.restore(root, revision, [".git"]));
   expect(subjects()).toEqual(["second", "first"]);
   expect(await lost(revision)).toEqual([]);
 });

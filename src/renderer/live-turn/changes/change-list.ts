@@ -36,6 +36,8 @@ export interface ChangeList {
    * several times, the latest change last.
    */
   open(sessionId: string, turnId?: string | null): FileDiff[];
+  /** The same without what was done to a file for earlier requests. */
+  latest(sessionId: string): FileDiff[];
   /** As `requestOf` names it. */
   requestOfTurn(sessionId: string, turnId: string): string;
   inlineDiffs(sessionId: string, turnId?: string | null): InlineDiff[];
@@ -63,6 +65,9 @@ export function createChangeList(): ChangeList {
     return change ? requestOf(change.entry) : turnId;
   };
 
+  const openIn = (sessionId: string): FileDiff[] =>
+    changesOf(sessionId).flatMap(({ entry, isOpen }) => (isOpen ? entry : []));
+
   return {
     requestOfTurn,
     add(entry) {
@@ -77,9 +82,14 @@ export function createChangeList(): ChangeList {
     },
     ofTurn: (sessionId, turnId) => changesOf(sessionId, turnId).map(({ entry }) => entry),
     open(sessionId, turnId) {
-      const open = changesOf(sessionId).flatMap(({ entry, isOpen }) => (isOpen ? entry : []));
+      const open = openIn(sessionId);
       const request = turnId && requestOfTurn(sessionId, turnId);
       return request ? open.filter((entry) => requestOf(entry) === request) : open;
+    },
+    latest(sessionId) {
+      const open = openIn(sessionId);
+      const requests = new Map(open.map((entry) => [entry.filePath, requestOf(entry)]));
+      return open.filter((entry) => requestOf(entry) === requests.get(entry.filePath));
     },
     inlineDiffs: (sessionId, turnId) =>
       changesOf(sessionId, turnId).flatMap(({ calls }) => [...calls.values()]),

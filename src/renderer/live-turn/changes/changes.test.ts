@@ -256,6 +256,31 @@ test("of a file that is too large for a version nothing is said to stay in one",
   expect(await bench.page.getByRole("button", { name: "Undo", exact: true }).count()).toBe(0);
 });
 
+test("Undo asks for all places of a file that two attempts have moved, and for none that no version has", async () => {
+  for (const [turnId, from, to] of [
+    ["t0", "a.jpg", "b.jpg"],
+    ["t1", "b.jpg", "c.jpg"],
+  ] as const) {
+    const attempt = { turnId, firstTurnId: "t0" };
+    await change(from, { ...attempt, status: "deleted", movedTo: `/ws/${to}` });
+    await change(to, { ...attempt, status: "added", movedFrom: `/ws/${from}` });
+  }
+  await change("build.log", { firstTurnId: "t0" });
+  await inPage(({ main }) => {
+    main.answers.rejectChanges = (_sessionId: string, filePaths: string[]) => ({
+      ...{ ok: true, revision: "abcdef0" },
+      results: filePaths.map((filePath) => ({ filePath, ok: true, isUnkept: filePath === "/ws/build.log" })),
+    });
+  });
+  await press("Reject all");
+  await bench.page.locator(".confirm-dialog-confirm").click();
+  await press("Undo");
+  expect(await textsOf(".toast-msg")).toEqual([expect.stringContaining("build.log. No version has")]);
+  expect(await bench.page.locator("body").getAttribute("data-undone")).toBe(
+    '["a",["/ws/c.jpg","/ws/b.jpg","/ws/a.jpg"],"abcdef0"]',
+  );
+});
+
 test("the user is asked before a new file is removed", async () => {
   await inPage(({ main }) => {
     main.answers.foreseeReject = () => ({
@@ -363,7 +388,8 @@ test("the question tells each fate once with all its files, and names the tasks 
     await change(name, { turnId: "t0", userWork: "perhaps" });
   const saved = ["statutes.docx", "bylaws.docx"];
   for (const name of Object.keys(outcomes))
-    if (name !== "2024.jpg") await change(name, saved.includes(name) ? { userWork: "between" } : {});
+    if (!["2024.jpg", "letter.md", "a.docx"].includes(name))
+      await change(name, saved.includes(name) ? { userWork: "between" } : {});
   await inPage(({ main, pushEvents, runtimeStore }, known: typeof outcomes) => {
     pushEvents("a", "t1", ["turn.completed"]);
     runtimeStore.getRuntimeSession("a").committedMessages = [
@@ -395,6 +421,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       "To the trash, created in “its 18.50 after all”:\nb.docx, c.docx",
       "Edited since, and left as it is:\nedited.md",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
+      `What was done there for “${nuts}…” stays until you reject that too.`,
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",
       expect.stringMatching(/^“git rebase” has begun here and is still open/),
       "May still be staged in Git. Look before the next commit: /ws/key.txt",
@@ -524,7 +551,7 @@ test("what could not be taken back stays, with the reason", async () => {
       "/ws/open.db": "FILE_IN_USE",
     };
     main.answers.rejectChanges = (_sessionId: string, filePaths: string[]) => ({
-      ok: false,
+      ...{ ok: false, revision: "abcdef0" },
       results: filePaths.map((filePath) => ({
         ...{ filePath, ok: !errors[filePath], error: errors[filePath] },
         ...(filePath === "/ws/added.md" && { became: "removed" }),
@@ -544,7 +571,7 @@ test("what could not be taken back stays, with the reason", async () => {
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
   ]);
   await press("Undo");
-  expect(await page.locator("body").getAttribute("data-undone")).toBe('["a",["/ws/added.md"]]');
+  expect(await page.locator("body").getAttribute("data-undone")).toBe('["a",["/ws/added.md"],"abcdef0"]');
   // Once more would change nothing for one of them, until the file itself has changed.
   await page.locator("#diffToggleBtn").click();
   const buttons = () => textsOf('[data-file-path="/ws/edited.md"] .btn:not([hidden])');

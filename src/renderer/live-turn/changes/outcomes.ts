@@ -111,12 +111,12 @@ export function outcomesOf(
   texts: typeof FATES = FATES,
 ): ReadonlyMap<string, readonly NamedFile[]> {
   const outcomes = new Map<string, NamedFile[]>();
-  for (const { filePath, ok, error = "", became = "restored" } of [
+  for (const { filePath, ok, error = "", became = "restored", isUnkept } of [
     ...results.filter((result) => result.ok),
     ...results.filter((result) => !result.ok),
   ]) {
     const named = files.filter((file) => file.filePath === filePath);
-    const isLarge = became === "restored" && named.some(isTooLarge);
+    const isLarge = ["restored", "merged"].includes(became) && (isUnkept || named.some(isTooLarge));
     const fate = named.some(({ outside }) => outside) ? "outside" : isLarge ? "large" : became;
     const text = ok ? texts[fate] : (REASONS[error] ?? "diff.rejectFailed");
     if (named.length > 0) outcomes.set(text, [...(outcomes.get(text) ?? []), ...named]);
@@ -250,7 +250,7 @@ export function foretell(
       ok === isGoing ? (histories.get(filePath) ?? []).map(taskOf) : [],
     );
   // Of a program, half of a change would stay that only works as a whole.
-  const staying = new Set([...tasksOf(false), ...left.map(taskOf)]);
+  const staying = new Set([...tasksOf(false), ...left.map(taskOf), ...tasksLeft]);
   const isHalf = tasksOf(true).some((task) => staying.has(task));
   const beside = stagedBeside(foreseen);
   const inGit = [

@@ -82,13 +82,13 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
 export interface Versions {
   /** Opens their list. */
   show(): void;
-  /** Undoes a "Reject" of these files, or opens the list. */
-  undoReject(sessionId: string, filePaths: readonly string[]): Promise<unknown>;
+  /** Undoes a "Reject" of these files, with the version that has them as they were. */
+  undoReject(sessionId: string, filePaths: readonly string[], revision: string): Promise<unknown>;
 }
 
 interface Rejection {
   versions: Versions;
-  /** Takes back only what was done for this turn's request. */
+  /** Takes back only what was done for this turn's request. Null for what was done last to each of the files. */
   turnId: string | null;
   /** What the same button leaves as it is, although the same task may have changed it. */
   staying?: readonly FileDiff[];
@@ -99,7 +99,7 @@ interface Rejection {
 }
 
 /**
- * Brings files back to before what waits for the user; new ones are deleted. What fails stays up for review. One file goes
+ * Takes back what the list shows; new files are deleted. What fails stays up for review. One file goes
  * back without a question, unless more may go with it than the user thinks of, or less.
  */
 export async function rejectFileChanges(
@@ -114,8 +114,8 @@ export async function rejectFileChanges(
 ): Promise<void> {
   const sessionId = entries[0]?.sessionId ?? "";
   const filePaths = entries.map(({ filePath }) => filePath);
-  // Several turns may have changed a file.
-  const changes = changeList.open(sessionId, turnId);
+  // Several turns may have changed a file for one request.
+  const changes = turnId ? changeList.open(sessionId, turnId) : changeList.latest(sessionId);
   const resultsOf = async (answering: ReturnType<typeof client.rejectChanges>) => {
     const answer = await answering.catch(failed);
     return "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer }));
@@ -129,8 +129,10 @@ export async function rejectFileChanges(
   const { unclear = 0 } = { unclear: 0, ...(await foreseeing.catch(failed)) };
   if (!(await confirmReject(entries, foreseen, { changes, latest, staying, unclear, name }))) return;
   // What has gone the main process has told of.
-  const results = await resultsOf(client.rejectChanges(sessionId, filePaths, turnId));
-  tellOutcome(entries, results, turnId, versions);
+  const rejecting = client.rejectChanges(sessionId, filePaths, turnId);
+  const results = await resultsOf(rejecting);
+  const { revision } = { revision: "", ...(await rejecting.catch(failed)) };
+  tellOutcome(entries, results, turnId, versions, { revision, changes });
 }
 
 function failed(error: unknown) {
@@ -191,6 +193,7 @@ function tellOutcome(
   results: readonly RevertedFile[],
   turnId: string | null,
   versions: Versions,
+  { revision = "", changes = entries }: { revision?: string | undefined; changes?: readonly FileDiff[] } = {},
 ): void {
   keepRefusals(entries, results, turnId);
   const unknown = results.flatMap(({ filePath, error }) => (error === "NO_DIFF_RECORD" ? filePath : []));
@@ -200,13 +203,17 @@ function tellOutcome(
   const taken = outcomes.filter(([text]) => good.has(text));
   if (taken.length > 0) {
     const words = taken.map(([text, files]) => tellOf(text, files)).join(" ");
-    const places = taken.flatMap(([, files]) =>
-      files.flatMap(({ filePath, movedFrom }) => [filePath, ...(movedFrom ? [movedFrom] : [])]),
-    );
-    const undo = () => versions.undoReject(entries[0]?.sessionId ?? "", distinct(places));
     const files = taken.flatMap(([, some]) => some);
+    const unkept = results.flatMap(({ filePath, isUnkept }) => (isUnkept ? filePath : []));
+    const kept = files.filter((file) => !isTooLarge(file) && !unkept.includes(file.filePath));
+    const places = new Set(kept.map(({ filePath }) => filePath));
+    // One that several attempts have moved on stands where the first had found it.
+    for (const { filePath, movedFrom } of changes.toReversed())
+      if (movedFrom && places.has(filePath)) places.add(movedFrom);
+    const undo = () => versions.undoReject(entries[0]?.sessionId ?? "", [...places], revision);
     // No version has those outside of the workspace, and half of a task would come again.
-    if (files.some(({ outside }) => outside) || files.every(isTooLarge)) showToast(words, "info", UNDO_MS);
+    if (!revision || files.some(({ outside }) => outside) || kept.length === 0)
+      showToast(words, "info", UNDO_MS);
     else showActionToast(words, t("common.undo"), undo, "info", UNDO_MS);
   }
   for (const [text, files] of outcomes) if (!good.has(text)) showToast(tellOf(text, files), "warning");

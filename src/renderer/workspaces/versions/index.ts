@@ -231,39 +231,24 @@ function tellHere(text: string, kind: "warning" | "info" = "warning"): void {
   });
 }
 
-/** Undoes a "Reject" of these files. Where more than that would change, or less, the person chooses from the list. */
+/** Undoes a "Reject" of these files, which the version has as they were. Not `ok` when one may try again. */
 export async function undoReject(
-  project: Pick<ProjectSummary, "id" | "name">,
+  projectId: string,
   paths: readonly string[],
+  revision: string,
 ): Promise<{ ok: boolean }> {
   let isDone = false;
   await attempt(RESTORE_FAILED, async () => {
-    const revision = await versionBeforeReject(project.id, paths);
-    const answer = revision && (await client.undoReject(project.id, revision));
-    if (!answer) {
-      showWorkspaceVersionDialog(project);
-      showToast(t("workspaceVersion.chooseBeforeReject"), "info", 0);
-    } else if (!answer.ok) {
-      tellRefusal(RESTORE_FAILED, answer);
-      // Another try would find the same.
-      if (answer.error !== "FILE_CHANGED_SINCE") return;
-    } else {
+    const answer = await client.undoReject(projectId, revision, paths);
+    if (answer.ok) {
       tellLeft(answer);
       showToast(t("workspaceVersion.restored"), "success");
-      tellVersionsChanged(project.id);
-    }
-    isDone = true;
+      tellVersionsChanged(projectId);
+    } else tellRefusal(RESTORE_FAILED, answer);
+    // Another try would find the same.
+    isDone = answer.ok || answer.error === "FILE_CHANGED_SINCE";
   });
   return { ok: isDone };
-}
-
-/** "Reject" begins with a version. Null when the newest one differs from the folder in other files, or not in all of these. */
-async function versionBeforeReject(projectId: string, paths: readonly string[]): Promise<string | null> {
-  const history = await client.getProjectVersionHistory(projectId, 1);
-  const newest = history.ok ? history.versions.find(isWhole) : undefined;
-  const preview = newest && (await client.getProjectVersionPreview(projectId, newest.id));
-  if (!newest || !preview?.ok || preview.total !== paths.length) return null;
-  return preview.files.every(({ path }) => paths.includes(path)) ? newest.id : null;
 }
 
 function tellRefusal(failed: string, refusal: Refusal): void {
