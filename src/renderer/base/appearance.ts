@@ -1,3 +1,5 @@
+import { keepChoice, keptChoice } from "./kept-choice.ts";
+
 /** Theme and text size belong to the page alone: they live in its storage and in attributes of the root. */
 export const THEME_STORAGE_KEY = "tovix.themeMode";
 export const TEXT_SIZE_STORAGE_KEY = "tovix.textSizeMode";
@@ -9,22 +11,6 @@ export type TextSizeMode = (typeof TEXT_SIZE_MODES)[number];
 
 const LIGHT_SYSTEM = "(prefers-color-scheme: light)";
 
-function stored(key: string): string | null {
-  try {
-    return localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
-function keep(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value);
-  } catch {
-    // Without storage the choice holds until the page is loaded anew.
-  }
-}
-
 export function normalizeThemeMode(value: unknown): ThemeMode {
   return THEME_MODES.find((mode) => mode === value) ?? "system";
 }
@@ -33,8 +19,8 @@ export function normalizeTextSizeMode(value: unknown): TextSizeMode {
   return TEXT_SIZE_MODES.find((mode) => mode === value) ?? "standard";
 }
 
-export const getThemeMode = (): ThemeMode => normalizeThemeMode(stored(THEME_STORAGE_KEY));
-export const getTextSizeMode = (): TextSizeMode => normalizeTextSizeMode(stored(TEXT_SIZE_STORAGE_KEY));
+export const getThemeMode = (): ThemeMode => normalizeThemeMode(keptChoice(THEME_STORAGE_KEY));
+export const getTextSizeMode = (): TextSizeMode => normalizeTextSizeMode(keptChoice(TEXT_SIZE_STORAGE_KEY));
 
 export function resolveTheme(mode: ThemeMode): "light" | "dark" {
   if (mode !== "system") return mode;
@@ -69,13 +55,13 @@ export function applyTextSizeMode(value: unknown): TextSizeMode {
 /** Keeps and applies a choice; answers what it was taken for. */
 export function saveThemeMode(value: unknown): ThemeMode {
   const mode = normalizeThemeMode(value);
-  keep(THEME_STORAGE_KEY, mode);
+  keepChoice(THEME_STORAGE_KEY, mode);
   return applyThemeMode(mode);
 }
 
 export function saveTextSizeMode(value: unknown): TextSizeMode {
   const size = normalizeTextSizeMode(value);
-  keep(TEXT_SIZE_STORAGE_KEY, size);
+  keepChoice(TEXT_SIZE_STORAGE_KEY, size);
   return applyTextSizeMode(size);
 }
 

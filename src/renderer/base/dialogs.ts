@@ -128,6 +128,8 @@ export function chooseDialog<Value extends string>(dialog: {
   title?: string;
   message?: string;
   options: readonly Choice<Value>[];
+  /** Enter answers this one, else the first. */
+  likely?: string | null;
   /** Answers in the person's place when the question is no longer one. */
   needless?: Promise<Value>;
 }): Promise<Value | null> {
@@ -155,7 +157,8 @@ export function chooseDialog<Value extends string>(dialog: {
         ),
         actions,
       );
-      return actions.querySelector("button");
+      const likely = dialog.options.findIndex(({ value }) => value === dialog.likely);
+      return actions.querySelectorAll("button")[Math.max(likely, 0)] ?? null;
     },
   });
 }

@@ -9,6 +9,7 @@ export * from "./custom-select.ts";
 export * from "./dialogs.ts";
 export * from "./directed-lines.ts";
 export * from "./dom.ts";
+export { keepChoice, keptChoice } from "./kept-choice.ts";
 export * from "./latest.ts";
 export * from "./layers.ts";
 export * from "./local-addresses.ts";

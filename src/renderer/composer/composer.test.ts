@@ -253,6 +253,33 @@ test("who writes while no field has the cursor loses no letter, and takes none f
   expect(await written()).toBe("Why not?");
 });
 
+test("Enter sends the next message as the last one, also after a restart, but stops no task", async () => {
+  const begin = () => inPage(({ happen }) => happen("turn.started"));
+  const sendAs = async (words: string, way?: string) => {
+    await type(words);
+    await press("Enter");
+    expect(await choices()).toHaveLength(3);
+    await (way ? bench.page.getByText(way).click() : press("Enter"));
+    await expect.poll(written).toBe("");
+  };
+  await begin();
+  await sendAs("The teacher wants footnotes", "Add to the running task");
+  await sendAs("and a cover");
+  await sendAs("Stop", "Stop, then send this");
+  await sendAs("with my name");
+  expect((await sent("steerMessage")).map(([text]) => text)).toEqual([
+    "The teacher wants footnotes",
+    "and a cover",
+    "with my name",
+  ]);
+  await bench.load(BODY);
+  await inPage((base) => base.startComposer());
+  await begin();
+  await sendAs("in blue");
+  expect((await sent("steerMessage")).map(([text]) => text)).toEqual(["in blue"]);
+  await sendAs("Then a summary", "Send when it is done");
+});
+
 test("a message that waits for a choice goes out when the turn ends, once", async () => {
   await inPage(({ happen }) => happen("turn.started"));
   await type("More");

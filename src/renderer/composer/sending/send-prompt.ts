@@ -2,6 +2,8 @@ import type { QueuedTurn } from "../../../shared/channels/index.ts";
 import {
   chooseDialog,
   client,
+  keepChoice,
+  keptChoice,
   type PageState,
   refusalSentence,
   scrollToBottom,
@@ -22,6 +24,7 @@ import { reclaimQueue, waitingMessages } from "./stop-turn.ts";
 type Way = "send" | "queue" | "steer" | "interrupt";
 
 const SLOW_SEND_MS = 2000;
+const BUSY_CHOICE_KEY = "tovix.busyChoice";
 
 const DELIVERIES = {
   send: client.sendMessage,
@@ -199,7 +202,9 @@ async function chooseWay(sessionId: string, canSteer: boolean): Promise<Way | nu
   });
   const turn = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn;
   const isAsking = turn ? hasPendingPrompts(turn) : false;
+  // Who adds to a task does so in several short messages.
   const way = await chooseDialog<Way>({
+    likely: keptChoice(BUSY_CHOICE_KEY),
     title: t("composer.busyChoiceTitle"),
     message: t(isAsking ? "composer.busyChoiceWaiting" : "composer.busyChoiceMessage"),
     options: [
@@ -210,6 +215,8 @@ async function chooseWay(sessionId: string, canSteer: boolean): Promise<Way | nu
     needless,
   });
   ended.abort();
+  // Nobody stops a task by pressing Enter twice.
+  if (way === "queue" || way === "steer") keepChoice(BUSY_CHOICE_KEY, way);
   return way;
 }
 
