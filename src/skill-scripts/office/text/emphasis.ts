@@ -1,14 +1,19 @@
 /* Bold words and those in italics, as Markdown marks them in texts and in new wordings for old ones. */
 import { Marked, type MarkedExtension } from "marked";
 import { maskBlanks } from "../../../shared/blanks/index.ts";
+import { maskNoteStars } from "../../../shared/note-stars/index.ts";
 
 export const emphasis: MarkedExtension = {
-  hooks: { emStrongMask: maskBlanks },
+  hooks: { emStrongMask: (text) => maskNoteStars(maskBlanks(text)) },
   tokenizer: {
-    // "**重点：**说明" is no emphasis by the usual rule, since no blank follows the punctuation.
-    emStrong(source) {
-      const [raw, text] = /^\*\*(?![\s*])(.+?)(?<!\s)\*\*(?!\*)/.exec(source) ?? [];
-      return raw && text ? { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) } : false;
+    emStrong(source, masked) {
+      const rest = masked.slice(-source.length);
+      if (source.startsWith("*") && !rest.startsWith("*")) return undefined;
+      // "**重点：**说明" is no emphasis by the usual rule, since no blank follows the punctuation.
+      const { length } = /^\*\*(?![\s*]).+?(?<!\s)\*\*(?!\*)/.exec(rest)?.[0] ?? "";
+      if (!length) return false;
+      const [raw, text] = [source.slice(0, length), source.slice(2, length - 2)];
+      return { type: "strong", raw, text, tokens: this.lexer.inlineTokens(text) };
     },
     // A single tilde marks a range, such as 3~5. By an answer of false the usual rule decides.
     del: (source) => (source.startsWith("~~") ? false : undefined),
@@ -19,9 +24,15 @@ const reader = new Marked(emphasis);
 
 /** Sets what stands between stars that mean emphasis, and no product or note, as in "a*b*c" and "0.85*和0.92*". */
 export function withEmphasis(text: string, set: (words: string, look: "em" | "strong") => string): string {
+  // Whether a star belongs to a figure, the text before it tells.
+  const masked = maskNoteStars(text);
   let done = "";
   let at = 0;
   while (at < text.length) {
+    if (text[at] === "*" && masked[at] !== "*") {
+      done += text[at++];
+      continue;
+    }
     const [token] = reader.Lexer.lexInline(text.slice(at), reader.defaults);
     if (!token) break;
     const { type, raw } = token;

@@ -4,7 +4,8 @@ import { folderForTest } from "../../../shared/testing/folders.ts";
 import { type Block, manuscriptOf, type Span, textWidthOf, withEndnotes, wordsOf } from "./manuscript.ts";
 
 const marked = ({ text, bold, italic }: Span) => (bold || italic ? `«${text}»` : text);
-const shown = (block: Block) => ("spans" in block ? block.spans.map(marked).join("") : wordsOf(block));
+const shown = (block: Block) =>
+  "spans" in block ? block.spans.map(marked).join("").replaceAll("»«", "") : wordsOf(block);
 
 test.each([
   ["姓名：______，（____）的____是（__）和“__”，____是____。\n日期：__/__/____ 时间：__:__"],
@@ -17,6 +18,24 @@ test.each([
   const { blocks } = await manuscriptOf(written, "a.md", ".");
   expect(blocks.map(shown).join("\n")).toBe(read);
 });
+
+test.each([
+  ["***、**、*分别表示在1%、5%、10%的水平上显著"],
+  ["表中*、**和***分别表示显著，**、*同上"],
+  ["*p<0.1, **p<0.05, ***p<0.01"],
+  ["标准误在括号内；***p<0.01，**p<0.05，*p<0.1。"],
+  ["系数为0.85***、0.92**和0.7*，0.5**和0.6**"],
+  ["**注：**“**”“*”表示5%、10%", "«注：»“**”“*”表示5%、10%"],
+  ["*注：***、**、*表示显著。*", "«注：***、**、*表示显著。»"],
+  ["从**2026**到2027**增长**，*慢*、**快**，**求*x*的值**", "从«2026»到2027«增长»，«慢»、«快»，«求x的值»"],
+  ["***注意：** 带伞。*", "«注意： 带伞。»"],
+])(
+  "the stars that tell how sure a figure is stay, and are no emphasis: %s",
+  async (written, read = written) => {
+    const { blocks } = await manuscriptOf(written, "a.md", ".");
+    expect(blocks.map(shown).join("\n")).toBe(read);
+  },
+);
 
 test.each([
   ["http://a.test/b.html，2023年4月2日。", "[http://a.test/b.html]，2023年4月2日。"],
@@ -79,6 +98,19 @@ test("columns to fill in by hand are as wide as each other, whatever their headi
     many.map(() => ""),
   );
   expect(Math.min(...crowded.letters)).toBeGreaterThan(3);
+});
+
+test("a text says how wide the columns of a table are, such as those of weekdays", async () => {
+  const table = "| 节 | 周一 | 周二 |\n|-|-|-|\n| 1 | 微观经济学（二教305） | 体育 |";
+  const { blocks } = await manuscriptOf(`<!-- widths: 1 2 2 -->\n${table}\n\n${table}`, "a.md", ".");
+  const [given, usual] = blocks.map((block) =>
+    block.kind === "table" ? block.columns.map(({ share }) => share) : [],
+  );
+  expect(given).toEqual([0.2, 0.4, 0.4]);
+  expect(usual?.[1]).toBeGreaterThan(usual?.[2] ?? 1);
+  await expect(manuscriptOf(`<!-- widths: 1 2 -->\n${table}`, "a.md", ".")).rejects.toMatchObject({
+    members: { message: expect.stringContaining("has 2 numbers, and the table below it 3 columns") },
+  });
 });
 
 test("photos wider than the page share it, and words beside a large one stay legible", async () => {

@@ -63,6 +63,8 @@ export interface TableBlock {
     readonly align: Align;
     /** Whether the text says so, as `:-:` does. */
     readonly isAligned: boolean;
+    /** Beside that of the others, where the text says so. */
+    readonly width: number | null;
   }[];
   /** Of its letters, as a multiple of the running text's. */
   readonly scale: number;
@@ -635,7 +637,7 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
       case "list":
         return itemsOf(token, load, listLevel);
       case "table":
-        return [await tableOf(token, load)];
+        return [await tableOf(token, load, widthsAbove(tokens, index))];
       case "hr":
         return [{ kind: "rule" }];
       case "html":
@@ -721,7 +723,23 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
   return blocks;
 }
 
-async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPicture): Promise<TableBlock> {
+/** `<!-- widths: 1 2 2 -->` stands above its table. */
+function widthsAbove(tokens: readonly Token[], index: number): number[] {
+  const above = tokens.slice(0, index).findLast(({ type }) => type !== "space");
+  const [, widths = ""] = /^<!--\s*widths:([\d.,\s]+)-->\s*$/i.exec(above?.raw ?? "") ?? [];
+  return widths.split(/[,\s]+/).flatMap((width) => Number(width) || []);
+}
+
+async function tableOf(
+  { header, rows: body, align }: Tokens.Table,
+  load: LoadPicture,
+  widths: readonly number[],
+): Promise<TableBlock> {
+  if (widths.length && widths.length !== header.length)
+    throw refusal(
+      "INVALID_INPUT",
+      `Nothing was written: "widths" has ${widths.length} numbers, and the table below it ${header.length} columns.`,
+    );
   for (const token of [header, ...body].flat().flatMap(({ tokens }) => tokens))
     if (token.type === "image") Object.assign(token, { picture: await pictureOf(token, load) });
   const hasHeader = header.some(({ text }) => text.trim()) || !body.length;
@@ -733,6 +751,7 @@ async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPi
       share: 0,
       align: given ?? (isFigures && index > 0 ? "right" : "left"),
       isAligned: Boolean(given),
+      width: widths[index] ?? null,
     };
   });
   return { kind: "table", rows, hasHeader, isForm: isFormOf(rows), columns, scale: 1, padding: 0 };
@@ -862,11 +881,15 @@ export const withFittedTables = (
       ...{ texts, room, needs },
       canGiveWay: !rows.flat(2).some(({ formula }) => formula),
     });
+    const whole = block.columns.reduce((sum, { width }) => sum + (width ?? 0), 0);
     return {
       ...block,
       scale: usual.scale * scale,
       padding,
-      columns: block.columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 })),
+      columns: block.columns.map((column, index) => ({
+        ...column,
+        share: column.width ? column.width / whole : (shares[index] ?? 0),
+      })),
     };
   });
 };

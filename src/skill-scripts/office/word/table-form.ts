@@ -73,7 +73,7 @@ export function followTable(
   takesLook = true,
 ): void {
   const alike = oldOnes.find((one) => isOfKind(table, one));
-  if (alike) takeWidths(table, alike, letters);
+  if (alike && !columns.some(({ width }) => width)) takeWidths(table, alike, letters);
   const old = alike ?? usualTable(table, oldOnes);
   if (!old || !takesLook || !elementsIn(table, "tblHeader").length) return;
   const oldRows = childrenOf(old).filter(({ localName }) => localName === "tr");

@@ -1,6 +1,7 @@
 import type { Lexer, Token, Tokens } from "marked";
 import { maskBlanks, readBlank } from "../../../../shared/blanks/index.ts";
 import { FORMULA_MARK, formulasIn, readFormula } from "../../../../shared/formulas/index.ts";
+import { maskNoteStars } from "../../../../shared/note-stars/index.ts";
 import { decodePercents } from "../../../../shared/values/index.ts";
 import { endsLikeFile } from "../local-paths.ts";
 import { isNeverClosed } from "./tags.ts";
@@ -53,6 +54,15 @@ const blanks: InlineRule = {
     return blank ? literal(blank) : undefined;
   },
   mask: ({ masked }) => maskBlanks(masked),
+};
+
+const noteStars: InlineRule = {
+  concerns: (source) => source.includes("*") && maskNoteStars(source) !== source,
+  read(rest, { masked }) {
+    const stars = /^\*+/.exec(rest)?.[0];
+    return stars && masked.at(-rest.length) !== "*" ? literal(stars) : undefined;
+  },
+  mask: ({ masked }) => maskNoteStars(masked),
 };
 
 const TIMES = /(?<=[\d)%])\*(?=[\dA-Z($])/g;
@@ -169,6 +179,7 @@ export const INLINE_RULES: readonly InlineRule[] = [
   formulas,
   tildes,
   blanks,
+  noteStars,
   products,
   unspacedEmphasis,
   symbolsInBold,
