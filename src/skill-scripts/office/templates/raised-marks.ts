@@ -10,8 +10,11 @@ import { runsAt, type Tracking } from "./tracked-changes.ts";
 
 type Looks = Awaited<ReturnType<typeof looksOf>>;
 
-/** Numbers in brackets behind a word. An entry of a bibliography begins with its own. */
-const MARK = /(?<=\S)\s?\p{Ps}\p{Nd}[^\p{L}\p{Ps}\p{Pe}]*\p{Pe}/gu;
+/**
+ * Numbers in brackets behind a word. An entry of a bibliography begins with its own, and may end with the day on which somebody
+ * read it, "[2027-01-01]".
+ */
+const MARK = /(?<=\S)\s?\p{Ps}\p{Nd}{1,3}(?!\p{Nd})[^\p{L}\p{Ps}\p{Pe}]*\p{Pe}/gu;
 
 function marksIn(paragraph: Element, nameOf: Looks["nameOf"]) {
   let text = "";

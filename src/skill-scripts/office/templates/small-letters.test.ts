@@ -90,7 +90,8 @@ test("new digits in line beside lowered ones are named, and what only got small 
   expect(mended.answer).not.toHaveProperty("stillIn");
 });
 
-const THESIS = ["它已普及^[1]^。信任不同^[2,3]^。", "[1] Ito. 12(3): 5"] as const;
+/** The source ends with the day on which it was read. */
+const THESIS = ["它已普及^[1]^。信任不同^[2,3]^。", "[1] Ito. 12(3): 5[2027-01-01]"] as const;
 
 test.each([
   ["raised like all others", THESIS, "^[4]^", [expect.stringContaining("不同<sup>[4]</sup>。")]],
@@ -100,7 +101,7 @@ test.each([
   for (const options of [[], ["--track", "Ann"]]) {
     const changes = { 它已普及: "信任不同[4]。它已普及", "Ito. 12(3)": "Bo. 12(4)" };
     const { answer, lines } = await change(changes, ...options);
-    expect(lines).toEqual([`信任不同${mark}。${file[0]}`, "[1] Bo. 12(4): 5", ...file.slice(2)]);
+    expect(lines).toEqual([`信任不同${mark}。${file[0]}`, "[1] Bo. 12(4): 5[2027-01-01]", ...file.slice(2)]);
     expect(answer.raisedLikeOthers).toEqual(raisedLikeOthers);
     expect(answer).not.toHaveProperty("smallSignsToCheck");
   }
