@@ -50,6 +50,21 @@ test("a new article has a heading and texts like its neighbours, also where thei
   }
 });
 
+test("a new paragraph beside one with a short title begins with a plain sentence", async () => {
+  const paper = ["*利率。|利率的系数为负，说明购房的成本上升。"];
+  const last = "利率的系数为负，说明购房的成本上升。";
+  for (const added of [
+    "收入上升时，房价也上涨。这与理论一致。",
+    `${"房价收入比越高的城市".repeat(2)}涨幅越小。这与理论一致。`,
+  ])
+    expect(await changed(paper, { [last]: `${last}\n${added}` })).toEqual([...paper, `|${added}`]);
+  const titled = "收入。收入的系数为正。";
+  expect(await changed(paper, { [last]: `${last}\n${titled}` })).toEqual([
+    ...paper,
+    "*收入。|收入的系数为正。",
+  ]);
+});
+
 const NOTICE = [
   ...["|各站：", "*一、时间", "|周六上午。", "*二、地点", "|三楼大厅。"],
   ...["*三、要求", "_（一）早到。各站派一人。", "_（二）签到。各站自带笔。", "|文化馆"],

@@ -280,6 +280,9 @@ function keepWithNext(paragraph: Element, link: Element): void {
 }
 
 const MAX_TITLE = 80;
+/** A Chinese one says as much with a quarter of the letters, and has no comma. */
+const isTitle = (text: string) =>
+  text.length + 3 * (text.match(/\p{sc=Han}/gu)?.length ?? 0) <= MAX_TITLE && !text.includes("，");
 
 /** Where a number or a title may end with this sign. Chinese has no space behind it. */
 const endsIn = (text: string, sign: string): number[] =>
@@ -304,12 +307,12 @@ function endOfTitle(line: string, title: string, next: string): number {
   const whole = `${title.trimEnd()}${behind} `;
   const sign = /\p{P}(?= $)/u.exec(whole)?.[0];
   if (!sign) return endOfNumber(line, title);
-  const ends = endsIn(line, sign).filter((at) => at <= MAX_TITLE && line.slice(at).trim());
+  const ends = endsIn(line, sign).filter((at) => isTitle(line.slice(0, at)) && line.slice(at).trim());
   const end = ends[endsIn(whole, sign).length - 1] ?? ends.at(-1);
   if (end) return end - behind.length + blank.length;
   const [first = 0, own = 0] = [whole, line].map((text) => endsIn(text, "")[0]);
   const isNumber = whole.charAt(first - 1) === line.charAt(own - 1) && !/[,;，；]/.test(line.charAt(own - 1));
-  return isNumber && line.slice(own).trim() ? own : 0;
+  return isNumber && isTitle(line.slice(0, own)) && line.slice(own).trim() ? own : 0;
 }
 
 /**
