@@ -156,7 +156,7 @@ test("neither another letter of the same kind nor another text of that name is t
   await run(makeWordDocument, "a.md ito.docx");
   await change("ito.docx", { "400 €": "380 €", "Ms Ito": "Dr Ito" });
   write("a.md", letter("Mr Bo", "900 €"));
-  expect(await run(makeWordDocument, "a.md bo.docx")).toEqual({ ok: true, output: at("bo.docx") });
+  expect(await run(makeWordDocument, "a.md bo.docx")).toEqual({ ok: true, output: at("bo.docx"), words: 19 });
   write("b.md", "Milk\n\nBread\n\nEggs");
   await run(makeWordDocument, "b.md list.docx");
   copyFileSync(at("list.docx"), at("bo.docx"));

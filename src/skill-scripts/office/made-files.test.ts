@@ -40,7 +40,7 @@ test("a correction in a document is not lost when that is made again from its te
   const make = () => run(makeWordDocument, "a.md a.docx");
   await make();
   write("a.md", STORY("2 May", "\nIt closed."));
-  expect(await make()).toEqual({ ok: true, output: at("a.docx") });
+  expect(await make()).toEqual({ ok: true, output: at("a.docx"), words: 15 });
   await run(replaceText, "a.docx c.json a.docx");
   await run(commentDocument, "a.docx q.json a.docx --author Bo");
   const corrected = readFileSync(at("a.docx"));
@@ -60,9 +60,10 @@ test("a correction in a document is not lost when that is made again from its te
   expect(await make()).toEqual({
     ok: true,
     output: at("a.docx"),
+    words: expect.any(Number),
     undone: { lost: ["Who says so?"], back: [] },
   });
-  expect(await make()).toEqual({ ok: true, output: at("a.docx") });
+  expect(await make()).toEqual({ ok: true, output: at("a.docx"), words: expect.any(Number) });
 });
 
 test("a sentence that was changed in the file itself can be changed once more by way of a copy", async () => {
@@ -131,7 +132,7 @@ test("a damaged note on how a document was made costs one question, and the docu
   });
   expect(await run(makeWordDocument, "a.md a.docx")).toMatchObject({ ok: true });
   write("a.md", "By July.");
-  expect(await run(makeWordDocument, "a.md a.docx")).toEqual({ ok: true, output: at("a.docx") });
+  expect(await run(makeWordDocument, "a.md a.docx")).toEqual({ ok: true, output: at("a.docx"), words: 2 });
 });
 
 const SHEET = (...rows: unknown[][]) => ({

@@ -1,13 +1,11 @@
+import { countWords } from "../../../shared/word-count/index.ts";
 import { child, HIDDEN, isRemoved, seenChildren, type XmlElement } from "./xml.ts";
 
 const BLANKS = new Set(["tab", "br", "cr", "ptab"]);
-/** Of Chinese and Japanese. Each is a word, also a comma or a full stop. */
-const SIGNS = String.raw`\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Bopomofo}、-〿・ー！-｠`;
-const WORDS = new RegExp(`[${SIGNS}]|[^\\s${SIGNS}]+`, "gu");
 
-/** As Word counts them, without those that are deleted. */
-export const countWords = (elements: readonly XmlElement[]): number =>
-  elements.map(standingText).join("\n").match(WORDS)?.length ?? 0;
+/** Without those that are deleted. */
+export const countStandingWords = (elements: readonly XmlElement[]): number =>
+  countWords(elements.map(standingText).join("\n"));
 
 /** Our marks, list numbers and the signs of notes are no words of the author. */
 function standingText(element: XmlElement): string {

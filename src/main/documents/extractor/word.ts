@@ -10,7 +10,7 @@ import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
 import type { WordCount } from "./reading.ts";
-import { countWords } from "./word-count.ts";
+import { countStandingWords } from "./word-count.ts";
 import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
 import {
   attribute,
@@ -47,7 +47,7 @@ export async function readWord(
     ...(await office.relatedElements(document, "header", "hdr")),
     ...(await office.relatedElements(document, "footer", "ftr")),
   ].map(told);
-  const words = { all: countWords([body, ...notes]), inNotes: countWords(notes) };
+  const words = { all: countStandingWords([body, ...notes]), inNotes: countStandingWords(notes) };
   numberNotes(body, notes);
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {

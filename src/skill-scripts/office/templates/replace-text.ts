@@ -31,6 +31,7 @@ import { headingLevels } from "../word/contents.ts";
 import { keepCounted } from "../word/counted-numbers.ts";
 import { nameFieldsAfter } from "../word/fields-that-went.ts";
 import { forgetOldText } from "../word/form.ts";
+import { wordsIn } from "../word/length-of-text.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
@@ -375,6 +376,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const oldText = changed.length && !isTranslated && !author ? untouchedSourceOf(output) : null;
   return {
     ...written,
+    ...(extensionOf(source).startsWith(".do") && { words: await wordsIn(file) }),
     ...(isAsBefore && { unchanged: NOTHING_TO_DECIDE }),
     ...(oldText && { textToCorrect: TEXT_TO_CORRECT(oldText) }),
     replaced: {

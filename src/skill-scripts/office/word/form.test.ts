@@ -402,7 +402,7 @@ test.each([
     });
     const isOneMore = text.includes("Figure 1: New") && !gone.length;
     expect(await make("new.md o.docx --template t.docx")).toEqual({
-      ...{ ok: true, output: expect.any(String), leftOut: gone },
+      ...{ ok: true, output: expect.any(String), words: expect.any(Number), leftOut: gone },
       // The old captions have some.
       notTracked: expect.any(String),
       ...(isOneMore && { numbersChanged: { "Figure 1 – Figure 2": "Figure 2 – Figure 3" } }),

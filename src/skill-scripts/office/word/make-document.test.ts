@@ -9,6 +9,7 @@ import { convertDocument } from "../convert-document.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { renderDocument } from "../render-document.ts";
+import { replaceText } from "../templates/replace-text.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 test.each([
@@ -121,6 +122,20 @@ test("a text that goes into an old letter is set in as that is, and an annex bel
   expect(settings).toEqual(["center", "44"]);
 });
 
+test("the length of a text is told as Word counts it, also after a change", async () => {
+  const { answer, file } = await paragraphsOf(
+    "---\nfooter: 草稿\n---\n收入2%，上升。[^1]\n\n| a b | c |\n|-|-|\n\n[^1]: 见表。",
+  );
+  expect(JSON.parse(answer.stdout).words).toBe(13);
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await file.save());
+  writeFileSync(path.join(cwd, "c.json"), '{ "上升": "大幅上升" }');
+  for (const options of [[], ["--track", "Ann"]]) {
+    const args = ["a.docx", "c.json", "b.docx", ...options];
+    expect(JSON.parse((await runCommand(replaceText, { cwd, args })).stdout).words).toBe(15);
+  }
+});
+
 test("Word is told which quotation marks are Chinese, since it would take them from the Latin typeface", async () => {
   const { paragraphs } = await paragraphsOf(
     "他说：“走吧……”\n\n“Let’s go,” he said.\n\n他说：Let’s go.\n\n没有。",
@@ -132,7 +147,7 @@ test("Word is told which quotation marks are Chinese, since it would take them f
 test("the paragraphs of a Chinese page have one edge, and so do the lines of a poem", async () => {
   const lines = ["各位同学：", "一、口算。", "346 + 278 =", "It is a cat.", "床前明月光，", "____________。"];
   const { paragraphs } = await paragraphsOf(
-    `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 4).join("\n\n")}\n\n　　${lines[4]}\n${lines[5]}\n\n✂- - - - - - -`,
+    `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 4).join("\n\n")}\n\n　　${lines[4]}\n${lines[5]}\n\n此致\n\n敬礼！\n\n祝\n身体健康！\n\n✂- - - - - - -`,
   );
   const looks = paragraphs.map((one) => [
     one.textContent,
@@ -141,6 +156,10 @@ test("the paragraphs of a Chinese page have one edge, and so do the lines of a p
   expect(looks).toEqual([
     [lines[0], "Normal"],
     ...lines.slice(1).map((line) => [line, "BodyTextFirstIndent"]),
+    ["此致", "BodyTextFirstIndent"],
+    ["敬礼！", "Normal"],
+    ["祝", "BodyTextFirstIndent"],
+    ["身体健康！", "Normal"],
     ["✂- - - - - - -", "Normal"],
   ]);
 });

@@ -76,6 +76,7 @@ import { type Field, fieldsIn } from "./fields.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
+import { wordsIn } from "./length-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { fillContents, NO_HEADINGS } from "./new-contents.ts";
@@ -142,7 +143,7 @@ export const makeWordDocument = officeCommand(
       const written = await writeMade(output, content, { source: input });
       const made = await OfficePackage.open(content, output);
       watchUsersWords(output)(await made.part("word/document.xml"), false);
-      return { ...written, ...(note && { note }), ...manuscript.warning };
+      return { ...written, words: await wordsIn(made), ...(note && { note }), ...manuscript.warning };
     }
     const former = await readFile(template);
     const form = await OfficePackage.open(former, template);
@@ -173,6 +174,7 @@ export const makeWordDocument = officeCommand(
     const written = await writeMade(output, await form.save(), { source: input, form: former });
     return {
       ...written,
+      words: await wordsIn(form),
       leftOut,
       ...nameUsersWords(text, isWithinText),
       ...(isTracked && { notTracked: NOT_TRACKED }),
@@ -339,6 +341,10 @@ function lastOfLetter(letter: readonly Block[]): ReadonlySet<Block> {
 
 /** "各部门：", but no sentence that leads to what is below it, as in "现将有关事项通知如下：". */
 const isSalutation = (text: string) => /[：:,]$/.test(text) && !/[。；]|[如以]下|下列/.test(text);
+
+/** "敬礼！" below "此致", or "身体健康！" below "祝". */
+const isWishBelow = (above: readonly Span[] = [], spans: readonly Span[]) =>
+  /^\s*\p{sc=Han}{1,4}\s*$/u.test(plainText(above)) && /^\s*\p{sc=Han}{2,8}[！!]\s*$/u.test(plainText(spans));
 
 /** What stands first on a slip or an annex of a letter. */
 function titlesBelowLetter(blocks: readonly Block[]): ReadonlySet<Block> {
@@ -524,17 +530,23 @@ function partsOf(
       if (!indented.has(block) || isAnnexMark(block) || isCutLine(text))
         return [paragraph(block.spans, { ...placing, style: "Normal" }, around)];
       const isOpening = !before || before.kind === "pageBreak";
+      const above = before?.kind === "paragraph" ? linesOf(before.spans).at(-1) : undefined;
       // Each line begins two characters in, as those of a poem do.
-      return linesOf(block.spans).map((spans, line, { length }) => {
-        // Whom a letter addresses stands at the margin.
+      return linesOf(block.spans).map((spans, line, lines) => {
+        // Whom a letter addresses stands at the margin, and so does its wish.
         const isAddress = isOpening && line === 0 && isSalutation(plainText(spans));
-        const isLast = line === length - 1;
+        const isWish = isWishBelow(lines[line - 1] ?? above, spans);
+        const isLast = line === lines.length - 1;
         const place = line === 0 ? placing : isLast ? { keepNext: placing.keepNext } : {};
         const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
         const [first, ...others] = spans;
         // Many type the two characters too.
         const begun = first ? [{ ...first, text: first.text.replace(/^\u3000+/, "") }, ...others] : spans;
-        return paragraph(begun, { ...place, spacing, style: isAddress ? "Normal" : INDENTED }, around);
+        return paragraph(
+          begun,
+          { ...place, spacing, style: isAddress || isWish ? "Normal" : INDENTED },
+          around,
+        );
       });
     }
     case "quote":
