@@ -1582,19 +1582,25 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
     "scan.jpg": await sharp({ create: { width: 1240, height: 1754, channels: 3, background: "black" } })
       .jpeg()
       .toBuffer(),
+    "poster.svg":
+      '<svg xmlns="http://www.w3.org/2000/svg" width="297" height="420"><path d="M0 0h297v420H0"/></svg>',
   });
   await run(makePdf, "a.md a.pdf");
   await run(editPdf, "merge a.pdf wide.jpg turned.JPG b.pdf");
   const pages = (await PDFDocument.load(readFileSync(at("b.pdf")))).getPages();
   expect(pages.map((page) => page.getWidth() > page.getHeight())).toEqual([false, true, false]);
   expect(await run(editPdf, "merge wide.jpg c.pdf")).toMatchObject({ ok: true, pages: 1 });
-  await run(editPdf, "merge scan.jpg scan.pdf");
-  const { document, paint } = await openPdf(readFileSync(at("scan.pdf")));
-  const { context, width, height } = await paint(await document.getPage(1), 1);
-  const corners = [3, width - 5].flatMap((x) => [3, height - 5].map((y) => context.getImageData(x, y, 1, 1)));
-  await document.destroy();
   // A scan keeps its size.
-  expect(corners.every(({ data }) => (data[0] ?? 255) < 50)).toBe(true);
+  for (const picture of ["scan.jpg", "poster.svg"]) {
+    await run(editPdf, `merge ${picture} whole.pdf`);
+    const { document, paint } = await openPdf(readFileSync(at("whole.pdf")));
+    const { context, width, height } = await paint(await document.getPage(1), 1);
+    const corners = [3, width - 5].flatMap((x) =>
+      [3, height - 5].map((y) => context.getImageData(x, y, 1, 1)),
+    );
+    await document.destroy();
+    expect(corners.every(({ data }) => (data[0] ?? 255) < 50)).toBe(true);
+  }
   // The output was forgotten.
   expect(await run(editPdf, "merge a.pdf d.pdf")).toMatchObject({ error: "USAGE" });
 });

@@ -73,7 +73,7 @@ type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readon
 const LEAST_SCALE = 0.95;
 const MOST_TOLD = 20;
 
-const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp"];
+const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp", ".svg"];
 
 const FORMS = [
   "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf",
@@ -198,7 +198,7 @@ function isOfPixels(page: PDFPage, size: readonly number[]): boolean {
   });
 }
 
-/** On a page of its own that it fills: a photographed letter is to be read, and a scan keeps its size. */
+/** On a page of its own that it fills, as a poster does: a photographed letter is to be read, and a scan keeps its size. */
 async function addPhoto(pdf: PDFDocument, picture: Picture): Promise<void> {
   const [short, long] = PageSizes.A4;
   const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
