@@ -503,6 +503,13 @@ test("code is open while it grows, and afterwards as its reader left it, whereve
   expect(await isOpen()).toBe(true);
 });
 
+test("the first formula is drawn as soon as it can be, also while its text doesn't grow", async () => {
+  await bench.page.evaluate(() =>
+    globalThis.content.renderStreamingMarkdown(document.getElementById("host"), "$$x^2$$\n\nI look it up."),
+  );
+  await expect.poll(() => host().locator(".katex-html").count()).toBe(1);
+});
+
 test("an image tag that leads to no picture stays a part of its sentence", async () => {
   const text = 'Put <img src="/images/logo.png"> into the header.';
   await render(text);

@@ -74,6 +74,7 @@ export function renderStreamingMarkdown(
   const isCurrent = beginRender(host);
   const text = withLineFeeds(written);
   let steps = fill();
+  let lacksMath = false;
   const isRendered = renderOrShowPlain(host, text, () => {
     const shown = settledPart(host, text, basePath);
     const rest = text.slice(shown.text.length);
@@ -101,8 +102,14 @@ export function renderStreamingMarkdown(
     settledParts.set(host, shown);
     host.dataset.streamMode = "rendered";
     steps = fill(shown.fills, tail.fills);
+    lacksMath = render.lacksMath;
     // The finished answer will need them.
     if (rest.includes("```")) prepareColours();
   });
   if (isRendered) void renderInSlices(host, text, steps, { sliceMs: SLICE_MS, isCurrent });
+  // The text may not grow for minutes, while a tool works.
+  if (lacksMath)
+    void mathRenderer.load().then((math) => {
+      if (math && isCurrent()) renderStreamingMarkdown(host, written, { basePath, folder });
+    });
 }
