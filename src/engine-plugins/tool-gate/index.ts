@@ -407,7 +407,9 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
         const isConflict = hasConflictSince(directory, launch.startedAt);
         notes.push(...noteOf(result, launch, { command: readToolInput(args, "command"), isConflict }));
-        notes.push(...noteOnServers(resultText(result) ?? "", launch, readToolInput(args, "command")));
+        // "2024年" is a year, and no port.
+        const withoutUnits = readToolInput(args, "command").replace(/\d+(?=\p{L})/gu, "");
+        notes.push(...noteOnServers(resultText(result) ?? "", launch, withoutUnits));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
           if (message) notes.push(message);

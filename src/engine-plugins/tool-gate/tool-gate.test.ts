@@ -189,6 +189,7 @@ it("tells of the servers that a command could not see, where it asks about their
     "3456, 5432",
   );
   expect(await told("lsof -i :3456 || echo free", "free\n")).toBe("3456");
+  expect(await told("cat 3456年.txt", "房价\n")).toBeUndefined();
   expect(await told("npm test || true", "connect ECONNREFUSED 127.0.0.1:5432")).toBe("5432");
   expect(await told("curl -s http://[::1]:3456/ || true", "")).toBe("3456");
   expect(await told("wc -l a.txt", "5432 a.txt\n")).toBeUndefined();
