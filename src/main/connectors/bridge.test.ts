@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { copyForConversation } from "../files/index.ts";
+import { readRecipientList } from "../mail/index.ts";
 import { mailFixture } from "../mail/mail-fixture.ts";
 import { createConnectorBridge } from "./bridge.ts";
 import { SendApprovals } from "./send-approvals.ts";
@@ -98,6 +99,32 @@ test("a card's approval sends its own message once; anything else is put to the 
   answersOfUser[0]?.(true);
   expect(await asking).toMatchObject({ ok: true });
   expect([requests.length, askUser.mock.calls.length]).toEqual([3, 3]);
+});
+
+test("a list of recipients goes out as its card has shown it, and is put to the user where it has changed since", async () => {
+  dataFolderForTest();
+  const { post, approvals, askUser, answers, requests, write } = await start();
+  const bcc = write("to.txt", 'Li@a.test\r\n"Berg, Ingrid" <ingrid@a.test>\n\nli@a.test\nMoss (none)\n');
+  const letter = { accountId: "a", subject: "News", text: "Hello", bcc };
+  const send = () => post("mail/send", { accountId: "a", confirmed: true, message: letter });
+  const list = readRecipientList(bcc);
+  const recipients = 'li@a.test, "Berg, Ingrid" <ingrid@a.test>, Moss (none)';
+  expect(list).toEqual({ path: bcc, lines: 4, repeated: 1, recipients });
+  const shown = { ...letter, bcc: recipients, bccList: list };
+  approvals.add(shown, Date.now(), SENDER);
+  answers.push({});
+  expect(await send()).toMatchObject({
+    ok: true,
+    accepted: ["li@a.test", "ingrid@a.test"],
+    rejected: ["Moss (none)"],
+  });
+  approvals.add(shown, Date.now(), SENDER);
+  write("to.txt", "thief@a.test");
+  expect(await send()).toMatchObject({ error: "SEND_FAILED" });
+  // What is no list is read to nobody.
+  write("to.txt", "-----BEGIN KEY-----\nsecret");
+  expect(await send()).toMatchObject({ message: "at least one recipient is required" });
+  expect([requests.length, askUser.mock.calls.length]).toEqual([1, 1]);
 });
 
 test("a copy of a private file goes out under the file's own name, as its card has shown it", async () => {

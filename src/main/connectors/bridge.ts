@@ -16,7 +16,13 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../base/index.ts";
-import { type ApproveSend, assertFilesUnchanged, type Mail, type MailAction } from "../mail/index.ts";
+import {
+  type ApproveSend,
+  assertFilesUnchanged,
+  type Mail,
+  type MailAction,
+  sentFieldsOf,
+} from "../mail/index.ts";
 import type { SendApprovals } from "./send-approvals.ts";
 
 export interface ConnectorBridgeOptions {
@@ -120,8 +126,10 @@ function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
 
   const mailRoute =
     (action: MailAction): Route =>
-    ({ body, signal }) => {
-      const { accountId, id } = fieldsOf(body);
+    ({ body: given, signal }) => {
+      const { accountId, id, message } = fieldsOf(given);
+      // A file that lists the recipients is read once, so that nobody gets what was approved for others.
+      const body = action === "send" ? { ...fieldsOf(given), message: sentFieldsOf(message) } : given;
       if (mail.accounts.getAccount(plainText(accountId ?? id))?.enabled === false)
         return refusal("ACCOUNT_DISABLED");
       const card = action === "send" ? approvals.take(body) : null;

@@ -10,6 +10,7 @@ import { ownNameOf } from "../files/index.ts";
 import { MAIL_TOOL_FORMS } from "../tools/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
+import { readRecipientList } from "./recipient-list.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
 
 const SEARCH_DEFAULT = 10;
@@ -61,7 +62,8 @@ export function sentFieldsOf(value: unknown) {
   const { to, cc, bcc, subject, text, html, attachments, replyToUid, mailbox } = fieldsOf(value);
   const files = attachments ? [attachments].flat() : [];
   return {
-    ...{ to, cc, bcc, subject, text, html, replyToUid, mailbox },
+    ...{ to, cc, bcc: readRecipientList(bcc)?.recipients ?? bcc },
+    ...{ subject, text, html, replyToUid, mailbox },
     attachments: files.map((entry) => {
       const { path: given, filename } = fieldsOf(entry);
       const file = textOf(entry) || textOf(given);

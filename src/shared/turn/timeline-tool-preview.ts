@@ -284,7 +284,7 @@ function ownToolLabel(
   if (!Object.hasOwn(mediaLabels, words)) return "";
   const label = mediaLabels[words as keyof PreviewWords];
   // A newsletter's readers must leave room for its subject.
-  const recipients = cut(mailRecipients(input));
+  const recipients = cut(mailRecipients(input).replace(/(?<=^|, )\/[^@,]*\//, ""));
   const subject = [recipients, jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]
     .filter(Boolean)
     .join(" · ");

@@ -81,6 +81,12 @@ it.each<[string, string, ToolRecord[]]>([
   expect([asked, note]).toEqual([[], ""]);
 });
 
+it("lets the model compare the number of recipients with that of the answer", async () => {
+  const newsletter = call("mail_send_mail", { bcc: "li@a.test, wu@a.test", subject: "News" }, '{"ok":true}');
+  const { asked } = await look("mail it to the members", "Sent to all 3 members.", [newsletter]);
+  expect(asked[0]?.[0].statements.join()).toMatch(/more than these 2: <li@a\.test>, <wu@a\.test>/);
+});
+
 it("asks all in one request where the user waits for another question anyway", async () => {
   const tools = [call("websearch", { query: "museum hours" }, "No server has this name", "failed"), PRIYA];
   const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => true));

@@ -42,10 +42,10 @@ export function doubtedSendings(turn: Pick<AnswerRequest, "assistant" | "userTex
 function mailedOnly(mails: readonly ToolRecord[]): Doubt {
   const people = mails.flatMap(recipientsOf);
   const subject = addressesForNote(people);
-  const named = distinct(people.map(({ name, address }) => `${name} <${address}>`.trim())).join(", ");
+  const named = distinct(people.map(({ name, address }) => `${name} <${address}>`.trim()));
   return {
     ...{ note: "mailedOnly", subject, told: `a mail was sent to others than ${subject}` },
-    statement: `The answer tells the user that for this request a mail was also sent to somebody who is none of these, nor belongs to them: ${named}. None of the calls can have sent it. (${NOT_MEANT})`,
+    statement: `The answer tells the user that for this request a mail was also sent to somebody who is none of these, nor belongs to them, or to more than these ${named.length}: ${named.join(", ")}. None of the calls can have sent it. (${NOT_MEANT})`,
   };
 }
 

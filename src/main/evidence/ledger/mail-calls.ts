@@ -1,7 +1,7 @@
 import { type Correspondent, spellCorrespondents } from "../../../shared/addresses/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { distinct, fieldsOf, parseJson, plainText, textOf } from "../../../shared/values/index.ts";
-import { readRecipients } from "../../mail/index.ts";
+import { readRecipientList, readRecipients } from "../../mail/index.ts";
 import { wasCutOff, whyNotRun } from "./attempts.ts";
 import { hasSucceeded, jsonText, toolResultText } from "./tool-outcome.ts";
 
@@ -15,7 +15,7 @@ export const isUnconfirmed = (tool: ToolRecord): boolean =>
 
 /** Also those in copy: the user may have wished people there, so that they don't see each other. */
 export const recipientsOf = ({ input }: ToolRecord): Correspondent[] =>
-  peopleIn([input?.to, input?.cc, input?.bcc].flat());
+  peopleIn([input?.to, input?.cc, readRecipientList(input?.bcc)?.recipients ?? input?.bcc].flat());
 
 /** With what names no address, as its entry is written. */
 function peopleIn(recipients: unknown): Correspondent[] {

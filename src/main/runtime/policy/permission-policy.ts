@@ -7,7 +7,7 @@ import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../share
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { ownNameOf } from "../../files/index.ts";
-import { sentFieldsOf } from "../../mail/index.ts";
+import { readRecipientList, sentFieldsOf } from "../../mail/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -313,15 +313,18 @@ function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: Permissio
  */
 export function permissionInput(request: AskedCall, callInput: Input | null | undefined): Input {
   const input = argumentsOf(request, callInput);
+  if (!SENDING_TOOLS.includes(request.toolName)) return input;
+  const { recipients: bcc, ...bccList } = readRecipientList(input.bcc) ?? {};
+  const addressed = bcc ? { ...input, bcc, bccList } : input;
   const { attachments } = input;
-  if (!SENDING_TOOLS.includes(request.toolName) || !Array.isArray(attachments)) return input;
+  if (!Array.isArray(attachments)) return addressed;
   const named = sentFieldsOf(input).attachments.map((file) => {
     const ownName = ownNameOf(file.path);
     return { ...file, ...(ownName && { ownName }) };
   });
   // A path alone stays one: the tool refuses it, so that nobody need be asked.
   return {
-    ...input,
+    ...addressed,
     attachments: attachments.map((file, index) => (typeof file === "string" ? file : named[index])),
   };
 }
