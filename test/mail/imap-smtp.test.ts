@@ -243,6 +243,10 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(server.received.at(-1)?.source).toMatch(
       /^From: Ann Harbour <ann@example\.test>[\s\S]*In-Reply-To: <two@example\.test>\r\nReferences: <one@example\.test> <two@example\.test>/,
     );
+    // Else nobody could say later who has got it.
+    expect(await run("read", { query: { mailbox: "Gesendet", uid: 1 } })).toMatchObject({
+      message: { bcc: "boss@example.test" },
+    });
     const listed = () => run("search", { query: { mailbox: "Gesendet", subject: "lamps" } });
     // One that a crash had left in doubt lies among the sent messages.
     const shades = { ...LETTER, subject: "Shades" };

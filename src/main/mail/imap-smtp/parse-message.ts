@@ -47,6 +47,8 @@ export async function parseMessage(source: Readable) {
     date: mailTime(date instanceof Date ? date : undefined),
     subject: textOf(headers.get("subject")),
     ...{ from: spelled("from"), to: spelled("to"), cc: spelled("cc"), replyTo: spelled("reply-to") },
+    // Only the copy of a mail that the user has sent has it.
+    ...(headers.has("bcc") && { bcc: spelled("bcc") }),
     messageId: textOf(headers.get("message-id")),
     ...(inReplyTo && { inReplyTo }),
     text: await wordsOfMail(body?.text, html, stripHtml),

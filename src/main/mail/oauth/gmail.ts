@@ -46,13 +46,14 @@ export function gmailExecutor(sender: Correspondent, call: CallApi): Omit<MailEx
       const payload = fieldsOf(message.payload);
       const { stripHtml } = await import("../strip-html.ts");
       const text = await wordsOfMail(bodyIn(payload, "text/plain"), bodyIn(payload, "text/html"), stripHtml);
-      const [cc, replyTo] = [headerOf(payload, "cc"), headerOf(payload, "reply-to")];
+      const [cc, bcc, replyTo] = ["cc", "bcc", "reply-to"].map((name) => headerOf(payload, name));
       const attachments = attachmentsIn(payload).map(({ part: _part, ...entry }) => entry);
       const event = partsIn(payload).find(({ mimeType }) => mimeType === INVITATION_TYPE);
       const invitation = event && { invitation: readInvitation(await contentOf(address, event)) };
       const unsubscribe = wayOutOf(headerOf(payload, "list-unsubscribe"));
-      const found = { cc, replyTo, text, ...invitation, ...(unsubscribe && { unsubscribe }), attachments };
-      return { provider, message: { ...envelopeOf(message), ...found } };
+      const found = { cc, ...(bcc && { bcc }), replyTo, text, ...invitation };
+      const more = { ...(unsubscribe && { unsubscribe }), attachments };
+      return { provider, message: { ...envelopeOf(message), ...found, ...more } };
     },
     async attachment(query) {
       const address = messageUrl(MESSAGES, query);

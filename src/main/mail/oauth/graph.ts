@@ -19,7 +19,7 @@ import { type CallApi, messageUrl } from "./request.ts";
 
 const ME = "https://graph.microsoft.com/v1.0/me";
 const ENVELOPE_FIELDS = "id,subject,from,toRecipients,receivedDateTime";
-const READ_FIELDS = "ccRecipients,replyTo,body,bodyPreview,internetMessageHeaders";
+const READ_FIELDS = "ccRecipients,bccRecipients,replyTo,body,bodyPreview,internetMessageHeaders";
 const WITH_ATTACHMENTS = "$expand=attachments($select=id,name,contentType,size)";
 /** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
 const SIFTED_MESSAGES = 200;
@@ -75,10 +75,12 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       const isPlain = textOf(contentType).toLowerCase() === "text";
       const text = isPlain ? body.trim() : await (await import("../strip-html.ts")).stripHtml(body);
       const attachments = attachmentsOf(message).map(({ id: _id, ...entry }) => entry);
-      const [ccText, replyTo] = [message.ccRecipients, message.replyTo].map(spelled);
+      const { ccRecipients, bccRecipients } = message;
+      const [ccText, bccText, replyTo] = [ccRecipients, bccRecipients, message.replyTo].map(spelled);
       const unsubscribe = wayOutOf(headerOf(message, "list-unsubscribe"));
-      const found = { cc: ccText, replyTo, text, ...(unsubscribe && { unsubscribe }), attachments };
-      return { provider, message: { ...envelopeOf(message), ...found } };
+      const found = { cc: ccText, ...(bccText && { bcc: bccText }), replyTo, text, attachments };
+      const more = { ...(unsubscribe && { unsubscribe }) };
+      return { provider, message: { ...envelopeOf(message), ...found, ...more } };
     },
     async attachment(query) {
       const address = messageAt(query);
