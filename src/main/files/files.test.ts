@@ -1633,23 +1633,52 @@ it("names on a mail's card only the private file that it tells of, and none wher
   expect(asked.at(-1)?.texts.private_files).toContain("Saleem\tsaleem@a.test");
 
   const readOfRecipients = "1043 Omar Saleem saleem@a.test";
-  await findMisplaced(folder, { ...mailWith(copy, null), readOfRecipients });
+  const nobody = { readOfRecipients: "", recipients: [], writtenBefore: "" };
+  await findMisplaced(folder, { ...mailWith(copy, null), ...nobody, readOfRecipients });
   expect(asked.at(-1)?.texts).toMatchObject({
     read_of_recipients: expect.stringContaining(readOfRecipients),
     file_1: expect.stringMatching(/^Yours \(the sender knows it as Report 1042\.txt\)\n\nOmar Salem/),
   });
   const locked = { ...mailWith(at("post.zip"), null), readParts: async () => "" };
-  await findMisplaced(folder, { ...locked, readOfRecipients: "" });
+  await findMisplaced(folder, { ...locked, ...nobody });
   expect(asked.at(-1)?.texts.file_1).toContain("Nobody could look into it");
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
   const verdicts = [false, false, false, false, true, false, true];
   const two = mailWith(copy, verdicts);
-  expect(
-    await findMisplaced(folder, { ...two, files: [...two.files, ...two.files], readOfRecipients: "" }),
-  ).toEqual([
+  expect(await findMisplaced(folder, { ...two, ...nobody, files: [...two.files, ...two.files] })).toEqual([
     { fault: "differ", name: "" },
     { fault: "leftOut", name: "" },
   ]);
+});
+
+it("asks about the recipients of a mail without files where the user has named some of them", async () => {
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const look = async (request: string, writtenBefore = "") => {
+    asked.length = 0;
+    const found = await findMisplaced(dataFolderForTest(), {
+      ...{ sessionId: "here", files: [], words: "The match is off.", request, writtenBefore },
+      recipients: ["w.lowe@a.test", "Tom <tom@a.test>", "王伟 <w@a.test>", "أحمد <a@a.test>"],
+      readOfRecipients: "Wendy Lowe;w.lowe@a.test",
+      readParts: async () => "",
+      judge: async (question) => {
+        asked.push(question);
+        return [false, true, true];
+      },
+    });
+    return found.map(({ fault }) => fault);
+  };
+  const both = ["leftOut", "namesake"];
+  for (const request of [
+    "tell all captains, not to wendy",
+    "Sag es allen außer Wendy",
+    "告诉大家，不要发给王伟",
+    "أخبر الجميع ولا ترسل إلى أحمد",
+  ])
+    expect(await look(request)).toEqual(both);
+  expect(await look("Send it", "A mail to all captains but Wendy. Make it short")).toEqual(both);
+  expect(asked[0]?.texts.written_before).toBe("A mail to all captains but Wendy");
+  for (const request of ["Tell the captains that the match is off", "Tell Wendy, Tom, 王伟 and أحمد"])
+    expect([await look(request, "Do not book the hall"), asked]).toEqual([[], []]);
 });
 
 it("finds what a private file says wherever it stands in others, but not by their template", async () => {

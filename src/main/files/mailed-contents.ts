@@ -103,17 +103,22 @@ const FIRST_CHARS = 1500;
 interface Looked extends Omit<Mailed, "describeCalls"> {
   /** The lines in which the conversation has read their addresses: they may be somebody else's. */
   readonly readOfRecipients: string;
+  /** Each with its name, where the mail has it. */
+  readonly recipients: readonly string[];
+  /** What the user has written in the conversation. */
+  readonly writtenBefore: string;
 }
 
 /**
  * The files that a mail seems to bring, or to lack, by mistake, and whether it seems to go to somebody by mistake, as the conversation's
  * model reads it.
  */
-export async function findMisplaced(
-  workspace: string,
-  { sessionId, files, words, request, judge, readParts, readOfRecipients }: Looked,
-): Promise<MisplacedFile[]> {
-  if (files.length === 0 && !MAY_PROMISE_FILE.test(`${words}\n${request}`)) return [];
+export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
+  const { sessionId, files, words, request, judge, readParts, readOfRecipients } = mail;
+  const naming = mayLeaveOut(mail);
+  const isDoubtful = MAY_PROMISE_FILE.test(`${words}\n${request}`) || naming.length > 0;
+  if (files.length === 0 && !isDoubtful) return [];
+  const before = naming.filter((sentence) => !request.includes(sentence)).join("\n");
   const { places } = findPrivatePlaces(workspace, sessionId);
   const share = MOST_SHOWN.ofAll / files.length;
   const read = files.map(placed).map(async ({ place, name }) => {
@@ -136,10 +141,12 @@ export async function findMisplaced(
     ...(files.length > 1 ? [{ fault: "differ" as const, name: "", statement: FILES_DIFFER }] : []),
     { fault: "missing", name: "", statement: LACKS_FILE },
     { fault: "leftOut", name: "", statement: GOES_TO_LEFT_OUT },
+    ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
   ];
   const verdicts = await judge({
     texts: {
       ...{ user_request: request, mail: words },
+      ...(before && { written_before: before }),
       ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
       ...Object.fromEntries(texts),
     },
@@ -175,15 +182,44 @@ const LACKS_FILE =
   "here, if any. (False for what came with another mail, stands behind a link or is to follow later.)";
 
 const GOES_TO_LEFT_OUT =
-  "`mail` goes to somebody whom `user_request` leaves out, as in “not the press” or “everybody but Tom”. (False where they are left out of " +
-  "something else than this mail, and where nothing here tells that one of its recipients is meant.)";
+  "`mail` goes to somebody whom `user_request`, or `written_before` where it stands here, leaves out, as in “not the press” or “everybody but " +
+  "Tom”. (False where they are left out of something else than this mail, where `user_request` now wants them to have it, and where nothing " +
+  "here tells that one of its recipients is meant.)";
 
-/** Without any of these a mail that brings no file is not worth a question to the model. */
+const GOES_TO_NAMESAKE =
+  "`mail` goes to the wrong person: by `read_of_recipients` one of its addresses belongs to somebody else than the one whom `mail`, " +
+  "`user_request` or a file means, as to another member of a like name. (False where the same name is only written in another way, where they " +
+  "get it in somebody's place, as a parent or an office does, and where nothing here tells whose address it is.)";
+
+/** Without any of these, a mail that brings no file is worth no question to the model, unless somebody may have been left out. */
 const MAY_PROMISE_FILE = new RegExp(
   "attach|enclos|anhang|anhäng|anbei|anlage|beigefügt|joint|joins|adjunt|allegat|anex|bijlage|bijgevoegd|bifog|bilag|vedhæft|vedlegg|liittee|" +
     "załąc|přílo|csatol|ataș|ekteki|συνημμ|прилож|прикреп|вложен|додат|附|随信|隨信|添付|첨부|مرفق|أرفق|מצורפ|מצורף",
   "i",
 );
+
+/**
+ * The sentences that name some of several recipients, and not all: there somebody may be left out. Whoever has a mail written to "all but
+ * Wendy" and then says "send it" has not changed their mind.
+ */
+function mayLeaveOut({ recipients, readOfRecipients, request, writtenBefore }: Looked): string[] {
+  const lines = readOfRecipients.split("\n");
+  const people = recipients.map((one) => {
+    const address = /[^\s<>]+@[^\s<>]+/.exec(one)?.[0] ?? one;
+    const read = lines.filter((line) => line.includes(address)).join(" ");
+    const names = `${one} ${read}`.match(/\p{Lo}{2,}|\p{L}{3,}/gu) ?? [];
+    return new Set(names.map((name) => name.toLowerCase()));
+  });
+  return `${request}\n${writtenBefore}`.split(/[.!?。！？؟\n]+/).filter((sentence) => {
+    const words = sentence.toLowerCase().match(/\p{L}+/gu) ?? [];
+    const isNamed = (names: ReadonlySet<string>) =>
+      words.some((word) => names.has(word)) ||
+      // Chinese has no blanks between its words.
+      [...names].some((name) => /^\p{sc=Han}/u.test(name) && sentence.includes(name));
+    const count = people.filter(isNamed).length;
+    return count > 0 && count < people.length;
+  });
+}
 
 const placed = ({ path: file, filename }: MailedFile) => ({
   place: realPathOf(file),

@@ -72,10 +72,10 @@ export type ToldPrivate = {
 
 /**
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
- * recipient whom the user wanted to leave out.
+ * recipient whom the user wanted to leave out, or who only has the name of the one that is meant.
  */
 export type MisplacedFile = {
-  readonly fault: "forOthers" | "contradicts" | "differ" | "missing" | "leftOut" | "unchecked";
+  readonly fault: "forOthers" | "contradicts" | "differ" | "missing" | "leftOut" | "namesake" | "unchecked";
   readonly name: string;
 };
 
@@ -108,6 +108,8 @@ export type PermissionRequest = {
   onlyNamed?: string;
   /** The first of those who have written under a recipient's name from another address. */
   namesakes?: string;
+  /** The meetings that a mail moves, as its recipients have them. */
+  movedFrom?: readonly Readonly<Record<"title" | "start", string>>[];
   /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
   unknownTo?: string;
   /** Those whom no mail has named, whoever typed them, each with the similar address that the user's mails know. */

@@ -1,6 +1,7 @@
 /* What the user has to hear of a mail before they allow it, as far as somebody has to look for that. */
 
 import path from "node:path";
+import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
@@ -30,9 +31,9 @@ export async function doubtsAboutRecipients(
   run: RunningTurn,
   subject: PermissionSubject,
 ): Promise<Pick<PermissionSubject, "unknownTo" | "mistypedTo" | "readFromPicture">> {
-  const { neverSeen = [] } = mailFactsOf(run, subject) ?? {};
+  const neverSeen = (mailFactsOf(run, subject)?.neverSeen ?? []).filter(isOfModel(run, subject));
   if (neverSeen.length === 0 || !run.engine.view) return {};
-  const { unnamed, fromPicture, meant } = await doubtfulAddresses(run.engine.view, neverSeen);
+  const { unnamed, alike, fromPicture, meant } = await doubtfulAddresses(run.engine.view, neverSeen);
   const known = neverSeen.flatMap((one) =>
     fromPicture.includes(one.address) && one.known ? [one.known] : [],
   );
@@ -41,13 +42,32 @@ export async function doubtsAboutRecipients(
   );
   const isMistyped = (address: string) => mistypedTo.some((one) => one.address === address);
   return {
-    unknownTo: firstNames(unnamed.filter((address) => !isMistyped(address))),
+    unknownTo: firstNames(
+      unnamed.flatMap((address, index) => {
+        const like = alike[index] ? ` (${alike[index]}?)` : "";
+        return isMistyped(address) ? [] : address + like;
+      }),
+    ),
     ...(mistypedTo.length > 0 && { mistypedTo }),
     ...(fromPicture.length > 0 && {
       readFromPicture: { to: firstNames(fromPicture), known: firstNames(known) },
     }),
   };
 }
+
+/**
+ * For a new recipient. What a command has put into a list of them comes from the user's own, and the model may never have seen it. Doubtful
+ * there is only what the model has written itself, or where the user's mails know better.
+ */
+function isOfModel({ turn }: RunningTurn, { input }: PermissionSubject) {
+  const listed = new Set(listedIn(input));
+  const written = listed.size > 0 ? JSON.stringify([...turn.endedCalls.values()]).toLowerCase() : "";
+  return ({ address, isLikelier }: { readonly address: string; readonly isLikelier?: boolean }) =>
+    !listed.has(address) || isLikelier === true || written.includes(address);
+}
+
+const listedIn = ({ bcc, bccList }: PermissionSubject["input"]): string[] =>
+  bccList ? addressingOf({ bcc }).bcc.map(({ address }) => address.toLowerCase()) : [];
 
 /**
  * Which mails in doubt to the same people, or from another conversation, this one is hardly once more, by the times when they were sent. Who
@@ -167,10 +187,13 @@ const HOLDS_MAIL =
 async function misplacedIn(run: RunningTurn, { input }: PermissionSubject) {
   const { view, cwd } = run.engine;
   const { to, cc, bcc } = addressingOf(input);
-  const addresses = [...to, ...cc, ...bcc].map(({ address }) => address);
+  const people = [...to, ...cc, ...bcc];
+  // The lines of a list that a command has made stand nowhere in the conversation.
+  const addresses = (input.bccList ? [...to, ...cc] : people).map(({ address }) => address);
   try {
-    const readOfRecipients = view ? await readOfAddresses(view, addresses) : "";
-    return await findMisplaced(cwd ?? "", { ...mailedBy(run, input), readOfRecipients });
+    const found = view ? await readOfAddresses(view, addresses) : { readOfRecipients: "", writtenBefore: "" };
+    const recipients = people.map((one) => spellCorrespondents([one]));
+    return await findMisplaced(cwd ?? "", { ...mailedBy(run, input), ...found, recipients });
   } catch (error) {
     log.warn("not known whether a mail has the right files: %s", failureText(error));
     return uncheckedFiles(attachedFiles(input));

@@ -1,3 +1,4 @@
+import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import { refusalIn, USER_LAYER } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import {
@@ -10,6 +11,7 @@ import {
 } from "../../../shared/values/index.ts";
 import { recognisedParts } from "../../documents/index.ts";
 import { extractLayerText } from "../../engine-text/index.ts";
+import { knownAddressLike } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
@@ -21,6 +23,8 @@ const LONGEST_LOOK_MS = 3000;
 export interface DoubtfulAddresses {
   /** They stand in nothing that the user has written and no tool has read, so that the model can have made them up. */
   readonly unnamed: readonly string[];
+  /** For each of those the one there that looks nearly like it, or "". */
+  readonly alike: readonly string[];
   /** They were recognised on a picture, and the user has not written them. */
   readonly fromPicture: readonly string[];
   /**
@@ -39,7 +43,7 @@ interface Recipient {
   readonly isColleague?: boolean;
 }
 
-const NO_DOUBT: DoubtfulAddresses = { unnamed: [], fromPicture: [], meant: [] };
+const NO_DOUBT: DoubtfulAddresses = { unnamed: [], alike: [], fromPicture: [], meant: [] };
 
 /** Whether the addresses have a good source in the conversation. Nothing where that can't be found out. */
 export async function doubtfulAddresses(
@@ -65,7 +69,9 @@ async function lookForSources(
   const recognised = new Set<string>();
   const read = new Set<string>();
   const listed = new Set<string>();
+  const all: Source[] = [];
   for await (const sources of sourcesIn(view)) {
+    all.push(...sources);
     // One answer may stand at several calls.
     const written = distinct(sources.map((source) => source.written));
     open = open.flatMap((one) => {
@@ -86,8 +92,11 @@ async function lookForSources(
   const colleagues = addresses.flatMap(({ address, isColleague }) =>
     isColleague && listed.has(address) && !recognised.has(address) ? address : [],
   );
+  const unnamed = left.filter((address) => !recognised.has(address) && !read.has(address));
+  const others = unnamed.length > 0 ? mailAddressesIn(all.map((source) => source.read).join("\n")) : [];
   return {
-    unnamed: left.filter((address) => !recognised.has(address) && !read.has(address)),
+    unnamed,
+    alike: unnamed.map((address) => knownAddressLike(address, others)),
     // A table that the model has made of it and read again says no more than the picture.
     fromPicture: left.filter((address) => recognised.has(address)),
     meant: [...[...typed].filter((address) => !doubted.includes(address)), ...colleagues],
@@ -97,12 +106,17 @@ async function lookForSources(
 /** In letters. Whoever writes to a whole class is asked about few of them, and what the mail tools answer is one long line. */
 const MOST_READ = { ofLine: 400, ofAll: 4000 };
 
-/** Of the latest line that was read with each of these addresses what is around it, as in a list, where their owner's name stands. */
-export function readOfAddresses(view: EngineSessionView, addresses: readonly string[]): Promise<string> {
+/**
+ * Of the latest line that was read with each of these addresses what is around it, as in a list, where their owner's name stands. And what
+ * the user has written since.
+ */
+export function readOfAddresses(view: EngineSessionView, addresses: readonly string[]) {
   const found: string[] = [];
+  const written: string[] = [];
   const look = async () => {
     let open = addresses.map(patternOf);
     for await (const sources of sourcesIn(view)) {
+      written.unshift(...sources.map((source) => source.written).filter(Boolean));
       const lines = sources.flatMap(({ written, read, recognised }) =>
         `${read}\n${recognised}`.split("\n").filter((line) => !written.includes(line)),
       );
@@ -117,7 +131,10 @@ export function readOfAddresses(view: EngineSessionView, addresses: readonly str
   const looking = look().catch((error) =>
     log.warn("not known whose addresses a mail has: %s", failureText(error)),
   );
-  const told = () => firstUnits(distinct(found).join("\n"), MOST_READ.ofAll);
+  const told = () => ({
+    readOfRecipients: firstUnits(distinct(found).join("\n"), MOST_READ.ofAll),
+    writtenBefore: written.join("\n"),
+  });
   return withinTime(looking, LONGEST_LOOK_MS, () => undefined).then(told);
 }
 

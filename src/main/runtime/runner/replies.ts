@@ -50,6 +50,7 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   differ: "two of its files seem to contradict each other, as in a sum, a date or a name",
   missing: "a file that should be attached seems to be missing",
   leftOut: "one of its recipients seems to be somebody whom the user wanted to leave out",
+  namesake: "one of its recipients seems to be the wrong person, perhaps of a like name",
   unchecked: "nobody could check whether its files are the right ones",
 };
 

@@ -481,6 +481,8 @@ describe("requests of the engine", () => {
     ];
     view.message("assistant", [{ type: "tool", tool: "mail_send_mail", state: { error } }]);
     expect(await unknownTo("per_3", to)).not.toHaveProperty("unknownTo");
+    const misspelt = "al-naser@a.test (al-nasser@a.test?)";
+    expect(await unknownTo("per_16", "al-naser@a.test")).toMatchObject({ unknownTo: misspelt });
     // Typed with Chinese signs, which a mail takes as well.
     view.message("user", [{ type: "text", text: "也发给hanmei＠a。test。Thanks" }]);
     expect(await unknownTo("per_5", "hanmei@a.test")).not.toHaveProperty("unknownTo");
@@ -522,6 +524,30 @@ describe("requests of the engine", () => {
     expect(await unknownTo("per_15", "anna.meyer@a.test")).not.toHaveProperty("mistypedTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
+  });
+
+  it("ask about the recipients of a list only where the model has written them into it itself", async () => {
+    dataFolderForTest();
+    const mailFactsOf = ({ bcc }: Record<string, unknown>) => ({
+      neverSeen: String(bcc)
+        .split(", ")
+        .map((address) => ({ address, known: "" })),
+    });
+    const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
+    const view = await begin("Send it to all members");
+    const bcc = path.join(folderForTest(), "to.txt");
+    writeFileSync(bcc, "li@a.test\nwu@a.test\n");
+    const cards = () => draftsOf("permission.requested").map(({ payload }) => payload);
+    const mail = (id: string) =>
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata: { bcc } });
+    mail("per_1");
+    await later(() => expect(cards()).toHaveLength(1));
+    expect(cards()[0]).toMatchObject({ input: { bcc: "li@a.test, wu@a.test", bccList: { lines: 2 } } });
+    expect(cards()[0]).not.toHaveProperty("unknownTo");
+    const state = { status: "completed", input: { command: "echo wu@a.test >> to.txt" }, output: "" };
+    view.message("assistant", [{ type: "tool", tool: "bash", callID: "call_1", state }]);
+    mail("per_2");
+    await later(() => expect(cards()[1]).toMatchObject({ unknownTo: "wu@a.test" }));
   });
 
   it("say of a mail's file that it may show what is black in a copy", async () => {
