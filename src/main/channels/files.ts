@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { z } from "zod";
 import { assistantMembers, type LocalMediaStatus, type StagedFiles } from "../../shared/channels/index.ts";
 import { errorMessage } from "../base/index.ts";
@@ -92,6 +93,7 @@ function registerAttachmentChannels(context: FileChannelContext): void {
   serve(channels, members.readFileContents, [fields({ filePath: text })]).with(async ({ filePath }) => ({
     ok: true,
     contents: await readFileContents(filePath),
+    byteSize: statSync(filePath, { throwIfNoEntry: false })?.size ?? 0,
   }));
   serve(channels, members.localMediaStatus, [fields({ filePath: text })]).with(({ filePath }) =>
     context.inspectLocalMediaPath(filePath),

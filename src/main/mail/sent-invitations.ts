@@ -51,6 +51,15 @@ export function tellStrayEntries(entries: readonly SentEntry[], sent: readonly S
   return [...passedOver.slice(0, MOST_TOLD), ...strays];
 }
 
+/** The meetings that these entries move, as they stand in the calendars by now. `sent` is what their recipients have got, in order. */
+export const findMoved = (entries: readonly SentEntry[], sent: readonly SentEntry[]): SentEntry[] =>
+  entries.flatMap((entry) => {
+    const standing = sent.findLast(({ uid }) => uid !== "" && uid === entry.uid);
+    return standing && !standing.isCanceled && !entry.isCanceled && isChanged(standing, entry)
+      ? standing
+      : [];
+  });
+
 /** Who has got one of these entries, and has it as it was before it was moved or called off. */
 export function findUntold(
   entries: readonly SentEntry[],

@@ -286,6 +286,10 @@ test("a meeting is moved or called off only under its own UID and by a higher SE
     [mail("grace@a.test", "sent#1", tuesday), null],
   ] as const)
     expect(sentMails.strayEntries(message)).toEqual(told ? [expect.stringMatching(told)] : []);
+  expect(sentMails.movedFrom(mail("grace@a.test", "sent#1", tuesday))).toMatchObject([
+    { title: "Test rig", start: "2999-01-07T09:00:00Z" },
+  ]);
+  expect([both, cancel("grace@a.test", "sent#1")].flatMap((one) => sentMails.movedFrom(one))).toEqual([]);
   const [toGrace, toMark] = ["grace@a.test", "mark@a.test"].map((to) => cancel(to, "sent#2"));
   sentMails.begin(toGrace, HERE)("sent");
   expect(sentMails.untoldOf(toGrace)).toEqual(["mark@a.test"]);

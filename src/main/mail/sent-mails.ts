@@ -18,7 +18,7 @@ import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import { addressingOf, sentFieldsOf } from "./requests.ts";
-import { findUntold, type SentEntry, tellStrayEntries } from "./sent-invitations.ts";
+import { findMoved, findUntold, type SentEntry, tellStrayEntries } from "./sent-invitations.ts";
 
 /** The turn that sends a mail. */
 export interface MailSender {
@@ -269,14 +269,21 @@ export class SentMails {
 
   /** For the model, before it sends an entry that its recipients' calendars would pass over, or take for another meeting. */
   strayEntries(message: unknown): string[] {
+    return tellStrayEntries(...this.#entriesOf(message));
+  }
+
+  /** For the user, who else takes a meeting that this message moves for a new one. */
+  movedFrom(message: unknown): SentEntry[] {
+    return findMoved(...this.#entriesOf(message));
+  }
+
+  /** With those that the same people have got. */
+  #entriesOf(message: unknown) {
     const { entries, recipients } = marksOf(message);
     const toSame = this.#document
       .readOr([])
       .filter((mail) => mail.recipients.some((address) => recipients.includes(address)));
-    return tellStrayEntries(
-      entries,
-      toSame.flatMap((mail) => mail.entries),
-    );
+    return [entries, toSame.flatMap((mail) => mail.entries)] as const;
   }
 
   /** A mail need not wait for a disk that is full. */

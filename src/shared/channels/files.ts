@@ -110,9 +110,10 @@ export const fileMembers = {
     IpcResult<{ text: string; bytes: number; truncated: boolean }>
   >("files:read-text").as((filePath, options) => [{ ...options, filePath }]),
   /** `contents` is null where there is nothing to tell. */
-  readFileContents: callPacked<[filePath: string], { ok: true; contents: FileContents | null }>(
-    "files:contents",
-  ).as((filePath) => [{ filePath }]),
+  readFileContents: callPacked<
+    [filePath: string],
+    { ok: true; contents: FileContents | null; byteSize: number }
+  >("files:contents").as((filePath) => [{ filePath }]),
   /** The copies that drafts need, all of them at every change: others may go when the application ends. */
   keepDraftFiles: call<[paths: string[]], IpcResult>("files:keep-drafts", plain),
   clearStagingCache: call<IpcResult>("files:clear-staging"),

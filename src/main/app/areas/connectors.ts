@@ -98,6 +98,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         const mailsBefore = sentMails.before(message, mailAnswered, sessionId);
         const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
         const namesakes = firstNames(readMails.namesakes(account, addressing, sentMails.recipients()));
+        const movedFrom = sentMails.movedFrom(message).map(({ title, start }) => ({ title, start }));
         return {
           mailFrom: account.account,
           ...(mailsBefore.length > 0 && { mailsBefore }),
@@ -105,6 +106,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
           ...(addressing.rejected.length > 0 && { noAddress: firstNames(addressing.rejected) }),
           ...(onlyNamed && { onlyNamed }),
           ...(namesakes && { namesakes }),
+          ...(movedFrom.length > 0 && { movedFrom }),
           strayEntries: sentMails.strayEntries(message),
           neverSeen: readMails.neverSeen(account, addressing, sentMails.recipients()),
           ...(readMails.introducesStrangers(account, addressing, sentMails.acquainted()) && {

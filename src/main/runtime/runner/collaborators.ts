@@ -80,6 +80,7 @@ export interface RunnerCollaborators {
         | "noAddress"
         | "onlyNamed"
         | "namesakes"
+        | "movedFrom"
         | "introducesStrangers"
       > & {
         /** For the model. */

@@ -347,6 +347,7 @@ export type CardFacts = Pick<
   | "noAddress"
   | "onlyNamed"
   | "namesakes"
+  | "movedFrom"
   | "unknownTo"
   | "mistypedTo"
   | "isAskedAgain"

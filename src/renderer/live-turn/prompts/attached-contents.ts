@@ -1,7 +1,7 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../../shared/turn/index.ts";
-import { client, el, getLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
+import { client, el, formatFileSize, getLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
 import { ofFile } from "./warnings-of-mails.ts";
 
 /** Whoever has allowed a mail waits for it. */
@@ -10,6 +10,8 @@ const LONGEST_WAIT_MS = 3000;
 const isHarmless = (code: string) => code.startsWith("FILE_ENTRIES") || code === "FILE_UNREAD";
 /** Most files have properties, and most photos a place. */
 const USUAL: readonly string[] = ["FILE_PROPERTIES", "FILE_PLACE", "FILE_PHOTO_PLACES"];
+/** Nobody minds the size of a note. */
+const SMALL_BYTES = 10_000;
 const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENTS_BY"];
 
 /** What the mail with a file tells of it. */
@@ -33,6 +35,9 @@ export function contentsLine(path: string, mail: MailedWith): HTMLElement {
     .then(() => client.readFileContents(path))
     .then((answer) => {
       if (answer.ok && answer.contents) tellContents(line, answer.contents, mail);
+      // Whoever has a photo made smaller for a mail wants to see that.
+      if (answer.ok && answer.byteSize > SMALL_BYTES && !line.textContent?.trim())
+        line.append("\n", el("bdi", "", { textContent: formatFileSize(answer.byteSize) }));
     })
     .catch((error: unknown) => console.warn("[prompts] an attached file's contents are not shown:", error));
   return line;

@@ -27,6 +27,13 @@ interface ReadPage {
   readonly addresses: readonly string[];
 }
 
+/** Letters of one mailing mostly have the same subject, or each another name or sum in it. */
+export function areSubjectsAlike(one: string, other: string): boolean {
+  const [words, others] = [new Set(wordsIn(one)), new Set(wordsIn(other))];
+  const shared = [...words].filter((word) => others.has(word)).length;
+  return one === other || shared > Math.min(words.size, others.size) / 2;
+}
+
 function readPage(html: string): ReadPage {
   const page = new DOMParser().parseFromString(html, "text/html");
   const { body } = page;
@@ -55,7 +62,8 @@ export function differencesOf(html: string, plain: string): Record<"onlyFormatte
   const plainWords = addresses
     .filter(Boolean)
     .reduce((rest, address) => rest.replaceAll(address, " "), plain);
-  const hidden = addresses.filter((address) => !plain.includes(address));
+  // Its attached pictures are no words.
+  const hidden = addresses.filter((address) => !/^cid:/i.test(address) && !plain.includes(address));
   return {
     onlyFormatted: [...piecesWithout(new Set(wordsIn(plain)), text), ...hidden].join(" "),
     onlyPlain: piecesWithout(new Set(wordsIn(text)), plainWords).join(" "),

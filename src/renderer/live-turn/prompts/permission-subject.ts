@@ -14,7 +14,7 @@ import {
   webLookUpIn,
   writtenPaths,
 } from "../../../shared/turn/index.ts";
-import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getDateLocale, t } from "../../base/index.ts";
 import type { MailPage } from "../../content/index.ts";
 import { differencesOf, wordsOfPage } from "./parts-of-mail.ts";
@@ -216,7 +216,7 @@ export function mailSubject(
   input: LooseRecord = {},
   { mailFrom: from = textOf(input.accountId), mailAnswered }: MailFacts = {},
 ): Subject {
-  const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
+  const { to, cc, bcc, bccList, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
   const files = recordsOf(attachments).map(({ path, ownName, filename }) => ({
     path: textOf(path),
@@ -224,7 +224,7 @@ export function mailSubject(
     sentAs: textOf(filename),
   }));
   const people = { from, to, cc, bcc, answers: mailAnswered && toldOf(mailAnswered) };
-  const head = Object.entries(people).flatMap(([field, value]) => {
+  const head: Passage[] = Object.entries(people).flatMap(([field, value]) => {
     const [{ name = "", text = "" } = {}] = permissionSubject({ [field]: value }).shown.flat();
     // As it goes out, whichever keyboard has typed it.
     const all = /^(?:to|cc|bcc)$/.test(field) ? withUsualSigns(text).replace(ADDRESS, usualAddress) : "";
@@ -232,6 +232,7 @@ export function mailSubject(
     const told = count > 1 ? t("permission.field.several", { name, count }) : name;
     return text ? [{ name: told, text: all.replace(BETWEEN_ADDRESSES, "$& ") || text, isRow: true }] : [];
   });
+  if (bccList) head.push({ text: tellList(fieldsOf(bccList)), isRow: true });
   // "Please find the list attached" is easily written without it.
   const nothing = { text: t("permission.noAttachments"), isRow: true };
   const taken = [{ name: nameOf("attachments"), ...(files.length > 0 ? { files } : nothing) }];
@@ -260,6 +261,13 @@ export function mailSubject(
     shown: [head, taken, ...body].filter(({ length }) => length > 0),
     folded: texts(html),
   };
+}
+
+/** Nobody counts hundreds of addresses. */
+function tellList({ path, lines, repeated }: LooseRecord): string {
+  const [name, count] = [showHiddenSigns(lastName(textOf(path))), Number(lines)];
+  const told = t("permission.bccList", { name, count });
+  return repeated ? `${told} · ${t("permission.bccList.repeated", { count: Number(repeated) })}` : told;
 }
 
 function toldOf({ subject, from, date }: AnsweredMail): string {

@@ -302,6 +302,55 @@ test("a mail whose files nobody could check says so, and is allowed on its own c
     .toMatchObject(["li", "wu"].map((id) => ({ 1: id, 2: true })));
 });
 
+test("a card tells the size of a photo, and when a meeting was that it moves", async () => {
+  await change((base) => {
+    globalThis.fakeMain.answer = (member) =>
+      member === "readFileContents" ? { ok: true, contents: null, byteSize: 340 * 1024 } : undefined;
+    const movedFrom = [{ title: "Board", start: "2027-01-14T19:00" }];
+    base.askPermission(
+      "li",
+      "mail_send_mail",
+      { to: "li@a.test", attachments: [{ path: "/b/cup.jpg" }] },
+      { movedFrom },
+    );
+  });
+  await expect.poll(() => card(/Send/).textContent()).toMatch(/cup\.jpg.*340\.0 KB/s);
+  expect(await card(/Send/).textContent()).toMatch(/calendars so far: Board · Thu, January 14, 2027/);
+});
+
+test("two mails on different matters may go to one person, and a list of recipients is told by its name and number", async () => {
+  const html = '<p>Hi</p><img src="cid:cup.jpg">';
+  await change(
+    (base, _host, given) => {
+      const mail = (id: string, input: object) =>
+        base.askPermission(id, "mail_send_mail", { to: "yusuf@a.test", ...input });
+      const bccList = { path: "/b/to.txt", lines: 5, repeated: 2 };
+      mail("a", { to: "li@a.test, yusuf@a.test", subject: "Invitation to the board meeting" });
+      mail("b", { subject: "Fwd: The grant of the town", text: "Hi", html: given.html });
+      mail("c", { to: undefined, bcc: "li@a.test, wu@a.test", bccList, subject: "News" });
+    },
+    { html },
+  );
+  const told = async () =>
+    (
+      await card(/All mails above/)
+        .locator("p:visible")
+        .allTextContents()
+    ).join();
+  expect(await told()).not.toContain("yusuf");
+  const shown = (await card(/Send/).locator("pre:visible").allTextContents()).join("\n");
+  expect(shown).toContain(
+    "Bcc (2): li@a.test, wu@a.test\nFrom the list to.txt (lines: 5) · Named more than once, and written to only once: 2",
+  );
+  expect(shown).not.toContain("cid:");
+  // Letters of one mailing.
+  await change((base) => {
+    for (const name of ["Leo", "Tim"])
+      base.askPermission(name, "mail_send_mail", { to: "yusuf@a.test", subject: `Certificate for ${name}` });
+  });
+  expect(await told()).toContain("Several of these mails go to yusuf@a.test.");
+});
+
 test("a mail's card says what it tells of private files, and which file of one customer another would get as well", async () => {
   const mails = async (files: Record<string, string[]>, facts: object = {}) => {
     await change(
@@ -335,6 +384,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     { fault: "differ", name: "" },
     { fault: "missing", name: "" },
     { fault: "leftOut", name: "" },
+    { fault: "namesake", name: "" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
@@ -343,11 +393,12 @@ test("a mail's card says what it tells of private files, and which file of one c
     "Two of the attached files seem to contradict each other, perhaps in a sum, a date or a name.",
     "A file that should be attached seems to be missing.",
     "This mail seems to go to somebody whom you wanted to leave out.",
+    "One of the recipients seems to be the wrong person, perhaps one of a like name.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(8);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(9);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },

@@ -29,7 +29,7 @@ import {
 import { renderMailPage, renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import { contentsLine, wereWarningsShown } from "./attached-contents.ts";
-import { differencesAmong, wordsOfPage } from "./parts-of-mail.ts";
+import { areSubjectsAlike, differencesAmong, wordsOfPage } from "./parts-of-mail.ts";
 import {
   type Block,
   commandSubject,
@@ -427,16 +427,22 @@ export const tellSharedFiles = (mails: readonly PermissionRequest[], mail: Permi
       }),
     );
 
-/** Many have a copy of each mail sent to their own office, so copies tell nothing. */
+/**
+ * To whom two letters of one mailing go, one perhaps in place of somebody else. Many have a copy of each mail sent to their own office, so
+ * copies tell nothing.
+ */
 function addressesOfSeveral(mails: readonly PermissionRequest[]): string[] {
-  const all = mails.flatMap(({ input }) =>
-    distinct(
-      mailRecipients({ to: input?.to })
-        .toLowerCase()
-        .match(/[^\s<>,;:"]+@[^\s<>,;:"]+/g) ?? [],
-    ),
+  const all = mails.flatMap(({ input }) => {
+    const to = mailRecipients({ to: input?.to }).toLowerCase();
+    const subject = textOf(input?.subject);
+    return distinct(to.match(/[^\s<>,;:"]+@[^\s<>,;:"]+/g) ?? []).map((address) => ({ address, subject }));
+  });
+  const repeated = all.filter((one, index) =>
+    all
+      .slice(0, index)
+      .some((other) => other.address === one.address && areSubjectsAlike(other.subject, one.subject)),
   );
-  return distinct(all.filter((address, index) => all.indexOf(address) < index)).map(showHiddenSigns);
+  return distinct(repeated.map(({ address }) => showHiddenSigns(address)));
 }
 
 /** Each client's bill may be called the same, so what several files are called is told with their folders. */

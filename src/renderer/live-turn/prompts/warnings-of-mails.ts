@@ -1,3 +1,4 @@
+import { tellEntry } from "../../../shared/calendar/index.ts";
 import type { EarlierMail, PermissionRequest, ToldPrivate } from "../../../shared/records/index.ts";
 import { mailRecipients, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
 import { distinct, recordsOf, textOf } from "../../../shared/values/index.ts";
@@ -39,6 +40,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     noAddress,
     onlyNamed,
     namesakes,
+    movedFrom = [],
     introducesStrangers,
     changedCard,
     changedSources,
@@ -79,6 +81,10 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     // Most such addresses are honest.
     ...(onlyNamed ? [{ key: "code.MAIL_ADDRESS_NAMED", to: onlyNamed }] : []),
     ...(namesakes ? [{ key: "code.MAIL_NAMESAKES", params: { names: namesakes } }] : []),
+    ...movedFrom.map((entry) => ({
+      key: "permission.movedFrom",
+      params: { entry: tellEntry({ ...entry, place: "", end: "" }, getDateLocale()) },
+    })),
     ...(introducesStrangers ? [{ key: "code.MAIL_SHOWS_RECIPIENTS" }] : []),
     ...(changedCard ? [{ key: "permission.changedCard", params: { name: changedCard } }] : []),
     ...(changedSources
