@@ -4,6 +4,7 @@ import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { FileChange } from "../../shared/records/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import {
   errorMessage,
   findFilesInUse,
@@ -13,7 +14,7 @@ import {
   isInsideFolder,
   realPathOf,
 } from "../base/index.ts";
-import { findPrivatePlaces } from "../files/index.ts";
+import { findPrivatePlaces, movePrivateBack } from "../files/index.ts";
 import type {
   FileVerdicts,
   KeptBeforeReject,
@@ -75,6 +76,18 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       return refused;
     }
   });
+  /** When those ran whose open changes are all among these. */
+  const turnsWithin = (sessionId: string, filePaths: readonly string[], turnId = "") => {
+    // A moved file goes back by the name that it has now.
+    const open = fileChanges.openChanges(sessionId).filter((change) => !change.movedTo);
+    const isWhole = (turn: string) =>
+      open.every((change) => change.turnId !== turn || filePaths.includes(change.filePath));
+    const turns = turnId ? [turnId] : distinct(open.map((change) => change.turnId));
+    return turns.filter(isWhole).map((turn) => {
+      const { startedAt, endedAt } = recordWithChanges(context, sessionId, turn) ?? {};
+      return { startedAt: startedAt ?? Infinity, endedAt: endedAt ?? Infinity };
+    });
+  };
   const several = fields({ sessionId: text, filePaths: z.array(text), turnId: optionalText });
   serve(channels, members.foreseeReject, [several]).with(async ({ sessionId, filePaths, turnId }) => {
     const trial = { ...(await withinWorkspace(context, sessionId)), turnId, isTrial: true };
@@ -88,9 +101,12 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     const tell = tellingTakenBack(context, sessionId, openIn(sessionId, filePaths));
     const isUnkept = (file: string) => existsSync(file) && !kept?.isKept(realPathOf(file));
     const unkept = new Set(filePaths.filter(isUnkept));
+    const whole = filePaths.length > 1 ? turnsWithin(sessionId, filePaths, turnId) : [];
     const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
     for (const file of results) if (file.ok && unkept.has(file.filePath)) file.isUnkept = true;
     tell(results);
+    if (results.every(({ ok }) => ok))
+      await movePrivateBack(workspaceOf(context, sessionId) ?? "", sessionId, whole);
     noteInUse(context, sessionId, results);
     return { ok: results.every(({ ok }) => ok), results, ...(kept && { revision: kept.revision }) };
   });

@@ -17,6 +17,7 @@ import {
   readingLeaves,
   writtenCopies,
 } from "../config/index.ts";
+import { noteMoves } from "./moved-by-turns.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
 import { forgetContents, isOnlyThere, type NamedPlace, Reader, readContents } from "./private-contents.ts";
@@ -295,7 +296,9 @@ export async function beforeMove(
   const contents = sessionId ? await Promise.all(open.map(contentAt)) : [];
   const leaves = readingLeaves();
   const before = await Promise.all(leaves.map(({ file }) => contentAt(file)));
+  const afterMoves = await noteMoves(workspace, sessionId);
   return async () => {
+    await afterMoves();
     const closed = files.filter((file) => !open.includes(file));
     for (const file of contents.some(Boolean) ? distinct([...filesGivenTo(sessionId), ...closed]) : []) {
       const content = await contentAt(file);

@@ -50,6 +50,7 @@ export {
   lookForPrivateCopies,
   lookForPrivatePlaces,
   lookOnceFound,
+  movePrivateBack,
   noticePrivatePlaces,
   untilJudged,
 } from "./private-looks.ts";

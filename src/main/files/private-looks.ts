@@ -35,6 +35,7 @@ import {
 import { beginLook } from "./held-files.ts";
 import { isAsBefore, isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { findOpenFiles } from "./live-path.ts";
+import { moveBack } from "./moved-by-turns.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
 import { findOpenAgain, noteOpenBefore } from "./open-again.ts";
 import { untilLate } from "./page-texts.ts";
@@ -494,6 +495,19 @@ export async function closeCopiesElsewhere(workspace: string): Promise<void> {
   } catch (error) {
     getLogger("files").warn("copies of private files elsewhere were not looked for: %s", errorMessage(error));
   }
+}
+
+/** What turns have moved, each in its own time, once the user has taken back all else that they have done. */
+export async function movePrivateBack(
+  workspace: string,
+  sessionId: string,
+  turns: readonly Parameters<typeof moveBack>[1][],
+): Promise<void> {
+  const hasMoved = await inOrder(
+    false,
+    async () => turns.filter((turn) => moveBack(sessionId, turn)).length > 0,
+  );
+  if (hasMoved) await followPrivatePlaces(workspace);
 }
 
 /** Before files get back what they held while they were private, by their names in the workspace: somebody may have opened them since. */
