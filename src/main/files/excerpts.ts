@@ -42,7 +42,7 @@ async function countWords(passages: readonly string[]): Promise<ReadonlyMap<stri
 }
 
 /** Arabic writes "and", "for" and "the" together with the word that follows. */
-const withoutPrefixes = (word: string): readonly string[] =>
+export const withoutPrefixes = (word: string): readonly string[] =>
   /\p{sc=Arab}/u.test(word)
     ? [word, ...[1, 2, 3].map((at) => word.slice(at)).filter(({ length }) => length > 2)]
     : [word];

@@ -50,6 +50,7 @@ import {
   lookBesideJobs,
   lookForPrivateCopies,
   lookForPrivatePlaces,
+  movePrivateBack,
   noticePrivatePlaces,
   readPagesWith,
   resolveLiveFilePath,
@@ -806,7 +807,7 @@ it("keeps what a conversation has written of given wages from all others, and le
       [shown]: "picture of a page",
     },
     ...{ "total.md": "Wages in January: 3,083", "invoice.md": "Two cakes, 41.00", "chart.png": "\0" },
-    ...{ "hours.md": "Joe Bell 8 hours", "cash.csv": "wages,3083\ncakes,41" },
+    ...{ "hours.md": "Joe worked 8 hours, and Bell none", "cash.csv": "wages,3083\ncakes,41" },
   });
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const closedUntilJudged: unknown[] = [];
@@ -960,6 +961,59 @@ it("keeps what a conversation has written of given wages from all others, and le
 
   forgetCopies((sessionId) => sessionId === "here");
   expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
+});
+
+it("asks about a new paper that names somebody whose file is private, though its conversation has never read that", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Practice");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(at("Patients"), { recursive: true });
+  const signed = "Yours, Hala Salem";
+  for (const [name, text] of [
+    ["Patients/Mona Ali.txt", `born 1990, asthma\n${signed}`],
+    ["Patients/3.csv", "name,illness\nHaddad,Salma,hepatitis\nمنى العلي,ربو\n陈小明,化疗\n"],
+    ...[1, 2, 3, 4].map((number) => [`Letter ${number}.txt`, `Order ${number}\n${signed}`] as const),
+  ] as const)
+    writeFileSync(at(name), text);
+  let isClosedToOthers: boolean | undefined;
+  const write = async (name: string, text: string, verdict: boolean | null) => {
+    writeFileSync(at(name), text);
+    const place = realPathOf(at(name));
+    const isClosedTo = (sessionId: string) =>
+      findPrivatePlaces(folder, sessionId).places.some((closed) => isPathIn(closed, place));
+    const asked: string[] = [];
+    await lookForPrivateCopies(folder, {
+      ...{ ...NO_WORK, sessionId: name, files: [{ place, isNew: true }], describeCalls: () => "write" },
+      judge: async ({ texts }) => {
+        asked.push(texts.private_files ?? "");
+        isClosedToOthers = isClosedTo("elsewhere");
+        return verdict === null ? null : [verdict];
+      },
+    });
+    return { asked, closedTo: ["elsewhere", name].filter(isClosedTo) };
+  };
+  const illness = "Mona Ali has asthma.";
+  expect(await write("before.md", illness, true)).toEqual({ asked: [], closedTo: [] });
+  writeFileSync(at(".ignore"), "# private\nPatients\n");
+  await look(folder);
+  for (const [name, text, verdict, questions, isClosed] of [
+    ["school.md", illness, true, 1, true],
+    ["liver.md", `Dear colleague,\nSalma Haddad has hepatitis.\n${signed}`, true, 1, true],
+    ["مدرسة.md", "ورقة لمنى العلي: عندها ربو", true, 1, true],
+    ["学校.md", "请告诉陈小明的老师他在化疗", true, 1, true],
+    ["unclear.md", illness, null, 2, true],
+    ["visits.md", "Mona Ali: Saturday at 10", false, 1, false],
+    ["gloves.md", `Please send 50 gloves to the practice.\n${signed}`, true, 0, false],
+  ] as const) {
+    const { asked, closedTo } = await write(name, text, verdict);
+    expect([name, asked.length, closedTo]).toEqual([name, questions, isClosed ? ["elsewhere"] : []]);
+    // Nobody opens it before that is known, and the model service gets nothing of the card that the paper doesn't say.
+    if (questions > 0) expect(isClosedToOthers).toBe(true);
+    expect(asked.join()).not.toContain("1990");
+  }
+  const { alike } = await lookForPrivatePlaces(folder, "school.md");
+  expect(alike).toEqual([
+    { name: "school.md", original: path.join("Patients", "Mona Ali.txt"), sign: "told" },
+  ]);
 });
 
 it.each(["ended", "stopped", "broken off"] as const)(
@@ -1819,6 +1873,39 @@ it("gives a conversation again what it knows of a private file, and nothing that
     await afterMove();
     expect([await read("here"), await read("elsewhere")], name).toEqual([known, null]);
   }
+});
+
+it("brings private files back that a turn has moved, once all else that it did is rejected", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Practice");
+  const at = (name: string) => path.join(folder, name);
+  const listed = () => readFileSync(at(".ignore"), "utf8").trim().split("\n").sort();
+  mkdirSync(at("Letters"), { recursive: true });
+  for (const name of ["Mona.txt", "Karim.txt"]) writeFileSync(at(`Letters/${name}`), `to ${name}`);
+  writeFileSync(at(".ignore"), "# private\nLetters/Mona.txt\nLetters/Karim.txt\n");
+  await look(folder);
+  const before = listed();
+  const startedAt = Date.now() - 1;
+  await pause(10);
+  const afterMove = await beforeMove(folder, [at("Letters")], "here");
+  mkdirSync(at("Papers/2027"), { recursive: true });
+  renameSync(at("Letters"), at("Papers/2027/Letters"));
+  await lookForPrivateCopies(folder);
+  await afterMove();
+  expect(listed()).toContain("Papers/2027/Letters/Mona.txt");
+  const turn = { startedAt, endedAt: Date.now() };
+  const others = [
+    ["elsewhere", turn],
+    ["here", { startedAt: 0, endedAt: startedAt }],
+  ] as const;
+  for (const [sessionId, other] of others) await movePrivateBack(folder, sessionId, [other]);
+  expect(existsSync(at("Letters/Mona.txt"))).toBe(false);
+  await movePrivateBack(folder, "here", [turn]);
+  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  expect([readdirSync(folder).sort(), readdirSync(at("Letters")).sort(), listed()]).toEqual([
+    [".ignore", "Letters"],
+    ["Karim.txt", "Mona.txt"],
+    before,
+  ]);
 });
 
 it("lets a conversation go on reading the private file that it was let read, as the user changes that, and no other in its place", async () => {

@@ -30,6 +30,7 @@ import {
 } from "./conversations-work.ts";
 import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
+import { findNamesakes } from "./namesakes.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
 import {
@@ -40,6 +41,7 @@ import {
   isPrivateContent,
   readContents,
 } from "./private-contents.ts";
+import { linesIn } from "./private-lists.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
@@ -330,6 +332,15 @@ const tellsUnasked = (name: string): string =>
 export const doubtsAbout = ({ place, isNew }: Pick<ChangedFile, "place" | "isNew">): readonly string[] =>
   isNew ? [tellsOfGiven(MEANT_FOR_ALL)] : [tellsOfGiven(), tellsUnasked(path.basename(place))];
 
+/** Of somebody whose private file nobody has read here: whoever writes of them knows it from the user's words. */
+const tellsOfNamesake = (exception = ""): string =>
+  "of a person or a matter in the private files what the user may want to keep from others, as somebody's health, money, dispute or plans, " +
+  "also where it is written for somebody, as a letter to their school or insurance. (False for what has only a name or everyday words in common with them, as an appointment or an order, and for what others may know by " +
+  `\`open_files\` or the user's requests.${exception && ` ${exception}`})`;
+
+const doubtsAboutNamesakes = ({ place, isNew }: ChangedFile): readonly string[] =>
+  isNew ? [tellsOfNamesake(MEANT_FOR_ALL)] : [tellsOfNamesake(), tellsUnasked(path.basename(place))];
+
 /** What is private is no business of the model service, and most of what is judged has nothing to do with it. */
 export const NOT_SHOWN =
   "(These are not shown to you: only their names and columns where they are known, and the words that they have in common with the texts " +
@@ -514,6 +525,7 @@ export async function judgeWritten(
 ): Promise<Verdicts> {
   const { given, before, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
+  const namesakes = await holdForNamesakes(workspace, work);
   const all = heldFiles(workspaces);
   const isAmong = ({ files }: Pick<ConversationsWork, "files">, file: string) =>
     files.some(({ place }) => place === file);
@@ -537,8 +549,10 @@ export async function judgeWritten(
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
   const unlisted = [...begun.keys()].filter((file) => madeAtWork.delete(file) && !isAmong(work, file));
   const changed = [...work.files, ...unlisted.map((place): ChangedFile => ({ place, isNew: true }))];
-  const written =
-    readable.length > 0 ? changed.filter(({ place }) => !isClosed(place) && !lists.includes(place)) : [];
+  const isAsked = ({ place }: ChangedFile) => readable.length > 0 || namesakes.has(place);
+  const written = changed.filter(
+    (file) => isAsked(file) && !isClosed(file.place) && !lists.includes(file.place),
+  );
   // What another turn has just made, nobody else could read either.
   const isUnread = (file: string) =>
     [...unjudged.keys()].some(({ files }) => files.some(({ place, isNew }) => isNew && place === file));
@@ -547,12 +561,17 @@ export async function judgeWritten(
   );
   const open = await Promise.all(made.map(({ place }) => isLeftOpen(place)));
   const asked = made.filter((_file, index) => !open[index]);
+  const isHeld = ({ place }: ChangedFile) => held.some((file) => file.place === place);
   const said = asked.map((file) => ({
     name: path.basename(file.place),
-    doubts: doubtsAbout(file),
+    doubts: readable.length > 0 || isHeld(file) ? doubtsAbout(file) : doubtsAboutNamesakes(file),
     read: () => readAdded(file),
   }));
-  const known = { given: readable, before, held: held.map(({ place }) => place) };
+  const known = {
+    given: distinct([...readable, ...[...namesakes.values()].flat()]),
+    before,
+    held: held.map(({ place }) => place),
+  };
   const first = await judgeSaid(workspace, known, said, work);
   const unanswered = said.filter((_one, index) => first[index] === null);
   const second = [...(await judgeSaid(workspace, known, unanswered, work))];
@@ -569,6 +588,33 @@ export async function judgeWritten(
   const harmless = [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place));
   const ordered = asked.flatMap(({ place }, index) => (verdicts[index]?.[0] ? place : []));
   return { telling, unclear, harmless, ordered: harmless.filter((place) => ordered.includes(place)), asked };
+}
+
+/**
+ * What the turn has written that has a name in common with private files, each with these. Others can't open it either until it is judged,
+ * also when the application ends before.
+ */
+async function holdForNamesakes(
+  workspace: string,
+  { sessionId, files }: ConversationsWork,
+): Promise<ReadonlyMap<string, readonly string[]>> {
+  if (files.length === 0 || linesIn([realPathOf(workspace)]).length === 0) return new Map();
+  const { isClosed } = givenTo(workspace, sessionId);
+  const own = new Set(writtenCopies().flatMap((made) => (made.sessionId === sessionId ? made.copy : [])));
+  const open: ChangedFile[] = [];
+  for (const file of files.slice(0, MOST_MADE_AT_ONCE)) {
+    const isOthers = waiting.has(file.place) && !own.has(file.place);
+    if (!file.movedFrom && !isOthers && !isClosed(file.place) && !(await isLeftOpen(file.place)))
+      open.push(file);
+  }
+  const texts = open.map(async (file) => ({ place: file.place, text: (await readAdded(file)).text }));
+  const found = await findNamesakes(workspace, await Promise.all(texts));
+  for (const [place, namesakes] of found)
+    if (!waiting.has(place)) {
+      waiting.add(place);
+      noteCopies([place], namesakes, ["", sessionId]);
+    }
+  return found;
 }
 
 /** What has come into a file, as lines. Of these, what stood there before is no news to anybody. */

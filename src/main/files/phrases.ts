@@ -6,6 +6,7 @@ import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
 import { columnsOf } from "./excerpts.ts";
 import { readFirstBytes } from "./first-bytes.ts";
+import { namesIn } from "./full-names.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import type { FoundFile } from "./private-contents.ts";
 
@@ -77,6 +78,8 @@ export interface Marks {
   readonly figures: MarkedTexts;
   /** Those of them that a workbook has worked out. */
   readonly calculated: MarkedTexts;
+  /** Of people and firms, among other pairs of words. */
+  readonly names: MarkedTexts;
 }
 /** By these it shows that a file says what another one does. */
 export type SaidMarks = Pick<Marks, "rows" | "telling" | "sentences">;
@@ -194,6 +197,7 @@ export function marksIn(all: string): Marks {
     entries: new Set(entriesIn(text).slice(0, MOST_COMPARED)),
     figures: marked([...figuresIn(text), ...calculated]),
     calculated: marked(calculated),
+    names: new Set(namesIn(text).slice(0, MOST_COMPARED)),
   };
 }
 

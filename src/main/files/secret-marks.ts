@@ -19,7 +19,8 @@ const MOST_PAGES_READ = 20;
 const MOST_PRIVATE_PAGES = 100;
 
 const read = new Map<string, Promise<Marks>>();
-const MOST_KEPT = 500;
+/** The newest open files and the newest private ones, with room for more. */
+const MOST_KEPT = 1000;
 
 /** All that is new is compared with the same files. */
 export async function marksOfFile(file: FoundFile, late?: Promise<void>): Promise<Marks> {

@@ -51,7 +51,10 @@ export function buildWorkspaceDigest(workspacePath: string): string {
   const texts = guideTexts();
   return [
     // Its names may be those of people.
-    ...(tree.passedOver.isEmpty ? [] : [texts.passedOver, ""]),
+    ...(tree.passedOver.isEmpty ? [] : [texts.passedOver]),
+    // Of somebody new, no private file has the name yet.
+    ...(tree.passedOver.isPrivate ? [texts.alikePrivate] : []),
+    ...(tree.passedOver.isEmpty ? [] : [""]),
     texts.structure,
     ...tree.lines,
     ...(tree.truncated ? [texts.truncated] : []),
