@@ -18,8 +18,9 @@ const MOST_READ = 2000;
 const MOST_PAGES_READ = 100;
 const MOST_SHOWN_CHARS = 6000;
 
-/** Whatever may name somebody or something. "At", "the" and small figures stand in each text. */
-const NAMES = /\p{Lo}[\p{Lo}\p{M}]+|\p{Lu}[\p{L}\p{M}]+|[\p{L}\p{M}]{4,}|\d[\d.,]{3,}\d/gu;
+/** Whatever may name somebody or something. "At", "the", the short words of Arabic and small figures stand in each text. */
+const NAMES =
+  /(?!\p{sc=Arab}{1,2}(?!\p{L}))\p{Lo}[\p{Lo}\p{M}]+|\p{Lu}[\p{L}\p{M}]+|[\p{L}\p{M}]{4,}|\d[\d.,]{3,}\d/gu;
 
 const TELLS_PRIVATE =
   "`words` tell of a person or a matter in the private files what the user may want to keep from others, as somebody's health, money, " +
@@ -31,13 +32,13 @@ export const keepsPrivate = (workspace: string): boolean => findPrivatePlaces(wo
 
 /**
  * Whether words that other conversations are to hear tell of what the user keeps private, as the model of their own one says. It is only
- * asked where they have a name in common with a private file. Without a clear answer they do.
+ * asked where they have a name in common with a private file. Null without a clear answer.
  */
 export async function tellsPrivate(
   workspace: string,
   words: string,
   judge: GivenWork["judge"],
-): Promise<boolean> {
+): Promise<boolean | null> {
   const names = words.match(NAMES) ?? [];
   if (names.length === 0 || !keepsPrivate(workspace)) return false;
   const { files: contents } = readContents();
@@ -60,7 +61,7 @@ export async function tellsPrivate(
     },
     statements: [TELLS_PRIVATE],
   });
-  return verdicts?.[0] ?? true;
+  return verdicts?.[0] ?? null;
 }
 
 /** With their names, which may tell as much. */

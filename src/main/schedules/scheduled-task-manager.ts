@@ -31,6 +31,8 @@ const FIRST_TICK_MS = 1_200;
 const SPENT_DAYS = 7;
 /** Nobody waits for the model's answer, and without one other conversations never hear the task's words. */
 const JUDGING_MS = 60_000;
+/** The model may be out of reach, and the application may have been closed before its answer. */
+const JUDGED_AGAIN_MS = 60 * 60_000;
 
 type Result<Fields, Code extends string = string> = ({ ok: true } & Fields) | { ok: false; error: Code };
 
@@ -49,8 +51,8 @@ export class ScheduledTaskManager {
   /** What the clock showed at the latest pass; 0 before the first. */
   #latestPass = 0;
   #timer: NodeJS.Timeout | undefined;
-  /** By task, words of which nobody knows yet whether they tell something private. Other conversations don't hear them until then. */
-  readonly #unjudged = new Map<string, string>();
+  /** By task, the words that its model was asked about last, and when. */
+  readonly #judging = new Map<string, { readonly words: string; readonly askedAt: number }>();
   /** What the user had called private at the latest pass. */
   #calledPrivate: string | undefined;
 
@@ -124,6 +126,7 @@ export class ScheduledTaskManager {
       this.#followClock();
       this.#followTimeZone();
       this.#attempt(() => this.#followPrivate());
+      for (const task of this.#tasks()) this.#attempt(() => this.#judgeAgain(task));
       this.#clearSpent();
       const now = this.#context.now();
       const startOf = ({ schedule, nextRunAt }: ScheduledTask) =>
@@ -185,7 +188,6 @@ export class ScheduledTaskManager {
     if (request.enabled !== false && hasPassed(parsed.schedule, this.#context.now()))
       return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = given || scheduleText ? text : sanitizeScheduledTaskPrompt(text);
-    const isKept = this.#knowsPrivate(sessionId);
     const task = normalizeTask(
       {
         ...{
@@ -197,7 +199,7 @@ export class ScheduledTaskManager {
         },
         ...{ title: titleOf(request.title, prompt), prompt, reminds: request.reminds },
         ...{ schedule: parsed.schedule, scheduleText },
-        knowsPrivate: isKept || keepsPrivate(this.#folderOf(sessionId)),
+        ...this.#privacyOf(sessionId, this.#knowsPrivate(sessionId)),
       },
       this.#context.now(),
     );
@@ -205,7 +207,7 @@ export class ScheduledTaskManager {
     const misfit = this.#scopeError(task);
     if (misfit) return refuse(misfit);
     const saved = this.#save(task);
-    this.#judgeWords(saved, isKept);
+    this.#judgeWords(saved);
     return { ok: true, task: saved };
   }
 
@@ -258,7 +260,7 @@ export class ScheduledTaskManager {
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
     const reminds = typeof changes.reminds === "boolean" ? changes.reminds : task.reminds;
-    const isKept = (task.knowsPrivate && !this.#unjudged.has(task.id)) || this.#knowsPrivate(writtenIn);
+    const isKept = (task.knowsPrivate && !task.isUnjudged) || this.#knowsPrivate(writtenIn);
     const changed = this.#book.store.atomically(() => {
       // A stored task never changes its place.
       if (isLost) this.#book.store.deleteTask(task.id);
@@ -266,14 +268,14 @@ export class ScheduledTaskManager {
         const isDueStill = waiting.manual || keepsTimes;
         this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
       }
-      const knowsPrivate = isKept || keepsPrivate(this.#folderOf(task.sessionId));
-      const saved = this.#book.save({ ...task, ...due, title, prompt, reminds, knowsPrivate });
+      const privacy = this.#privacyOf(task.sessionId, isKept);
+      const saved = this.#book.save({ ...task, ...due, title, prompt, reminds, ...privacy });
       const before = wordsFrom(found, fieldsThatDiffer(found, saved));
       if (Object.keys(before).length > 0)
         this.#book.store.addChange(task.id, { changedAt: isoOf(now), writtenIn, before });
       return saved;
     });
-    this.#judgeWords(changed, isKept);
+    this.#judgeWords(changed);
     // Comes last: a queue starts no turn whose run is gone, so a crash before this neither loses nor repeats one.
     if (waiting?.queueItemId)
       this.#context.turns().cancelQueuedMessage(waiting.sessionId, waiting.queueItemId);
@@ -369,7 +371,9 @@ export class ScheduledTaskManager {
     const hasChanged = this.#calledPrivate !== undefined && places !== this.#calledPrivate;
     this.#calledPrivate = places;
     for (const task of hasChanged && places ? told : [])
-      this.#attempt(() => this.#judgeWords(this.#book.save({ ...task, knowsPrivate: true }), false));
+      this.#attempt(() =>
+        this.#judgeWords(this.#book.save({ ...task, knowsPrivate: true, isUnjudged: true })),
+      );
   }
 
   #tasks(): ScheduledTask[] {
@@ -407,24 +411,32 @@ export class ScheduledTaskManager {
     return this.#context.projects.find(projectId)?.path ?? "";
   }
 
-  /** The user may have spoken of something private in a conversation that has read nothing of it. What `isKept` stays so. */
-  #judgeWords(
-    { id, sessionId, title, prompt, schedule, knowsPrivate }: ScheduledTask,
-    isKept: boolean,
-  ): void {
-    this.#unjudged.delete(id);
-    if (isKept || !knowsPrivate) return;
+  /** Other conversations don't hear the words before it is known whether these tell something private. What `isKept` does. */
+  #privacyOf(sessionId: string, isKept: boolean): Pick<ScheduledTask, "knowsPrivate" | "isUnjudged"> {
+    const isUnjudged = !isKept && keepsPrivate(this.#folderOf(sessionId));
+    return { knowsPrivate: isKept || isUnjudged, isUnjudged };
+  }
+
+  #judgeAgain(task: ScheduledTask): void {
+    const { askedAt = -Infinity } = this.#judging.get(task.id) ?? {};
+    if (this.#context.now() - askedAt >= JUDGED_AGAIN_MS) this.#judgeWords(task);
+  }
+
+  /** The user may have spoken of something private in a conversation that has read nothing of it. */
+  #judgeWords({ id, sessionId, title, prompt, schedule, isUnjudged }: ScheduledTask): void {
+    this.#judging.delete(id);
+    if (!isUnjudged) return;
     const words = distinct([title, prompt, schedule.onlyIf ?? ""]).join("\n");
-    this.#unjudged.set(id, words);
+    this.#judging.set(id, { words, askedAt: this.#context.now() });
     const { evidence } = this.#context;
     tellsPrivate(this.#folderOf(sessionId), words, (question) =>
       evidence.askYesOrNo(sessionId, question, undefined, JUDGING_MS),
     )
       .then((isPrivate) => {
-        if (this.#unjudged.get(id) !== words) return;
-        this.#unjudged.delete(id);
         const task = this.#book.find(id);
-        if (task && !isPrivate) this.#book.save({ ...task, knowsPrivate: false });
+        if (!task || isPrivate === null || this.#judging.get(id)?.words !== words) return;
+        this.#judging.delete(id);
+        this.#book.save({ ...task, knowsPrivate: isPrivate, isUnjudged: false });
       })
       .catch((error) => log.warn("words of %s stay private: %s", id, errorMessage(error)));
   }

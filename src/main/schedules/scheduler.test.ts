@@ -218,7 +218,7 @@ it("keeps from other agents what a reminder tells of private files, also where n
   const illness = "Call Layla about her panic attacks";
   writeFileSync(
     path.join(folder, "patients.csv"),
-    "Name,Illness\nLayla Haddad,panic attacks,3\nليلى,قلق\n陈小明,化疗\n",
+    "Name,Illness\nLayla Haddad,panic attacks,3\nليلى,قلق من العمل\n陈小明,化疗\n",
   );
   const earlier = create(DAILY, "chat", illness);
   await pass(MINUTE);
@@ -234,6 +234,7 @@ it("keeps from other agents what a reminder tells of private files, also where n
     [illness, [true], 1, true],
     [illness, null, 1, true],
     ["اتصل بليلى", [true], 1, true],
+    ["اشتري قهوة من السوق", [true], 0, false],
     ["告诉陈小明时间", [true], 1, true],
     ["Call Layla about the flowers", [false], 1, false],
     ["Call the printer at 3", [true], 0, false],
@@ -249,6 +250,17 @@ it("keeps from other agents what a reminder tells of private files, also where n
     expect(JSON.stringify(askYesOrNo.mock.calls)).not.toContain("Haddad");
     scheduler.remove(id, {});
   }
+  // The application is closed before the answer.
+  askYesOrNo.mockReset().mockReturnValue(new Promise(() => undefined));
+  create(DAILY, "chat", "Call Layla about the flowers");
+  await vi.waitFor(() => expect(askYesOrNo).toHaveBeenCalledOnce());
+  scheduler.stop();
+  store.close();
+  askYesOrNo.mockReset().mockResolvedValue([false]);
+  start();
+  expect(isKept()).toBe(true);
+  await pass(MINUTE);
+  await vi.waitFor(() => expect(isKept()).toBe(false));
 });
 
 it("tells a conversation's agent of what others have changed since it wrote of the task itself", () => {

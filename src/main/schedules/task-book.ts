@@ -37,6 +37,7 @@ export function normalizeTask(value: unknown, now: number): ScheduledTask | null
     prompt,
     reminds: given.reminds === true,
     knowsPrivate: given.knowsPrivate === true,
+    isUnjudged: given.isUnjudged === true,
     schedule,
     scheduleText: scheduleTextOf(given.scheduleText) || describeSchedule(schedule),
     enabled,

@@ -48,6 +48,8 @@ export type ScheduledTask = {
    * conversations aren't told them.
    */
   knowsPrivate: boolean;
+  /** Its model hasn't said yet. */
+  isUnjudged?: boolean;
   schedule: ScheduleSpec;
   scheduleText: string;
   enabled: boolean;

@@ -23,10 +23,11 @@ export interface TaskChange {
 /** Whoever has missed that many has to read the task anyway. */
 const CHANGES_KEPT = 20;
 
-type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds" | "knowsPrivate"> & {
+type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds" | "knowsPrivate" | "isUnjudged"> & {
   schedule: string;
   enabled: number;
   reminds: number;
+  /** 2 as long as nobody has said whether it does. */
   knowsPrivate: number;
 };
 type RunRow = Omit<ScheduledTaskRun, "manual"> & { manual: number };
@@ -108,7 +109,7 @@ export class ScheduledTaskStore {
         task.title,
         task.prompt,
       ],
-      ...[Number(task.reminds), Number(task.knowsPrivate)],
+      ...[Number(task.reminds), task.isUnjudged ? 2 : Number(task.knowsPrivate)],
       ...[JSON.stringify(task.schedule), task.scheduleText, Number(task.enabled), task.status],
       ...[task.lastRunAt, task.nextRunAt, task.timeZone, task.createdAt, task.updatedAt],
     );
@@ -236,7 +237,10 @@ export class ScheduledTaskStore {
 
 function taskOf(row: TaskRow): StoredTask {
   const { enabled, reminds, knowsPrivate } = row;
-  const task = { ...row, enabled: enabled !== 0, reminds: reminds !== 0, knowsPrivate: knowsPrivate !== 0 };
+  const task = {
+    ...{ ...row, enabled: enabled !== 0, reminds: reminds !== 0 },
+    ...{ knowsPrivate: knowsPrivate !== 0, isUnjudged: knowsPrivate === 2 },
+  };
   try {
     return { ...task, schedule: JSON.parse(row.schedule) };
   } catch {

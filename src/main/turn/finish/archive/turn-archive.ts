@@ -277,10 +277,11 @@ async function proposeMemory(
   if (!projectId || answer?.status !== "proposed") return;
   const { key, text, knowsPrivate = false } = answer.proposal;
   const folder = workspaceFolderOf(services, sessionId);
+  const judge: Parameters<typeof tellsPrivate>[2] = (question) =>
+    services.evidence.askYesOrNo(sessionId, question);
   const [isDone, isPrivate] = await Promise.all([
     isOrder(services, sessionId, record, answer.proposal),
-    knowsPrivate ||
-      (folder && tellsPrivate(folder, text, (question) => services.evidence.askYesOrNo(sessionId, question))),
+    knowsPrivate || (folder && tellsPrivate(folder, text, judge).then((isTold) => isTold ?? true)),
   ]);
   if (isDone) {
     context.dismissMemoryProposal(projectId, key, { dismissedBy: "model" });
