@@ -54,6 +54,8 @@ export interface Reader {
   readonly messages?: readonly string[];
   /** The conversation, which may read what it has written with the user's leave. */
   readonly sessionId?: string;
+  /** The names that it was last shown a placeholder for. */
+  readonly hidden?: readonly string[];
 }
 
 /** The first place in a call that the user keeps from the model. Commands are kept from it by their confinement. */
@@ -67,29 +69,34 @@ export function findPrivatePlace(directory: string, args: unknown, reader?: Read
       .map(fileOf),
   );
   return [...named, ...placesInParts(args), ...targetPaths(args, directory)]
-    .map((place) => placeMeant(directory, place, isPrivate))
+    .map((place) => placeMeant(directory, place, isPrivate, reader?.hidden))
     .find((place) => place !== undefined);
 }
 
 /**
- * Also for a hidden name, which the model has only a placeholder for: the private file in that folder. Where there are several it is the
- * folder, whose names the user can let the model see.
+ * Also for a hidden name, which the model has only a placeholder for: the private file in that folder, of several the one that it was last
+ * shown so. Where that were several it is the folder, whose names the user can let the model see.
  */
 function placeMeant(
   directory: string,
   place: string,
   isPrivate: (file: string) => boolean,
+  hidden: readonly string[] = [],
 ): string | undefined {
   const folder = path.dirname(path.resolve(directory, place));
   const names = path.basename(place) === KEPT_PRIVATE_NAME ? namesIn(folder) : [];
-  const [closed, another] = names.map((name) => path.join(folder, name)).filter(isPrivate);
+  const closed = names.map((name) => path.join(folder, name)).filter(isPrivate);
+  const shown = closed.filter((file) => hidden.includes(path.basename(file)));
+  const [meant, another] = shown.length > 0 ? shown : closed;
   if (another) return folder;
-  return closed ?? (isPrivate(place) ? place : undefined);
+  return meant ?? (isPrivate(place) ? place : undefined);
 }
 
+/** The names of folders aren't hidden. */
 function namesIn(folder: string): string[] {
   try {
-    return readdirSync(folder);
+    const entries = readdirSync(folder, { withFileTypes: true });
+    return entries.flatMap((entry) => (entry.isDirectory() ? [] : entry.name));
   } catch {
     // The model may have made the path up.
     return [];

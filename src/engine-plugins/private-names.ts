@@ -9,7 +9,7 @@ import { WORK_FOLDER } from "./work-folder.ts";
 
 /**
  * A file that is closed alone leaves its name in its folder and on the list, and that may tell whom it is about. Hides such names from a
- * conversation in which nobody has written them, and answers whether it has. Not those that the name of an open file holds as well: the
+ * conversation in which nobody has written them, and answers these. Not those that the name of an open file holds as well: the
  * model could not find that any more. Without an ending, a name may be any word.
  */
 export async function hidePrivateNames(
@@ -18,7 +18,7 @@ export async function hidePrivateNames(
   written: () => string,
   reader: Reader,
   isOfMail = false,
-): Promise<boolean> {
+): Promise<readonly string[]> {
   const text = resultText(result) ?? "";
   const { places: closed, workspaces } = placesClosedTo(directory, reader);
   const foldersAround = (place: string) => workspaces.filter((folder) => isPathIn(folder, place));
@@ -33,13 +33,13 @@ export async function hidePrivateNames(
     formsOf(path.basename(place)).some((name) => text.includes(name)) &&
     foldersAround(place).length > 0;
   const files = places.filter((place) => isShown(place) && !isFolder(place));
-  if (files.length === 0) return false;
+  if (files.length === 0) return [];
   // A shell wants signs before blanks, and people leave out the ending.
   const known = forSearch(written().replaceAll("\\", ""));
   const names = distinct(files.map((file) => path.basename(file))).filter(
     (name) => !known.includes(forSearch(path.parse(name).name)),
   );
-  if (names.length === 0) return false;
+  if (names.length === 0) return [];
   const globs = names.map((name) => `--glob=*${name.replace(/[*?[\]{}\\!]/g, "?")}*`);
   const around = distinct([path.resolve(directory), ...files.flatMap(foldersAround)]);
   const alike = await search(directory, [...ALL_FILES, ...globs, "--", ...around]);
@@ -52,7 +52,7 @@ export async function hidePrivateNames(
   changeText(result, (whole) =>
     hidden.flatMap(formsOf).reduce((shown, name) => shown.replaceAll(name, KEPT_PRIVATE_NAME), whole),
   );
-  return hidden.length > 0;
+  return hidden;
 }
 
 const ALL_FILES = ["--files", "--hidden", "--no-ignore", "--null"];

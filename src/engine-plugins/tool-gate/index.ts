@@ -34,7 +34,12 @@ import {
   type WrittenList,
 } from "../../shared/engine-plugins/index.ts";
 import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
-import { isFileWritingTool, readToolInput, writtenPaths } from "../../shared/turn/index.ts";
+import {
+  isFileWritingTool,
+  readToolInput,
+  wantsPrivateTasks,
+  writtenPaths,
+} from "../../shared/turn/index.ts";
 import {
   errorMessage,
   escapeRegExp,
@@ -65,6 +70,7 @@ import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named
 import { withReason } from "./reason-parameter.ts";
 import { requestIn, SecretQuestions } from "./secret-questions.ts";
 import { writtenTexts } from "./spared-values.ts";
+import { StepCalls } from "./step-calls.ts";
 import { TempFiles } from "./temp-files.ts";
 import { commandShells, notePiece } from "./whole-output.ts";
 
@@ -128,6 +134,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const parents = new Map<string, string>();
   /** By conversation, the private places that were refused to it. */
   const refused = new RecentlyUsed(50, () => new Set<string>());
+  /** By conversation, what a placeholder has stood for in the latest result that had one. */
+  const hidden = new RecentlyUsed<{ names: readonly string[] }>(50, () => ({ names: [] }));
+  const steps = new StepCalls();
+  /** By engine session, the private files of its step that the user is about to be asked for. */
+  const wanted = new Map<string, { readonly files: string[]; readonly verdict: Promise<GateVerdict> }>();
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
   /** By the calls for what a file held before, what is missing there. */
@@ -154,6 +165,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const readerOf = (conversation: string) => ({
     messages: userTextsIn(conversations.use(conversation).messages),
     sessionId: liveConversation(conversation),
+    hidden: hidden.use(conversation).names,
   });
 
   /** All of it. After a compaction the model is sent less. */
@@ -218,15 +230,41 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const refusal = refusalOfPrivate(directory, closed, reader);
       throw new Error(call.tool === "write" ? `${refusal} ${PUTS_NEW_FILE}` : refusal);
     }
-    const asked = { ...call, isAskedAbout: false, unnamedAddresses: [], privateFile: place };
-    const verdict = await putToHost(asked);
+    const verdict = await askForFile(call, place);
     const { allow, message, names } = verdict;
+    // Who has answered in words hasn't been asked about the call that the model makes then.
+    if (!allow && message) refused.use(conversation).add(place);
     if (names) {
       // They are asked about one of these as soon as the model calls for it.
       for (const name of names) refused.use(conversation).add(path.join(place, name));
       throw new Error(describePrivateFolder(closed, names));
     }
     if (!give(verdict)) throw new Error(allow ? message : refusalText(message));
+  }
+
+  /** One question for all private files that a step of the model is to read, such as those for a letter to each of several people. */
+  async function askForFile(
+    call: Pick<GatedCall, "tool" | "sessionID" | "callID" | "args">,
+    place: string,
+  ): Promise<GateVerdict> {
+    const { sessionID } = call;
+    const asked = { ...call, isAskedAbout: false, unnamedAddresses: [] };
+    // This opens nothing, and its answer says which files there are.
+    if (statSync(place).isDirectory()) return putToHost({ ...asked, privateFiles: [place] });
+    const files = wanted.get(sessionID)?.files ?? [];
+    files.push(place);
+    const end = endOfRun(sessionID);
+    const ask = async () => {
+      await steps.untilWritten(sessionID, () => files.length);
+      wanted.delete(sessionID);
+      // In the same order where the model makes the calls again.
+      return putToHost({ ...asked, privateFiles: files.toSorted() }, end);
+    };
+    const question = wanted.get(sessionID) ?? { files, verdict: ask() };
+    wanted.set(sessionID, question);
+    const verdict = await question.verdict;
+    if (!verdict.allow || verdict.message || files.length === 1) return verdict;
+    return askHost({ directory, wantedFile: place, sessionId: liveConversation(conversationOf(sessionID)) });
   }
 
   /** For the model, of a file that it has saved and that is private. Its next call for that is put to the user. */
@@ -287,7 +325,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     },
 
     async event({ event }) {
-      if (event.type === "message.part.updated") notePiece(event.properties.part);
+      if (event.type === "message.part.updated") {
+        notePiece(event.properties.part);
+        steps.note(event.properties.part);
+      }
       if (event.type === "session.created" && event.properties.info.parentID)
         parents.set(event.properties.info.id, event.properties.info.parentID);
       if (event.type !== "session.idle") return;
@@ -323,7 +364,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const unnamed = await namedByNobody(sessionID, addresses);
       const namesFile = filePrefixes.some((prefix) => tool.startsWith(prefix));
       const isAsked = isAskedAbout(tool);
-      if (!isCommand && !isAsked && !namesFile && unnamed.length === 0) return;
+      const wantsTasks = wantsPrivateTasks(tool, fieldsOf(args));
+      if (!isCommand && !isAsked && !namesFile && !wantsTasks && unnamed.length === 0) return;
       const asked = putToHost({
         ...{ sessionID, callID, tool, args },
         isAskedAbout: isAsked,
@@ -435,8 +477,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         await failOpen(async () => {
           const written = () => writtenTexts(JSON.stringify(args ?? {}), told).join("\n");
           const reader = readerOf(conversation);
-          const hasHidden = await hidePrivateNames(directory, result, written, reader, IS_MAIL.test(tool));
-          if (hasHidden && showsList) notes.push(NAMES_HIDDEN);
+          const names = await hidePrivateNames(directory, result, written, reader, IS_MAIL.test(tool));
+          if (names.length === 0) return;
+          hidden.use(conversation).names = names;
+          if (showsList) notes.push(NAMES_HIDDEN);
         })();
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
@@ -457,7 +501,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
 
 const NAMES_HIDDEN =
   `[Tovix: \`${KEPT_PRIVATE_NAME}\` stands for the names of single files, which may tell something too. Edit the other lines by themselves. ` +
-  "To take one of these off, have the user write the file's name, and read this again: it then shows that line.]";
+  "To take one of these off without knowing its name, call `read` with its path as it stands here: the user can then let you see the names. " +
+  "Edit the line by that, or have the user write the name and read this again.]";
 
 /** Said of any file, since nobody may learn that way which names are taken in a private folder. */
 const PUTS_NEW_FILE =

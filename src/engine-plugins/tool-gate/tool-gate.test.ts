@@ -3,18 +3,21 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { json } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { rgPath } from "@vscode/ripgrep";
 import { afterAll, expect, it, vi } from "vitest";
 import { refusalIn, TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { fieldsOf, type LooseRecord } from "../../shared/values/index.ts";
 
 let isAnswering = false;
-let verdict: object = { allow: true, secretMarks: [1] };
+let verdict: object | ((call: LooseRecord) => object) = { allow: true, secretMarks: [1] };
 const asked: unknown[] = [];
 const host = createServer(async (request, response) => {
-  asked.push(await json(request));
-  if (isAnswering) response.end(JSON.stringify(verdict));
+  const call = fieldsOf(await json(request));
+  asked.push(call);
+  if (isAnswering) response.end(JSON.stringify(typeof verdict === "function" ? verdict(call) : verdict));
 }).listen(0, "127.0.0.1");
 afterAll(() => host.close());
 await new Promise((resolve) => host.once("listening", resolve));
@@ -357,9 +360,62 @@ it("says at once that a saved attachment is private, and puts the next call for 
     verdict = { allow: false };
     await expect(run("mail_send_mail", mail)).rejects.toThrow("keeps this private");
     await expect(run("read", read)).rejects.toThrow("rejected");
-    // Which of several is meant, their names tell, if the user agrees.
-    expect(asked.at(-1)).toMatchObject({ privateFile: index ? folder : `${folder}/${name}` });
+    expect(asked.at(-1)).toMatchObject({ privateFiles: [`${folder}/${name}`] });
   }
+  // Which of several is meant, their names tell, if the user agrees.
+  mkdirSync(`${folder}/Sick notes`);
+  writeFileSync(`${directory}/.ignore`, `\nMail attachments/Sick notes\n`, { flag: "a" });
+  verdict = { allow: true, launch: {} };
+  await run("bash", { command: "ls" }, names.join("\n"));
+  verdict = { allow: true, names };
+  await expect(run("read", read)).rejects.toThrow('"Pay Weber.docx", "Pay Orr.docx"');
+  expect(asked.at(-1)).toMatchObject({ privateFiles: [folder] });
+});
+
+it("asks the user once for all private files of a step, and again at once after an answer in words", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  mkdirSync(`${directory}/Patients`);
+  const files = ["Ali", "Haddad", "Nasser"].map((name) => `${directory}/Patients/${name}.txt`);
+  for (const file of files) writeFileSync(file, file);
+  writeFileSync(`${directory}/.ignore`, "# private\nPatients\n");
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  const write = (callID: string, status: string) => {
+    const part = { type: "tool", tool: "read", sessionID: "ses_3", callID, state: { status, input: {} } };
+    return hooks.event?.({ event: { type: "message.part.updated", properties: { part } } } as never);
+  };
+  const read = async (filePath: string) => {
+    const args = { filePath };
+    await hooks["tool.execute.before"]?.({ tool: "read", sessionID: "ses_3", callID: filePath }, { args });
+    return args.filePath;
+  };
+  const readAll = async () => {
+    const [last = "", ...others] = files.toReversed();
+    await write(last, "pending");
+    const reading = others.toReversed().map(read);
+    // The model takes its time for a long path.
+    await pause(700);
+    await write(last, "running");
+    const results = await Promise.allSettled([...reading, read(last)]);
+    const questions = asked.map((one) => fieldsOf(one).privateFiles).filter(Boolean);
+    asked.length = 0;
+    return { questions, results: results.map((one) => ("value" in one ? one.value : String(one.reason))) };
+  };
+  verdict = { allow: false };
+  for (const file of files) await expect(read(file)).rejects.toThrow("keeps this private");
+  verdict = { allow: false, message: "The user has written: yes, all of them" };
+  const refusal = expect.stringContaining("yes, all of them");
+  asked.length = 0;
+  expect(await readAll()).toEqual({ questions: [files], results: [refusal, refusal, refusal] });
+  let isAllowed = false;
+  verdict = ({ wantedFile, privateFiles }) => {
+    isAllowed ||= privateFiles !== undefined;
+    const file = wantedFile ?? files[0];
+    return isAllowed ? { allow: true, copy: `/given/${path.basename(String(file))}` } : { allow: false };
+  };
+  const copies = ["Ali", "Haddad", "Nasser"].map((name) => `/given/${name}.txt`);
+  expect(await readAll()).toEqual({ questions: [files], results: copies });
 });
 
 it("says how a new file comes into a private folder", async () => {
@@ -395,4 +451,14 @@ it("has the host bring what a file held before, as the model looks for that, and
   for (const other of [copy, ".tovix-work/earlier", "plan.md"]) expect((await read(other)).asked).toEqual([]);
   verdict = { allow: false, message: "There is nothing else." };
   await expect(read(".tovix-work/earlier/plan.md")).rejects.toThrow("There is nothing else.");
+});
+
+it("puts to the user only a list of tasks that tells what is private", async () => {
+  const hooks = await ToolGatePlugin({ directory: folderForTest() } as never, {});
+  const tool = "tovix_tool_broker_tovix_schedule_list";
+  verdict = { allow: false };
+  const list = async (args: object) =>
+    hooks["tool.execute.before"]?.({ tool, sessionID: "ses_2", callID: "l" }, { args });
+  await list({});
+  await expect(list({ withPrivate: true })).rejects.toThrow("rejected");
 });

@@ -66,8 +66,8 @@ export interface GatedCall {
   readonly secretLines?: readonly string[];
   /** The subject of the mail in which they stand. */
   readonly secretMail?: string;
-  /** The call is to read this file, which the user keeps private. */
-  readonly privateFile?: string;
+  /** The call is to read one of these files, which the user keeps private, and others of its step the rest. */
+  readonly privateFiles?: readonly string[];
 }
 
 /** A command that has run, by its call. The answer's message is told to the model beside the result. */

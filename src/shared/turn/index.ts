@@ -19,6 +19,7 @@ export {
   SCHEDULE_LIST_TOOL,
   type ScheduleProposal,
   taskIdOfCard,
+  wantsPrivateTasks,
 } from "./schedule-card-tool.ts";
 export { withStepEnd } from "./step-end.ts";
 export { isSubagentTool } from "./subagent-tool.ts";

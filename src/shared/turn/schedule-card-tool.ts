@@ -1,5 +1,6 @@
 import { hasPassed } from "../calendar/index.ts";
 import type { ScheduledDraftCard, ScheduleSpec } from "../records/index.ts";
+import type { LooseRecord } from "../values/index.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
 
 /** The tool that puts up the card of a scheduled task. The user's click makes, changes or removes the task. */
@@ -7,6 +8,10 @@ export const SCHEDULE_CARD_TOOL = "tovix_schedule_card";
 
 /** The tool that lists the user's tasks for the agent. */
 export const SCHEDULE_LIST_TOOL = "tovix_schedule_list";
+
+/** Whether a call is to bring what the tasks of other conversations tell of private files, which the user has to allow. */
+export const wantsPrivateTasks = (name: string, input: LooseRecord): boolean =>
+  ownToolOf(name)?.tool === SCHEDULE_LIST_TOOL && input.withPrivate === true;
 
 export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.tool === SCHEDULE_CARD_TOOL;
 

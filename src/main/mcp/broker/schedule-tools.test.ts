@@ -105,7 +105,10 @@ test("the words of a task that may tell of private files are told in its own con
   const hidden = "kept-private-by-the-user";
   expect(tasks.slice(2)).toMatchObject([
     { taskId: "own", ...secret },
-    { taskId: "others", title: hidden, prompt: hidden, when: "Daily at 08:30" },
+    {
+      ...{ taskId: "others", title: hidden, prompt: hidden, when: "Daily at 08:30" },
+      condition: expect.stringContaining("not each time"),
+    },
   ]);
   expect(note).toContain("Go by the time");
   const schedule = { ...daily, hour: 9 };
@@ -115,6 +118,10 @@ test("the words of a task that may tell of private files are told in its own con
     note: expect.stringContaining("Ask them to look"),
   });
   expect(JSON.stringify([tasks[3], moved])).not.toMatch(/Ann|still ill/);
+  // The user has allowed this call.
+  expect(note).toContain("`withPrivate`");
+  const whole = await call("tovix_schedule_list", { withPrivate: true });
+  expect(whole.tasks[3]).toMatchObject({ taskId: "others", ...secret });
 });
 
 test("a task without its conversation is told as one that runs again when it is changed", async () => {

@@ -55,7 +55,10 @@ const MAY_BE_OUTDATED =
 
 const WORDS_KEPT_PRIVATE =
   `\`${KEPT_PRIVATE_NAME}\` stands for the words of a task that may tell of private files: only its own conversation is told them. ` +
-  "Go by the time, ask the user if several may be meant, and change or remove it with a card, which shows them the words.";
+  "Go by the time, ask the user if several may be meant, and change or remove it with a card, which shows them the words. Where the user wants " +
+  "to hear or have written what their tasks say, call this again with `withPrivate`: they are asked, and you get the words.";
+
+const HIDDEN_CONDITION = "not each time, but only in a case that is kept from you";
 
 const LET_THEM_LOOK =
   "The card shows the user the task's words, which are kept from you. Ask them to look whether these still fit.";
@@ -83,16 +86,21 @@ export function wordsFor({ knowsPrivate, sessionId, title, prompt }: StoredTask,
 }
 
 /** The tasks of the one whose turn calls. */
-export async function ownTasks(readTasks: ReadTasks, context: ToolBrokerContext) {
+export async function ownTasks(
+  readTasks: ReadTasks,
+  context: ToolBrokerContext,
+  { withPrivate = false } = {},
+) {
   const { principalId } = context;
   return (await readTasks()).flatMap((task) => {
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
     if (!isOwn || !schedule) return [];
     const { id, reminds, nextRunAt, sessionId, hasConversation, conversation, lastRun } = task;
-    const words = wordsFor(task, context);
+    const words = wordsFor({ ...task, ...(withPrivate && { knowsPrivate: false }) }, context);
     return {
       ...{ taskId: textOf(id), ...words, schedule: words.isPrivate ? withoutCondition(schedule) : schedule },
+      hasHiddenCondition: words.isPrivate && schedule.onlyIf !== undefined,
       reminds: reminds === true,
       ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId, hasConversation },
       ...{ conversation: words.isPrivate ? undefined : conversation, lastRun },
@@ -108,9 +116,12 @@ export const scheduleTools = (readTasks: ReadTasks) => [
     group: "schedules",
     description:
       "List the user's scheduled tasks and reminders, with the taskId that a change needs, and how the last run of each ended or what it waits for.",
-    inputSchema: {},
-    async handler(_args, context) {
-      const tasks = await ownTasks(readTasks, context);
+    inputSchema: {
+      withPrivate: z.boolean().optional().describe("after an answer whose note says so"),
+    },
+    // The user has allowed each such call.
+    async handler({ withPrivate = false }, context) {
+      const tasks = await ownTasks(readTasks, context, { withPrivate });
       return {
         ok: true,
         now: localTimeOf(Date.now()),
@@ -120,6 +131,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
           return {
             ...{ taskId, title, prompt, reminds, schedule, when: describeScheduleToModel(schedule), state },
             ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
+            ...(task.hasHiddenCondition && { condition: HIDDEN_CONDITION }),
             lastRun: describeRun(task),
             runsInThisConversation: sessionId === context.sessionId,
             ...(conversation && sessionId !== context.sessionId && { conversation }),

@@ -61,6 +61,8 @@ export const SHOWS_SECRETS = "show_secrets";
 export const READS_PRIVATE = "read_private";
 /** And whether it may know the names in a private folder. */
 export const LISTS_PRIVATE = "list_private";
+/** And whether it may know what the tasks of other conversations tell of private files. */
+export const TELLS_TASKS = "tell_private_tasks";
 
 /** Tools of our tool servers that send something to other people in the user's name. */
 export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

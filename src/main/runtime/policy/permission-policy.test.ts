@@ -21,6 +21,7 @@ import {
   placesAskedAbout,
   pushesOf,
   READS_PRIVATE,
+  TELLS_TASKS,
 } from "./index.ts";
 
 const MODES = ["plan", "ask", "full"];
@@ -361,6 +362,7 @@ it.each(["ask", "full"])(
 it.each([
   ["file", READS_PRIVATE],
   ["folder's names", LISTS_PRIVATE],
+  ["task's words", TELLS_TASKS],
 ])(
   "gives a private %s to a conversation in no mode unasked, and never where nobody can be asked",
   (_what, question) => {

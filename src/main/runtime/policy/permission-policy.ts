@@ -25,6 +25,7 @@ import {
   READS_PRIVATE,
   SENDING_TOOLS,
   SHOWS_SECRETS,
+  TELLS_TASKS,
 } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
 import { privatePlacesOpened } from "./private-list.ts";
@@ -103,6 +104,7 @@ function judge(
   }
   if (tool === READS_PRIVATE) return ask("opens_private");
   if (tool === LISTS_PRIVATE) return ask("lists_private");
+  if (tool === TELLS_TASKS) return ask("tells_tasks");
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
   if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
   // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.

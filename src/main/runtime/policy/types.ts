@@ -28,6 +28,7 @@ export type RiskReason =
   | "git_runs_it"
   | "opens_private"
   | "lists_private"
+  | "tells_tasks"
   | "ends_private"
   | "changes_git"
   | "cannot_be_read";

@@ -9,8 +9,8 @@ import {
   USER_NOT_ASKED,
 } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
-import { mailRecipients, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
+import { fieldsOf, listOf, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { readLearnedSystems } from "../../config/index.ts";
@@ -146,9 +146,10 @@ function askedAgain(run: RunningTurn, subject: PermissionSubject): CardFacts {
 
 function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSubject): string[] {
   const cwd = engine.cwd ?? "";
-  return [READS_PRIVATE, LISTS_PRIVATE].includes(toolName)
-    ? [path.relative(cwd, readToolInput(input, "filePath"))]
-    : privatePlacesOpened(writtenPaths(input), input, cwd);
+  if (![READS_PRIVATE, LISTS_PRIVATE].includes(toolName))
+    return privatePlacesOpened(writtenPaths(input), input, cwd);
+  const paths = listOf(input.paths ?? [input.filePath]).map(textOf);
+  return paths.map((place) => path.relative(cwd, place) || path.basename(place));
 }
 
 /** The user may have changed it since, which neither the turn's role nor its call knows. */

@@ -36,13 +36,13 @@ export function fileAccessQuestion(
 }
 
 /** The user has said that it may be read, as the model has it. Null for any other call. */
-export const privateFileQuestion = (filePath: string): GateQuestion | null =>
-  filePath
-    ? {
-        permission: statOrNull(filePath)?.isDirectory() ? LISTS_PRIVATE : READS_PRIVATE,
-        metadata: { filePath },
-      }
-    : null;
+export function privateFilesQuestion(paths: readonly string[]): GateQuestion | null {
+  const [filePath, another] = paths;
+  if (!filePath) return null;
+  if (another) return { permission: READS_PRIVATE, metadata: { paths } };
+  const isFolder = statOrNull(filePath)?.isDirectory();
+  return { permission: isFolder ? LISTS_PRIVATE : READS_PRIVATE, metadata: { filePath } };
+}
 
 /** A page that is a file reads it, and shows it to the assistant. */
 function fileOpenedBy({ url }: Readonly<Record<string, unknown>>) {

@@ -1,16 +1,19 @@
 import { randomUUID } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
+import path from "node:path";
 import type { PermissionRequest } from "@opencode-ai/sdk/v2/client";
 import {
   type GatedCall,
   type GateVerdict,
+  isPathIn,
   SCOPE_ARGUMENT,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   withoutTokens,
 } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { wantsPrivateTasks } from "../../../shared/turn/index.ts";
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import {
   errorMessage,
@@ -47,13 +50,14 @@ import {
   printsOnlyWeb,
   READS_PRIVATE,
   SHELL_TOOLS,
+  TELLS_TASKS,
 } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
   addressQuestion,
   fileAccessQuestion,
   type GateQuestion,
-  privateFileQuestion,
+  privateFilesQuestion,
   scriptAddressQuestion,
   secretsQuestion,
 } from "./file-access.ts";
@@ -245,18 +249,22 @@ export async function openToolGate(
       };
       announce({ directory: call.directory, payload: { type: "permission.replied", properties } });
     };
-    const file = textOf(call.request.metadata.filePath);
+    const { filePath, paths } = call.request.metadata;
     if (verdict.allow && call.request.permission === LISTS_PRIVATE) {
-      readdir(file, { recursive: true }).then(
+      namesOfPrivate(call.directory, textOf(filePath), terms.sessionId).then(
         (names) => reply({ names }),
         (error) => reply({ message: `The folder could not be read: ${errorMessage(error)}` }),
       );
       return;
     }
     if (verdict.allow && call.request.permission === READS_PRIVATE) {
-      const copying = copyForConversation(call.directory, file, terms.sessionId, textOfDocument);
-      copying.then(reply, (error) =>
-        reply({ message: `The file could not be copied for you: ${errorMessage(error)}` }),
+      const copy = (file: string) =>
+        copyForConversation(call.directory, file, terms.sessionId, textOfDocument);
+      // Of several, each call then gets its own.
+      const copying = Promise.all((paths ? textsOf(paths) : [textOf(filePath)]).map(copy));
+      copying.then(
+        ([given]) => reply(paths ? {} : (given ?? {})),
+        (error) => reply({ message: `The file could not be copied for you: ${errorMessage(error)}` }),
       );
       return;
     }
@@ -368,6 +376,14 @@ async function textOfDocument(file: string): Promise<string> {
   return read.ok ? read.text : "";
 }
 
+/** Of an open folder only the private ones in it, whose names are hidden. */
+async function namesOfPrivate(directory: string, folder: string, sessionId?: string): Promise<string[]> {
+  const { places } = findPrivatePlaces(directory, sessionId);
+  const isPrivate = (file: string) => places.some((place) => isPathIn(place, realPathOf(file)));
+  if (isPrivate(folder)) return readdir(folder, { recursive: true });
+  return (await readdir(folder)).filter((name) => isPrivate(path.join(folder, name)));
+}
+
 /** Null for a body that is no call. A call that needs nobody's consent has no request. */
 function readCall(
   body: unknown,
@@ -382,7 +398,7 @@ function readCall(
   const question =
     secretLines.length > 0
       ? secretsQuestion(input, secretLines, { subject: textOf(body.secretMail), directory })
-      : (privateFileQuestion(textOf(body.privateFile)) ??
+      : (privateFilesQuestion(textsOf(body.privateFiles)) ??
         questionAbout(tool, input, directory, {
           unnamedAddresses: textsOf(body.unnamedAddresses),
           isAskedAbout: body.isAskedAbout === true,
@@ -416,6 +432,7 @@ function questionAbout(
 ): GateQuestion | null {
   if (SHELL_TOOLS.includes(tool))
     return { permission: tool, metadata: { ...input, ...(unnamedAddresses.length && { unnamedAddresses }) } };
+  if (wantsPrivateTasks(tool, input)) return { permission: TELLS_TASKS, metadata: {} };
   const script = scriptAddressQuestion(input);
   if (script) return script;
   if (isAskedAbout)

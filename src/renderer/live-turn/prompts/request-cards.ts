@@ -86,6 +86,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "git_runs_it",
   "opens_private",
   "lists_private",
+  "tells_tasks",
   "ends_private",
   "changes_git",
   "cannot_be_read",

@@ -15,6 +15,7 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["read", "permission.kind.read"],
   ["read_private", "permission.kind.read"],
   ["list_private", "permission.kind.read"],
+  ["tell_private_tasks", "permission.kind.tasks"],
   ["webfetch", "permission.kind.webfetch"],
   ["websearch", "permission.kind.websearch"],
   ["mail_send_mail", "permission.kind.sendMail"],
