@@ -329,7 +329,7 @@ async function turns(all: readonly (readonly Work[])[]) {
     await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "", changed });
   }
   // That a stash holds the rest is no loss.
-  return told.map((one) => one.replace(/\[Tovix: a stash that .+?\]/, "")).filter(Boolean);
+  return told.map((one) => one.replace(/\[Tovix: a git stash holds .+?\]/, "")).filter(Boolean);
 }
 
 const halting = { file: "runbook.md", text: text({ "Stop the loader.": "Halt the loader." }) };
