@@ -19,12 +19,14 @@ const TEXTS = /"(?:[^"]|"")*"/g;
 /** As charts write one that holds everywhere. */
 const NAME_OF_ALL = /\[0\]!([\p{L}\p{N}_.\\]+)/gu;
 
-/** It stands right behind that one. Answers its part. */
+/** Answers its part. */
 export async function copySheet(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   from: string,
   name: string,
+  /** The sheet that it follows. */
+  behind = from,
 ): Promise<string> {
   const part = await addSheet(workbook, name);
   const names = await namesOn(workbook, parts, from);
@@ -50,7 +52,7 @@ export async function copySheet(
     const isDiscussion = /comment/i.test(copy);
     workbook.write(copy, isDiscussion ? xml.replace(/(?<=\s(?:id|parentId)="\{|\btc=\{)\w{8}/g, ids) : xml);
   }
-  await placeBehind(workbook, from, name);
+  await placeCopy(workbook, { from, name, behind });
   return part;
 }
 
@@ -107,10 +109,15 @@ async function renameTables(workbook: OfficePackage, copies: readonly string[]) 
  * The names that hold for one sheet only, such as its area to print, count the sheets before it. One that holds
  * everywhere and names cells of that sheet gets its like for the copy, which would else go on reading those.
  */
-async function placeBehind(workbook: OfficePackage, from: string, name: string): Promise<void> {
+async function placeCopy(
+  workbook: OfficePackage,
+  { from, name, behind }: Readonly<Record<"from" | "name" | "behind", string>>,
+): Promise<void> {
   const book = await workbook.part("xl/workbook.xml");
   const sheets = elementsIn(book, "sheet");
-  const at = sheets.findIndex((sheet) => sheet.getAttribute("name") === from);
+  const [model, at = 0] = [from, behind].map((wanted) =>
+    sheets.findIndex((sheet) => sheet.getAttribute("name") === wanted),
+  );
   const [next, copy] = [sheets[at + 1], sheets.at(-1)];
   if (next && copy && next !== copy) next.parentNode?.insertBefore(copy, next);
   const moved = (number: string | null) => String(Number(number) + (Number(number) > at ? 1 : 0));
@@ -119,7 +126,7 @@ async function placeBehind(workbook: OfficePackage, from: string, name: string):
       if (view.hasAttribute(kind)) view.setAttribute(kind, moved(view.getAttribute(kind)));
   const names = elementsIn(book, "definedName");
   const nameOf = (one: (typeof names)[number]) => one.getAttribute("name")?.toLowerCase();
-  const isOwn = (one: (typeof names)[number]) => one.getAttribute("localSheetId") === String(at);
+  const isOwn = (one: (typeof names)[number]) => one.getAttribute("localSheetId") === String(model);
   const ownNames = new Set(names.filter(isOwn).map(nameOf));
   for (const one of names) {
     const text = one.textContent ?? "";

@@ -141,6 +141,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
 async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
   const asked: Given = {};
   const copies: [from: string, name: string][] = [];
+  /** The sheet that a copy goes back to, and the last copy of that one: March follows February, whichever it is made of. */
+  const [firsts, lasts] = [new Map<string, string>(), new Map<string, string>()];
   const hasNew = Object.values(given).some(isNewSheet);
   const others = await Promise.all([...(hasNew ? parts.values() : [])].map((part) => workbook.text(part)));
   for (const [place, value] of Object.entries(given))
@@ -151,7 +153,10 @@ async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
       asked[`${place}!A1`] = value.newSheet;
     } else if (isCopy(value)) {
       const from = sheetNamed(value.copyOf, [...parts.keys()]);
-      parts.set(place, await copySheet(workbook, parts, from, place));
+      const first = firsts.get(from) ?? from;
+      parts.set(place, await copySheet(workbook, parts, from, place, lasts.get(first)));
+      firsts.set(place, first);
+      lasts.set(first, place);
       copies.push([from, place]);
     } else asked[place] = value;
   return { asked, copies };
@@ -295,6 +300,7 @@ async function changeAll(
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
     ...(written.unitsToCheck.length && { unitsToCheck: listedCells(written.unitsToCheck) }),
     ...(written.datesAsText.length && { datesAsText: listedCells(written.datesAsText) }),
+    ...(written.figuresAsText.length && { figuresAsText: listedCells(written.figuresAsText) }),
     ...datesTooEarly(written.datesTooEarly),
     ...(await numbersTurned(workbook, requests)),
     ...(count && (await textsThatLookAlike(workbook))),
@@ -380,6 +386,7 @@ type Told =
   | "unclear"
   | "unitsToCheck"
   | "datesAsText"
+  | "figuresAsText"
   | "datesTooEarly"
   | "figuresTooWide"
   | "textsCutOff";
@@ -398,6 +405,7 @@ async function writeValues(
     unclear: [],
     unitsToCheck: [],
     datesAsText: [],
+    figuresAsText: [],
     datesTooEarly: [],
     figuresTooWide: [],
     textsCutOff: [],

@@ -214,6 +214,52 @@ test("an amount with the currency that its column shows is a number", async () =
   expect(answer).not.toHaveProperty("unitsToCheck");
 });
 
+test("a text below numbers becomes one of them only where it then reads the same, and is named otherwise", async () => {
+  const book = (sheet: ExcelJS.Worksheet) => {
+    const day = new Date("2026-12-07");
+    sheet.addRows([
+      ["日期", "Price", "No.", "Score", "Day"],
+      [12.28, 9.5, 7, 3, day],
+      [12.29, 8, 8, 2, day],
+    ]);
+    for (const place of ["E2", "E3"]) sheet.getCell(place).numFmt = "m.d";
+  };
+  const rows = [
+    ["12.30", "1,250.50", "440301199001", "1-2", "12.8"],
+    ["12.31", "12.50", "0015", "3/4", "12.10"],
+  ];
+  const { answer, cell } = await changedBook({ S: book }, { "S!A4": rows });
+  const written = [4, 5].map((row) => ["A", "B", "C", "D", "E"].map((column) => cell(column + row).value));
+  expect(written).toEqual([
+    ["12.30", 1250.5, "440301199001", "1-2", "12.8"],
+    [12.31, "12.50", "0015", "3/4", "12.10"],
+  ]);
+  expect(answer.figuresAsText).toEqual(["S!A4", "S!C4", "S!B5"]);
+});
+
+test("copied months stand in their order, each with its own area to print", async () => {
+  const area = { December: "A1:B2", Year: "A1:C9" };
+  const book = Object.fromEntries(
+    Object.entries(area).map(([name, printArea]) => [
+      name,
+      (sheet: ExcelJS.Worksheet) => Object.assign(sheet.pageSetup, { printArea }),
+    ]),
+  );
+  const copies = { January: "December", February: "January", March: "December" };
+  const { parts } = await changedBook(
+    book,
+    Object.fromEntries(Object.entries(copies).map(([name, copyOf]) => [name, { copyOf }])),
+  );
+  const xml = (await parts.file("xl/workbook.xml")?.async("text")) ?? "";
+  const sheets = Array.from(xml.matchAll(/<sheet [^>]*name="(\w+)"/g), ([, name]) => name);
+  expect(sheets).toEqual(["December", "January", "February", "March", "Year"]);
+  const areas = Array.from(xml.matchAll(/localSheetId="(\d)">'?(\w+)/g), ([, index, name]) => [
+    sheets[Number(index)],
+    name,
+  ]);
+  expect(areas.toSorted()).toEqual(sheets.toSorted().map((name) => [name, name]));
+});
+
 test("a new article among others with different units has that of the one above it, and is named", async () => {
   const fill = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([["Packung"], [10], [400]]);

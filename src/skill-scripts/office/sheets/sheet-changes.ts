@@ -1,4 +1,4 @@
-import { numberAsCode } from "../../../shared/values/index.ts";
+import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
@@ -51,6 +51,8 @@ const DATE_WIDTH = 10.5;
 /** A formula's result is not known yet. So much holds nine digits with their marks. */
 const RESULT_WIDTH = 13;
 export const MAX_TEXT_WIDTH = 30;
+/** Of a number without a format. */
+const MOST_PLAIN_DIGITS = 11;
 /** So many on each side of a new one tell how its table looks. */
 const CELLS_COMPARED = 8;
 /** How far from new ones a row is looked for that they may be like. */
@@ -155,6 +157,8 @@ export class Sheet {
   readonly #firstPutIn = new Map<number, number>();
   /** Such as "30.04.2026", which sorts and counts as no date. */
   readonly #datesAsText: Change[] = [];
+  /** Among numbers, those that would read differently as one. */
+  readonly #figuresAsText: Change[] = [];
   readonly #unitsToCheck: { column: number; row: number }[] = [];
   readonly #datesTooEarly: Change[] = [];
   readonly #figuresTooWide: Change[] = [];
@@ -352,6 +356,7 @@ export class Sheet {
       sections: this.#sections,
       columnsToWiden: this.#columnsToWiden,
       datesAsText: rangesOf(this.#datesAsText),
+      figuresAsText: rangesOf(this.#figuresAsText),
       unitsToCheck: rangesOf(this.#unitsToCheck),
       datesTooEarly: rangesOf(this.#datesTooEarly),
       figuresTooWide: rangesOf(this.#figuresTooWide),
@@ -1053,14 +1058,17 @@ export class Sheet {
   }
 
   /** Among numbers, a figure that was written as text would be left out of every sum. */
-  #figureAmongOthers({ column, row, value }: Change, style: string | undefined): number | null {
+  #figureAmongOthers(change: Change, style: string | undefined): number | null {
+    const { column, row, value } = change;
     const format = this.#styles.numberFormat(style);
     const amount = readAmount(String(value));
     // Its format shows the currency.
     const isWithUnit = amount?.mark && amount.mark === this.#styles.figureOf(style).unit;
     const text = isWithUnit ? (/[-(]/.test(amount.minus) ? "-" : "") + amount.figure : String(value);
     const [own, above] = [this.#cell(column, row), this.#cell(column, this.#rowBefore(row))];
-    const isAmongNumbers = [own, above].some((cell) => cell && isFigure(cell));
+    const isAmongNumbers = [own, above].some(
+      (cell) => cell && isFigure(cell) && !this.#styles.isOfDays(attributeOf(cell, "s")),
+    );
     // A header has nothing above it, and stays a text.
     const isForNumbers = isAmongNumbers
       ? /[0#]|^General$/.test(format)
@@ -1068,7 +1076,10 @@ export class Sheet {
     if (!isForNumbers || this.#styles.isOfDays(style) || isUnclear(text)) return null;
     const figure = /[%٪]/.test(text) && !format.includes("%") ? null : figureIn(text, areWithComma([text]));
     // Among codes such as 0015, "15" is another one.
-    return figure === null || numberAsCode(figure, format) ? null : figure;
+    if (figure === null || numberAsCode(figure, format)) return null;
+    if (format !== "General" || showsAlike(text, figure)) return figure;
+    this.#figuresAsText.push(change);
+    return null;
   }
 
   /** Null for what is no day, or becomes a real date. */
@@ -1079,6 +1090,13 @@ export class Sheet {
     if (!hasDates) return { text: day, style: this.#styles.withFormat(style, "@") };
     return this.#styles.isTooEarly(day) ? { text: this.#styles.earlyDay(day, style), style } : null;
   }
+}
+
+/** Without a number format, the day "12.30" becomes 12.3, and a long number shows in powers of ten. Marks make an amount. */
+function showsAlike(text: string, figure: number): boolean {
+  const written = withPlainDigits(text);
+  if (!/^[\d.]+$/.test(written)) return true;
+  return String(figure) === written && !(Number.isInteger(figure) && written.length > MOST_PLAIN_DIGITS);
 }
 
 /** Cells that stand below each other become one range: a column may have many thousands. */
