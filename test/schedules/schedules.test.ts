@@ -253,6 +253,23 @@ test("a reminder is called one from its card to its time, and the model does no 
     .toEqual({ ok: true });
 });
 
+test("a reminder comes at its time although nobody has pressed its card's button", async () => {
+  const schedule = { type: "once", at: new Date(Date.now() + 4_000).toISOString() };
+  const input = { title: "Stove", prompt: "Turn off the stove", reminds: true, schedule };
+  gateway.reply(
+    [{ tool: "tovix_tool_broker_tovix_schedule_card", input }],
+    "Press the button.",
+    "The stove is still on.",
+  );
+  await app.say("Tell me in a moment to turn off the stove");
+  await card().getByText("Remind you of this?").waitFor();
+  await shown("The stove is still on.");
+  await card().getByText("You were reminded").waitFor();
+  const made = (await tasks()).filter(({ title }) => title === "Stove");
+  expect(made).toHaveLength(1);
+  expect(await app.client("removeScheduledTask", made[0]?.id ?? "", { sessionId })).toEqual({ ok: true });
+});
+
 test("the dialog makes what its preview showed, runs it by hand, and removes it", async () => {
   modelDrafts("Look at the build", { type: "interval", every: 2, unit: "hour" });
   await app.page.locator("#promptInput").fill("Look at the build every 2 hours");

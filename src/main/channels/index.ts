@@ -17,6 +17,7 @@ export type * from "./message-routing.ts";
 export { type ModelChannelContext, registerModelChannels } from "./models.ts";
 export { registerMobilePairingIpc } from "./phone.ts";
 export { registerRuntimePackChannels } from "./runtime-packs.ts";
+export { confirmReminders } from "./scheduled-draft-cards.ts";
 export { registerScheduledTaskHandlers } from "./scheduled-tasks.ts";
 export { publish, serve } from "./serve.ts";
 export { registerServiceChannels } from "./service.ts";

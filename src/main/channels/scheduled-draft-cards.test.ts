@@ -1,8 +1,8 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { aDraftCard } from "../../shared/records/records-fixture.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import { createFromCard } from "./scheduled-draft-cards.ts";
+import { confirmReminders, createFromCard } from "./scheduled-draft-cards.ts";
 
 const secondsAgo = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
 
@@ -19,4 +19,31 @@ it.each([
     ok: false,
     error,
   });
+});
+
+it("when its time has come, an unanswered card makes its reminder, and no card does that was declined or wants work done", () => {
+  const at = secondsAgo(600);
+  const offered = { reminds: true, schedule: { type: "once", at }, nextRunAt: at } as const;
+  const cards = {
+    open: aDraftCard(offered),
+    declined: aDraftCard(offered, { status: "rejected" }),
+    work: aDraftCard({ ...offered, reminds: false }),
+    later: aDraftCard({ ...offered, nextRunAt: secondsAgo(-600) }),
+    change: aDraftCard(offered, { change: { taskId: "t" } }),
+  };
+  const messages = Object.entries(cards).map(([id, scheduledDraft]) => ({ id, meta: { scheduledDraft } }));
+  const changed: unknown[] = [];
+  const sessions: unknown = {
+    findById: () => ({ projectId: "p" }),
+    getConversationPage: () => ({ conversation: messages }),
+    findMessage: (_: string, wanted: string) => messages.find(({ id }) => id === wanted),
+    updateMessageMeta: (_: string, id: string, update: (meta: object) => { scheduledDraft: object }) =>
+      changed.push([id, update({}).scheduledDraft]),
+  };
+  const create = vi.fn(({ id }) => ({ ok: true, task: { id } }));
+  const scheduler: unknown = { create };
+  const card = { sessionId: "s", dueAt: at };
+  confirmReminders(sessions as SessionManager, scheduler as ScheduledTaskManager, card);
+  expect(create.mock.calls).toMatchObject([[{ id: "sched_open", sessionId: "s", projectId: "p" }]]);
+  expect(changed).toMatchObject([["open", { status: "created", taskId: "sched_open" }]]);
 });

@@ -1,12 +1,12 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
-import { isCardLate, taskIdOfCard } from "../../shared/turn/index.ts";
+import { isCardLate, offersReminder, taskIdOfCard } from "../../shared/turn/index.ts";
 import { fieldsOfCard, overtakenChange, type ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import { turnIdOf } from "../store/index.ts";
+import { type ReminderCard, turnIdOf } from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
 
-/* What the two buttons of a draft card do. The card's state stands in its message. */
+/* What a draft card's two buttons do, and its time where nobody presses them. The card's state stands in its message. */
 
 const PAGE_SIZE = 80;
 
@@ -35,7 +35,12 @@ function findCard(sessions: SessionManager, { sessionId, messageId }: CardChoice
       ...meta,
       scheduledDraft: { ...card, ...changes, updatedAt: new Date().toISOString() },
     }));
-  return { ok: true, card, turnId: turnIdOf(message), isPending, update } as const;
+  const noteTask = ({ id, title, scheduleText, nextRunAt }: CreatedTask) => {
+    const task = { id, title, scheduleText, nextRunAt };
+    update({ status: "created", taskId: id, task });
+    return task;
+  };
+  return { ok: true, card, turnId: turnIdOf(message), isPending, update, noteTask } as const;
 }
 
 const newestPage = (sessions: SessionManager, sessionId: string): ConversationMessage[] =>
@@ -64,10 +69,26 @@ export function createFromCard(
   }
   const done = confirm(scheduler, card, choice);
   if (!done.ok) return done;
-  const { id, title, scheduleText, nextRunAt } = done.task;
-  const task = { id, title, scheduleText, nextRunAt };
-  found.update({ status: "created", taskId: id, task });
+  const task = found.noteTask(done.task);
   return { ok: true, task, conversation: newestPage(sessions, sessionId) };
+}
+
+/** The time has come for which these cards offer a reminder. One that nobody has answered counts as confirmed. */
+export function confirmReminders(
+  sessions: SessionManager,
+  scheduler: ScheduledTaskManager,
+  { sessionId, dueAt }: ReminderCard,
+): void {
+  const { projectId = "" } = sessions.findById(sessionId) ?? {};
+  for (const { id: messageId = "", meta } of newestPage(sessions, sessionId)) {
+    const card = meta?.scheduledDraft;
+    if (!card || !offersReminder(card) || card.draft.nextRunAt !== dueAt) continue;
+    const found = findCard(sessions, { sessionId, projectId, messageId });
+    if (!found.ok || !found.isPending) continue;
+    const id = taskIdOfCard(messageId, card);
+    const made = scheduler.create({ ...card.draft, sessionId, projectId, id, isOverdue: true });
+    if (made.ok) found.noteTask(made.task);
+  }
 }
 
 function confirm(

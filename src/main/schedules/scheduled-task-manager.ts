@@ -14,7 +14,7 @@ import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared
 import { distinct, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { findCalledPrivate, keepsPrivate, tellsPrivate, wasGivenPrivate } from "../files/index.ts";
-import type { ScheduledTaskStore } from "../store/index.ts";
+import type { ReminderCard, ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
 import { endOfEvent, nextRunOfChanged } from "./runs/run-records.ts";
@@ -97,6 +97,13 @@ export class ScheduledTaskManager {
     if (turn?.scheduledTaskRunId) this.#book.store.noteShown(turn.scheduledTaskRunId);
   }
 
+  /** Who has asked for a reminder is told at its time, also if they never press its card's button. */
+  followReminderCard(card: ReminderCard): void {
+    const owner = this.#context.resolvePrincipal();
+    if (owner) this.#book.store.addReminderCard(owner, card);
+    this.#tickIn(0);
+  }
+
   userWrote(sessionId: string): void {
     this.#runs.userWrote(sessionId);
   }
@@ -128,6 +135,7 @@ export class ScheduledTaskManager {
       this.#attempt(() => this.#followPrivate());
       for (const task of this.#tasks()) this.#attempt(() => this.#judgeAgain(task));
       this.#clearSpent();
+      this.#confirmReminders();
       const now = this.#context.now();
       const startOf = ({ schedule, nextRunAt }: ScheduledTask) =>
         nextRunAt && Date.parse(nearNextRun(schedule, nextRunAt, now) ?? nextRunAt);
@@ -139,7 +147,9 @@ export class ScheduledTaskManager {
         const start = startOf(task);
         return start && start > now ? start : [];
       });
-      this.#tickIn(Math.min(TICK_MS, ...coming.map((time) => time - this.#context.now())));
+      const cards = this.#reminderCards().map(({ dueAt }) => Date.parse(dueAt));
+      const next = [...coming, ...cards].map((time) => time - this.#context.now());
+      this.#tickIn(Math.min(TICK_MS, ...next));
     });
   }
 
@@ -185,7 +195,7 @@ export class ScheduledTaskManager {
       : parseScheduleFromText(scheduleText || text, this.#context.now());
     if (!parsed.ok) return parsed;
     // A card may have waited for its click for longer than that.
-    if (request.enabled !== false && hasPassed(parsed.schedule, this.#context.now()))
+    if (request.enabled !== false && !request.isOverdue && hasPassed(parsed.schedule, this.#context.now()))
       return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = given || scheduleText ? text : sanitizeScheduledTaskPrompt(text);
     const task = normalizeTask(
@@ -316,6 +326,20 @@ export class ScheduledTaskManager {
     const owner = this.#context.resolvePrincipal();
     for (const run of owner ? this.#book.store.activeRunsOf(owner) : [])
       this.#attempt(() => this.#runs.review(run));
+  }
+
+  #reminderCards(): ReminderCard[] {
+    const owner = this.#context.resolvePrincipal();
+    return owner ? this.#book.store.reminderCardsOf(owner) : [];
+  }
+
+  #confirmReminders(): void {
+    const now = this.#context.now();
+    for (const card of this.#reminderCards().filter(({ dueAt }) => Date.parse(dueAt) <= now))
+      this.#attempt(() => {
+        this.#context.confirmReminders(card);
+        this.#book.store.deleteReminderCard(card);
+      });
   }
 
   /** A single date that has had its run stays in the list for a while, so that its end can be seen there. */

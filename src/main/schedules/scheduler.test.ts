@@ -30,6 +30,7 @@ let status: string;
 /** What the conversation's model says of the words that it is asked about. */
 const askYesOrNo = vi.fn(async (): Promise<readonly boolean[] | null> => null);
 const interruptScheduledRun = vi.fn();
+const confirmReminders = vi.fn();
 const cancelQueuedMessage = vi.fn((sessionId: string, _itemId: string) => {
   scheduler.forTurns.completeQueuedRun(runId(-1), "turn.interrupted", { errorCode: "QUEUE_CANCELLED" });
   return { ok: true as const, sessionId, queueLength: 0 };
@@ -44,6 +45,7 @@ function start(): void {
     resolvePrincipal: () => principal,
     projects: { find: (id) => ({ id, path: folder }) as ProjectRecord },
     evidence: { askYesOrNo },
+    confirmReminders,
     sessions: {
       findById: (id) =>
         id === "gone"
@@ -105,6 +107,7 @@ beforeEach(() => {
   folder = dataFolderForTest();
   [principal, sends, ledger, successors, status] = ["device:here", [], new Map(), new Map(), "idle"];
   cancelQueuedMessage.mockClear();
+  confirmReminders.mockReset();
   start();
 });
 
@@ -294,7 +297,7 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
   earlier.exec(
-    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; PRAGMA user_version = 3",
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; DROP TABLE reminder_cards; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; PRAGMA user_version = 3",
   );
   earlier.close();
   crashFor(0);
@@ -581,6 +584,30 @@ it.each([
     expect(told()).toHaveLength(isTold ? 1 : 0);
     scheduler.userWrote(listed()?.sessionId ?? "");
     expect(told()).toEqual([]);
+  },
+);
+
+it.each([
+  ["open", 0],
+  ["closed", 3 * MINUTE],
+])(
+  "tells of a reminder whose card nobody has answered, also where the application is %s then",
+  async (_, ms) => {
+    const dueAt = "2026-12-21T10:21:30.000Z";
+    confirmReminders.mockImplementation(({ sessionId }) =>
+      scheduler.create({
+        ...{ sessionId, projectId: "desk", prompt: "Turn off the stove", reminds: true, isOverdue: true },
+        schedule: { type: "once", at: dueAt },
+      }),
+    );
+    scheduler.followReminderCard({ sessionId: "chat", dueAt });
+    await pass(MINUTE);
+    expect(sends).toEqual([]);
+    if (ms) crashFor(ms);
+    await pass(MINUTE);
+    expect(sends.map(({ text }) => readTaskPrompt(text)?.title)).toEqual(["Turn off the stove"]);
+    await pass(5 * MINUTE);
+    expect(confirmReminders).toHaveBeenCalledOnce();
   },
 );
 

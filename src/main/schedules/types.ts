@@ -1,6 +1,7 @@
 import type { EvidenceServices } from "../evidence/index.ts";
 import type { ProjectManager } from "../projects/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
+import type { ReminderCard } from "../store/index.ts";
 import type { Turns } from "../turn/index.ts";
 
 export interface SchedulerContext {
@@ -22,6 +23,8 @@ export interface SchedulerContext {
     | "isOpenTurn"
     | "successorOf"
   >;
+  /** The time has come that a reminder's card offers. */
+  confirmReminders(card: ReminderCard): void;
   /** Null when it is not known who is signed in. Then nothing is listed, made or run. */
   resolvePrincipal(): string | null;
   now(): number;
@@ -43,6 +46,8 @@ export interface NewTask {
   readonly schedule?: unknown;
   readonly scheduleText?: unknown;
   readonly enabled?: unknown;
+  /** Asked for in good time: one that was missed since runs now. */
+  readonly isOverdue?: boolean;
   /** Requests with one id make one task. */
   readonly id?: string;
 }

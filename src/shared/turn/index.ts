@@ -15,6 +15,7 @@ export { REMEMBER_TOOL } from "./remember-tool.ts";
 export {
   isCardLate,
   isScheduleCardTool,
+  offersReminder,
   SCHEDULE_CARD_TOOL,
   SCHEDULE_LIST_TOOL,
   type ScheduleProposal,

@@ -3,7 +3,10 @@ import type { ScheduledDraftCard, ScheduleSpec } from "../records/index.ts";
 import type { LooseRecord } from "../values/index.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
 
-/** The tool that puts up the card of a scheduled task. The user's click makes, changes or removes the task. */
+/**
+ * The tool that puts up the card of a scheduled task. The user's click makes, changes or removes the task. Only a reminder
+ * for a single time also comes without it.
+ */
 export const SCHEDULE_CARD_TOOL = "tovix_schedule_card";
 
 /** The tool that lists the user's tasks for the agent. */
@@ -32,6 +35,10 @@ export function isCardLate(
   const at = Date.parse(schedule.at);
   return hasPassed(schedule, now) || (Date.parse(createdAt) < at && at <= now);
 }
+
+/** Such a card asks for nothing but to be told something once, which does no harm. */
+export const offersReminder = ({ change, draft }: ScheduledDraftCard): boolean =>
+  !change && draft.reminds === true && draft.schedule.type === "once";
 
 /** What a call of the tool answers, once it is sound, for the main process to make the card of. */
 export type ScheduleProposal = CardProposal | CardChange | CardWithdrawal;

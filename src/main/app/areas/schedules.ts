@@ -1,10 +1,11 @@
 import { describeSchedule, withoutCondition } from "../../../shared/calendar/index.ts";
 import { readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
-import { taskIdOfCard } from "../../../shared/turn/index.ts";
+import { offersReminder, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
   type ChannelContext,
+  confirmReminders,
   registerScheduledTaskHandlers,
   type ScheduleDrafts,
 } from "../../channels/index.ts";
@@ -63,7 +64,12 @@ export function wireSchedules(
   const store = openStore();
   const resolvePrincipal = () => resolveCurrentPrincipal(app.identity);
   const services = { sessions, projects, evidence, turns, resolvePrincipal, now: Date.now };
-  const scheduler = store && new ScheduledTaskManager(store, services);
+  const scheduler: ScheduledTaskManager | null =
+    store &&
+    new ScheduledTaskManager(store, {
+      ...services,
+      confirmReminders: (card) => scheduler && confirmReminders(sessions, scheduler, card),
+    });
   lifeCycle.onStop("scheduled tasks", () => store?.close());
 
   const draftServices: Parameters<typeof parseDraftSmart>[0] = {
@@ -171,6 +177,14 @@ export function wireScheduledRuns(
       if (!taskId) continue;
       waiting.delete(keyOf(sessionId, taskId));
       close(sessionId, taskId, "replaced");
+    }
+  });
+  // By then the card is stored.
+  app.eventBus.addObserver((sessionId, events) => {
+    for (const { type, payload } of events) {
+      const card = type === "turn.completed" && payload.scheduledDraft;
+      const dueAt = card && offersReminder(card) && card.draft.nextRunAt;
+      if (dueAt) scheduler.followReminderCard({ sessionId, dueAt });
     }
   });
   app.eventBus.addObserver((sessionId, events) => {

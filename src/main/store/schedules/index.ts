@@ -1,1 +1,6 @@
-export { ScheduledTaskStore, type StoredTask, type TaskChange } from "./scheduled-task-store.ts";
+export {
+  type ReminderCard,
+  ScheduledTaskStore,
+  type StoredTask,
+  type TaskChange,
+} from "./scheduled-task-store.ts";

@@ -20,6 +20,13 @@ export interface TaskChange {
   readonly before: Partial<Pick<ScheduledTask, TaskField>>;
 }
 
+/** The time that a reminder's card offers. The card itself stands in its conversation. */
+export interface ReminderCard {
+  readonly sessionId: string;
+  /** ISO 8601. */
+  readonly dueAt: string;
+}
+
 /** Whoever has missed that many has to read the task anyway. */
 const CHANGES_KEPT = 20;
 
@@ -222,6 +229,25 @@ export class ScheduledTaskStore {
 
   lastRunOf(taskId: string): ScheduledTaskRun | null {
     return this.#runs("WHERE task_id = ? ORDER BY rowid DESC LIMIT 1", taskId)[0] ?? null;
+  }
+
+  addReminderCard(owner: string, { sessionId, dueAt }: ReminderCard): void {
+    this.#db.run(
+      "INSERT INTO reminder_cards (owner_principal, session_id, due_at) VALUES (?, ?, ?) ON CONFLICT DO NOTHING",
+      ...[owner, sessionId, dueAt],
+    );
+  }
+
+  /** The earliest first. */
+  reminderCardsOf(owner: string): ReminderCard[] {
+    return this.#db.all<ReminderCard>(
+      "SELECT session_id AS sessionId, due_at AS dueAt FROM reminder_cards WHERE owner_principal = ? ORDER BY due_at",
+      owner,
+    );
+  }
+
+  deleteReminderCard({ sessionId, dueAt }: ReminderCard): void {
+    this.#db.run("DELETE FROM reminder_cards WHERE session_id = ? AND due_at = ?", sessionId, dueAt);
   }
 
   close(): void {

@@ -71,4 +71,13 @@ export const SCHEDULE_MIGRATIONS: readonly Migration[] = [
     `),
   (db) => db.exec("ALTER TABLE scheduled_task_runs ADD COLUMN is_shown INTEGER NOT NULL DEFAULT 0"),
   (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN knows_private INTEGER NOT NULL DEFAULT 0"),
+  (db) =>
+    db.exec(`
+      CREATE TABLE reminder_cards (
+        owner_principal TEXT NOT NULL,
+        session_id TEXT NOT NULL,
+        due_at TEXT NOT NULL,
+        PRIMARY KEY (owner_principal, due_at, session_id)
+      );
+    `),
 ];
