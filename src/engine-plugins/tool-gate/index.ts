@@ -27,6 +27,7 @@ import {
   type ReadExcerpt,
   refusalText,
   type ShownJob,
+  type ShownPicture,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   type WantedFile,
@@ -47,6 +48,7 @@ import {
   isPlainRecord,
   type LooseRecord,
   parseJson,
+  recordsOf,
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
@@ -413,6 +415,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           await askHost({ writtenIn: directory, files, sessionId });
         })();
       if (BRINGS_FILES.test(tool)) await failOpen(() => askHost({ broughtTo: directory }))();
+      if (tool === "read") await fitPictures(result);
       // Taken now: a question put after the run's end would wait for ever, and others behind it.
       const end = endOfRun(sessionID);
       const page = shownPage(tool, resultText(result) ?? "");
@@ -531,6 +534,16 @@ const userTextsIn = (messages: Parameters<typeof unnamedAddresses>[1]): string[]
     info.role === "user" ? parts.flatMap((part) => (part.type === "text" ? part.text : [])) : [],
   );
 
+/** While the engine makes a photo smaller, for seconds, no conversation goes on. The host does it beside its other work. */
+const fitPictures = failOpen(async (result: LooseRecord) => {
+  const pictures = recordsOf(result.attachments).filter(({ mime }) => textOf(mime).startsWith("image/"));
+  const fit = async (shown: LooseRecord) => {
+    const { picture } = await askHost({ picture: textOf(shown.url) });
+    if (picture) Object.assign(shown, { url: picture, mime: /^data:([^;]+)/.exec(picture)?.[1] });
+  };
+  await Promise.all(pictures.map(fit));
+});
+
 /** A job has no result of its own: what it has cost stands in every answer about it, once. */
 const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {
   const jobStartedAt = Date.parse(textOf(fieldsOf(parseJson(resultText(result) ?? "")).startedAt));
@@ -618,7 +631,8 @@ async function askHost(
     | WantedFile
     | WrittenFiles
     | WrittenList
-    | ReadExcerpt,
+    | ReadExcerpt
+    | ShownPicture,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {
   try {

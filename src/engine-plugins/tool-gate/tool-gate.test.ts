@@ -462,3 +462,24 @@ it("puts to the user only a list of tasks that tells what is private", async () 
   await list({});
   await expect(list({ withPrivate: true })).rejects.toThrow("rejected");
 });
+
+it("shows the model the smaller picture that the host has made, and the original where it has made none", async () => {
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
+  const shown = async (answer: object) => {
+    verdict = ({ picture }) => ({ allow: true, ...(picture === "data:image/png;base64,QUJD" && answer) });
+    const attachments = [{ type: "file", mime: "image/png", url: "data:image/png;base64,QUJD" }];
+    const result = { title: "", output: "Image read successfully", metadata: {}, attachments };
+    const call = {
+      tool: "read",
+      sessionID: "ses_1",
+      callID: "picture",
+      args: { filePath: "/project/a.png" },
+    };
+    await hooks["tool.execute.after"]?.(call, result);
+    return result.attachments;
+  };
+  isAnswering = true;
+  const smaller = "data:image/jpeg;base64,QQ==";
+  expect(await shown({ picture: smaller })).toEqual([{ type: "file", mime: "image/jpeg", url: smaller }]);
+  expect(await shown({})).toMatchObject([{ mime: "image/png" }]);
+});

@@ -8,23 +8,57 @@ const BITMAP_HEADER_BYTES = 26;
 const THUMBNAIL_PIXELS = 96;
 const LARGEST_THUMBNAIL_BYTES = 32 * 1024;
 
+/** In either direction. The engine makes a larger one smaller. */
+const MOST_PICTURE_PIXELS = 2000;
+/** In Base64. */
+export const MOST_PICTURE_BYTES = 2 * 1024 * 1024;
+
+interface Picture {
+  readonly type: string;
+  readonly bytes: Buffer;
+}
+
 /** A small copy as a data URL; null for what is no picture, is too large or cannot be read. */
 export async function getThumbnail(filePath: string): Promise<string | null> {
   const bytes = await readImage(filePath);
   if (!bytes) return null;
   // The library doesn't know this format.
   if (bytes.length <= LARGEST_THUMBNAIL_BYTES || bitmapSize(bytes))
-    return dataUrl(imageMimeType(filePath), bytes);
+    return dataUrl({ type: imageMimeType(filePath), bytes });
   try {
     const { default: sharp } = await import("sharp");
     const small = sharp(bytes).autoOrient().resize(THUMBNAIL_PIXELS, THUMBNAIL_PIXELS, { fit: "inside" });
-    return dataUrl("image/webp", await small.webp().toBuffer());
+    return dataUrl({ type: "image/webp", bytes: await small.webp().toBuffer() });
   } catch {
     return null;
   }
 }
 
-const dataUrl = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString("base64")}`;
+export const dataUrl = ({ type, bytes }: Picture) => `data:${type};base64,${bytes.toString("base64")}`;
+
+/**
+ * Upright, and no larger than the engine sends it; null for a picture that is so already, or that cannot be read. The engine
+ * makes a photo smaller in seconds, in which no other conversation goes on, and forgets that it was stored on its side.
+ */
+export async function pictureForModel(image: Buffer): Promise<Picture | null> {
+  try {
+    const { default: sharp } = await import("sharp");
+    const { autoOrient, orientation = 1, format } = await sharp(image).metadata();
+    const fits = (bytes: Buffer) => (bytes.length * 4) / 3 <= MOST_PICTURE_BYTES;
+    const isSmall = Math.max(autoOrient.width, autoOrient.height) <= MOST_PICTURE_PIXELS && fits(image);
+    if (isSmall && orientation === 1) return null;
+    const limits = { fit: "inside", withoutEnlargement: true } as const;
+    const fitting = sharp(image).autoOrient().resize(MOST_PICTURE_PIXELS, MOST_PICTURE_PIXELS, limits);
+    // A page of text stays sharp, and a photo does not take many times its size to send.
+    const png = format === "jpeg" ? null : await fitting.clone().png().toBuffer();
+    if (png && fits(png)) return { type: "image/png", bytes: png };
+    // In a long conversation each request carries all photos.
+    const jpeg = fitting.flatten({ background: "#ffffff" }).jpeg({ quality: isSmall ? 92 : 80 });
+    return { type: "image/jpeg", bytes: await jpeg.toBuffer() };
+  } catch {
+    return null;
+  }
+}
 
 export async function getDimensions(filePath: string): Promise<{ width: number; height: number } | null> {
   const bytes = await readImage(filePath);

@@ -15,7 +15,7 @@ export { extensionOf, getFileFilters } from "./file-kinds.ts";
 export { readFirstBytes } from "./first-bytes.ts";
 export { wasGivenPrivate, writtenAtWork } from "./given-work.ts";
 export { isWatched } from "./held-files.ts";
-export { getDimensions, getThumbnail } from "./images.ts";
+export { dataUrl, getDimensions, getThumbnail, MOST_PICTURE_BYTES, pictureForModel } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
 export {
   findOpenFiles,

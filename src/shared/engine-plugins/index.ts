@@ -133,6 +133,11 @@ export interface ReadExcerpt {
   readonly excerpt: string;
 }
 
+/** A picture as a data URL, to be made smaller for the model if it is large. */
+export interface ShownPicture {
+  readonly picture: string;
+}
+
 export interface GateVerdict {
   readonly allow: boolean;
   /** For a call that runs a command. */
@@ -147,6 +152,8 @@ export interface GateVerdict {
   readonly names?: readonly string[];
   /** Missing when no model could tell. */
   readonly secretMarks?: readonly number[];
+  /** The smaller one. Missing for a picture that can be sent as it is. */
+  readonly picture?: string;
 }
 
 const REJECTED = "The user rejected permission to use this specific tool call";

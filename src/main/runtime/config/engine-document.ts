@@ -1,5 +1,6 @@
 import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
+import { MOST_PICTURE_BYTES } from "../../files/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
 import { FILE_NAMING_TOOL_PREFIXES } from "../../tools/index.ts";
 import { SHELL_TOOLS } from "../policy/confirmed-actions.ts";
@@ -20,12 +21,6 @@ import type {
 
 /** How the engine shortens a long session by itself. */
 export const DEFAULT_COMPACTION = Object.freeze({ auto: true, prune: true, reserved: 10_000, tail_turns: 2 });
-
-/**
- * The engine makes a PNG of a picture with too many dots, and a JPEG where that PNG has more bytes than this. So a page of
- * text stays sharp, and a photo does not take many times its size to send.
- */
-const MOST_PICTURE_BYTES = 2 * 1024 * 1024;
 
 /** Backstops against endless loops, since the engine itself knows no limit. */
 const PRIMARY_STEPS = 160;

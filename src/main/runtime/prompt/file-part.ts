@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import { dataUrl, pictureForModel } from "../../files/index.ts";
 import { extensionOf, givenName, givenPath, locateAttachment } from "./attachment.ts";
 import {
   ARCHIVE_REASON,
@@ -77,20 +78,8 @@ async function localFilePart(
   if (!bytes) return null;
   const type = mime.toLowerCase().startsWith("image/") ? imageTypeOf(bytes) : mime;
   if (!type) return skip("no readable image inside; use the source path with local tools", found.size);
-  const shown = type.startsWith("image/") ? await upright(bytes) : bytes;
-  return { type: "file", mime: type, filename, url: `data:${type};base64,${shown.toString("base64")}` };
-}
-
-/** A phone stores an upright photo on its side, with a note about it. The engine loses the note with a large photo. */
-async function upright(image: Buffer): Promise<Buffer> {
-  try {
-    const { default: sharp } = await import("sharp");
-    const { orientation = 1, format } = await sharp(image).metadata();
-    if (orientation === 1) return image;
-    return await sharp(image).rotate().toFormat(format, { quality: 92 }).toBuffer();
-  } catch {
-    return image;
-  }
+  const shown = (type.startsWith("image/") && (await pictureForModel(bytes))) || { type, bytes };
+  return { type: "file", mime: shown.type, filename, url: dataUrl(shown) };
 }
 
 /** Why a file of this type does not travel as it is; null when it may. */

@@ -131,14 +131,21 @@ test("images and listed types travel with their bytes, texts inside the prompt",
   expect(skips).toBe("");
 });
 
-test("a photo that a phone stored on its side travels upright", async () => {
-  const black = { create: { width: 40, height: 20, channels: 3, background: "#000" } } as const;
-  const stored = await sharp(black).withMetadata({ orientation: 6 }).jpeg().toBuffer();
-  const { fileParts } = await build([{ path: file("photo.jpg", stored) }], image);
-  const [part] = fileParts;
-  const bytes = Buffer.from((part?.type === "file" ? part.url : "").split(",")[1] ?? "", "base64");
-  expect(await sharp(bytes).metadata()).toMatchObject({ format: "jpeg", width: 20, height: 40 });
-});
+test.each([
+  { width: 40, height: 20, sent: { width: 20, height: 40 } },
+  { width: 4000, height: 3000, sent: { width: 1500, height: 2000 } },
+])(
+  "a photo of $width dots that a phone stored on its side travels upright, and no larger than needed",
+  async (one) => {
+    const { width, height, sent } = one;
+    const black = { create: { width, height, channels: 3, background: "#000" } } as const;
+    const stored = await sharp(black).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+    const { fileParts } = await build([{ path: file("photo.jpg", stored) }], image);
+    const [part] = fileParts;
+    const bytes = Buffer.from((part?.type === "file" ? part.url : "").split(",")[1] ?? "", "base64");
+    expect(await sharp(bytes).metadata()).toMatchObject({ format: "jpeg", ...sent });
+  },
+);
 
 test("a text in an older encoding is read as the program that wrote it meant it", async () => {
   const spreadsheet = file("sales.tsv", Buffer.from("\ufeff城市\t金额", "utf16le"));

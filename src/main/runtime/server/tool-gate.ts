@@ -29,12 +29,14 @@ import {
   beforeMove,
   copyForConversation,
   copyIfKnown,
+  dataUrl,
   findPrivatePlaces,
   findToldOfListed,
   followCommand,
   followPrivatePlaces,
   holdNewWork,
   lookForPrivateCopies,
+  pictureForModel,
   type ToldFile,
   untilJudged,
 } from "../../files/index.ts";
@@ -171,6 +173,16 @@ export async function openToolGate(
       void copying.then(
         (copy) => sendJson(response, { allow: copy !== null, ...copy } satisfies GateVerdict),
         () => sendJson(response, { allow: false } satisfies GateVerdict),
+      );
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.picture === "string") {
+      const image = Buffer.from(body.picture.replace(/^[^,]*,/, ""), "base64");
+      void pictureForModel(image).then((picture) =>
+        sendJson(response, {
+          allow: true,
+          ...(picture && { picture: dataUrl(picture) }),
+        } satisfies GateVerdict),
       );
       return;
     }
