@@ -89,7 +89,8 @@ test("a finished turn shows nothing as running, its last plan, and all notices b
     notice("hint", { level: "info" }),
   ];
   expect(shown(turnOf(timeline, ended()))).toBe("t:done x:done plan2:done workProgress hint");
-  expect(shown(turnOf(timeline, ended("turn.interrupted")))).toContain("x:stopped");
+  // What was still under way there has ended with it.
+  expect(shown(turnOf(timeline, ended("turn.interrupted")))).toBe("t:done x:stopped plan2:done hint");
   expect(timeline[0]).toMatchObject({ status: "streaming" });
 });
 

@@ -137,12 +137,17 @@ const isStep = (entry: TimelineEntry): boolean =>
 function finishedTimeline(turn: LiveTurn, timeline: readonly TimelineEntry[]): TimelineEntry[] {
   const lastTodo = timeline.findLast(isTodoEntry);
   return timeline
-    .filter((entry) => (isTodoEntry(entry) ? entry === lastTodo : entry.kind !== "notice" || !isOver(entry)))
+    .filter((entry) =>
+      isTodoEntry(entry) ? entry === lastTodo : entry.kind !== "notice" || !isOver(entry, turn),
+    )
     .map((entry) => settled(entry, turn));
 }
 
-const isOver = (notice: NoticeEntry): boolean =>
-  LIVENESS_NOTICE_CODES.has(notice.code) || isDiscardSink(notice);
+const isOver = (notice: NoticeEntry, { final }: LiveTurn): boolean =>
+  LIVENESS_NOTICE_CODES.has(notice.code) ||
+  isDiscardSink(notice) ||
+  // What was under way in a turn that was cut short has ended with it.
+  (notice.level === "progress" && !notice.done && CUT_SHORT.includes(final?.type ?? ""));
 
 /** Older turns took a command that threw its output away for a download. */
 const DISCARD_SINK = /^Download: (?:\/dev\/null|nul:?|\$null)$/i;
