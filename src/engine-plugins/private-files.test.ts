@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { refusalIn } from "../shared/engine-plugins/index.ts";
 import { folderForTest } from "../shared/testing/folders.ts";
-import { findPrivatePlace, notesOnRenames, refusalOfPrivate } from "./private-files.ts";
+import { findPrivatePlace, notesOnList, notesOnRenames, refusalOfPrivate } from "./private-files.ts";
 
 it("keeps closed what another workspace calls private, and open the workspace that lies in such a place", () => {
   const folder = folderForTest();
@@ -106,4 +106,25 @@ it("says that the application has closed a file, and names no other one", () => 
   expect(refusal("bank.csv")).not.toMatch(/Pay|Ann/);
   // The page shows no failure: the user is asked next.
   expect(refusalIn(refusal("bank.csv"))).toEqual({ refused: true, userAnswer: "private" });
+});
+
+it("closes a file outside the workspace by its path from there, and says which new lines close nothing", () => {
+  const folder = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(folder, "data"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const [work, downloads] = ["work", "Downloads"].map((name) => path.join(folder, name));
+  for (const place of [work, downloads]) mkdirSync(place ?? "");
+  const file = path.join(downloads ?? "", "customers.csv");
+  writeFileSync(file, "Ann Lee");
+  const list = (...names: string[]) =>
+    writeFileSync(path.join(work ?? "", ".ignore"), ["# private", ...names].join("\n"));
+  const isOpen = () => findPrivatePlace(work ?? "", { filePath: file }) === undefined;
+  // To other programs, what begins with "/" lies in the workspace.
+  list("gone.txt", file, "*.csv", "..");
+  const [note, ...others] = notesOnList(work ?? "", "gone.txt");
+  expect([isOpen(), others]).toEqual([true, []]);
+  expect(note).toContain(`close nothing, since nothing is there: ${JSON.stringify(file.slice(1))}, "*.csv".`);
+  expect(note).toContain("`../Downloads/list.csv`");
+  list("gone.txt", "../Downloads/customers.csv");
+  expect([isOpen(), notesOnList(work ?? "", "gone.txt")]).toEqual([false, []]);
 });

@@ -211,6 +211,26 @@ export function notesOnRenames(directory: string, result: LooseRecord): string[]
 export const listedPrivate = (directory: string): string =>
   privateNamesIn(files.read(path.join(directory, PASSED_OVER_LIST))).join("\n");
 
+/** Whoever has written these lines would take for closed what they mean. `before` are the names that were there. */
+export function notesOnList(directory: string, before: string): string[] {
+  const isPrivate = privateFilesIn(directory);
+  const known = before.split("\n");
+  const idle = listedPrivate(directory)
+    .split("\n")
+    .filter((name) => name && !known.includes(name))
+    .filter((name) =>
+      ["NFC", "NFD"]
+        .map((form) => path.join(placeOf(directory), name.normalize(form)))
+        .every((place) => !existsSync(place) || !isPrivate(place)),
+    );
+  if (idle.length === 0) return [];
+  return [
+    `[Tovix: these lines on \`${PASSED_OVER_LIST}\` close nothing, since nothing is there: ${idle.map((name) => JSON.stringify(name)).join(", ")}. ` +
+      "A file or folder is named by its path from the workspace's top folder, also one outside, as `../Downloads/list.csv`, and no pattern closes any. " +
+      "Add the right names below them now, before you call anything private.]",
+  ];
+}
+
 /** As the engine shows what is in a folder. */
 const LISTED_FOLDER = /^<path>(.*)<\/path>\n<type>directory<\/type>\n/;
 

@@ -33,6 +33,7 @@ import {
   type WantedFile,
   type WrittenFiles,
   type WrittenList,
+  withoutTokens,
 } from "../../shared/engine-plugins/index.ts";
 import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import {
@@ -60,6 +61,7 @@ import {
   listedPrivate,
   listsFolder,
   missingPrivateFiles,
+  notesOnList,
   notesOnRenames,
   refusalOfPrivate,
   refusalWithCopy,
@@ -426,7 +428,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       // Added once the rest is checked: in our own words there is nothing to ask about.
       const isCommand = Boolean(launch || jobToolOf(tool));
       const notes = isCommand ? notesOnRenames(directory, result) : [];
-      const namesHidden = isCommand && JSON.stringify(args ?? {}).includes(KEPT_PRIVATE_NAME);
+      // What holds a job names it too.
+      const namesHidden = isCommand && JSON.stringify(withoutTokens(args) ?? {}).includes(KEPT_PRIVATE_NAME);
       const aboutPrivate = BRINGS_FILES.test(tool)
         ? describeClosed(sessionID, result)
         : namesHidden && STANDS_FOR_PRIVATE;
@@ -435,12 +438,15 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (copy.place) notes.push(noteOnCopy(copy));
       const { note } = earlier.use(callID);
       if (note) notes.push(note);
-      if (listedPrivate(directory) !== lists.use(callID).before)
+      const { before } = lists.use(callID);
+      if (listedPrivate(directory) !== before) {
+        notes.push(...notesOnList(directory, before));
         await failOpen(async () => {
           const sessionId = liveConversation(conversationOf(sessionID));
           const { message } = await askHost({ listedIn: directory, sessionId });
           if (message) notes.push(message);
         })();
+      }
       if (launch) {
         endCommand(callID);
         // Of a silent command it says more than all else, and what it means depends on the command. A record says itself what

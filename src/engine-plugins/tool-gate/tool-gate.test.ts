@@ -155,7 +155,7 @@ it("says of a failed command that it ran without network, also where only a step
     const call = { tool: "bash", sessionID: "ses_4", callID: `${command} ${output}` };
     const result = { title: "", output, metadata: { exit } };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
-    work();
+    work?.();
     await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
     return result.output.includes("[no network]");
   };
@@ -370,6 +370,33 @@ it("says at once that a saved attachment is private, and puts the next call for 
   verdict = { allow: true, names };
   await expect(run("read", read)).rejects.toThrow('"Pay Weber.docx", "Pay Orr.docx"');
   expect(asked.at(-1)).toMatchObject({ privateFiles: [folder] });
+});
+
+it("says which lines close nothing right when the list is written, and of a job nothing that only its cover names", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  const through = ["bwrap", "--dir", "/data/kept-private-by-the-user"];
+  verdict = { allow: true, launch: { through } };
+  const hooks = await ToolGatePlugin({ directory } as never, {
+    tools: ["bash", "tovix_process_jobs_job_start"],
+  });
+  const run = async (tool: string, args: object, work?: () => void) => {
+    const call = { tool, sessionID: "ses_8", callID: tool };
+    const result = { title: "", output: '{"ok":true}', metadata: {} };
+    await hooks["tool.execute.before"]?.(call, { args });
+    work?.();
+    await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    return result.output;
+  };
+  const job = { command: "node count.js" };
+  expect(await run("tovix_process_jobs_job_start", job)).toBe('{"ok":true}');
+  expect(JSON.stringify(job)).toContain("kept-private-by-the-user");
+  const filePath = `${directory}/.ignore`;
+  const write = () => writeFileSync(filePath, "# private\n~/Downloads/customers.csv\n");
+  expect(await run("write", { filePath, content: "" }, write)).toMatch(
+    /close nothing.*"~\/Downloads\/customers\.csv"/,
+  );
 });
 
 it("asks the user once for all private files of a step, and again at once after an answer in words", async () => {

@@ -52,7 +52,8 @@ const HEADING = /^\s*#\s*private\s*$/im;
 
 /**
  * What a workspace's `.ignore` names below its line `# private`. Other lines there only keep searches away. "Deed [signed]" is
- * a name, and no pattern, and so are "!Letters" and "#Letters", which stand first in a folder.
+ * a name, and no pattern, and so are "!Letters" and "#Letters", which stand first in a folder. "../Downloads/pay.csv" lies outside, where
+ * "/Downloads" is a folder of the workspace, as to all programs that read the list.
  */
 export function privateNamesIn(list: string): string[] {
   const heading = HEADING.exec(list);
@@ -63,7 +64,7 @@ export function privateNamesIn(list: string): string[] {
       .split(/\r?\n/)
       // "diary/**" is all that is in there.
       .map((line) => line.trim().replace(/(?:\/\*+)+$/, ""))
-      .filter((line) => !/^#+(?:\s|$)|(?:^|\/)\.\.(?:\/|$)/.test(line))
+      .filter((line) => !/^#+(?:\s|$)/.test(line))
       // Before a letter it is a part of the name, or of a path on Windows.
       .map((line) => line.replace(/\\([^\p{L}\p{N}])/gu, "$1").replace(/^\/+|\/+$/g, ""))
       .filter((line) => /[^./]/.test(line))

@@ -1,6 +1,14 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import {
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -351,6 +359,15 @@ it.each(["ask", "full"])(
       { oldString: "# private\nDiary\n", newString: "# private\nDiary\nLetters\n" },
     ])
       expect(change(input).verdict).toBe("allow");
+    const [away, ...others] = [
+      path.join(realpathSync(folderForTest()), "pay.csv"),
+      path.join(homedir(), "Tax"),
+    ];
+    writeFileSync(file, `# private\n${away}\n~/Tax\n`);
+    const named = [away, ...others].map((place) => path.relative(realpathSync(cwd), place));
+    expect(change({ content: ["# private", ...named].join("\n") }).verdict).toBe("allow");
+    expect(change({ content: `# private\n${named[0]}\n` })).toEqual(opening);
+    writeFileSync(file, "# private\nDiary\n");
     const link = path.join(cwd, "list.txt");
     symlinkSync(file, link);
     expect(judgeRequest(mode, "edit", { filepath: link }, { cwd })).toEqual(opening);

@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import path from "node:path";
 import { PASSED_OVER_LIST, privateNamesIn } from "../../../shared/engine-plugins/index.ts";
 import { readToolEdits } from "../../../shared/turn/index.ts";
@@ -15,7 +16,11 @@ export function privatePlacesOpened(written: readonly string[], input: Input, cw
   return lists.flatMap((list) => {
     const text = readTextIfAny(list).replaceAll("\r\n", "\n");
     const left = privateNamesIn(textAfter(text, input));
-    return privateNamesIn(text).filter((name) => !left.includes(name));
+    const places = left.map((name) => path.resolve(path.dirname(list), name));
+    // Written as a whole path it closed nothing, and now it stands there as it should.
+    const isMended = (name: string) =>
+      places.includes(path.resolve("/", name.replace(/^~(?=\/)/, homedir())));
+    return privateNamesIn(text).filter((name) => !left.includes(name) && !isMended(name));
   });
 }
 
