@@ -1292,7 +1292,7 @@ it("names what was made of a list before that became private, and closes the dra
 
   // The model has done what the user's words mean.
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
-  expect(await findToldOfListed(folder, "here")).toHaveLength(2);
+  expect(await findToldOfListed(folder, "here")).toEqual([]);
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\nRota.txt\n");
   await followPrivatePlaces(folder);
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\n");
@@ -1309,6 +1309,18 @@ it("names what was made of a list before that became private, and closes the dra
   writeFileSync(at("Note.txt"), "Ben Orr has diabetes");
   writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\nHelpers.csv\n");
   expect(await findToldOfListed(folder, "here")).toEqual([{ name: "Note.txt", columns: [] }]);
+  // A copy without the customers is known by its columns, and the note is not named again.
+  const receipts = ["AB12345678", "AB12345679"].map((number, index) => [number, people[index]?.[0], 17.5]);
+  const table = (rows: readonly unknown[][]) => rows.map((cells) => cells.join(",")).join("\n");
+  writeFileSync(at("Receipts.csv"), table([["Receipt", "Customer", "Sum"], ...receipts]));
+  writeFileSync(
+    at("Open.csv"),
+    table([["Receipt", "Shop", "Sum"], ...receipts.map(([number, , sum]) => [number, 17, sum])]),
+  );
+  writeFileSync(at(".ignore"), "# private\nVolunteers.csv\nLetters\nHelpers.csv\nReceipts.csv\n");
+  expect(await findToldOfListed(folder, "here")).toContainEqual({
+    ...{ name: "Open.csv", columns: [], headings: ["Receipt", "Shop", "Sum"] },
+  });
 });
 
 it("leaves the copy without wages open to all, with what is made of it, and closes the wages to all but their writer until the user opens them", async () => {

@@ -444,12 +444,30 @@ async function settleHeld(workspace: string): Promise<void> {
 
 /**
  * After the assistant has written a workspace's list: the user's open files that say some of what is newly on that. What the conversation
- * and others have written of it in the work folder is closed.
+ * and others have written of it in the work folder is closed. Each file is named once, however often the list is written in that turn.
  */
 export async function findToldOfListed(workspace: string, sessionId: string): Promise<readonly ToldFile[]> {
   await followPrivatePlaces(workspace);
-  return inOrder(false, () => findTold(workspace, newlyListed(workspace), sessionId));
+  return inOrder(false, async () => {
+    const listed = newlyListed(workspace);
+    const writer = `${sessionId} ${workspace}`;
+    // What is newly listed stays so until the turn ends.
+    const isSameTurn = lastTold.writer === writer && lastTold.listed.some((name) => listed.includes(name));
+    const before = isSameTurn ? lastTold : NOTHING_TOLD;
+    const unseen = listed.filter((name) => !before.listed.includes(name));
+    const told = await findTold(workspace, unseen, sessionId);
+    lastTold = { writer, listed, names: [...before.names, ...told.map(({ name }) => name)] };
+    return told.filter(({ name }) => !before.names.includes(name));
+  });
 }
+/** What a model was named, and for the sake of what. */
+interface ToldBefore {
+  readonly writer: string;
+  readonly listed: readonly string[];
+  readonly names: readonly string[];
+}
+const NOTHING_TOLD: ToldBefore = { writer: "", listed: [], names: [] };
+let lastTold = NOTHING_TOLD;
 
 /** The same as the turn ends, for what the user is told then: of what it has written itself, some may be closed first. */
 export async function findToldOf(

@@ -9,6 +9,7 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { noteCopies } from "../config/index.ts";
+import { columnsOf } from "./excerpts.ts";
 import { findWorkingFiles, type GivenWork } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
 import {
@@ -41,6 +42,8 @@ interface Telling {
 }
 export interface ToldFile extends Telling {
   readonly name: string;
+  /** What its own columns are called. Missing for what is no table, or where `columns` say more. */
+  readonly headings?: readonly string[];
 }
 
 /**
@@ -68,7 +71,10 @@ export async function findTold(
   for (const draft of drafts) noteFresh(draft);
   const open = [...told].filter(([file]) => users.includes(file));
   for (const [{ place }, { marks }] of open) await leaveOpen(place, keptOf(marks));
-  return open.map(([{ place }, { columns }]) => ({ name: path.relative(folder, place), columns }));
+  return open.map(([{ place, text }, { columns }]) => {
+    const headings = columns.length > 0 ? [] : columnsOf(text);
+    return { name: path.relative(folder, place), columns, ...(headings.length > 0 && { headings }) };
+  });
 }
 
 /** The names of those that tell something private, as far as the model can say by the columns: nobody has let it read the table. */

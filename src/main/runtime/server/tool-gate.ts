@@ -14,7 +14,7 @@ import {
 } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { wantsPrivateTasks } from "../../../shared/turn/index.ts";
-import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, firstFiles, listOf, textOf } from "../../../shared/values/index.ts";
 import {
   errorMessage,
   getLogger,
@@ -364,19 +364,26 @@ export async function openToolGate(
 
 const MOST_TOLD = 50;
 
-/** For the model, which knows what the user has said. */
+/** For the model, which knows what the user has said. Of tables with the same columns, such as one for each shop, a few names will do. */
 function describeTold(files: readonly ToldFile[]): string {
   if (files.length === 0) return "";
-  const shown = files
-    .slice(0, MOST_TOLD)
+  const kindOf = ({ headings = [] }: ToldFile) => headings.join(", ");
+  const tables = distinct(files.map(kindOf))
+    .filter(Boolean)
+    .map(
+      (kind) => `${firstFiles(files.flatMap((file) => (kindOf(file) === kind ? file.name : [])))} (${kind})`,
+    );
+  const others = files
+    .filter((file) => !kindOf(file))
     .map(
       ({ name, columns }) => JSON.stringify(name) + (columns.length > 0 ? ` (${columns.join(", ")})` : ""),
     );
-  const more = files.length > MOST_TOLD ? `, and ${files.length - MOST_TOLD} more` : "";
+  const more = others.length > MOST_TOLD ? `, and ${others.length - MOST_TOLD} more` : "";
   return (
-    `[Tovix: other files say some of what is now private, and any conversation can still read them: ${shown.join(", ")}${more}. ` +
-    "Those that the user's words mean as well you add to the list now. About the others ask the user, since they may be meant for other people. " +
-    "In brackets stands what a file says of somebody: one with nothing but a name and a department, or the like, is no matter.]"
+    `[Tovix: other files say some of what is now private, and any conversation can still read them: ${[...others.slice(0, MOST_TOLD), ...tables].join("; ")}${more}. ` +
+    "In brackets stands what they hold. Those that tell just what the user wants to keep private you add to the list now. A copy made without that " +
+    "stays open, as does a list with nothing but a name and a department, or the like. Ask nothing about these: below your answer the user reads " +
+    "what can still be read, and can have you close it.]"
   );
 }
 
