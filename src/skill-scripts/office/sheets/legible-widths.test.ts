@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { makeWorkbook } from "./make-workbook.ts";
 
 test("texts get more lines on paper rather than tiny letters, and what nothing helps is told", async () => {
@@ -79,4 +79,39 @@ test("names stay whole beside figures as long as there is room for them", async 
   const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("商品");
   expect(sheet?.getColumn(2).width).toBeGreaterThan(24);
   expect(sheet?.getRow(2).height).toBe(sheet?.getRow(3).height);
+});
+
+test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what they give", async () => {
+  const cwd = scratchFolder();
+  const months = Array.from({ length: 12 }, (_, month) => ({ header: `${month + 1}/26`, format: "decimal" }));
+  const sums = months.map(({ header }) => `=SUMIFS(Data!$C:$C,Data!$A:$A,A{row},Data!$B:$B,"${header}")`);
+  const year = {
+    name: "Year",
+    columns: [
+      { header: "Region" },
+      ...months.map((month) => ({ ...month, total: "sum" })),
+      { header: "Total", format: "decimal", formula: "=SUM(B{row}:M{row})", total: "sum" },
+    ],
+    rows: ["North", "South"].map((region) => [region, ...sums]),
+  };
+  const data = {
+    name: "Data",
+    columns: [
+      { header: "Region" },
+      { header: "Month", format: "text" },
+      { header: "Sum", format: "decimal" },
+    ],
+    rows: months
+      .slice(0, 11)
+      .flatMap(({ header }) => ["North", "South"].map((region) => [region, header, 341234.56])),
+  };
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [year, data] }));
+  const call = { cwd, args: ["a.json", "a.xlsx"], env: { PATH: process.env.PATH } };
+  expect(JSON.parse((await runCommand(makeWorkbook, call)).stdout)).not.toHaveProperty("toPrint");
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("Year");
+  const widths = year.columns.map((_, index) => sheet?.getColumn(index + 1).width ?? 0);
+  expect(widths.reduce((sum, width) => sum + width, 0)).toBeLessThan(180);
+  // "7,507,160.32" with room beside it, and a month without data yet is no narrower than the others.
+  expect(widths.at(-1)).toBeGreaterThan(13);
+  expect(widths.at(-2)).toBeGreaterThanOrEqual(widths[1] ?? 0);
 });

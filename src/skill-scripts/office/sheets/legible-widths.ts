@@ -25,12 +25,14 @@ interface Need {
   readonly texts: readonly string[];
 }
 
+export const areTooWide = (widths: readonly number[]): boolean => sumOf(widths) > LEGIBLE_WIDTH;
+
 /**
  * Of columns with these widths, with as few more lines as it takes, or as many as a row can have. Names break in two at most,
  * and only where they are what makes the sheet wide: beside a year's figures they would be squeezed for nothing.
  */
 export function legibleWidths(widths: readonly number[], needOf: (column: number) => Need): number[] {
-  if (sumOf(widths) <= LEGIBLE_WIDTH) return [...widths];
+  if (!areTooWide(widths)) return [...widths];
   const needs = widths.map((width, column) => {
     const { least, texts } = needOf(column);
     const lines = texts.flatMap((text) => text.split("\n"));

@@ -8,12 +8,14 @@ import {
   hasReversedWord,
   partsInOrder,
 } from "../../../shared/text-direction/index.ts";
+import type { Environment } from "../../base/index.ts";
+import { convertWithLibreOffice, DRAFT_LIMIT_MS } from "../libre-office.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
-import { legibleWidths, smallLetters } from "./legible-widths.ts";
+import { areTooWide, legibleWidths, smallLetters } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
 import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
@@ -39,6 +41,7 @@ import {
 
 /** For a formula, whose result is not known yet. */
 const FIGURE_WIDTH = 13;
+const BESIDE_FIGURE = 2;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
@@ -98,8 +101,10 @@ type Cell = {
   readonly value: z.infer<typeof valueSchema>;
   readonly format: string | undefined;
   /** What a formula gives at most, where that is known. */
-  readonly result?: number | undefined;
+  readonly result?: number | string | undefined;
 };
+/** By sheet and cell. */
+type Results = ReadonlyMap<string, number | string>;
 
 /** The row of the table's header. A heading stands above it. */
 const headerRow = ({ heading }: Sheet) => (heading ? 2 : 1);
@@ -113,20 +118,24 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
   const isWithComma = usualMark(sheets);
   const read = cellsRead(sheets);
-  const early: string[] = [];
-  const datesAsText: string[] = [];
-  const printedLetters: Record<string, number> = {};
+  let early: string[] = [];
+  let datesAsText: string[] = [];
+  let printedLetters: Record<string, number> = {};
+  let results: Results = new Map();
+  let needsResults = false;
   const fill = (workbook: ExcelJS.Workbook) => {
+    [early, datesAsText, printedLetters] = [[], [], {}];
     // The library writes "Unknown" in an empty one's place.
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
     const all: ReturnType<typeof addSheet>[] = [];
     for (const sheet of sheets) {
       const printed = { title: title ?? (sheet.heading ? "" : fileName), ...sheet };
-      const added = addSheet(workbook, printed, { font, accent, isWithComma, read });
+      const added = addSheet(workbook, printed, { font, accent, isWithComma, read, results });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
       if (added.letters) printedLetters[sheet.name] = added.letters;
+      needsResults ||= added.needsResults;
       all.push(added);
     }
     // Side by side, one would look like a poster.
@@ -137,7 +146,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   const isLarge = cellCount > MAX_CELLS_IN_MEMORY;
-  const content = await (isLarge ? streamed(fill) : whole(fill));
+  let content = await (isLarge ? streamed(fill) : whole(fill));
+  if (needsResults && !isLarge) {
+    results = await resultsIn(content, call.env);
+    if (results.size > 0) content = await whole(fill);
+  }
   return {
     ...(await writeMade(output, content, { source })),
     ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
@@ -154,6 +167,32 @@ async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8A
   return new Uint8Array(await workbook.xlsx.writeBuffer());
 }
 
+/** Empty without LibreOffice. Then each formula keeps the room of a long figure. */
+async function resultsIn(content: Uint8Array, env: Environment): Promise<Results> {
+  const results = new Map<string, number | string>();
+  try {
+    const workbook = new ExcelJS.Workbook();
+    const endsAt = Date.now() + DRAFT_LIMIT_MS;
+    const computed = await convertWithLibreOffice(content, { from: ".xlsx", to: ".xlsx", endsAt }, env);
+    await workbook.xlsx.load(new Uint8Array(computed).buffer);
+    for (const sheet of workbook.worksheets)
+      sheet.eachRow((row) => {
+        const found = new Map<string, number | string>();
+        row.eachCell(({ formula, result = 0, address }) => {
+          if (formula && (typeof result === "number" || typeof result === "string"))
+            found.set(address, result);
+        });
+        // A month that is still to come needs room too.
+        const most = Math.max(0, ...[...found.values()].map((result) => Number(result) || 0));
+        for (const [address, result] of found)
+          if (result || most) results.set(`${sheet.name}!${address}`, result || most);
+      });
+  } catch {
+    // The file is as good without it, only wider.
+  }
+  return results;
+}
+
 /** Answers the cells whose dates are texts: as they were written, or since one of their column is too early for Excel. */
 function addSheet(
   workbook: ExcelJS.Workbook,
@@ -163,6 +202,7 @@ function addSheet(
     accent: string;
     isWithComma: boolean | undefined;
     read: ReadonlySet<string>;
+    results: Results;
   },
 ) {
   const { name, columns, rows, heading, title = "" } = sheet;
@@ -231,12 +271,16 @@ function addSheet(
     // With three decimals asked for, "1.085" may well be a rate among amounts such as "1.250,00".
     const usual = /\.000/.test(column.format ?? "") ? undefined : look.isWithComma;
     const isAmongCommas = areWithComma(given.map(({ value }) => value)) ?? usual;
+    const resultAt = (row: number) => look.results.get(`${name}!${place.letter}${top + row + 1}`);
     const body = given.map(
-      ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
+      ({ value, format }, row): Cell => ({
+        ...{ value: figureOrText(value, format, isAmongCommas), format },
+        result: resultAt(row),
+      }),
     );
     const isSum = /^(?:sum|average)$/.test(column.total ?? "") && !body.some(isFormula);
     const sum = body.reduce((all, { value }) => all + (typeof value === "number" ? Math.abs(value) : 0), 0);
-    const result = isSum ? sum : undefined;
+    const result = isSum ? sum : resultAt(rows.length);
     const total = hasTotals ? [{ ...totalOf(sheet, index, place.letter, isOfShown), result }] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
@@ -259,7 +303,7 @@ function addSheet(
         (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
         0,
       );
-      return { least: columnWidth(figures), texts: cells.filter(isText).map(({ value }) => String(value)) };
+      return { least: figures, texts: cells.filter(isText).map(({ value }) => String(value)) };
     },
   );
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
@@ -344,6 +388,9 @@ function addSheet(
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
     letters: smallLetters(widths),
+    needsResults:
+      areTooWide(filled.map(({ width }) => width)) &&
+      filled.some(({ cells }) => cells.some((cell) => isFormula(cell) && cell.result === undefined)),
   };
 }
 
@@ -396,13 +443,17 @@ function widthOf(cell: Cell): number {
   );
 }
 
-/** Without room for what may be written there later. */
+/** Of its column, without room for what may be written there later. */
 function leastWidthOf(cell: Cell): number {
   const { value, format = "", result = value } = cell;
-  const isWhole = /^[#,0]+$/.test(NUMBER_FORMATS[format] ?? format);
-  return isWhole && typeof result === "number"
-    ? textWidth(Math.round(result).toLocaleString("en"))
-    : widthOf({ ...cell, value: result });
+  const shown = /^[#,0]+(?:\.(0+))?$/.exec(NUMBER_FORMATS[format] ?? format);
+  if (!shown || typeof result !== "number") return columnWidth(widthOf({ ...cell, value: result }));
+  const digits = shown[1]?.length ?? 0;
+  const figure = result.toLocaleString("en", {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  });
+  return textWidth(figure) + BESIDE_FIGURE;
 }
 
 /**
