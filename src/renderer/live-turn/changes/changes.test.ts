@@ -173,6 +173,15 @@ test("one task's work goes back without that of others, and what it moved into a
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", files, "t1"]]);
 });
 
+test("the newest task stands first, also where it has changed a file of the first one", async () => {
+  await change("report.xlsx", { turnId: "t0", status: "added" });
+  await change("list.xlsx", { status: "added" });
+  await change("report.xlsx", { turnId: "t2" });
+  await inPage(({ pushEvents }) => pushEvents("a", "t1", ["turn.completed"]));
+  await bench.page.locator("#diffToggleBtn").click();
+  expect(await shownFiles()).toEqual(["/ws/report.xlsx", "/ws/list.xlsx"]);
+});
+
 test("a stopped turn tells of the files that its commands have changed, though they are found later", async () => {
   await inPage(({ pushEvents }) =>
     pushEvents("a", "t1", ["turn.interrupted", { record: { turnId: "t1", terminal: "turn.interrupted" } }]),

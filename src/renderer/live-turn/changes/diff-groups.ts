@@ -5,7 +5,7 @@ import type { FileDiff } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { el, icon, t } from "../../base/index.ts";
 import { requestOf } from "./change-list.ts";
-import { mayBeYours, staysOutside } from "./changes.ts";
+import { changeList, mayBeYours, staysOutside } from "./changes.ts";
 import { type DiffCard, labelOf } from "./diff-card.ts";
 import { nameTask, putTogether } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges, type Versions } from "./review.ts";
@@ -60,7 +60,10 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
   };
 
   return (cards) => {
-    const requests = distinct(cards.map(({ entry }) => requestOf(entry)).reverse());
+    // A file keeps its place among the cards, however often it is changed.
+    const changes = changeList.open(cards[0]?.entry.sessionId ?? "");
+    const shown = cards.map(({ entry }) => requestOf(entry));
+    const requests = distinct(changes.map(requestOf).reverse()).filter((request) => shown.includes(request));
     const yours = new Set(cards.filter(({ entry }) => mayBeYours(entry)));
     if (requests.length < 2 && yours.size === 0) return linesOf(cards);
     return requests.flatMap((request) => {
