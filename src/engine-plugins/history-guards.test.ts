@@ -456,6 +456,21 @@ test("the model learns once, beside what it reads next, that a file has changed 
   await run("glob", {});
   expect(await told()).toEqual([1, 4]);
 
+  // A summary takes the place of the request that it is made from, with all notes in it.
+  const summedUp = conversation("summed up");
+  await summedUp.run("read", { filePath: file });
+  await summedUp.told();
+  save("lamp,40");
+  await call("experimental.session.compacting", { sessionID: "summed up" });
+  expect(await summedUp.told()).toEqual([]);
+  expect(await summedUp.told()).toEqual([0]);
+  await summedUp.run("glob", {});
+  expect(await summedUp.told()).toEqual([0]);
+  await call("experimental.session.compacting", { sessionID: "summed up" });
+  expect(await summedUp.told()).toEqual([0]);
+  expect(await summedUp.told()).toEqual([0, 1]);
+  save("lamp,35");
+
   const stashed = conversation("stashed");
   const tests = path.join(folder, "test_sum.py");
   const stash = () => rmSync(tests);

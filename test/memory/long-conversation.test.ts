@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { createGate } from "../bench/story.ts";
@@ -62,13 +62,18 @@ test("a conversation that outgrows its window is compacted, within a job and bet
 
   await beginConversation(scene.app.page, "Third");
   summarized = createGate();
-  gateway.reply([{ text: "Two thirds." }, { promptTokens: 68_000 }], "Room again.");
+  const filePath = path.join(scene.app.folders.home, "Tovix Workbench", "cargo.txt");
+  const write = { tool: "write", input: { filePath, content: "tea" } };
+  gateway.reply([write], [{ text: "Two thirds." }, { promptTokens: 68_000 }], "Room again.");
   await scene.ask("Our cargo is tea", "Two thirds.");
+  writeFileSync(filePath, "coffee");
   await scene.app.say(`Here is the list: ${"green tea, ".repeat(600)}`);
   await scene.text("Summarising earlier parts of the conversation").waitFor();
   summarized.open();
   await scene.text("Room again.").waitFor();
   await scene.text("were summarised to make room").waitFor();
+  // The summary has taken the place of all that was told in the request for it.
+  expect(JSON.stringify(gateway.turns().at(-1)?.body)).toMatch(/since you last looked.*changed.*cargo\.txt/);
 
   const { activeSessionId } = await scene.app.client("listSessions");
   await scene.app.client("deleteSession", activeSessionId ?? "");

@@ -58,6 +58,8 @@ async function conversation(folder: string, sessionID: string) {
       messages.pop();
       await hooks.event?.({ event: { type: "message.removed", properties } });
     },
+    /** The next request only makes a summary. */
+    sumUp: () => hooks["experimental.session.compacting"]?.({ sessionID }),
     async told() {
       const sent = structuredClone(messages);
       await hooks["experimental.chat.messages.transform"]?.({}, { messages: sent });
@@ -107,6 +109,8 @@ test("the model learns that others have switched the branch, also while it thoug
   expect(await fix.told()).toEqual([]);
   git("switch", "giftcards");
   await fix.run(() => commit("60"));
+  await fix.sumUp();
+  expect(await fix.told()).toEqual([]);
   const moved = 'on "giftcards" (before: on "main")';
   expect(await fix.told()).toEqual([`1: ${moved}`]);
   await fix.run(() => git("switch", "main"));

@@ -65,14 +65,19 @@ export function forgetGitPlace(sessionID: string): void {
  * Tells where Git stands when others have changed that, or when it is in the middle of something as a conversation begins, and
  * what others have committed: a model that takes the newest commit for its own amends it.
  */
-export async function tellGitPlace(sessionID: string, messages: Messages, directory: string): Promise<void> {
+export async function tellGitPlace(
+  sessionID: string,
+  messages: Messages,
+  directory: string,
+  isForSummary: boolean,
+): Promise<void> {
   const memory = memories.use(sessionID);
   // Those of the step before that were stopped have no end of their own.
   memory.running.clear();
   if (typeof memory.place !== "string") Object.assign(memory, await standBefore(messages, directory));
   await look(memory, directory);
   const { place, left, commits } = memory;
-  const newest = newestPartAt(Date.now(), messages);
+  const newest = isForSummary ? undefined : newestPartAt(Date.now(), messages);
   if (newest) {
     const notes = [
       place && left !== undefined && left !== place ? describeMove(place, left) : "",

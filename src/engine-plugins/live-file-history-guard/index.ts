@@ -39,12 +39,15 @@ interface SessionState {
   seen: SeenTexts;
   /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
   readonly beingWritten: Set<string>;
+  /** The next request makes the summary that takes the place of all it holds. What is told there would be lost. */
+  isForSummary: boolean;
 }
 
 const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
   freshReads: new HistoryMap(),
   seen: { printed: [], all: [] },
   beingWritten: new Set(),
+  isForSummary: false,
 }));
 
 const historicalMarker = (file: string) =>
@@ -130,6 +133,10 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     forgetGitPlace(sessionID);
   },
 
+  async "experimental.session.compacting"({ sessionID }) {
+    sessionState.use(sessionID).isForSummary = true;
+  },
+
   "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
     if (isOff(SWITCH)) return;
     const sessionID = messages.at(-1)?.info.sessionID ?? "default";
@@ -137,9 +144,11 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     session.freshReads.newest = messages.at(-1)?.info.id ?? "";
     // The step is over; what is left belongs to calls that failed.
     session.beingWritten.clear();
+    const { isForSummary } = session;
+    session.isForSummary = false;
     // First: below, calls lose the text that names their files.
-    await failOpen(tellChanges)(sessionID, messages, directory);
-    await failOpen(tellGitPlace)(sessionID, messages, directory);
+    await failOpen(tellChanges)(sessionID, messages, directory, isForSummary);
+    await failOpen(tellGitPlace)(sessionID, messages, directory, isForSummary);
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);

@@ -90,6 +90,8 @@ const memories = new RecentlyUsed(128, () => ({
   jobs: [] as string[],
   /** By the part below which they stand, so that they stand there in every later request too. */
   notes: new Map<string, string>(),
+  /** Whether a summary has taken the place of what the model was told. */
+  hasLostNotes: false,
 }));
 
 /** By call. One that was stopped stays until it is forgotten. */
@@ -304,7 +306,12 @@ export const forgetFrom = (sessionID: string, message: string): void =>
   memories.use(sessionID).files.takeBack(message);
 
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
-export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
+export async function tellChanges(
+  sessionID: string,
+  messages: Messages,
+  directory: string,
+  isForSummary: boolean,
+): Promise<void> {
   const { files, heard, notes } = memories.use(sessionID);
   await callsStop(sessionID);
   const commands = new Map<string, number>();
@@ -329,10 +336,24 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
     for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
       if (!files.has(file)) files.set(file, { at, isUnnamed: true });
   await noteEarlierSteps(sessionID, messages);
+  if (isForSummary) memories.use(sessionID).hasLostNotes = true;
+  else await noteNews(sessionID, messages, directory);
+  for (const part of messages.flatMap(({ parts }) => parts)) {
+    const note = notes.get(part.id);
+    if (note) append(part, `\n\n${note}`);
+  }
+}
+
+async function noteNews(sessionID: string, messages: Messages, directory: string): Promise<void> {
+  const memory = memories.use(sessionID);
+  const { files, notes } = memory;
   const duringCalls = await takeUpReached(sessionID);
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
   const looks = await Promise.all(known.map(([file, one]) => newsOf(sessionID, file, one, directory)));
-  const found = [...looks.flat(), ...duringCalls];
+  const fresh = [...looks.flat(), ...duringCalls];
+  const lost = memory.hasLostNotes ? known.flatMap(([file, one]) => newsToldOf(file, one)) : [];
+  memory.hasLostNotes = false;
+  const found = [...fresh, ...lost.filter(({ file }) => !fresh.some((one) => one.file === file))];
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
   const news = found.filter(({ file }) => !isPrivate(file));
@@ -340,10 +361,6 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
   for (const place of places) {
     const told = news.filter(({ changedAt }) => newestPartAt(changedAt, messages) === place);
     if (place) notes.set(place.id, describe(told, directory));
-  }
-  for (const part of messages.flatMap(({ parts }) => parts)) {
-    const note = notes.get(part.id);
-    if (note) append(part, `\n\n${note}`);
   }
 }
 
@@ -424,6 +441,13 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   else if (!isOther) Object.assign(known, { content: live.content, steps });
   const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
   return isNews || setBack ? [{ file, changedAt, isFromCall, isUnnamed, moved }] : [];
+}
+
+/** Of a file that has not come up since the model was told of its change. */
+function newsToldOf(file: string, { isTold, isUnnamed, unseen }: KnownFile): News[] {
+  if (!isTold || isUnnamed) return [];
+  const isGone = !existsSync(file);
+  return [{ file, isGone, changedAt: Date.now(), isFromCall: false, moved: unseen?.moved }];
 }
 
 function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFile): News[] {
