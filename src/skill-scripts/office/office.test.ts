@@ -578,6 +578,19 @@ test("a page from a longer text keeps the numbers of its notes", async () => {
   expect((await pages("a.pdf")).join()).toMatch(/One\.\s*38\s+Two\.\s*39\s+38\s+Ito\s+39\s+Ott/);
 });
 
+test("a small table stands on one page of a PDF, with the words above it", async () => {
+  const table = "| Letter | Group |\n|---|---|\n| A | Clergy |\n| B | Nobles |\n| C | Others |";
+  for (const title of ["## Match", "**Match**"])
+    for (const lines of [22, 24, 26, 28]) {
+      const { run, pages } = desk({ "a.md": `${"Read.\n\n".repeat(lines)}${title}\n\n${table}` });
+      await run(makePdf, "a.md a.pdf");
+      const parts = (await pages("a.pdf")).map(
+        (page) => page.match(/Match|Clergy|Nobles|Others/g)?.length ?? 0,
+      );
+      expect(Math.max(...parts), `${title} below ${lines} lines`).toBe(4);
+    }
+});
+
 test("a text is read as Windows may have saved it, and a Word file in its place is refused as one", async () => {
   const { run, part } = desk({ "a.md": Buffer.from("\ufeffBread was dear.", "utf16le") });
   await run(makeWordDocument, "a.md a.docx");

@@ -23,6 +23,7 @@ import {
   listIndentOf,
   MAX_PICTURE_SHARE,
   TYPE_SCALE,
+  WHOLE_TABLE_SHARE,
   WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
 import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
@@ -122,10 +123,11 @@ class Typesetter {
   #block(block: Block, next: Block | undefined): void {
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
-    if (next?.kind === "picture" && (block.kind === "paragraph" || block.kind === "item"))
-      this.#makeRoomAbove(next.picture, block.spans);
+    const below = this.#heightKeptWhole(next);
+    if (below && (block.kind === "paragraph" || block.kind === "item"))
+      this.#makeRoomAbove(below, block.spans);
     if (block.kind === "heading") {
-      this.#makeRoom(size * 9 + (next?.kind === "picture" ? this.#sizeOf(next.picture).height : 0));
+      this.#makeRoom(size * 9 + below);
       if (drawing.y > this.#manuscript.page.margin) drawing.y += block.level === 1 ? 10 : 5;
       drawing.outline.addItem(plainText(block.spans));
       const colour = block.level < 3 ? accent : this.#colours.text;
@@ -239,12 +241,19 @@ class Typesetter {
     this.#drawing.stroke(`#${this.#colours.text}`);
   }
 
-  /** The text may speak of the picture that follows it. */
-  #makeRoomAbove(picture: Picture, spans: readonly Span[]): void {
+  /** Of a picture, or a table that is small enough to stand on one page. */
+  #heightKeptWhole(block: Block | undefined): number {
+    if (block?.kind === "picture") return this.#sizeOf(block.picture).height;
+    const height = block?.kind === "table" ? heightOf(this.#rowsOf(block)) : 0;
+    return height <= WHOLE_TABLE_SHARE * this.#manuscript.page.height ? height : 0;
+  }
+
+  /** The text may speak of the picture or the table that follows it. */
+  #makeRoomAbove(below: number, spans: readonly Span[]): void {
     const { size, page } = this.#manuscript;
     const drawing = this.#drawing.font("regular").fontSize(size);
     const text = drawing.heightOfString(plainText(spans), { width: this.#width, lineGap: this.#lineGap });
-    const height = text + size + this.#sizeOf(picture).height + PICTURE_ROOM;
+    const height = text + size + below + PICTURE_ROOM;
     if (height < page.height - 2 * page.margin) this.#makeRoom(height);
   }
 
@@ -271,14 +280,12 @@ class Typesetter {
     });
   }
 
-  /** The header stands again on each further page. */
-  #table(table: TableBlock): void {
+  #rowsOf(table: TableBlock) {
     const { rows, hasHeader, columns, scale, padding: across } = table;
     const hasAllLines = isRuled(table, this.#manuscript);
     const drawing = this.#drawing;
-    const { accent, size } = this.#manuscript;
-    const { down } = CELL_PADDING_POINTS;
-    const measured = rows.map((row, index) => {
+    const { size } = this.#manuscript;
+    return rows.map((row, index) => {
       const isWrittenIn = hasAllLines && row.some(isToWriteIn);
       const isHeader = hasHeader && index === 0 && !isWrittenIn;
       let left = this.#left;
@@ -298,10 +305,19 @@ class Typesetter {
         isHeader,
         height: Math.max(
           isWrittenIn ? WRITTEN_ROW_POINTS : 0,
-          Math.max(...cells.map(({ height }) => height)) + 2 * down,
+          Math.max(...cells.map(({ height }) => height)) + 2 * CELL_PADDING_POINTS.down,
         ),
       };
     });
+  }
+
+  /** The header stands again on each further page. */
+  #table(table: TableBlock): void {
+    const { hasHeader, padding: across } = table;
+    const hasAllLines = isRuled(table, this.#manuscript);
+    const drawing = this.#drawing;
+    const { accent } = this.#manuscript;
+    const measured = this.#rowsOf(table);
     const draw = ({ cells, isHeader, height }: (typeof measured)[number]) => {
       const { y: top, page } = drawing;
       const isFilled = isHeader && !hasAllLines;
@@ -310,7 +326,12 @@ class Typesetter {
       for (const cell of cells)
         drawing
           .font(cell.font)
-          .text(cell.text, cell.left, top + (hasHeader ? (height - cell.height) / 2 : down), cell.options);
+          .text(
+            cell.text,
+            cell.left,
+            top + (hasHeader ? (height - cell.height) / 2 : CELL_PADDING_POINTS.down),
+            cell.options,
+          );
       if (drawing.page === page) drawing.y = top + height;
       if (hasAllLines) {
         for (const cell of cells)
@@ -318,7 +339,7 @@ class Typesetter {
         drawing.lineWidth(0.5).stroke(`#${this.#colours.text}`);
       } else if (hasHeader) this.#rule(COLOURS.line);
     };
-    this.#makeRoom(measured.slice(0, 3).reduce((sum, { height }) => sum + height, 0));
+    this.#makeRoom(this.#heightKeptWhole(table) || heightOf(measured.slice(0, 3)));
     for (const row of measured) {
       if (this.#makeRoom(row.height) && measured[0]?.isHeader && !row.isHeader) draw(measured[0]);
       draw(row);
@@ -364,6 +385,9 @@ class Typesetter {
     return count;
   }
 }
+
+const heightOf = (rows: readonly { readonly height: number }[]) =>
+  rows.reduce((sum, { height }) => sum + height, 0);
 
 function linesOf(spans: readonly Span[]): Span[][] {
   const lines: Span[][] = [[]];

@@ -127,6 +127,17 @@ const numberedIn = (parent: Element): Numbered[] =>
       return { paragraph, text, kind: kindOfNumber(text) };
     });
 
+const isToWriteOn = (text: string) => /^\s*[_.…]{4,}\s*$/.test(text);
+
+/** The nearest one, or a line without any format where there is none: below a question with a number it is no next question. */
+function lineToWriteOn(beside: Element): Element {
+  const all = childrenOf(beside.parentNode as Element);
+  const distanceOf = (one: Element) => Math.abs(all.indexOf(one) - all.indexOf(beside));
+  const others = all.filter((one) => one.localName === "p" && isToWriteOn(textOf(one)));
+  const [nearest] = others.sort((one, other) => distanceOf(one) - distanceOf(other));
+  return nearest ?? elementLike(beside, "p");
+}
+
 /**
  * Typed numbers tell it where there are any: "三、" looks like "二、", and a text without one like those that stand below such a
  * heading.
@@ -159,6 +170,7 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
   let like = place.like;
   return lines.map((signed, index) => {
     const line = signed.replace(SIGNS, "");
+    if (isToWriteOn(line)) return lineToWriteOn(beside);
     const kind = kindOfNumber(line);
     if (kind !== kindAbove) like = nearestFor(line, kind, kindAbove);
     // Where others have numbers, what stands below a heading without one is a text.

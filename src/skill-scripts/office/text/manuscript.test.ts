@@ -166,3 +166,26 @@ test.each(["\n\n", "\n"])(
       }
   },
 );
+
+test.each([
+  ["| Name | | Class | |", 4],
+  ["| Name | |\n| Class | |", 2],
+  ["|x| = |y|", 0],
+])("a row to fill in needs no line of dashes: %s", async (text, columns) => {
+  const { blocks } = await manuscriptOf(`Fill in.\n\n${text}\n\n1. Read.`, "a.md", ".");
+  const tables = blocks.flatMap((block) => (block.kind === "table" ? block : []));
+  expect(tables.map((table) => table.columns.length)).toEqual(columns ? [columns] : []);
+});
+
+test("only the tables of a paper have smaller letters than its text", async () => {
+  const scaleIn = async (head: string) => {
+    const { blocks } = await manuscriptOf(
+      `---\n${head}\n---\n| A | B |\n|---|---|\n| one | two |`,
+      "a.md",
+      ".",
+    );
+    return blocks.flatMap((block) => (block.kind === "table" ? block.scale : []));
+  };
+  expect(await scaleIn("size: 14")).toEqual([1]);
+  expect(await scaleIn("tables: three-line")).toEqual([0.9]);
+});

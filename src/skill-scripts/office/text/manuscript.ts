@@ -31,6 +31,8 @@ import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
 
 export interface Span {
   readonly text: string;
+  /** The whole of a line to write on that the page is too narrow for. Another page may have room for more of it. */
+  readonly wholeLine?: string;
   readonly bold?: boolean;
   readonly italic?: boolean;
   readonly strike?: boolean;
@@ -377,6 +379,13 @@ export async function readManuscript(
 /** Of its size, with room for the indent of a list. */
 const UNDERSCORE_WIDTH = 0.6;
 
+/** A row to fill in, `| Name | | Class | |`, is a table also without the line of dashes below it. "|x| = |y|" is none. */
+const withDashes = (text: string): string => {
+  const [row = "", ...others] = text.trimEnd().split("\n");
+  if (![row, ...others].every((line) => /^\| .* \|$/.test(line.trim()))) return text;
+  return [row, row.trim().slice(1).replace(/[^|]+/g, "---"), ...others].join("\n");
+};
+
 /** `file` is where it comes from. */
 export async function manuscriptOf(
   text: string,
@@ -396,7 +405,6 @@ export async function manuscriptOf(
   const [short, long] = PAPER_POINTS[settings.paper];
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   const page = { width, height, margin: margin * POINTS_PER_CM };
-  const acrossPage = Math.floor(textWidthOf({ page, columns: settings.columns }) / (UNDERSCORE_WIDTH * size));
   const tokens = markdown.lexer(text.slice(head.length));
   const headSpans = {
     title: withReadings(settings.title, size * TYPE_SCALE.title),
@@ -407,10 +415,11 @@ export async function manuscriptOf(
   markdown.walkTokens(tokens, (token) => {
     if (token.type === "pictureLine") Object.assign(token, { type: "paragraph" });
     if (token.type === "ruby") Object.assign(token, { size: Math.round(size) });
-    const blank = token.type === "hr" && blankLineOf(token.raw)?.slice(0, acrossPage);
+    const blank = token.type === "hr" && blankLineOf(token.raw);
     if (blank)
       Object.assign(token, { type: "paragraph", tokens: [{ type: "text", raw: blank, text: blank }] });
-    const row = token.type === "table" ? escapeFormulaPipes(token.raw) : token.raw;
+    const rowOf = { table: escapeFormulaPipes, paragraph: withDashes }[token.type];
+    const row = rowOf?.(token.raw) ?? token.raw;
     if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);
   });
   const firstNote = numberFootnotes(tokens);
@@ -421,7 +430,7 @@ export async function manuscriptOf(
     if (told) madeSmaller.push(told);
     return picture;
   });
-  const blocks = withFittedTables(read, { size, page, columns: settings.columns });
+  const blocks = fittedToPage(read, { ...settings, size, page });
   const place = blocks.findIndex(({ kind }) => kind === "contents");
   const above = blocks[place - 1];
   // Among the headings of the text, that of the contents would list itself.
@@ -574,6 +583,10 @@ export const needsWord = ({ blocks, headSpans, style, contents, columns, lineSpa
   blocks.some((block) =>
     spansIn(block).some(({ formula, picture, reading }) => formula || picture || reading),
   );
+
+/** A paper sets its tables in smaller letters. */
+export const tableScale = ({ tables }: Pick<Manuscript, "tables">): number =>
+  tables === "three-line" ? TYPE_SCALE.small : 1;
 
 /** Whether all lines of its cells are drawn. */
 export const isRuled = ({ hasHeader, isForm }: TableBlock, { tables, style }: Manuscript) =>
@@ -844,20 +857,30 @@ function kindOf({ rows, hasHeader }: TableBlock): string {
   return JSON.stringify([hasHeader, first.length, hasHeader || !first[0] ? first : first[0]]);
 }
 
+function withFittedLine(block: Block, acrossPage: number): Block {
+  if (!("spans" in block)) return block;
+  const [span, ...others] = block.spans;
+  const wholeLine = span?.wholeLine ?? span?.text ?? "";
+  const text = wholeLine.slice(0, acrossPage);
+  const isLine = /^[_ ]+$/.test(wholeLine) && !others.length;
+  return isLine && text !== span?.text ? { ...block, spans: [{ ...span, text, wholeLine }] } : block;
+}
+
 /**
- * Tables with their columns' parts of the width, which depend on how many letters fit across the page. Those of one kind
- * have the same.
+ * Lines to write on end with the page's text, and tables have their columns' parts of the width, which depend on how many letters
+ * fit across the page. Those of one kind have the same.
  */
-export const withFittedTables = (
+export const fittedToPage = (
   blocks: readonly Block[],
-  { size, page, columns }: Pick<Manuscript, "size" | "page" | "columns">,
+  { size, page, columns, tables }: Pick<Manuscript, "size" | "page" | "columns" | "tables">,
 ): Block[] => {
+  const acrossPage = Math.floor(textWidthOf({ page, columns }) / (UNDERSCORE_WIDTH * size));
   const rowsOfKinds = new Map<string, TableBlock["rows"]>();
   for (const block of blocks)
     if (block.kind === "table")
       rowsOfKinds.set(kindOf(block), [...(rowsOfKinds.get(kindOf(block)) ?? []), ...block.rows]);
   return blocks.map((block) => {
-    if (block.kind !== "table") return block;
+    if (block.kind !== "table") return withFittedLine(block, acrossPage);
     const rows = rowsOfKinds.get(kindOf(block)) ?? [];
     const texts = rows.map((row) =>
       row.map((spans) =>
@@ -866,7 +889,10 @@ export const withFittedTables = (
           : plainText(spans),
       ),
     );
-    const usual = { scale: block.hasHeader ? TYPE_SCALE.small : 1, padding: CELL_PADDING_POINTS.across };
+    const usual = {
+      scale: block.hasHeader ? tableScale({ tables }) : 1,
+      padding: CELL_PADDING_POINTS.across,
+    };
     const room = {
       letters: size * usual.scale,
       width: textWidthOf({ page, columns }),

@@ -3,7 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import { ACCENT, COLOURS } from "../look.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { fitInto, type Picture } from "../picture.ts";
-import { type Align, type Manuscript, withFittedTables } from "../text/manuscript.ts";
+import { type Align, fittedToPage, type Manuscript } from "../text/manuscript.ts";
 import { bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
 import { isPicture, styleNamed } from "./captions.ts";
 import { widthOf } from "./exchanged-pictures.ts";
@@ -61,7 +61,7 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     ...manuscript,
     // Here they name pictures of the document.
     warning,
-    blocks: withFittedTables(blocks, { size: letters, page, columns: 1 }),
+    blocks: fittedToPage(blocks, { ...manuscript, size: letters, page, columns: 1 }),
     page,
     // The form's page has its own.
     columns: 1,

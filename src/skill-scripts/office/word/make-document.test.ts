@@ -224,12 +224,15 @@ test.each([
   { what: "words below their pictures", rows: "PWPWPW", kept: "P-P-P-" },
   { what: "words above their pictures", rows: "WPWPWP", kept: "W-W-W-" },
   { what: "pictures with words beside them", rows: "BBBB", kept: "----" },
-  { what: "words alone", rows: "WWWWW", kept: "WW-W-" },
+  { what: "many rows of words", rows: "W".repeat(30), kept: `WW${"-".repeat(26)}W-` },
+  { what: "few rows, which stay together", rows: "WWWWW", kept: "WWWW-" },
+  { what: "few rows with long texts", rows: "LLLLL", kept: "LL-L-" },
 ])("a table parts at the end of a page, but no picture from its words: $what", async ({ rows, kept }) => {
   const cells: Record<string, string> = {
     P: "![](a.svg) | ![](a.svg)",
     W: "Door | Tile",
     B: "![](a.svg) | Door",
+    L: `${"Read the text. ".repeat(30)} | True`,
   };
   const { file } = await paragraphsOf(
     ["| | |", "|---|---|", ...Array.from(rows, (row) => `| ${cells[row]} |`)].join("\n"),
@@ -445,4 +448,37 @@ test("a figure is as wide as its file says, and one for the screen as its pixels
   );
   // An inch, and 300 pixels of which it has 96.
   expect(widths.map((width) => Number(width) / 914_400)).toEqual([1, 3.125]);
+});
+
+test("one line more to write on is no new question, and in a new text it is as long as in the old one", async () => {
+  const cwd = scratchFolder();
+  const save = (name: string, text: string) => writeFileSync(path.join(cwd, name), text);
+  const line = "_".repeat(120);
+  const head = "---\nsize: 10\nmargin: 1.5\n---\n";
+  save("a.md", `${head}1. Name four jobs.\n2. Who ruled?\n\n${line}\n\n3. Why?`);
+  save("bare.md", "1. Name four jobs.\n2. Who ruled?");
+  save("c.json", JSON.stringify({ "Name four jobs.": `Name four jobs.\n${"_".repeat(85)}` }));
+  const linesIn = async (name: string) => {
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, name)), name);
+    return elementsIn(await file.part("word/document.xml"), "p").map((one) => {
+      const text = (one.textContent ?? "").replace(/_+/, ({ length }) => `${length} strokes`);
+      return elementsIn(one, "numPr").length ? `# ${text}` : text;
+    });
+  };
+  for (const args of [
+    ["a.md", "a.docx"],
+    ["a.md", "again.docx", "--template", "a.docx"],
+    ["bare.md", "bare.docx"],
+  ])
+    await runCommand(makeWordDocument, { cwd, args });
+  const old = ["# Name four jobs.", "# Who ruled?", "85 strokes", "# Why?"];
+  expect(await linesIn("a.docx")).toEqual(old);
+  expect(await linesIn("again.docx")).toEqual(old);
+  for (const [name, lines] of [
+    ["a", old],
+    ["bare", old.slice(0, 2)],
+  ] as const) {
+    await runCommand(replaceText, { cwd, args: [`${name}.docx`, "c.json", "new.docx"] });
+    expect(await linesIn("new.docx")).toEqual(lines.toSpliced(1, 0, "85 strokes"));
+  }
 });

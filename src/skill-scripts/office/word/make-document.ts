@@ -58,13 +58,14 @@ import {
   readManuscript,
   type Span,
   type TableBlock,
+  tableScale,
   textWidthOf,
   wordsOf,
 } from "../text/manuscript.ts";
 import {
   CELL_PADDING_POINTS,
   MAX_PICTURE_SHARE,
-  TYPE_SCALE,
+  WHOLE_TABLE_SHARE,
   WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
 import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
@@ -854,6 +855,24 @@ function holdsForeignTexts(cells: readonly string[], width: number): boolean {
   );
 }
 
+/** In points, about: only a rendering knows. Infinite for one with pictures. */
+function heightOf({ rows, columns, scale, padding }: TableBlock, manuscript: Manuscript): number {
+  const letters = manuscript.size * scale;
+  const linesOf = (cell: readonly Span[], column: number) => {
+    const room = (columns[column]?.share ?? 0) * textWidthOf(manuscript) - 2 * padding;
+    const lines = plainText(cell).split("\n");
+    return lines.reduce(
+      (sum, line) => sum + Math.max(1, Math.ceil((textWidth(line) * letters) / 2 / room)),
+      0,
+    );
+  };
+  if (rows.flat(2).some(({ picture, oldPicture }) => picture || oldPicture)) return Infinity;
+  return rows.reduce((sum, cells) => {
+    const height = Math.max(...cells.map(linesOf)) * letters * 1.2 + 2 * CELL_PADDING_POINTS.down;
+    return sum + Math.max(height, cells.some(isToWriteIn) ? WRITTEN_ROW_POINTS : 0);
+  }, 0);
+}
+
 /** Tells the rows that stand on one page with the next one. */
 function rowsKeeper({ rows, hasHeader }: TableBlock): (row: number) => boolean {
   const holdsPicture = rows.map((cells) => cells.flat().some(({ picture }) => picture));
@@ -887,7 +906,8 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
     const side = directionOfColumn(direction, cells);
     return side === "rtl" && holdsForeignTexts(cells, roomOf(column)) ? "ltr" : side;
   });
-  const staysWithNext = rowsKeeper(table);
+  const isWhole = heightOf(table, manuscript) <= WHOLE_TABLE_SHARE * manuscript.page.height;
+  const staysWithNext = isWhole ? () => true : rowsKeeper(table);
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
@@ -899,7 +919,7 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
         ? given.flatMap((span) => (span.formula && lettersOf(span.formula.tex)) ?? span)
         : given;
       const size = widths[column] ?? 0;
-      const letters = scale === TYPE_SCALE.small ? undefined : Math.floor(manuscript.size * scale * 2);
+      const letters = scale === tableScale(manuscript) ? undefined : Math.floor(manuscript.size * scale * 2);
       return new TableCell({
         width: { size, type: "dxa" },
         verticalAlign: hasHeader ? "center" : "top",

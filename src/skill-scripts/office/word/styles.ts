@@ -1,6 +1,6 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
 import { COLOURS, coloursWith, hasChinese, LATIN_FONT } from "../look.ts";
-import type { Manuscript } from "../text/manuscript.ts";
+import { type Manuscript, tableScale } from "../text/manuscript.ts";
 import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
 
 /** Word measures in twentieths of a point. */
@@ -101,7 +101,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       },
       {
         ...style("TableText", "Table Text"),
-        run: { size: small },
+        run: { size: halfPoints(tableScale(manuscript)) },
         paragraph: { spacing: { after: 0, ...lines(1) } },
       },
       {
