@@ -687,3 +687,11 @@ test("where Word counts the formulas, it counts a new one too, and what names it
     ].map((line) => `Normal: ${line}`),
   );
 });
+
+test("a date below the table for two signatures is no caption, though the text has it too", async () => {
+  const { run, lines } = desk({
+    "a.md": "The trip is in January 2027.\n\n| | |\n|---|---|\n| Ann Lee | Tom Ray |\n\nJanuary 2027\n\nEnd.",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  expect((await lines("a.docx")).join("|")).not.toContain("Caption");
+});

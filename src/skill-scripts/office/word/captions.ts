@@ -478,7 +478,8 @@ export function thingsBeside(caption: Element): [above: Element | null, below: E
  */
 export function captionLineOf(paragraph: Element): CaptionLine[] {
   const { label, number } = captionWordsOf(paragraph) ?? {};
-  if (label === undefined || number === undefined) return [];
+  // "January 2027" below the table for two signatures is a date.
+  if (label === undefined || number === undefined || /^[12]\d{3}$/.test(number)) return [];
   if (number && holdsItsPicture(paragraph)) return [{ paragraph, label, number, isAboveTable: false }];
   const isBelowLines = picturesAndLinesOver(paragraph).length > 0;
   const sides = (["previousSibling", "nextSibling"] as const).flatMap((side) => {
