@@ -46,8 +46,8 @@ export function pointsFor(
   return Math.max(points, least);
 }
 
-export const titlesIn = (plans: readonly SlidePlan[]): string[] =>
-  plans.filter(({ layout }) => layout === "content").map(({ title }) => title);
+export const titlesIn = (plans: readonly SlidePlan[], wanted: SlidePlan["layout"] = "content"): string[] =>
+  plans.filter(({ layout }) => layout === wanted).map(({ title }) => title);
 
 function sideBySide(box: Box, count: number, { type }: DeckLook): (index: number) => Box {
   const w = (box.w - GAP * (count - 1)) / count;

@@ -16,6 +16,7 @@ import {
 } from "../package-links.ts";
 import { pointsFor, titlesIn } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
+import { typeOfLayout } from "./layouts.ts";
 
 const DECK = "ppt/presentation.xml";
 const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
@@ -29,6 +30,8 @@ interface Layout {
   readonly name: string;
   readonly type: string;
   readonly part: Document;
+  /** From this application. Its slides say at which edge of its box a title stands: the library leaves that out of the layout. */
+  readonly isOwn: boolean;
 }
 
 interface DeckForm {
@@ -69,7 +72,10 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   const layouts: Layout[] = [];
   for (const name of await layoutNames(form)) {
     const part = await form.part(name);
-    layouts.push({ name, part, type: part.documentElement?.getAttribute("type") ?? "" });
+    const [shown] = elementsIn(part, "cSld");
+    const ownType = typeOfLayout(shown?.getAttribute("name") ?? "");
+    const type = part.documentElement?.getAttribute("type") || ownType || "";
+    layouts.push({ name, part, type, isOwn: type === ownType });
   }
   const withTitle = layouts.filter(({ part }) => placeholdersOf(part).some(isTitle));
   const find = (...types: string[]) =>
@@ -100,19 +106,21 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   const title = boxFor(bare, isTitle) ?? { x: 0.5, y: 0.4, w: width - 1, h: 1 };
   const top = title.y + title.h + 0.15;
   const body = boxFor(text, isText) ?? { x: title.x, y: top, w: title.w, h: height - top - 0.7 };
-  const titleStyles = [bare.part, master.part].flatMap((part) =>
-    placeholdersOf(part)
-      .filter(isTitle)
-      .map(({ shape }) => shape),
-  );
-  const [titleSize] = [...titleStyles, ...elementsIn(master.part, "titleStyle")]
-    .flatMap((style) => elementsIn(style, "lvl1pPr"))
-    .flatMap((level) => elementsIn(level, "defRPr"))
-    .flatMap((run) => Number(run.getAttribute("sz")) / 100 || []);
-  const usualPoints = titleSize ?? USUAL_TITLE_POINTS;
+  const titlePointsOf = (layout: Layout): Frame["titlePoints"] => {
+    const styles = [layout.part, master.part].flatMap((part) =>
+      placeholdersOf(part)
+        .filter(isTitle)
+        .map(({ shape }) => shape),
+    );
+    const [usual = USUAL_TITLE_POINTS] = [...styles, ...elementsIn(master.part, "titleStyle")]
+      .flatMap((style) => elementsIn(style, "lvl1pPr"))
+      .flatMap((level) => elementsIn(level, "defRPr"))
+      .flatMap((run) => Number(run.getAttribute("sz")) / 100 || []);
+    return { usual, least: Math.min(usual, LEAST_TITLE_POINTS) };
+  };
   const frame = {
     title,
-    titlePoints: { usual: usualPoints, least: Math.min(usualPoints, LEAST_TITLE_POINTS) },
+    titlePoints: titlePointsOf(bare),
     body: { ...body, h: body.h - 0.3 },
     source: { x: body.x, y: body.y + body.h - 0.28, w: body.w, h: 0.28 },
   };
@@ -131,15 +139,26 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     async take(made, plans, footer) {
       await dropSlides(form);
       const copier = new PartCopier(form, made);
-      const titlePoints = pointsFor(titlesIn(plans), frame.titlePoints, frame.title);
+      /** Undefined where the layout's own size has room for them all. */
+      const smallerTitles = (kind: SlidePlan["layout"]) => {
+        const layout = { cover, section, content: bare }[kind];
+        const sizes = titlePointsOf(layout);
+        const points = pointsFor(titlesIn(plans, kind), sizes, boxFor(layout, isTitle) ?? title);
+        return points < sizes.usual ? points : undefined;
+      };
+      const titlePoints = {
+        cover: smallerTitles("cover"),
+        section: smallerTitles("section"),
+        content: smallerTitles("content"),
+      };
       const names: string[] = [];
       for (const [index, plan] of plans.entries()) {
         const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
         const layout = { cover, section, content: isList ? text : bare }[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
         dress(await form.part(name), layout, { isList, footer });
-        if (plan.layout === "content" && titlePoints < usualPoints)
-          setTitleSize(await form.part(name), titlePoints);
+        const points = titlePoints[plan.layout];
+        if (points) setTitleSize(await form.part(name), points);
         for (const colour of elementsIn(await form.part(name), "srgbClr"))
           useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
         await listSlide(form, name, index);
@@ -333,7 +352,7 @@ function dress(
   // The layout has the number's place, and may have none.
   for (const { shape, type } of placeholdersOf(slide))
     if (type === "sldNum") remove(shape);
-    else fillPlace(shape, type === "title" ? title : text);
+    else fillPlace(shape, type === "title" ? title : text, layout.isOwn);
   const [list] = isList ? elementsIn(slide, "sp").filter((shape) => !elementsIn(shape, "ph").length) : [];
   if (list && text) fillPlace(list, text);
   remove(...["latin", "ea", "cs", "sym"].flatMap((name) => elementsIn(slide, name)));
@@ -371,7 +390,11 @@ const OF_THE_LIST = [
 ];
 
 /** `place` is the layout's. Without one, the text keeps the place that it has. */
-function fillPlace(shape: Element, place: { type: string; index: string | null } | undefined): void {
+function fillPlace(
+  shape: Element,
+  place: { type: string; index: string | null } | undefined,
+  keepsEdge = false,
+): void {
   const [properties] = elementsIn(shape, "nvPr");
   remove(...elementsIn(shape, "ph"));
   if (!place || !properties) return;
@@ -380,7 +403,7 @@ function fillPlace(shape: Element, place: { type: string; index: string | null }
   if (place.index) own.setAttribute("idx", place.index);
   properties.insertBefore(own, properties.firstChild);
   for (const look of elementsIn(shape, "spPr")) clear(look);
-  for (const body of elementsIn(shape, "bodyPr")) {
+  for (const body of keepsEdge ? [] : elementsIn(shape, "bodyPr")) {
     for (const { name } of [...body.attributes]) body.removeAttribute(name);
     clear(body);
   }

@@ -7,6 +7,9 @@ const [MARGIN, WIDTH] = [0.7, 11.93];
 
 const TITLE: Box = { x: MARGIN, y: 0.45, w: WIDTH, h: 1 };
 
+/** On a cover and between sections. */
+const LARGE_TITLE: Box = { x: 1, y: 1.7, w: 11.33, h: 2 };
+
 const SUBTITLE: Box = { x: 1, y: 4.25, w: 11.33, h: 1.5 };
 
 const TITLE_POINTS = 28;
@@ -22,6 +25,16 @@ export const usualFrame = (points = 0): Frame => ({
 /** A deck in two languages has each layout twice. */
 export const layoutName = (deck: PptxGenJS, layout: SlidePlan["layout"], { type }: DeckLook): string =>
   type.rtlMode === deck.rtlMode ? layout : `${layout} (${type.rtlMode ? "right to left" : "left to right"})`;
+
+/** What an office program calls the layouts that have these names here. The library gives them no type. */
+const TYPES: Readonly<Record<SlidePlan["layout"], string>> = {
+  cover: "title",
+  section: "secHead",
+  content: "tx",
+};
+
+export const typeOfLayout = (name: string): string | undefined =>
+  Object.entries(TYPES).find(([own]) => name === own || name.startsWith(`${own} (`))?.[1];
 
 /** Titles are placeholders of real layouts, so that the outline view has them and the user can restyle all at once. */
 export function defineLayouts(
@@ -45,18 +58,15 @@ export function defineLayouts(
     name: "cover" | "section",
     background: string,
     [strong, quiet]: [string, string],
-    fontSize: number,
+    usual: number,
   ) =>
     deck.defineSlideMaster({
       title: layoutName(deck, name, look),
       background: { color: background },
       objects: [
         placeholder("title", {
-          x: 1,
-          y: 1.7,
-          w: 11.33,
-          h: 2,
-          fontSize,
+          ...LARGE_TITLE,
+          fontSize: pointsFor(titlesIn(slides, name), { usual, least: TITLE_POINTS }, LARGE_TITLE),
           bold: true,
           color: strong,
           valign: "bottom",

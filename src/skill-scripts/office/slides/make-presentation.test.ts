@@ -131,3 +131,30 @@ test("in a template of the other language, titles and lists stand on the slide's
     expect(title).toContain(`rtl="${second === arabic ? 1 : 0}"`);
   }
 });
+
+test("new slides for one of our own presentations look like its others, and their titles end above the text below", async () => {
+  const question = "Which estate did 98 percent of the people belong to, and who belonged to the other two? ";
+  const section = (title: string) => ({ layout: "section", title, subtitle: "Think first" });
+  const deckOf = (...slides: object[]) => JSON.stringify({ slides });
+  const usual = [{ layout: "cover", title: "Quiz" }, section("One"), { title: "A", bullets: ["b"] }];
+  const own = await madeFrom(deckOf(...usual));
+  const looksOf = async (json: string, template?: JSZip | null) => {
+    const made = await madeFrom(json, template);
+    const read = async (name: string) => (await made?.file(name)?.async("string")) ?? "";
+    const links = await read("ppt/slides/_rels/slide1.xml.rels");
+    const layout = await read(`ppt/slideLayouts/${/slideLayout\d+\.xml/.exec(links)?.[0]}`);
+    const [title = ""] = /<p:sp>.*?<\/p:sp>/s.exec(await read("ppt/slides/slide1.xml")) ?? [];
+    const [, size] =
+      /<a:rPr[^>]* sz="(\d+)"/.exec(title) ?? /type="title".*?<a:defRPr[^>]* sz="(\d+)"/s.exec(layout) ?? [];
+    const [, edge] = /<a:bodyPr[^>]* anchor="(\w+)"/.exec(title) ?? [];
+    return { layout: /<p:cSld name="(\w+)"/.exec(layout)?.[1], size: Number(size) / 100, edge };
+  };
+  for (const [title, size] of [
+    ["Two", 36],
+    [question.repeat(2), 28],
+  ] as const) {
+    const expected = { layout: "section", size, edge: "b" };
+    expect(await looksOf(deckOf(section(title)))).toEqual(expected);
+    expect(await looksOf(deckOf(section(title)), own)).toEqual(expected);
+  }
+});
