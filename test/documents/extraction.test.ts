@@ -1129,6 +1129,7 @@ test("a model that judges what tells of a private file sees all places of a long
       request: "",
       words: [],
       hasWritten: () => false,
+      hasMade: () => false,
       hasWorkedAt: () => true,
       hasToldOf: () => false,
     },

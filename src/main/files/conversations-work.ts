@@ -49,6 +49,8 @@ export interface ConversationsWork {
   readonly deleted?: readonly string[];
   /** Whether its turn has written a file, by the real path of that. */
   hasWritten(file: string): boolean;
+  /** Whether there was no such file before the conversation, in whichever turn. */
+  hasMade(file: string): boolean;
   /** What was said in the turn, by the user and in the calls of its model. */
   readonly words: readonly string[];
   /** What the tools had answered in this conversation until then. */

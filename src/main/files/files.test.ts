@@ -55,6 +55,7 @@ import {
   readPagesWith,
   resolveLiveFilePath,
   takeListedPlaces,
+  tellsPrivate,
   untilJudged,
   withLiveFilePath,
   withOpenCopies,
@@ -72,6 +73,7 @@ const NO_WORK: EndedWork = {
   ...{ sessionId: "here", request: "", words: [], files: [] },
   ...{
     hasWritten: () => false,
+    hasMade: () => false,
     hasWorkedAt: () => true,
     hasToldOf: () => false,
     describeCalls: () => "",
@@ -1389,7 +1391,7 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
   expect(asked).toMatchObject([
     {
       texts: {
-        ...{ user_request: "The salaries are private.", earlier_requests: "The salaries are private." },
+        user_request: "The salaries are private.",
         // Nothing of Ann Lee, and no phone number.
         private_files: expect.stringMatching(
           /\n\nDrivers\.csv: Name, Number, Phone, Pay\n\nJoe Bell\tQQ128340A\t…\t1408\nLucy Orr\tQQ550863B\t…\t1675\nTom Shaw\tQQ774120C\t…\t1830$/,
@@ -1421,6 +1423,47 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
   await lookForPrivateCopies(folder, { ...ended(["Numbers.csv"], false), files });
   expect(asked.map(({ texts }) => texts.file_1)).toEqual(["QQ333517A\t1500\tAnn Lee"]);
   expect(closed("Numbers.csv")).toEqual([]);
+});
+
+it("leaves a sheet to the conversation that has made it when that becomes private, and tells no other one what was said there", async () => {
+  const data = dataFolderForTest();
+  const folder = path.join(data, "home", "Ward");
+  const at = (name: string) => path.join(folder, name);
+  const notes = "Make a sheet: Turki has hepatitis, give Latifa no Enoxaparin";
+  const isOpenTo = (sessionId: string, name: string) =>
+    !findPrivatePlaces(folder, sessionId).places.some((place) => isPathIn(place, realPathOf(at(name))));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("Patients.txt"), "Turki, Latifa and Hessa");
+  await look(folder);
+  for (const name of ["Sheet.txt", "New sheet.txt"]) writeFileSync(at(name), `${name}: Latifa, Enoxaparin`);
+  writeFileSync(at("Copy.txt"), "Turki, Latifa and Hessa");
+  writeFileSync(at(".ignore"), "# private\nPatients.txt\nSheet.txt\nNew sheet.txt\nCopy.txt\n");
+  await look(folder);
+  // What has taken another one's place is named by that alone.
+  renameSync(at("New sheet.txt"), at("Sheet.txt"));
+  const listed = takeListedPlaces(folder);
+  expect(listed).toEqual(["Patients.txt", "Sheet.txt", "Copy.txt"]);
+  const made = ["Sheet.txt", "Copy.txt"].map((name) => realPathOf(at(name)));
+  await findToldOf(folder, listed, { ...NO_WORK, request: notes, hasMade: (file) => made.includes(file) });
+  expect(listed.map((name) => isOpenTo("here", name))).toEqual([false, true, false]);
+  expect(listed.map((name) => isOpenTo("elsewhere", name))).toEqual([false, false, false]);
+
+  // Earlier versions of the application kept these words with the file.
+  const known = path.join(data, "private-contents.json");
+  const { files, opened } = JSON.parse(readFileSync(known, "utf8"));
+  for (const file of Object.values(files)) Object.assign(file as object, { request: notes });
+  writeFileSync(known, JSON.stringify({ files, opened }));
+  const asked: unknown[] = [];
+  const judge: EndedWork["judge"] = async (question) => {
+    asked.push(question);
+    return [false];
+  };
+  expect(await tellsPrivate(folder, "Order Enoxaparin", judge)).toBe(false);
+  expect(asked).toHaveLength(1);
+  expect(JSON.stringify(asked)).toContain("…, Enoxaparin");
+  expect(JSON.stringify(asked)).not.toMatch(/Turki|hepatitis|Latifa/);
+  await noticePrivatePlaces(folder);
+  expect(readFileSync(known, "utf8")).not.toContain("hepatitis");
 });
 
 it("closes what a conversation writes of wages that it had read before they became private, until the user opens that", async () => {

@@ -395,9 +395,7 @@ export async function judgeSaid(
   const secret = [...ofGiven, ...(answered ? [answered] : [])];
   const ofSecret = [...ofGiven, ...ofBefore];
   const about = [...given, ...before.files].map((file, index) => describePrivate(file, ofSecret[index]));
-  const { files } = readContents();
-  const ofKnown = [...all, ...originalsOf(all)].flatMap((file) => files[file]?.request ?? []);
-  const earlier = distinct([...ofKnown, ...(requestsBefore?.() ?? [])]);
+  const earlier = requestsBefore?.() ?? [];
   const found: (readonly boolean[] | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);

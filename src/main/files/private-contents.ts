@@ -3,7 +3,7 @@
  * and by its content where somebody copies it or saves it anew.
  */
 import { createHash } from "node:crypto";
-import { type Dirent, lstatSync, type Stats } from "node:fs";
+import { type Dirent, existsSync, lstatSync, type Stats } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
@@ -41,8 +41,6 @@ const content = z.object({
   isLikePrivate: z.boolean().optional(),
   /** It is on no list any more, since it is gone. What holds the same is private all the same. */
   isGone: z.boolean().optional(),
-  /** What the user had asked for as it became private. It may say which part of it others may know. */
-  request: z.string().optional(),
   /** What everybody could read there before a conversation wrote what it was closed for. */
   openBefore: z
     .object({
@@ -91,7 +89,9 @@ export function readContents(): Contents {
 }
 
 export function writeContents(now: Contents): void {
-  if (JSON.stringify(now) === JSON.stringify(readContents())) return;
+  // Earlier versions of the application kept the user's words there too, which go with the first look.
+  const isOwn = document.isAsWritten() || Object.keys(now.files).length === 0;
+  if (isOwn && JSON.stringify(now) === JSON.stringify(readContents())) return;
   document.write(now);
   latest = now;
 }
@@ -103,10 +103,6 @@ export const keepAsGone = (place: string): void =>
 /** Of what is on the list again. */
 export const keepAsBack = (place: string): void =>
   changeContents(place, (content) => [{ ...content, isGone: undefined }]);
-
-/** Of what the user has just made private. */
-export const keepRequest = (place: string, request: string): void =>
-  changeContents(place, (content) => [{ ...content, request }]);
 
 type OpenBefore = NonNullable<Content["openBefore"]> & {
   /** The file is still as it was when it was closed once more. What that was for is about to come back. */
@@ -228,12 +224,15 @@ export async function noteLikePrivate(place: string, marks: Content["marks"]): P
   writeContents({ files: { ...files, [place]: content }, opened });
 }
 
-/** Another private file with the content of this one. Empty for a whole folder of copies. */
+/** Another private file with the content of this one, if possible one that is still there. Empty for a whole folder of copies. */
 export function originalOf(copy: string): string {
   const { files } = readContents();
   const isIt = ([place, { digest }]: readonly [string, Content]) =>
     place !== copy && digest === files[copy]?.digest;
-  return Object.entries(files).find(isIt)?.[0] ?? "";
+  const same = Object.entries(files)
+    .filter(isIt)
+    .map(([place]) => place);
+  return same.find((place) => existsSync(place)) ?? same[0] ?? "";
 }
 
 /** On Windows, what is saved under an earlier name is as old as that. */
@@ -287,10 +286,10 @@ export async function lookIntoPlaces(
     const before = [earlier, byIdentity.get(identity)];
     const same = before.find((one) => one?.digest === digest);
     const { marks = null, isLikePrivate } = same ?? {};
-    const { request, openBefore } = before.find(Boolean) ?? {};
+    const { openBefore } = before.find(Boolean) ?? {};
     files[place] = {
       ...{ size, changedAt, digest, since: same?.since ?? since, identity },
-      ...{ marks, isLikePrivate, request, openBefore },
+      ...{ marks, isLikePrivate, openBefore },
     };
   }
   return { files, opened, standing };

@@ -477,11 +477,32 @@ export async function findToldOf(
 ): Promise<readonly string[]> {
   try {
     await judgeEnded(workspace, [work]);
-    const told = await inOrder(false, () => findTold(workspace, listed, work.sessionId, work.request));
+    const told = await inOrder(false, () => {
+      leaveToMaker(workspace, listed, work);
+      return findTold(workspace, listed, work.sessionId);
+    });
     return await namesOfTelling(told, work);
   } catch (error) {
     getLogger("files").warn("what tells of new private files was not looked for: %s", errorMessage(error));
     return [];
+  }
+}
+
+/**
+ * A conversation goes on with what it has made, as with what the application closes itself. What it has only copied from another private
+ * file it may never have read.
+ */
+function leaveToMaker(
+  workspace: string,
+  listed: readonly string[],
+  { sessionId, hasMade }: ConversationsWork,
+): void {
+  for (const name of listed) {
+    const place = realPathOf(path.join(workspace, name));
+    if (!hasMade(place) || existsSync(originalOf(place))) continue;
+    const writers = writtenCopies().flatMap((made) => (made.copy === place ? made.sessionId : []));
+    waiting.delete(place);
+    noteListed(place, distinct([place, ...originalsOf([place])]), distinct([...writers, sessionId]));
   }
 }
 

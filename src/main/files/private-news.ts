@@ -133,7 +133,8 @@ export function newlyListed(workspace: string): readonly string[] {
   const folder = realPathOf(workspace);
   const names = privateNamesIn(readTextIfAny(path.join(folder, PASSED_OVER_LIST)));
   const places = names.map((name) => path.join(folder, name));
-  for (const [place, own] of listed) if (own === folder && !places.includes(place)) listed.delete(place);
+  const isThere = (place: string) => places.includes(place) && existsSync(place);
+  for (const [place, own] of listed) if (own === folder && !isThere(place)) listed.delete(place);
   return [...listed].flatMap(([place, own]) => (own === folder ? path.relative(folder, place) : []));
 }
 

@@ -22,7 +22,7 @@ import {
   saysSameAs,
   wordsIn,
 } from "./phrases.ts";
-import { type FoundFile, filesIn, keepRequest, leaveOpen } from "./private-contents.ts";
+import { type FoundFile, filesIn, leaveOpen } from "./private-contents.ts";
 import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
@@ -54,12 +54,10 @@ export async function findTold(
   workspace: string,
   listed: readonly string[],
   sessionId: string,
-  request?: string,
 ): Promise<readonly ToldFile[]> {
   if (listed.length === 0) return [];
   const folder = realPathOf(workspace);
   const places = listed.map((name) => realPathOf(path.join(folder, name)));
-  if (request) for (const place of places) keepRequest(place, request);
   const { places: closed } = findPrivatePlaces(folder);
   const isLeftOut = (place: string) => closed.includes(place);
   const secret = await readAll(await filesIn(places, { skipped: SKIPPED_NAMES }));

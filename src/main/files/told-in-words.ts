@@ -8,7 +8,7 @@ import { commonWordsOf, excerptOf } from "./excerpts.ts";
 import { type GivenWork, NOT_SHOWN } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
 import { readForMarks } from "./phrases.ts";
-import { type FoundFile, filesIn, readContents } from "./private-contents.ts";
+import { type FoundFile, filesIn } from "./private-contents.ts";
 import { linesIn } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
@@ -25,7 +25,7 @@ const NAMES =
 const TELLS_PRIVATE =
   "`words` tell of a person or a matter in the private files what the user may want to keep from others, as somebody's health, money, " +
   "dispute or plans. (False for an errand or a rule that has only a name or everyday words in common with them, as to call or write to " +
-  "somebody, and for what others may know by `earlier_requests`.)";
+  "somebody.)";
 
 /** Whether there is anything that words could tell. */
 export const keepsPrivate = (workspace: string): boolean => findPrivatePlaces(workspace).data !== null;
@@ -41,24 +41,15 @@ export async function tellsPrivate(
 ): Promise<boolean | null> {
   const names = words.match(NAMES) ?? [];
   if (names.length === 0 || !keepsPrivate(workspace)) return false;
-  const { files: contents } = readContents();
   const shared: string[] = [];
-  const requests: string[] = [];
-  for (const { place, read } of await findPrivateFiles(workspace)) {
+  for (const read of await findPrivateFiles(workspace)) {
     const common = await commonWordsOf(await read(), names);
-    if (!common) continue;
-    shared.push(common);
-    requests.push(contents[place]?.request ?? "");
+    if (common) shared.push(common);
   }
   if (shared.length === 0) return false;
   const shown = await excerptOf(distinct(shared).join("\n"), names, MOST_SHOWN_CHARS);
-  const earlier = distinct(requests).filter(Boolean).join("\n\n");
   const verdicts = await judge({
-    texts: {
-      words,
-      private_files: `${NOT_SHOWN}\n\n${shown}`,
-      ...(earlier && { earlier_requests: earlier }),
-    },
+    texts: { words, private_files: `${NOT_SHOWN}\n\n${shown}` },
     statements: [TELLS_PRIVATE],
   });
   return verdicts?.[0] ?? null;
@@ -75,9 +66,8 @@ async function findPrivateFiles(workspace: string) {
   // All by one program.
   textsOfPages(pages);
   const readable = new Set([...pages, ...newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ)]);
-  return newest.map((file) => ({
-    place: file.place,
-    read: async () =>
+  return newest.map(
+    (file) => async () =>
       `${found.get(file)}\n${readable.has(file) ? await readForMarks(file).catch(() => "") : ""}`,
-  }));
+  );
 }

@@ -143,6 +143,14 @@ function workOf(
     ),
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
+    hasMade: (file) =>
+      [
+        ...fileChanges,
+        ...sessionManager.getConversation(sessionId).flatMap(({ record }) => record?.fileChanges ?? []),
+      ].some(
+        ({ filePath, status, movedFrom }) =>
+          status === "added" && !movedFrom && realPathOf(filePath) === file,
+      ),
     words: said.map(textOf),
     answersBefore(time) {
       earlier ??= sessionManager.getConversation(sessionId).flatMap((message) => message.record?.tools ?? []);
