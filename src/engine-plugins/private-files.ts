@@ -145,8 +145,8 @@ export function describePrivateFolder(folder: string, names: readonly string[]):
   const shown = names.slice(0, MOST_NAMES).map((name) => JSON.stringify(name));
   const more = names.length > MOST_NAMES ? `, and ${names.length - MOST_NAMES} more` : "";
   return (
-    `The user lets you see the names in ${JSON.stringify(folder)}, and opens nothing there: ${shown.join(", ") || "none"}${more}. ` +
-    `${ASKS_ONLY_ON_THEIR_WORD} one of these, call \`read\` for that now: they are asked once more.`
+    `The user lets you see the names in ${JSON.stringify(folder)}, and read the one file there that they mean: ${shown.join(", ") || "none"}${more}. ` +
+    "Call `read` for it now. If their words don't tell which one it is, ask them. For each other one, and in a later turn, they are asked once more."
   );
 }
 
@@ -205,6 +205,30 @@ export function notesOnRenames(directory: string, result: LooseRecord): string[]
   if (!hasFailed) return [];
   const { lists } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
   return lists.length > 0 ? [PARTS_FOLDERS] : [];
+}
+
+/**
+ * Whether a command that has failed, or what it has printed, speaks of something closed to it: a private place, a folder around one, the
+ * application's data, or the list itself.
+ */
+export function speaksOfPrivate(directory: string, words: string, reader?: Reader): boolean {
+  const { places, data } = placesClosedTo(directory, reader);
+  const said = words.normalize().replace(/~(?=\/)|\$HOME\b/g, process.env.HOME ?? "~");
+  const namesOf = (place: string) => {
+    const parts = path.relative(directory, place).split(path.sep);
+    return parts.some((part) => [WORK_FOLDER, ".."].includes(part)) ? parts.slice(-1) : parts;
+  };
+  const names = [PASSED_OVER_LIST, KEPT_PRIVATE_NAME, "sudo", ...places.flatMap(namesOf)];
+  const inData = (data?.folders ?? []).flatMap((folder) =>
+    said
+      .split(folder)
+      .slice(1)
+      .map((rest) => folder + rest),
+  );
+  return (
+    names.some((name) => name && said.includes(name.normalize())) ||
+    inData.some((rest) => !data?.open.some((place) => rest.startsWith(place)))
+  );
 }
 
 /** As one text to compare. */

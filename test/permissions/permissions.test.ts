@@ -273,7 +273,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   for (const name of ["Wages", "next.csv", "payments.csv", ".ignore"]) rmSync(at(name), { recursive: true });
 });
 
-test("who says which payslip may be read is asked for the names beside it first, and a model that takes no pages is told how to read it", async () => {
+test("who says which payslip may be read is asked once, also where the model has to see the names first, and a model that takes no pages is told how to read it", async () => {
   await useMode("ask");
   const slip = path.join(workspace, "Wages", "slip.pdf");
   mkdirSync(path.dirname(slip));
@@ -284,8 +284,6 @@ test("who says which payslip may be read is asked for the names beside it first,
   gateway.reply([look()], [look()], [read(slip)], [bash(extract)], "She got 2417.30.");
   await app.say("You may read Helen's payslip.");
   await card().getByText("The assistant could then see the names of the files").waitFor();
-  await press("Allow once");
-  await card().getByText("The assistant could then read what is private: Wages/slip.pdf").waitFor();
   await press("Allow for this conversation");
   await answeredWith("She got 2417.30.");
   const told = JSON.stringify(gateway.turns().at(-2)?.body.messages);
@@ -294,7 +292,7 @@ test("who says which payslip may be read is asked for the names beside it first,
   expect([...toolAnswers(-4), ...toolAnswers(-3)]).toEqual([
     expect.stringContaining("or the names in the folder"),
     expect.stringContaining(
-      `see the names in ${JSON.stringify(folder)}, and opens nothing there: "slip.pdf".`,
+      `see the names in ${JSON.stringify(folder)}, and read the one file there that they mean: "slip.pdf".`,
     ),
   ]);
   for (const name of ["Wages", ".ignore"]) rmSync(path.join(workspace, name), { recursive: true });

@@ -66,6 +66,7 @@ import {
   refusalOfPrivate,
   refusalWithCopy,
   STANDS_FOR_PRIVATE,
+  speaksOfPrivate,
 } from "../private-files.ts";
 import { hidePrivateNames } from "../private-names.ts";
 import { RecentlyUsed } from "../recently-used.ts";
@@ -143,6 +144,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const steps = new StepCalls();
   /** By engine session, the private files of its step that the user is about to be asked for. */
   const wanted = new Map<string, { readonly files: string[]; readonly verdict: Promise<GateVerdict> }>();
+  /** By engine session, the private folder of which the user lets it open one file in this turn. */
+  const foldersToOpen = new Map<string, string>();
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
   /** By the calls for what a file held before, what is missing there. */
@@ -220,7 +223,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       });
       return true;
     };
-    const wanted = { directory, wantedFile: place, sessionId: reader.sessionId };
+    const folder = foldersToOpen.get(call.sessionID);
+    const isAllowed =
+      mayBeGiven && folder !== undefined && isPathIn(folder, place) && statSync(place).isFile();
+    // Of several at once the user is asked about the others.
+    if (isAllowed) foldersToOpen.delete(call.sessionID);
+    const wanted = { directory, wantedFile: place, sessionId: reader.sessionId, isAllowed };
     const known = isFile ? await askHost(wanted) : null;
     // What another conversation has written may have turned out to be nothing private.
     if (find() !== closed) return passPrivateFiles(call);
@@ -239,7 +247,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     // Who has answered in words hasn't been asked about the call that the model makes then.
     if (!allow && message) refused.use(conversation).add(place);
     if (names) {
-      // They are asked about one of these as soon as the model calls for it.
+      foldersToOpen.set(call.sessionID, place);
+      // They are asked about another one as soon as the model calls for it.
       for (const name of names) refused.use(conversation).add(path.join(place, name));
       throw new Error(describePrivateFolder(closed, names));
     }
@@ -337,6 +346,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         parents.set(event.properties.info.id, event.properties.info.parentID);
       if (event.type !== "session.idle") return;
       secrets.turnEnds(event.properties.sessionID);
+      foldersToOpen.delete(event.properties.sessionID);
       runs.get(event.properties.sessionID)?.abort();
       runs.delete(event.properties.sessionID);
       for (const [callID, { sessionID }] of launches)
@@ -457,9 +467,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         if (launch.printsOnlyWeb) markWebResult(result);
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
         const isConflict = hasConflictSince(directory, launch.startedAt);
-        notes.push(...noteOf(result, launch, { command: readToolInput(args, "command"), isConflict }));
+        const command = readToolInput(args, "command");
+        const speaksOf = (words: string) =>
+          speaksOfPrivate(directory, words, readerOf(conversationOf(sessionID)));
+        notes.push(...notesOf(result, launch, { command, isConflict, speaksOf }));
         // "2024年" is a year, and no port.
-        const withoutUnits = readToolInput(args, "command").replace(/\d+(?=\p{L})/gu, "");
+        const withoutUnits = command.replace(/\d+(?=\p{L})/gu, "");
         notes.push(...noteOnServers(resultText(result) ?? "", launch, withoutUnits));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
@@ -593,10 +606,14 @@ function hasConflictSince(directory: string, time: number): boolean {
 /** The clock for files is so much behind. */
 const CLOCK_STEP_MS = 20;
 
-function noteOf(
+function notesOf(
   result: LooseRecord,
-  { note }: CommandLaunch,
-  { command, isConflict }: { readonly command: string; readonly isConflict: boolean },
+  { note, privateNote }: CommandLaunch,
+  {
+    command,
+    isConflict,
+    speaksOf,
+  }: { readonly command: string; readonly isConflict: boolean; speaksOf(words: string): boolean },
 ): string[] {
   const text = resultText(result) ?? "";
   // A command that prints the exit code of its work ends well itself.
@@ -606,7 +623,9 @@ function noteOf(
   const hasFailed = !isConflict && (endsFailed || printsFailure || FAILED_STEP.test(text));
   // What becomes of Git's settings the host tells.
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
-  return note && (hasFailed || CONFINEMENT_SHOWS.test(others)) ? [note] : [];
+  if (!hasFailed && !CONFINEMENT_SHOWS.test(others)) return [];
+  const about = privateNote && speaksOf(`${command}\n${text}`) ? privateNote : "";
+  return [note, about].flatMap((one) => one || []);
 }
 
 /** The heading under which programs list who listens. An empty list looks like a free port. */

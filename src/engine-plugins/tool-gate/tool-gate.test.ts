@@ -370,6 +370,48 @@ it("says at once that a saved attachment is private, and puts the next call for 
   verdict = { allow: true, names };
   await expect(run("read", read)).rejects.toThrow('"Pay Weber.docx", "Pay Orr.docx"');
   expect(asked.at(-1)).toMatchObject({ privateFiles: [folder] });
+  // With that they have let it read the one that they mean, and are asked for any other, also in the next turn.
+  verdict = ({ isAllowed }) => (isAllowed ? { allow: true, copy: "/given/1.docx" } : { allow: false });
+  const [first, second] = names.map((name) => ({ filePath: `${folder}/${name}` }));
+  await run("read", first ?? {});
+  expect(first).toEqual({ filePath: "/given/1.docx" });
+  await expect(run("read", second ?? {})).rejects.toThrow("rejected");
+  expect(asked.at(-1)).toMatchObject({ privateFiles: [`${folder}/Pay Orr.docx`] });
+  verdict = { allow: true, names };
+  for (const refusal of ["keeps this private", "the one file there that they mean"])
+    await expect(run("read", read)).rejects.toThrow(refusal);
+  const idle = { type: "session.idle", properties: { sessionID: "ses_9" } };
+  await hooks.event?.({ event: idle } as never);
+  verdict = { allow: false };
+  await expect(run("read", { ...second })).rejects.toThrow("rejected");
+  expect(asked.at(-1)).toMatchObject({ privateFiles: [`${folder}/Pay Orr.docx`] });
+});
+
+it("speaks of private files only where a failed command has to do with them", async () => {
+  isAnswering = true;
+  const [directory, userData] = [folderForTest(), folderForTest()];
+  vi.stubEnv("TOVIX_USER_DATA_DIR", userData);
+  mkdirSync(`${directory}/Papers/Wages`, { recursive: true });
+  writeFileSync(`${directory}/.ignore`, "# private\nPapers/Wages\n");
+  verdict = { allow: true, launch: { note: "[no network]", privateNote: "[closed]" } };
+  const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
+  const cases: readonly (readonly [command: string, output: string, isTold: boolean])[] = [
+    ["node search.js 'Enoxaparin'", "getaddrinfo ENOTFOUND search.test", false],
+    [`'${userData}/runtime-bin/node' make.cjs`, "SyntaxError: Unexpected token", false],
+    ["zip -r all.zip .", "zip error: Papers/Wages: Permission denied", true],
+    ["mv Papers Old", "mv: cannot move 'Papers' to 'Old': Device or resource busy", true],
+    [`cat '${userData}/sessions.json'`, "No such file or directory", true],
+  ];
+  for (const [command, output, isTold] of cases) {
+    const call = { tool: "bash", sessionID: "ses_7", callID: command };
+    const result = { title: "", output, metadata: { exit: 1 } };
+    await hooks["tool.execute.before"]?.(call, { args: { command } });
+    await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
+    expect([result.output.includes("[no network]"), result.output.includes("[closed]")], command).toEqual([
+      true,
+      isTold,
+    ]);
+  }
 });
 
 it("says which lines close nothing right when the list is written, and of a job nothing that only its cover names", async () => {

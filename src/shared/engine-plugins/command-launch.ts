@@ -38,6 +38,8 @@ export interface CommandLaunch {
   readonly endsAll?: boolean;
   /** What the model is told when the command fails, so that it can ask for more. */
   readonly note?: string;
+  /** And what else where it had to do with something private. */
+  readonly privateNote?: string;
 }
 
 /** Stands with the result of a command that reached no network, and so can have sent nothing. No command can write it. */

@@ -120,6 +120,8 @@ export interface WantedFile {
   readonly directory: string;
   readonly wantedFile: string;
   readonly sessionId: string;
+  /** The user has just let it open one of the files in that folder. */
+  readonly isAllowed?: boolean;
 }
 
 /**

@@ -247,6 +247,7 @@ type Confinement = Pick<
   | "enterNetwork"
   | "variables"
   | "note"
+  | "privateNote"
   | "isOffline"
   | "endsAll"
   | "unseenPorts"
@@ -270,13 +271,14 @@ function confine(
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
   const closed = privateFor(found, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
-  const noteFor = (tempName: string) =>
-    (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles)) +
-    (hasPrivate(closed) ? `\n${noteOfPrivate(closed, place)}` : "");
+  const notesFor = (tempName: string) => ({
+    note: onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles),
+    ...noteOfPrivate(closed, place),
+  });
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     const variables = { ...WITHOUT_RETRIES, ...tempVariables(temp), ...watched };
-    return { through, enterNetwork: [], variables, note: noteFor("the temp folder"), isOffline: true };
+    return { through, enterNetwork: [], variables, ...notesFor("the temp folder"), isOffline: true };
   }
   const foreign = foreignTempFiles(temp, place);
   const filesIn = (folder: string) => foreign.filter((file) => path.dirname(file) === folder);
@@ -311,15 +313,18 @@ function confine(
       ...tempVariables([...engineTempFolder(), ...changeable], true),
       ...watched,
     },
-    note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
+    ...notesFor(isFull ? "$TMPDIR" : "the temp folder"),
     isOffline: true,
     endsAll: true,
     unseenPorts: shared?.unseenPorts() ?? [],
   };
 }
 
-const noteOfPrivate = ({ privateLists }: PrivatePlaces, workspace: string) =>
-  privateLists.some((list) => isInsideFolder(workspace, list)) ? PRIVATE_NOTE : PRIVATE_ELSEWHERE_NOTE;
+function noteOfPrivate(closed: PrivatePlaces, workspace: string): Pick<CommandLaunch, "privateNote"> {
+  if (!hasPrivate(closed)) return {};
+  const isHere = closed.privateLists.some((list) => isInsideFolder(workspace, list));
+  return { privateNote: isHere ? PRIVATE_NOTE : PRIVATE_ELSEWHERE_NOTE };
+}
 
 /** More would cost each command time, and in the end more text than the system takes: then none would start. */
 const MOST_CLOSED_COPIES = 50;
@@ -393,10 +398,10 @@ function keepOpen(
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
-): Pick<CommandLaunch, "through" | "note"> & Partial<Pick<CommandLaunch, "variables">> {
+): Pick<CommandLaunch, "through" | "privateNote"> & Partial<Pick<CommandLaunch, "variables">> {
   const place = realPathOf(workspace);
   const closed = privateFor(found);
-  const note = hasPrivate(closed) ? { note: noteOfPrivate(closed, place) } : {};
+  const note = noteOfPrivate(closed, place);
   if (!("linux" in system)) return { through: openWordsOfMacos(closed), ...note };
   const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];
   // None for a user who could not write to a disk anyway.

@@ -168,7 +168,12 @@ export async function openToolGate(
       const { directory, wantedFile, sessionId } = body;
       const [folder, reader] = [textOf(directory), textOf(sessionId)];
       const copying = untilJudged(folder, [wantedFile], reader).then(() =>
-        copyIfKnown(folder, wantedFile, reader, textOfDocument),
+        (body.isAllowed === true ? copyForConversation : copyIfKnown)(
+          folder,
+          wantedFile,
+          reader,
+          textOfDocument,
+        ),
       );
       void copying.then(
         (copy) => sendJson(response, { allow: copy !== null, ...copy } satisfies GateVerdict),

@@ -236,7 +236,7 @@ export function permissionCard(
       ? "permission.keep"
       : decisionReason === "ends_private"
         ? "permission.openToAll"
-        : decisionReason === "opens_private"
+        : ["opens_private", "lists_private"].includes(decisionReason)
           ? "permission.openHere"
           : "permission.approve";
   const choices = [
