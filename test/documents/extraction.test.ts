@@ -1467,6 +1467,35 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "the numbers in the margin of a scanned contract come before their clauses, once (needs fonts-noto-cjk)",
+  async () => {
+    const clauses = [
+      ["1.", "Term"],
+      ["1.1", "The premises are let to the tenant for ten years."],
+      ["1.2", "Either party may end this lease after five years by"],
+      ["", "giving the other six months of written notice."],
+      ["2.", "Rent"],
+      ["2.1", "The tenant shall pay the rent in advance."],
+      ["(a)", "quarterly in the first year, and"],
+      ["(b)", "monthly in each of the later years."],
+      ["3.", "Repair"],
+      ["3.1", "The tenant shall keep the premises in good repair."],
+    ] as const;
+    const drawn = clauses.map(([number, text], row) =>
+      [number, text].map(
+        (one, at) => `<text x="${60 + 90 * at}" y="${100 + 50 * row}" font-size="24">${one}</text>`,
+      ),
+    );
+    const footer = `<text x="60" y="620" font-size="20">File no. 2023</text><text x="800" y="620" font-size="20">Page 4</text>`;
+    const scan = sharp(await pictureOf([], drawn.flat().join("") + footer)).resize(1700);
+    const read = await extract("lease.png", scan.rotate(0.4, { background: "white" }).png().toBuffer());
+    expect(read.slice(read.indexOf("1. Term"))).toBe(
+      [...clauses.map((clause) => clause.filter(Boolean).join(" ")), "File no. 2023 Page 4"].join("\n"),
+    );
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "German names on a scan keep their umlauts, and others get none (needs fonts-noto-cjk)",
   async () => {
     const lines = [

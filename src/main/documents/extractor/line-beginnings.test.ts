@@ -1,6 +1,12 @@
 import type { Line } from "tesseract.js";
 import { expect, test } from "vitest";
-import { isColumnOfBeginnings, lostBeginnings, withBeginnings, withSpeakers } from "./line-beginnings.ts";
+import {
+  isColumnOfBeginnings,
+  lostBeginnings,
+  lostNumbers,
+  withBeginnings,
+  withSpeakers,
+} from "./line-beginnings.ts";
 import type { TextLine } from "./second-reading.ts";
 
 const [WIDTH, HEIGHT, SIGN, STEP] = [400, 300, 30, 50];
@@ -52,6 +58,19 @@ test.each([
   ["a sign that no line tells", isSpeaker, 3],
 ])("beside a line, %s is taken for what it is", (_, isInk, count) => {
   expect(lostBeginnings(saidLines, [], page(isInk))).toHaveLength(count);
+});
+
+test("a clause lacks its number only where one stands in the margin that the other numbers share", () => {
+  const clauses = [lineAt(10, 0, "4"), ...["Term", "Rent", "Law"].map((text, row) => lineAt(100, row, text))];
+  // A digit beside the second, and a speck beside the third.
+  const isInk = (x: number, y: number) =>
+    (x >= 12 && x < 24 && y >= 74 && y < 96) || (x >= 12 && x < 16 && y >= 130 && y < 134);
+  expect(lostNumbers(clauses, page(isInk)).map(({ line }) => textsOf([line]))).toEqual([["Rent"]]);
+  expect(lostNumbers(clauses.slice(1), page(isInk))).toEqual([]);
+  expect(textsOf(withSpeakers(clauses))).toEqual(["4 Term", "Rent", "Law"]);
+  // The end of a sentence, beside the next column of a page.
+  const columns = [lineAt(10, 0, "24."), lineAt(390, 0, "Next")];
+  expect(textsOf(withSpeakers(columns))).toEqual(["24.", "Next"]);
 });
 
 test("text that really stands has no lines beside it", () => {

@@ -4,10 +4,13 @@
  */
 
 import type { Bbox, Line, Word } from "tesseract.js";
+import { isMostlyArabic } from "./arabic.ts";
+import { isClauseNumber } from "./clause-numbers.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
+import { lineText } from "./recognised-lines.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 import { LEAST_CONFIDENCE, type TextLine } from "./second-reading.ts";
-import { inkIn, isChinese } from "./sign-places.ts";
+import { around, inkIn, isChinese } from "./sign-places.ts";
 
 // In heights of a line.
 const LEAST_STANDING = 1.8;
@@ -20,6 +23,10 @@ const RIM = 0.15;
 /** A comma reaches below the line. */
 const HIGHEST_REST = 0.4;
 const LONGEST_BEGINNING = 6;
+/** From the number of a clause to its text. */
+const WIDEST_INDENT = 7;
+/** Specks are lower than a digit. */
+const LEAST_DIGIT = 0.5;
 /** In percent. Those that were read right reach far more. */
 const LEAST_OF_BEGINNING = 50;
 
@@ -54,6 +61,25 @@ export function isColumnOfBeginnings({ words, bbox, confidence }: Line, lines: r
   });
   return beside.length > 1;
 }
+
+/** The text beside a number that was read alone, at the left of all else in its row. */
+function textOfClause<Any extends TextLine>(number: Any, lines: readonly Any[]): Any | undefined {
+  if (!isClauseNumber(lineText(number))) return undefined;
+  const { x1, y0, y1 } = number.bbox;
+  const [text] = lines
+    .filter((line) => line !== number && isBeside(line.bbox, number.bbox))
+    .toSorted((one, other) => one.bbox.x0 - other.bbox.x0);
+  if (!text || text.bbox.x0 < x1 || text.bbox.x0 - x1 > WIDEST_INDENT * (y1 - y0)) return undefined;
+  const said = lineText(text);
+  return /\p{L}{2}/u.test(said) && !isMostlyArabic(said) ? text : undefined;
+}
+
+/** Where the numbers of clauses stand that were read apart from their texts. */
+const marginOf = (lines: readonly Line[]): Bbox | undefined =>
+  lines
+    .filter((line) => textOfClause(line, lines))
+    .map(({ bbox }) => bbox)
+    .reduce<Bbox | undefined>((all, bbox) => (all ? around(all, bbox) : bbox), undefined);
 
 /** `columns` are known to hold beginnings. Elsewhere, ink that goes on above or below belongs to no line. */
 export function lostBeginnings(
@@ -91,6 +117,36 @@ export function lostBeginnings(
       return false;
     };
     return isKnown || (hasBlank(y0 - HIGHEST_REST * height) && hasBlank(y1)) ? [{ line, ink }] : [];
+  });
+}
+
+/**
+ * A single digit is too small for the layout analysis, so some clauses come without their numbers. Those that were found tell where the
+ * others stand.
+ */
+export function lostNumbers(lines: readonly Line[], picture: GreyPicture): LostBeginning[] {
+  const margin = marginOf(lines);
+  if (!margin) return [];
+  return lines.flatMap((line) => {
+    const { x0, y0, y1 } = line.bbox;
+    const height = y1 - y0;
+    const isBegun = lines.some(({ bbox }) => bbox.x0 < x0 && isBeside(bbox, line.bbox));
+    if (isBegun || x0 < margin.x1 || x0 - margin.x1 > WIDEST_INDENT * height) return [];
+    const isInk = inkIn(line.bbox, picture);
+    const inkedRows = (from: number, to: number) => {
+      let count = 0;
+      for (let y = Math.max(0, Math.round(from)); y < Math.min(picture.height, to); y++) {
+        let x = margin.x0;
+        while (x < margin.x1 && !isInk(x, y)) x++;
+        if (x < margin.x1) count += 1;
+      }
+      return count;
+    };
+    // What goes on above or below is no number.
+    const rest = HIGHEST_REST * height;
+    const isDigit =
+      inkedRows(y0, y1) >= LEAST_DIGIT * height && inkedRows(y0 - rest, y0) + inkedRows(y1, y1 + rest) < rest;
+    return isDigit ? [{ line, ink: { x0: margin.x0, x1: x0, y0, y1 } }] : [];
   });
 }
 
@@ -137,10 +193,12 @@ export function withBeginnings(
   });
 }
 
-/** Speakers that were read as a column of their own come before what they say. */
+/** Speakers and the numbers of clauses that were read as a column of their own come before their texts. */
 export function withSpeakers(lines: readonly TextLine[]): TextLine[] {
   const speakers = new Map<TextLine, TextLine>();
   for (const speaker of lines) {
+    const clause = textOfClause(speaker, lines);
+    if (clause) speakers.set(clause, speaker);
     const { x1, y0, y1 } = speaker.bbox;
     if (!/[:：]$/.test(speaker.words.at(-1)?.text ?? "")) continue;
     const said = lines.find(

@@ -1,6 +1,7 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
 import { isMostlyArabic } from "./arabic.ts";
+import { isClauseNumber } from "./clause-numbers.ts";
 import { isWide, WIDE_LINE, withJustifiedLinesJoined } from "./justified-lines.ts";
 import {
   cellsOf,
@@ -12,6 +13,7 @@ import {
   SAME_LINE,
   type Span,
 } from "./placed-text.ts";
+import { UNREAD_FIGURE } from "./reading.ts";
 import { withWrappedCellsJoined } from "./wrapped-cells.ts";
 
 type Line = PlacedText[];
@@ -37,6 +39,8 @@ const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
 /** In font sizes. The marks of a list are about as wide as each other, and leave as much room before their texts. */
 const MAX_MARK_SPREAD = 1.5;
+/** Of the lines of a contract, at least. */
+const CLAUSES_SHARE = 2 / 3;
 /** Behind a mark, a figure would run into its number. */
 const WORDS = /^\P{N}*\p{L}/u;
 
@@ -358,8 +362,12 @@ function isList(run: readonly Line[]): boolean {
   const items = run.filter(({ length }) => length > 1);
   const gaps = items.map(([left, right]) => (left && right ? gapBetween(left, right) : 0));
   const areAlike = Math.max(...gaps) - Math.min(...gaps) <= MAX_MARK_SPREAD;
+  const numbered = items.filter(([{ text } = EMPTY_CELL]) => isClauseNumber(text) || text === UNREAD_FIGURE);
+  // Not all: the footer of a full page stands near.
+  const areClauses = numbered.length > CLAUSES_SHARE * items.length;
   return (
-    areAlike && items.every((line) => line.length === 2 && WORDS.test(line[isArabic ? 0 : 1]?.text ?? ""))
+    (areAlike || areClauses) &&
+    items.every((line) => line.length === 2 && WORDS.test(line[isArabic ? 0 : 1]?.text ?? ""))
   );
 }
 

@@ -31,6 +31,7 @@ import {
   isColumnOfBeginnings,
   type LostBeginning,
   lostBeginnings,
+  lostNumbers,
   pictureOfLines,
   withBeginnings,
   withSpeakers,
@@ -376,9 +377,10 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const columns = seen.filter((line) => !ofRows.includes(line) && isColumnOfBeginnings(line, seen));
       const lying = seen.filter((line) => !columns.includes(line));
       const count = first.filter((line) => !columns.includes(line)).length;
-      const lost = lostBeginnings(lying, columns, upright).filter(
+      const begun = lostBeginnings(lying, columns, upright).filter(
         ({ line }) => !isForFigures || /\p{N}/u.test(lineText(line)),
       );
+      const lost = begun.length > 0 ? begun : lostNumbers(lying, upright);
       const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
       const placed = withPlacesOfSigns(complete, upright);
       const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
