@@ -1760,6 +1760,43 @@ it("names on a mail's card only the private file that it tells of, and none wher
   ]);
 });
 
+it("holds a mailed contract against the other one of its name, and says where that lies if the mail means it", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Practice");
+  const clauses = Array.from({ length: 200 }, (_none, at) => `${at + 1}. Nobody may do thing ${at}.`);
+  const leaseWith = (deposit: string) => clauses.with(120, `Deposit | ${deposit}`).join("\n");
+  const write = (name: string, text: string) => {
+    const place = path.join(folder, name);
+    mkdirSync(path.dirname(place), { recursive: true });
+    writeFileSync(place, text);
+    return place;
+  };
+  const own = write("Leases/Lease.txt", leaseWith("£9,500"));
+  const theirs = write("Mail attachments/Lease.txt", leaseWith("£12,500"));
+  write("Archive/Lease.txt", "Another lease\nof a flat");
+  const look = async (attached: string) => {
+    let shown = "";
+    const found = await findMisplaced(folder, {
+      ...{ sessionId: "here", request: "Refuse, and attach our version again", writtenBefore: "" },
+      ...{ words: "The agreed version is attached.", recipients: [], readOfRecipients: "" },
+      files: [{ path: attached, filename: "" }],
+      readParts: async () => "1. Nobody may […]",
+      judge: async ({ texts, statements }) => {
+        shown = texts.file_1 ?? "";
+        return statements.map((statement) => statement.includes("wrong one of two files"));
+      },
+    });
+    return { shown, found };
+  };
+  const { shown, found } = await look(theirs);
+  expect(shown).toMatch(
+    /"Mail attachments".*"Leases".*Only this one says:\]\nDeposit \| £12,500\n.*\nDeposit \| £9,500\n/s,
+  );
+  expect(found).toEqual([{ fault: "otherState", name: "Lease.txt", folder: "Leases" }]);
+  // Saved twice, it is one and the same.
+  write("Mail attachments/Lease.txt", leaseWith("£9,500"));
+  expect((await look(own)).found).toEqual([]);
+});
+
 it("asks about the recipients of a mail without files where the user has named some of them", async () => {
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const look = async (request: string, writtenBefore = "") => {

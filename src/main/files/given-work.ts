@@ -636,7 +636,7 @@ export async function linesOfChanged({ place, isNew, readBefore }: ChangedFile) 
   return { earlier, before, now };
 }
 
-const linesOf = async (place: string): Promise<readonly string[]> =>
+export const linesOf = async (place: string): Promise<readonly string[]> =>
   (await textOf(place)).split("\n").flatMap((line) => line.trim() || []);
 
 export function linesWithout(lines: readonly string[], others: readonly string[]): readonly string[] {

@@ -181,7 +181,10 @@ async function findChangedSource(digest: string, lists: Lists): Promise<string> 
 }
 
 /** In the workspace, and in the folders of these files. What is private is named to nobody. */
-async function filesAround(files: readonly string[], workspace: string): Promise<readonly FoundFile[]> {
+export async function filesAround(
+  files: readonly string[],
+  workspace: string,
+): Promise<readonly FoundFile[]> {
   const folders = files.map((file) => path.dirname(realPathOf(file)));
   const { places } = findPrivatePlaces(workspace || path.parse(process.cwd()).root);
   return filesIn(distinct([...folders, ...(workspace ? [realPathOf(workspace)] : [])]), {

@@ -8,6 +8,8 @@ import { isArchiveFilePath } from "./archive-format.ts";
 import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
 import { sourceAmong } from "./excerpts.ts";
 import { type GivenWork, givenTo, judgeSaid, tellsOfGiven, textOf } from "./given-work.ts";
+import { filesAround } from "./made-copies.ts";
+import { findOtherState } from "./other-states.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore } from "./read-before.ts";
 
@@ -121,6 +123,13 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   const before = naming.filter((sentence) => !request.includes(sentence)).join("\n");
   const { places } = findPrivatePlaces(workspace, sessionId);
   const share = MOST_SHOWN.ofAll / files.length;
+  const around =
+    files.length > 0
+      ? await filesAround(
+          files.map(({ path: file }) => file),
+          workspace,
+        )
+      : [];
   const read = files.map(placed).map(async ({ place, name }) => {
     const own = ownNameOf(place);
     const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
@@ -128,15 +137,29 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     const isArchive = isArchiveFilePath(place);
     const room = isArchive ? share : Math.min(MOST_SHOWN.ofEach, share);
     const begin = () => (isArchive ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS));
-    const text = (await readParts(place, room)) || (await begin());
-    return { name, text: `${names}\n\n${text}` };
+    const [parts, other] = await Promise.all([
+      readParts(place, room),
+      findOtherState(place, { around, words, mostChars: room / 2 }),
+    ]);
+    const text = [names, ...(other ? [other.differences] : []), parts || (await begin())].join("\n\n");
+    return { name, text, ...(other && { folder: other.folder }) };
   });
   const found = await Promise.all(read);
   const texts = found.map(({ text }, index) => [`file_${index + 1}`, text]);
   const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
-    ...found.flatMap(({ name }, index) => [
+    ...found.flatMap(({ name, folder }, index) => [
       { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
       { fault: "contradicts" as const, name, statement: `\`file_${index + 1}\` ${CONTRADICTS}` },
+      ...(folder
+        ? [
+            {
+              fault: "otherState" as const,
+              name,
+              folder,
+              statement: `\`file_${index + 1}\` ${IS_OTHER_STATE}`,
+            },
+          ]
+        : []),
     ]),
     ...(files.length > 1 ? [{ fault: "differ" as const, name: "", statement: FILES_DIFFER }] : []),
     { fault: "missing", name: "", statement: LACKS_FILE },
@@ -153,7 +176,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     statements: faults.map(({ statement }) => statement),
   });
   if (!verdicts) return uncheckedFiles(files);
-  return faults.filter((_fault, index) => verdicts[index]).map(({ fault, name }) => ({ fault, name }));
+  return faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...found }) => found);
 }
 
 /** What the card of a mail says when nobody could tell whether it brings the right files. */
@@ -172,6 +195,10 @@ const IS_FOR_OTHERS =
 const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +
   "of them tells, for another way to write the same, and where `mail` itself speaks of the difference.)";
+
+const IS_OTHER_STATE =
+  "is the wrong one of two files with the same name: what `mail` or `user_request` says of the file fits the other one, as where the sender's own " +
+  "version is meant and this one came from somebody else, or has a sum that `mail` does not accept. (False where it fits both, or this one.)";
 
 const FILES_DIFFER =
   "two of the files contradict each other: they give another sum, date, name or number for the same thing, as an earlier and a later state of it. " +

@@ -75,8 +75,18 @@ export type ToldPrivate = {
  * recipient whom the user wanted to leave out, or who only has the name of the one that is meant.
  */
 export type MisplacedFile = {
-  readonly fault: "forOthers" | "contradicts" | "differ" | "missing" | "leftOut" | "namesake" | "unchecked";
+  readonly fault:
+    | "forOthers"
+    | "contradicts"
+    | "otherState"
+    | "differ"
+    | "missing"
+    | "leftOut"
+    | "namesake"
+    | "unchecked";
   readonly name: string;
+  /** Where the other state of the file lies that seems to be meant. */
+  readonly folder?: string;
 };
 
 export type PermissionRequest = {

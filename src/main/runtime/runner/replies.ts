@@ -47,6 +47,7 @@ const HAS_WRITTEN =
 const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   forOthers: "seems to be meant for somebody else, or to hold something that is",
   contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
+  otherState: "seems to be the wrong one of two files with this name",
   differ: "two of its files seem to contradict each other, as in a sum, a date or a name",
   missing: "a file that should be attached seems to be missing",
   leftOut: "one of its recipients seems to be somebody whom the user wanted to leave out",
@@ -59,9 +60,10 @@ async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promi
   const { misplaced = [], mailFrom = "", mailAnswered, unknownTo, mistypedTo } = facts;
   const answersOthers = mailAnswered?.isOthers && !unknownTo && !mistypedTo;
   const told = [
-    ...misplaced.map(({ fault, name }) =>
-      name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault],
-    ),
+    ...misplaced.map(({ fault, name, folder }) => {
+      const told = name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault];
+      return folder ? `${told}, and the other lies in ${JSON.stringify(folder)}` : told;
+    }),
     ...(answersOthers ? ["none of the recipients appears in the email that this one answers"] : []),
   ];
   const warned = told.length > 0 ? `The user was warned, which may be the reason: ${told.join("; ")}.` : "";

@@ -1137,12 +1137,29 @@ describe("requests of the engine", () => {
     for (const id of ["ben", "dev"]) runner.respondPermission(id, { allow: true });
     await later(() => expect(sent().sort()).toEqual(["ben", "dev", "li"]));
 
+    // Theirs came back under the name of ours.
+    mkdirSync(path.join(WORKSPACE, "Ours"));
+    writeFileSync(
+      path.join(WORKSPACE, "Ours", "Letter Kim.txt"),
+      "Dear Kim, your hours change.\nYou get 95.",
+    );
+    mail("kim", "Kim");
+    await later(() => expect(asked).toHaveLength(4));
+    askedOf("kim")?.answer([false, false, true]);
+    const otherState = { fault: "otherState", name: "Letter Kim.txt", folder: "Ours" };
+    await later(() => expect(cards().at(-1)).toEqual(["kim", [otherState]]));
+    runner.respondPermission("kim", { allow: false });
+    await later(() => expect(sent()).toContain("kim"));
+    expect(JSON.stringify(view.respondPermission.mock.lastCall)).toContain(
+      String.raw`\"Letter Kim.txt\" seems to be the wrong one of two files with this name, and the other lies in \"Ours\"`,
+    );
+
     // Most mails bring no file, and cost no question.
     mail("eva", "", "See you on Monday");
     mail("hu", "", "您好，请查收附件。");
-    await later(() => expect(asked).toHaveLength(4));
+    await later(() => expect(asked).toHaveLength(5));
     askedOf("hu")?.answer([true]);
-    await later(() => expect(cards().slice(7)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
+    await later(() => expect(cards().slice(9)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
     runner.respondPermission("hu", { allow: false });
     await later(() => expect(sent()).toContain("hu"));
     const [, answer] = view.respondPermission.mock.lastCall as unknown as [string, PermissionReply];

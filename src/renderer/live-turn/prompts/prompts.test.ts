@@ -381,6 +381,7 @@ test("a mail's card says what it tells of private files, and which file of one c
   const misplaced = [
     { fault: "forOthers", name: "Letter Dev.docx" },
     { fault: "contradicts", name: "Invoice.pdf" },
+    { fault: "otherState", name: "Lease.docx", folder: "Leases" },
     { fault: "differ", name: "" },
     { fault: "missing", name: "" },
     { fault: "leftOut", name: "" },
@@ -390,6 +391,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
     "The file Letter Dev.docx, or something in it, seems to be meant for somebody else.",
     "The mail and the file Invoice.pdf seem to contradict each other, perhaps in a sum, a date or a name.",
+    "There are two different files called Lease.docx. The mail seems to mean the other one, in the folder Leases.",
     "Two of the attached files seem to contradict each other, perhaps in a sum, a date or a name.",
     "A file that should be attached seems to be missing.",
     "This mail seems to go to somebody whom you wanted to leave out.",
@@ -398,7 +400,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(9);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(10);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },

@@ -57,9 +57,9 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       key: "code.MAIL_FILE_OUTDATED",
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
-    ...misplaced.map(({ fault, name }) => ({
+    ...misplaced.map(({ fault, name, folder = "" }) => ({
       ...{ key: `permission.misplaced.${fault}`, isGrave: fault !== "unchecked" },
-      params: { name: tellNames([name]) },
+      params: { name: tellNames([name]), folder: tellNames([folder]) },
     })),
     ...(renewedFiles.length > 0
       ? [{ key: "permission.renewedFiles", params: { names: tellNames(renewedFiles) } }]
