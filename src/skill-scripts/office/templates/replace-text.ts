@@ -69,6 +69,7 @@ import { removeComments } from "./final-text.ts";
 import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { watchOwners } from "./left-in-place.ts";
+import { formatOf } from "./looks.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
 import { putParts } from "./named-parts.ts";
@@ -88,6 +89,7 @@ import { addRows, fillEmptyCell } from "./new-rows.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
+  linkAround,
   namesOfTextParts,
   paragraphsIn,
   piecesOf,
@@ -177,7 +179,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const output = call.outputOf(source, extensionOfDocument(source));
   const tracking = author ? { author, date: new Date(), isHidden: await hiddenRunsOf(file) } : null;
   const isWord = canHaveNotes && !language;
-  const contentBefore = isWord ? contentOf(await textPartsOf(file)) : "";
+  const isSaidAgain =
+    isWord && Object.entries(given).every(([phrase, text]) => withoutLooks(phrase) === withoutLooks(text));
+  const contentBefore = isSaidAgain ? contentOf(await textPartsOf(file)) : "";
   const decided = isDeciding ? await DecidedChanges.of(file, { accept, reject, final }) : null;
   if (decided) await keepPlacesOfMoved(file, decided.isLeaving);
   const isRefusal = Boolean(reject && !accept && !final) && Object.keys(given).length === 0;
@@ -235,7 +239,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   for (const [row, fresh] of rows.coming) addRows(row, fresh, tracking);
   for (const [cell, picture] of rows.filling) fillEmptyCell(cell, picture, tracking);
   const ofRows = rows.rewordings.map((one) =>
-    replacePhrases(one.paragraphs, one.changes, { tracking, clauses, subClauses, isWhole }),
+    replacePhrases(one.paragraphs, one.changes, {
+      ...{ tracking, clauses, subClauses, isWhole },
+      inUsualLook: looks.inUsualLook,
+    }),
   );
   const ofText = replacePhrases(
     all.filter((one) => !rows.paragraphs.has(one)),
@@ -243,6 +250,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     {
       ...{ tracking, clauses, subClauses, isWhole, isHeading, named: ofFigures.named },
       isEverywhere: everywhere === true,
+      inUsualLook: looks.inUsualLook,
     },
   );
   const { there, leftInNumbers, missing: notSeen, moved, leftBehind } = ofText;
@@ -259,6 +267,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   for (const [paragraph, lines] of between) addBelow(paragraph, lines, tracking, unclear);
   for (const one of parts.flatMap(paragraphsIn))
     if (one.nodeName === "w:p") dressNewNumber(one, before.get(one));
+  await looks.dressNew(tracking);
   renewLooks?.(tracking);
   const isNew = (words: string) =>
     Object.entries(changes).some(([phrase, text]) => text.includes(words) && !phrase.includes(words));
@@ -361,10 +370,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
   const leftInOldPlace = (await nameLeft?.(leftBehind)) ?? [];
   const isAsBefore =
-    isWord &&
-    !commentsRemoved.length &&
-    Object.entries(given).every(([phrase, text]) => phrase === text) &&
-    contentOf(await textPartsOf(file)) === contentBefore;
+    isSaidAgain && !commentsRemoved.length && contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
   closeSigns(await textPartsOf(file));
   const content = await file.save();
@@ -425,8 +431,10 @@ async function wholeTextOf(file: OfficePackage): Promise<string | null> {
 
 const NOTHING_CHANGED = refusal(
   "NOTHING_CHANGED",
-  "Nothing was written, since each phrase stands for itself, and all would be as before.",
+  "Nothing was written, since each phrase stands for itself, and all would be as before. To take a look off some words, mark only those that keep it, such as <1>Note:</1> on Monday.",
 );
+
+const withoutLooks = (text: string) => text.replace(/<\/?\w+>|\*/g, "");
 
 const ALL_THERE =
   "Nothing was written, since each place has the new wording already. To change one of these, name more of the words around it.";
@@ -437,17 +445,25 @@ const TEXT_TO_CORRECT = (source: string) =>
 const NOTHING_TO_DECIDE =
   "The file had no tracked changes or comments, so the new one says the same. See whether it is the file that is meant.";
 
-/** What a reader may see change: words, fields, and marks of changes. */
-const contentOf = (parts: readonly Document[]) =>
-  parts
+/** What a reader may see change: words with their looks, fields, and marks of changes. */
+const contentOf = (parts: readonly Document[]) => {
+  let last = "";
+  return parts
     .flatMap((part) => elementsIn(part, "*"))
-    .map(({ localName, textContent }) => {
-      if (localName === "t") return textContent;
+    .map((one) => {
+      const { localName, textContent } = one;
+      if (localName === "t" && textContent) {
+        const look = `${linkAround(one) ? "<link>" : ""}${formatOf(one) ?? ""}`;
+        const isSame = look === last;
+        last = look;
+        return isSame ? textContent : look + textContent;
+      }
       return /^(?:instrText|fldSimple|ins|del|move\w+|\w+Change)$/.test(localName ?? "")
         ? `<${localName}>`
         : "";
     })
     .join("");
+};
 
 const lastWordOf = (text: string) => /\S*$/.exec(text)?.[0];
 
@@ -555,6 +571,7 @@ export function replacePhrases(
     isEverywhere = false,
     isHeading = () => false,
     named = new Set(),
+    inUsualLook = (_, words) => words,
   }: {
     tracking?: Tracking | null;
     clauses?: ClauseNumbers;
@@ -567,6 +584,7 @@ export function replacePhrases(
     isHeading?: (paragraph: Element) => boolean;
     /** Tables and pictures that are to move with the line beside them. */
     named?: ReadonlySet<Element>;
+    inUsualLook?: (paragraph: Element, words: string) => string;
   } = {},
 ): Replaced {
   const changes = new Map(Object.entries(phrases));
@@ -667,7 +685,9 @@ export function replacePhrases(
     const fields = isOfWord ? watchFields(paragraph, bookmarks) : null;
     const marks = isDrawn(paragraph) ? null : tracking;
     const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
-    const plain = partAtLooks(paragraph, beside?.changesOf ?? plainChanges);
+    const plain = partAtLooks(paragraph, beside?.changesOf ?? plainChanges, (words) =>
+      inUsualLook(paragraph, words),
+    );
     const changesOf = isOfWord ? keepCounted(paragraph, plain) : plain;
     if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, changesOf);
     else replaceInParagraph(paragraph, pattern, wordsFor, changesOf);

@@ -229,6 +229,68 @@ test("a new word looks like the one that it replaces, and the words behind that 
   }
 });
 
+/** Of "m^2^" the 2 is raised, and words in asterisks are in italics. */
+const parsed = (text: string) =>
+  text
+    .split(/(\^.+?\^|\*.+?\*)/)
+    .filter(Boolean)
+    .map((part) => {
+      const look = { "^": RAISED, "*": "<w:i/>" }[part.charAt(0)];
+      return run(look ? part.slice(1, -1) : part, look);
+    })
+    .join("");
+
+const NOTE = "*Note:* the meeting is on Monday in room 4.";
+const TO_MAKE_UP = "*يحتجن موعدًا:* بدرية (الإنعاش)، سلمى (المضخة، كانت في إجازة).";
+
+test.each([
+  [NOTE, "*Change:* on Tuesday the meeting is in room 7."],
+  [TO_MAKE_UP, "*مواعيد تعويضية:* سلمى (المضخة) الاثنين 15/2، بدرية (الإنعاش) الأربعاء 17/2."],
+  ["Pay *500 euro* net.", "Pay *600 euro*, due in May, net."],
+  // Which of the new words stand for those in italics is not certain.
+  [NOTE, "The meeting is on Monday in room 4.", "<1>Note:</1> the"],
+  ["The *seller* pays.", "The buyer and his wife pay.", "The <1>seller</1> pays."],
+])("new words are plain where nothing tells that they stand out: %s", async (old, fresh, lost?: string) => {
+  const { change, at } = await desk([parsed(old)]);
+  const [phrase, wording] = [old, fresh].map((text) => text.replaceAll("*", "")) as [string, string];
+  for (const option of ["", " --track Ann"]) {
+    const answer = await change(`a.docx c.json b.docx${option}`, { [phrase]: wording });
+    expect((await shown(at("b.docx"))).map((line) => line.replaceAll("**", ""))).toEqual([fresh]);
+    expect(answer.looksLost?.words).toEqual(lost && [lost]);
+  }
+});
+
+test("many words in the place of a few that stand out are named", async () => {
+  const { change } = await desk([parsed("The meeting is on *Monday* at noon.")]);
+  const looksOfMoreWords = async (wording: string) =>
+    (await change("a.docx c.json b.docx", { "Monday at": wording })).looksOfMoreWords?.words;
+  expect(await looksOfMoreWords("Tuesday at")).toBeUndefined();
+  expect(await looksOfMoreWords("Tuesday with Ann and Bo at")).toEqual([
+    "on <1>Tuesday with Ann and Bo</1> at",
+  ]);
+});
+
+test("words lose a look that the same wording marks elsewhere, or no longer, and keep others", async () => {
+  const { change, at } = await desk([run("Note: on Monday", RED) + parsed(" we read *Hamlet* in room 4.")]);
+  const words = "Note: on Monday we read Hamlet";
+  const changes = [
+    [words, "<1>Note:</1> on Monday we read Hamlet", "!Note:! on Monday we read *Hamlet* in room 4."],
+    ["<1>Note: on Monday</1> we", "Note: on Monday we", "Note: on Monday we read *Hamlet* in room 4."],
+  ] as const;
+  for (const option of ["", " --track Ann"])
+    for (const [phrase, wording, seen] of changes) {
+      const answer = await change(`a.docx c.json b.docx${option}`, { [phrase]: wording });
+      expect(answer).toMatchObject({ ok: true, replaced: { phrases: 1 } });
+      expect(await shown(at("b.docx"))).toEqual([seen]);
+    }
+  expect(
+    await change("a.docx c.json n.docx", { [words]: words.replace("Hamlet", "*Hamlet*") }),
+  ).toMatchObject({
+    error: "NOTHING_CHANGED",
+    message: expect.stringContaining("mark only those that keep it"),
+  });
+});
+
 test.each([
   ["The flat has 25 m2.", "The flat has 25 m^2^.", undefined],
   ["The flat has 25 m².", "The flat has 25 m^2^.", undefined],
@@ -240,17 +302,6 @@ test.each([
   if (looksLost) expect(answer).toMatchObject({ looksLost });
   else expect(answer).not.toHaveProperty("looksLost");
 });
-
-/** Of "m^2^" the 2 is raised, and words in asterisks are in italics. */
-const parsed = (text: string) =>
-  text
-    .split(/(\^.+?\^|\*.+?\*)/)
-    .filter(Boolean)
-    .map((part) => {
-      const look = { "^": RAISED, "*": "<w:i/>" }[part.charAt(0)];
-      return run(look ? part.slice(1, -1) : part, look);
-    })
-    .join("");
 
 test.each([
   ["BMI above 30 kg/m^2^ really had more (OR 1.2).", "BMI above 30 kg/m^2^ had more (OR 1.2)."],

@@ -6,7 +6,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { placeOf } from "./changed-places.ts";
-import { differences, isNumberAlone, SIGNS, wholeWords } from "./differences.ts";
+import { differences, isNumberAlone, SIGNS, unitsOf, wholeWords } from "./differences.ts";
 import { formatOf, isLink, isOffLine, type Look, looksOf, putIntoRuns, renewLinks } from "./looks.ts";
 import {
   childOf,
@@ -40,11 +40,27 @@ interface Looks {
 
 const MARKED = /<(\d+)>(.*?)<\/\1>/gs;
 /** These stand around the words until they are in the file (`SIGNS`). */
-const [FIRST, LAST, END] = [0x10e100, 0x10efff, "\u{10E002}"];
+const [FIRST, LAST, END] = [0x10e100, 0x10effe, "\u{10E002}"];
+/** New words that don't stand out, and old ones that no longer do. */
+const [NEW_USUAL, NOW_USUAL] = ["\u{10E100}", "\u{10EFFF}"];
 const PLACED = /([\u{10E100}-\u{10EFFF}])([^\u{10E002}]*)\u{10E002}/gu;
+const PLACED_OR_LINE = new RegExp(`${PLACED.source}|[^\\n\u{10E100}-\u{10EFFF}]+`, "gu");
+
+/** Those words that have no look yet are to look like most of their paragraph. */
+const inUsualLook = (text: string, sign: string) =>
+  text.replace(PLACED_OR_LINE, (words, look?: string) =>
+    look || !words.trim() ? words : sign + words + END,
+  );
 
 const HINT =
   "These words stood out or were links, and no new ones do. Where some should, mark them in the same way, such as <1>now</1>, and run it again from the old file.";
+
+const HINT_OF_MORE =
+  "These new words stand out or are a link, as the fewer ones did that they replaced. Where some shouldn't, write the same words again with marks around those that should.";
+
+const countWords = ({ words }: Stretch) => unitsOf(words).filter(hasWords).length;
+/** A longer name or figure is no news, nor one of another language. */
+const MANY_MORE = 3;
 
 /** To be called before the wording changes. */
 export async function numberLooks(file: OfficePackage, parts: readonly Document[]) {
@@ -80,19 +96,51 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
     [start, length]: readonly [number, number],
     name: string,
     tracking: Tracking | null,
+    only?: ReadonlySet<string>,
   ) {
     const looks = known.get(name) ?? [];
     const look =
       looks.find((one) => one.paragraph === paragraph) ??
       looks.find((one) => one.paragraph.ownerDocument === paragraph.ownerDocument) ??
       looks[0];
-    const isOther = (run: Element) => elementsIn(run, "t").some((piece) => nameOf(piece) !== name);
+    const isOther = (run: Element) =>
+      elementsIn(run, "t")
+        .map(nameOf)
+        .some((own) => own !== name && (!only || only.has(own)));
     for (const run of look ? runsAt(paragraph, start, length).filter(isOther) : [])
       if (look && run.localName === "r") await wear(run, look, tracking);
   }
 
+  /** Takes the signs out too. */
+  async function dress(
+    paragraph: Element,
+    placed: readonly RegExpExecArray[],
+    wearAt: (place: readonly [start: number, length: number], sign: string) => Promise<void>,
+  ) {
+    const takeOutAt = (start: number, length: number) => runsAt(paragraph, start, length).forEach(takeOut);
+    if (placed.length) putIntoRuns(paragraph);
+    for (const { index, 0: all, 1: sign = "" } of placed.toReversed()) {
+      takeOutAt(index + all.length - END.length, END.length);
+      await wearAt([index + sign.length, all.length - sign.length - END.length], sign);
+      takeOutAt(index, sign.length);
+    }
+  }
+
+  /** By phrases that get no other words: the looks that they are to have where the wording marks them, and nowhere else. */
+  const dressed = new Map<string, readonly number[]>();
+
   return {
     all,
+    /** For new words of a paragraph, of which nothing tells that they are to stand out. */
+    inUsualLook: (paragraph: Element, words: string) =>
+      before.has(paragraph) ? inUsualLook(words, NEW_USUAL) : words,
+    /** To be called before words that stay get their looks back. */
+    async dressNew(tracking: Tracking | null) {
+      for (const [paragraph, { usual }] of before) {
+        const placed = [...textOf(paragraph).matchAll(PLACED)].filter(([, sign]) => sign === NEW_USUAL);
+        await dress(paragraph, placed, (place) => mark(paragraph, place, usual, tracking));
+      }
+    },
     /** The wordings as they go into the file, by their phrases without marks. */
     prepare(changes: Readonly<Record<string, string>>): Record<string, string> {
       return Object.fromEntries(
@@ -106,7 +154,16 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
             throw refusal("NO_SUCH_LOOK", `Nothing was written. This file has other marks than "${text}".`, {
               marked: all(),
             });
-          return [phrase.replace(MARKED, "$2"), placed];
+          const words = phrase.replace(MARKED, "$2");
+          const isSame = placed.replace(SIGNS, "") === words && (phrase !== words || placed !== words);
+          // A table's row is read by its lines.
+          if (!isSame || words.includes("|")) return [words, placed];
+          const marks = [...`${phrase}\n${text}`.matchAll(MARKED)];
+          dressed.set(
+            words,
+            marks.map(([, number]) => Number(number)),
+          );
+          return [words, inUsualLook(placed, NOW_USUAL)];
         }),
       );
     },
@@ -124,27 +181,29 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
       const wordings = Object.values(changes)
         .filter((text) => text.search(PLACED) >= 0)
         .map((text) => text.replace(SIGNS, ""));
+      const marked = new Set<Element>();
       for (const paragraph of paragraphs) {
         const old = before.get(paragraph);
         const own = new Set(old && othersIn(old).map(({ name }) => name));
         const [only] = own.size === 1 ? own : [];
         const placed = [...textOf(paragraph).matchAll(PLACED)];
-        const takeOutAt = (start: number, length: number) =>
-          runsAt(paragraph, start, length).forEach(takeOut);
-        if (placed.length) putIntoRuns(paragraph);
-        for (const { index, 0: all, 1: first = "" } of placed.toReversed()) {
-          // Whoever has not asked for the numbers calls the only one 1.
-          const number = (first.codePointAt(0) ?? 0) - FIRST;
-          const named = names[number] ?? "";
-          const name = number === 1 && named !== old?.usual ? (only ?? named) : named;
-          takeOutAt(index + all.length - END.length, END.length);
-          const start = index + first.length;
-          await mark(paragraph, [start, all.length - first.length - END.length], name, tracking);
-          takeOutAt(index, first.length);
-        }
+        // Whoever has not asked for the numbers calls the only one 1.
+        const nameFor = (number: number) => {
+          const name = names[number] ?? "";
+          return number === 1 && name !== old?.usual ? (only ?? name) : name;
+        };
+        const taken = [...dressed].flatMap(([words, numbers]) =>
+          old?.text.includes(words) ? numbers.map(nameFor) : [],
+        );
+        if (placed.length) marked.add(paragraph);
+        await dress(paragraph, placed, (place, sign) =>
+          sign === NOW_USUAL
+            ? mark(paragraph, place, old?.usual ?? "", tracking, new Set(taken))
+            : mark(paragraph, place, nameFor((sign.codePointAt(0) ?? 0) - FIRST), tracking),
+        );
         // Words that their author brings back come without their signs.
         for (const { index, 0: sign } of tracking ? [...textOf(paragraph).matchAll(SIGNS)].toReversed() : [])
-          takeOutAt(index, sign.length);
+          runsAt(paragraph, index, sign.length).forEach(takeOut);
         const others = old && placed.length ? newWordsIn(textOf(paragraph), old.text, placed, wordings) : [];
         for (const place of others) await mark(paragraph, place, old?.usual ?? "", tracking);
       }
@@ -160,7 +219,7 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
         paragraphs.filter((one) => textOf(one) !== before.get(one)?.text),
         tracking,
       );
-      const lost: string[] = [];
+      const [lost, spread]: [string[], string[]] = [[], []];
       const added = paragraphs.filter((one) => !before.has(one));
       for (const [paragraph, old] of before) {
         const [text, others] = [textOf(paragraph), othersIn(old)];
@@ -198,9 +257,15 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
           );
         };
         for (const one of others.filter(isLost)) lost.push(show(old, one));
+        const own = looksIn(paragraph, nameOf);
+        for (const one of marked.has(paragraph) ? [] : own.stretches) {
+          const like = others.filter(({ name }) => name === one.name).map(countWords);
+          if (like.length && countWords(one) > MANY_MORE * Math.max(...like)) spread.push(show(own, one));
+        }
       }
       return {
         ...(lost.length > 0 && { looksLost: { hint: HINT, words: [...new Set(lost)] } }),
+        ...(spread.length > 0 && { looksOfMoreWords: { hint: HINT_OF_MORE, words: [...new Set(spread)] } }),
         ...(raisedLikeOthers.length > 0 && { raisedLikeOthers }),
       };
     },
