@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { columnShares, isFigureColumn, narrowedTable } from "./look.ts";
+import { columnShares, isFigureColumn, narrowedTable, withEvenRoomToWrite } from "./look.ts";
 
 test("amounts line up on the right in any currency, and codes, dates and telephones don't", () => {
   const figures = ["62,00 €|1.240,50 €|–", "EUR 5|CHF 1’240.50|7 PLN", "$1.2M|(5)|−3%|US$ 5", "3万|5元"];
@@ -24,3 +24,16 @@ test.each(["سند صرف رقم 5789", "Payment voucher 5789"])(
     expect(padding).toBeGreaterThan(5);
   },
 );
+
+test.each([
+  ["توقيع المبلِّغة", "توقيع المسؤولة"],
+  ["Signature of the person who reports", "Signature of the head nurse"],
+  ["Date", "Time"],
+])("in a form, the empty cell beside %s has room for what is written there", (one, other) => {
+  const room = { letters: 11, width: 459, padding: 8 };
+  const row = [one, "", other, ""];
+  const fit = narrowedTable([row], room);
+  const shares = withEvenRoomToWrite(fit?.shares ?? columnShares([row], room), [row], { ...room, ...fit });
+  expect(shares.reduce((sum, share) => sum + share)).toBeCloseTo(1);
+  for (const column of [1, 3]) expect(shares[column]).toBeGreaterThan(0.24);
+});

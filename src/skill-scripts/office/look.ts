@@ -73,6 +73,8 @@ const LETTER_WIDTH = 0.6;
 
 /** Of those that are not as wide as a digit. */
 const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
+  // Vowel signs and accents stand above or below a letter.
+  [/\p{Mn}/gu, 0],
   [/[\s.,:;'’!|()[\]/ijl-]/g, 0.33],
   [/[MWmw@%]/g, 0.95],
   [/\p{Lu}/gu, 0.72],
@@ -116,6 +118,13 @@ const columnsToWriteIn = (rows: readonly (readonly string[])[]): boolean[] =>
     return (cells.length > 0 || !heading) && !cells.some((cell) => /[^\s_]/.test(cell));
   });
 
+/** Of a form's columns without a text, which stand beside their labels. Long labels get a second line for that. */
+const partToWriteIn = ({ width, padding }: TableRoom, columns: number) =>
+  Math.max(0, Math.floor(width / columns - 2 * padding));
+
+const linesBesideRoomToWrite = (rows: readonly (readonly string[])[], room: TableRoom): number[] =>
+  lineWidths(rows, room.letters).map((line, _, { length }) => line || partToWriteIn(room, length));
+
 /** By how much a column to write in may be wider than others, so that its heading has one line. */
 const FOR_HEADING = 1.25;
 
@@ -155,19 +164,26 @@ export function columnShares(
   { letters, width, padding }: TableRoom = { letters: 10.5, width: 420, padding: 11 },
 ): number[] {
   const shareFor = (text: number) => (text * letters + 2 * padding) / width;
-  const lines = lineWidths(rows, letters);
+  const lines = linesBesideRoomToWrite(rows, { letters, width, padding });
   const left = width - sumOf(lines) - 2 * padding * lines.length;
   const toWriteIn = columnsToWriteIn(rows);
+  const isEmpty = lines.map((_, column) => rows.every((row) => !row[column]));
   if (left >= 0) {
     const roomToWrite = EMPTY_COLUMN_WIDTH * DIGIT_WIDTH * letters;
-    const wishes = sharesOf(lines.map((line, column) => (toWriteIn[column] ? roomToWrite : line)));
+    const wishes = sharesOf(
+      isEmpty.includes(true)
+        ? isEmpty.map(Number)
+        : lines.map((line, column) => (toWriteIn[column] ? roomToWrite : line)),
+    );
     return lines.map((line, column) => (line + 2 * padding + left * (wishes[column] ?? 0)) / width);
   }
   const columns = (rows[0] ?? []).map((_, column) => {
     const cells = rows.map((row) => row[column] ?? "");
     const widest = Math.max(...cells.map(textWidth));
     const word = Math.min(16, Math.max(0, ...cells.flatMap(unbrokenWidths)));
-    const least = shareFor((1 + word) * LETTER_WIDTH);
+    const least = isEmpty[column]
+      ? (partToWriteIn({ letters, width, padding }, lines.length) + 2 * padding) / width
+      : shareFor((1 + word) * LETTER_WIDTH);
     const isWordy = widest > WHOLE_CELL_WIDTH;
     return {
       least,
@@ -210,7 +226,7 @@ const LEAST_SCALE = 0.55;
  * fit.
  */
 export function narrowedTable(rows: readonly (readonly string[])[], { letters, width, padding }: TableRoom) {
-  const lines = lineWidths(rows, letters);
+  const lines = linesBesideRoomToWrite(rows, { letters, width, padding });
   const beside = (width - sumOf(lines)) / (2 * lines.length);
   if (beside >= padding) return null;
   if (beside >= padding * PADDING_FOR_LINES)
