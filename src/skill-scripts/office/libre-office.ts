@@ -20,6 +20,7 @@ import { countNotesOfSections, dropUnmarkedNotes, tellCommentsFromNotes } from "
 import { withPagesCounted } from "./word/page-references.ts";
 import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
+import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
 import { keepRunsFromLeft } from "./word/printed-runs.ts";
 import { keepSums } from "./word/printed-sums.ts";
@@ -141,12 +142,12 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   );
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
-  const hasRunsFromLeft = await keepRunsFromLeft(file);
+  const isFromRight = [await keepRunsFromLeft(file), await keepNumbersOutOfMargin(file)].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
   const toCheck = hints.filter(Boolean).join(" ");
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
-  if (marked === text && !fields.isChanged && !hasPlainLinks && !hasRunsFromLeft && !formulasLeft)
+  if (marked === text && !fields.isChanged && !hasPlainLinks && !isFromRight && !formulasLeft)
     return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };
