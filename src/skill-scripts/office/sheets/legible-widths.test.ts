@@ -115,3 +115,15 @@ test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what the
   expect(widths.at(-1)).toBeGreaterThan(13);
   expect(widths.at(-2)).toBeGreaterThanOrEqual(widths[1] ?? 0);
 });
+
+test("a heading of two short words gets a line for each where its column has no room for both", async () => {
+  const cwd = scratchFolder();
+  const columns = ["س 13", "13"].map((header) => ({ header, width: 4.2 }));
+  const sheet = { name: "Rota", columns, rows: [["ص", "ل"]] };
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [sheet] }));
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const [made] = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets;
+  const isInLines = ["A1", "B1"].map((place) => made?.getCell(place).alignment.wrapText ?? false);
+  expect(isInLines).toEqual([true, false]);
+  expect(made?.getRow(1).height).toBeGreaterThanOrEqual(30);
+});

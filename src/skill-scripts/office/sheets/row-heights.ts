@@ -30,7 +30,11 @@ export const rowHeight = (row: number, lines: number) =>
 export function linesIn(text: string, width: number): number {
   if (textWidth(text) <= width - 2 && !text.includes("\n")) return 1;
   const room = Math.max(4, width - 4);
-  return text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / room)), 0);
+  // Two short words may be no longer than that and still not fit.
+  const leastIn = (line: string) => (textWidth(line) > width - 2 && /\S\s+\S/.test(line) ? 2 : 1);
+  return text
+    .split("\n")
+    .reduce((sum, line) => sum + Math.max(leastIn(line), Math.ceil(textWidth(line) / room)), 0);
 }
 
 const MAX_COLUMN_WIDTH = 50;
