@@ -1,6 +1,6 @@
 /*
- * Whoever gets a copy of a workspace would get the work folder too, if the model does not leave it out, and nothing of what the user
- * keeps private. Of that, many programs say nothing.
+ * Whoever gets a copy of a workspace would get the work folder and the passwords too, if the model does not leave them out, and nothing
+ * of what the user keeps private. Of that, many programs say nothing.
  */
 
 import { existsSync, readdirSync } from "node:fs";
@@ -8,10 +8,10 @@ import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { isPathIn, PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
 import { findPrivatePlaces, isArchiveFilePath } from "../../files/index.ts";
-import { CLOCK_STEP_MS, listArchive } from "../../workspace/index.ts";
+import { CLOCK_STEP_MS, findWithSecrets, listArchive, readArchiveEntry } from "../../workspace/index.ts";
 import { filesNamedIn } from "../policy/index.ts";
 
 /** An archive's listing takes no longer, but for a huge one. */
@@ -48,6 +48,7 @@ export async function tellOfPacked(
   const listed = await Promise.all(
     archives.map((file) => withinTime(filesIn(file), LOOK_WAIT_MS, () => null)),
   );
+  const opening = await Promise.all(archives.map(openingFilesIn));
   const holding = [...archives.filter((_, index) => listed[index]?.some(isOfWorkFolder)), ...copies];
   const lacks = [...archives, ...copies].map((place, index) => ({
     place,
@@ -62,6 +63,7 @@ export async function tellOfPacked(
   const naming = archives.filter((_, index) => listed[index]?.some(isList));
   return [
     holding.length > 0 && noteOnWorkFolder(holding),
+    ...archives.map((file, index) => noteOnOpening(file, opening[index] ?? [])),
     naming.length > 0 && findPrivatePlaces(command.cwd).lists.includes(list) && noteOnList(naming),
     lacking.names.length > 0 && noteOnMissing(lacking),
   ]
@@ -122,12 +124,18 @@ const noteOnWorkFolder = (places: readonly string[]) =>
   "your scratch files and of the user's saved versions, which hold deleted files too. If it is for anyone else, take that " +
   "folder out of it.]";
 
+const noteOnOpening = (archive: string, files: readonly string[]) =>
+  files.length > 0 &&
+  `[Tovix: ${quoted([archive])} also holds what looks like passwords or keys, in ${quoted(files)}. If it is for anyone else, ` +
+    "make it anew without them, and say so in your answer.]";
+
 const noteOnList = (places: readonly string[]) =>
   `[Tovix: ${quoted(places)} also holds \`${PASSED_OVER_LIST}\`, which names what the user keeps private. If it is for anyone else, take ` +
   "that file out of it.]";
 
-const isNew = async (place: string, since: number) =>
-  ((await stat(place).catch(() => null))?.ctimeMs ?? 0) >= since - CLOCK_STEP_MS;
+/** What changes in a workspace makes its work folder no new one. */
+const isNew = async (place: string, since: number, time: "ctimeMs" | "birthtimeMs" = "ctimeMs") =>
+  ((await stat(place).catch(() => null))?.[time] ?? 0) >= since - CLOCK_STEP_MS;
 
 async function newArchives({ input, cwd, since }: EndedCommand): Promise<string[]> {
   const inTop = (await namesIn(cwd)).filter((name) => MAY_BE_ARCHIVE.test(name));
@@ -141,7 +149,8 @@ async function copiesOfAll({ openFolders, since }: EndedCommand): Promise<string
   const found: string[] = [];
   for (const folder of openFolders)
     for (const name of ["", ...(await namesIn(folder))])
-      if (await isNew(path.join(folder, name, WORK_FOLDER), since)) found.push(path.join(folder, name));
+      if (await isNew(path.join(folder, name, WORK_FOLDER), since, "birthtimeMs"))
+        found.push(path.join(folder, name));
   return found;
 }
 
@@ -157,3 +166,34 @@ const filesIn = (archive: string): Promise<string[] | null> =>
     const listed = await listArchive({ path: archive, maxEntries: Number.POSITIVE_INFINITY });
     return listed.ok ? listed.entries.flatMap((entry) => (entry.kind === "file" ? entry.path : [])) : null;
   });
+
+/** Those that hold passwords or keys, as far as there is time to look. */
+async function openingFilesIn(archive: string): Promise<readonly string[]> {
+  const until = Date.now() + LOOK_WAIT_MS;
+  const find = (
+    files: readonly (readonly [name: string, size: number])[],
+    read: (name: string) => Promise<Buffer | null | undefined>,
+  ) => findWithSecrets(new Map(files.filter(([name]) => !isOfWorkFolder(name))), read, until);
+  const finding = withZipArchive(archive, Number.POSITIVE_INFINITY, (zip) =>
+    find(
+      [...zip.values()].map(({ name, declaredBytes }) => [name, declaredBytes]),
+      async (name) =>
+        zip
+          .get(name)
+          ?.read()
+          .catch(() => null),
+    ),
+  ).catch(async () => {
+    const listed = await listArchive({ path: archive, maxEntries: Number.POSITIVE_INFINITY });
+    if (!listed.ok) return [];
+    const files = listed.entries.filter(({ kind }) => kind === "file");
+    return find(
+      files.map((entry) => [entry.path, entry.size]),
+      async (entryPath) => {
+        const { text } = fieldsOf(await readArchiveEntry({ path: archive, entryPath }));
+        return Buffer.from(textOf(text));
+      },
+    );
+  });
+  return withinTime(finding, 2 * LOOK_WAIT_MS, () => []);
+}

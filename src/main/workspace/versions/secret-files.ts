@@ -33,6 +33,18 @@ async function secretsIn(content: Buffer | null | undefined): Promise<readonly s
   return found;
 }
 
+/** Those of the files in which any stand, by their sizes. What is not read by then counts as none. */
+export async function findWithSecrets(
+  sizes: ReadonlyMap<string, number>,
+  read: (file: string) => Promise<Buffer | null | undefined>,
+  until = Number.POSITIVE_INFINITY,
+): Promise<readonly string[]> {
+  const found: string[] = [];
+  for (const file of smallest(sizes))
+    if (Date.now() < until && (await secretsIn(await read(file))).length > 0) found.push(file);
+  return found;
+}
+
 /** The files into which these commits have brought any, also where a later one has taken it out again. */
 export async function findSecrets(
   repository: RepositoryCopies,
@@ -56,13 +68,11 @@ export async function findSecrets(
 
 /** Those of a workspace's files that hold any, where no commit has them yet. */
 export async function findOpenSecrets(root: string, files: readonly string[]): Promise<readonly string[]> {
-  const found = files.filter(mayHoldSecrets);
   const others = files.filter((file) => !mayHoldSecrets(file));
   const sizes = await mapFew(others, async (file) => {
     const stats = await examine(path.join(root, file));
     return [file, stats?.isFile() ? stats.size : 0] as const;
   });
-  for (const file of smallest(new Map(sizes)))
-    if ((await secretsIn(await contentOf(path.join(root, file)))).length > 0) found.push(file);
-  return found;
+  const found = await findWithSecrets(new Map(sizes), (file) => contentOf(path.join(root, file)));
+  return [...files.filter(mayHoldSecrets), ...found];
 }
