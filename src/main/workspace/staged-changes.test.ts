@@ -358,6 +358,46 @@ describe("a push", () => {
     expect(await look("t2")).toEqual({ committed: [], open: [] });
   });
 
+  it.each([
+    { where: "only here", meets: "nothing", isSent: false },
+    { where: "only here", meets: "a conflict", isSent: false },
+    { where: "on the server too", meets: "nothing", isSent: true },
+    { where: "on the server too", meets: "a conflict", isSent: true },
+  ])(
+    "is known by the user's own commit that was $where, once its branch was rebased beside and met $meets",
+    async ({ meets, isSent }) => {
+      git("stash", "-qu");
+      git("checkout", "-qb", "topic");
+      put("price.ts", "of the user\n");
+      git("commit", "-qam", "price");
+      if (isSent) git("push", "-q", "origin", "topic");
+      git("checkout", "-q", "main");
+      put(meets === "nothing" ? "later.ts" : "price.ts", "on main\n");
+      git("commit", "-qam", "main");
+      git("push", "-q");
+      const goBack = () => git("checkout", "-q", "main");
+      const settle = () => {
+        put("price.ts", "of the user\non main\n");
+        git("add", "-A");
+        git("-c", "core.editor=true", "rebase", "--continue");
+        goBack();
+      };
+      const rebase = () => git("rebase", "-q", "main", "topic");
+      if (meets === "nothing") await turn("t1", () => [rebase(), goBack()]);
+      else await turn("t1", () => expect(rebase).toThrow(), settle);
+      expect(await look("t1", false, ["topic"])).toEqual({ committed: isSent ? [] : ["price.ts"], open: [] });
+      const told = await turn("t2", () => {
+        git("checkout", "-q", "topic");
+        put("own.ts", "of the assistant\n");
+        git("add", "-A");
+        git("commit", "-qm", "own");
+        goBack();
+      });
+      expect(told).toBe("");
+      expect(await look("t2", false, ["topic"])).toEqual({ committed: isSent ? [] : ["price.ts"], open: [] });
+    },
+  );
+
   it("is still known by the user's own commit after a rebase onto other lines of the same file", async () => {
     git("stash", "-qu");
     const commit = (...lines: string[]) => {

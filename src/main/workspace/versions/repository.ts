@@ -587,33 +587,25 @@ export class RepositoryCopies {
     });
   }
 
-  /** The commits that were checked out, the latest first, each with when that was, in seconds, and what had led there. */
-  async #tips(): Promise<Tip[]> {
-    const entries = `${(await contentOf(path.join(this.#live, "logs", "HEAD"))) ?? ""}`.split("\n");
-    return entries.reverse().flatMap((entry) => {
+  /** The commits that were checked out, `after` such a move, the latest first, each with when that was, in seconds, and what had led there. */
+  async #tips(after = ""): Promise<Tip[]> {
+    const entries = await movesIn(this.#live);
+    const known = entries.indexOf(after);
+    return entries.slice(0, known < 0 ? undefined : known).flatMap((entry) => {
       const [, id, at, work = ""] = /^\w+ (\w+) .*?> (\d+) \S+(?:\t(.*))?/.exec(entry) ?? [];
       return id && !/^0+$/.test(id) ? { id, at: Number(at), work } : [];
     });
   }
 
-  /** The commits that were made here since this one was the last, the latest first, with their files. */
-  async committedHere(former: string): Promise<{
+  /** The commits that were made here after this move, the latest first, with their files. */
+  async committedHere(move: string): Promise<{
     readonly files: ReadonlySet<string>;
     readonly last: string;
     /** Each with the commit that was the last one then; empty for none. */
     readonly made: ReadonlyMap<string, string>;
   }> {
     const tips = await this.#tips();
-    const latest = former
-      ? tips.slice(
-          0,
-          Math.max(
-            0,
-            tips.findIndex(({ id }) => id === former),
-          ),
-        )
-      : tips;
-    const made = madeHereSince(latest, 0);
+    const made = madeHereSince(await this.#tips(move), 0);
     // Of a commit that was the last one several times, the earliest time counts.
     const parents = new Map(tips.map(({ id }, index) => [id, tips[index + 1]?.id ?? ""]));
     return {
@@ -1425,6 +1417,12 @@ async function mirror(from: string, to: string): Promise<string[]> {
   await follow("", false);
   for (const folder of stores) await follow(folder, true);
   return gone;
+}
+
+/** How git notes each time that another commit was checked out, the latest first. */
+export async function movesIn(store: string): Promise<string[]> {
+  const log = `${(await contentOf(path.join(store, "logs", "HEAD"))) ?? ""}`;
+  return log.split("\n").filter(Boolean).reverse();
 }
 
 /** A commit that was checked out. */

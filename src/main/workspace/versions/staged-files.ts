@@ -14,7 +14,7 @@ import {
 } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
-import { COPIES, idsOf, type Made, type ReturnedStash } from "./repository.ts";
+import { COPIES, idsOf, type Made, movesIn, type ReturnedStash } from "./repository.ts";
 import { type Conflict, findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
@@ -29,6 +29,8 @@ type State = Staged | null;
 interface Index {
   /** The last commit; empty before the first one. */
   readonly commit: string;
+  /** The latest of git's moves from one commit to another. */
+  readonly move: string;
   /** By their place in the workspace. */
   readonly staged: ReadonlyMap<string, Staged>;
   /** What git has begun there and not finished: that is staged for its commit. */
@@ -90,6 +92,10 @@ export interface Committed {
   readonly folder: string;
   /** The last commit before that; empty where it was the first. */
   readonly former: string;
+  /** The latest move by then. */
+  readonly move: string;
+  /** The last commit after that: the same again where the command has come back from another branch. */
+  readonly now: string;
   /** What the commit has ended, as in `git merge`. */
   readonly open: OpenMerge | null;
   /** What others had staged, by its place in the workspace. */
@@ -122,7 +128,7 @@ type RunGit = (command: readonly string[], input?: string) => Promise<string>;
 /** What would be staged after each step of a trial. */
 export type StagedInTrial = Map<string, State>;
 
-const NO_INDEX: Index = { commit: "", staged: new Map(), open: null, ofGit: [] };
+const NO_INDEX: Index = { commit: "", move: "", staged: new Map(), open: null, ofGit: [] };
 /** It is closed to commands. */
 const RECORD = "staged.json";
 const MOST_KEPT = 10_000;
@@ -229,15 +235,15 @@ export class StagedFiles {
   }
 
   /**
-   * After `note`: the repositories that have another last commit now than before the command, with what others had staged there
-   * and is staged no more. `former` is the commit before, and `begun` is how the turn has found them.
+   * After `note`: the repositories in which the command may have committed, be it on another branch, with what others had staged there
+   * and is staged no more. `begun` is how the turn has found them.
    */
   async findCommitted(earlier: Indexes, begun: Indexes): Promise<readonly Committed[]> {
     const all = await this.#recall();
     const found = await mapFew([...earlier], async ([folder, known]) => {
       if (!known) return [];
       const now = await this.#indexOf(folder);
-      if (!now || now.commit === known.commit) return [];
+      if (!now || (now.commit === known.commit && now.move === known.move)) return [];
       // A merge has to be committed with all that is staged.
       const mayBeTheirs = known.open ? [] : [...known.staged];
       const staged = mayBeTheirs.flatMap(([file, state]): [string, Made][] => {
@@ -249,7 +255,8 @@ export class StagedFiles {
         ([file, { index }]) => [file, idIn(index)] as const,
       );
       const found = { staged: new Map(staged), stagedThen: new Map(then) };
-      return { folder, former: known.commit, open: known.open, ...found };
+      const { commit: former, move, open } = known;
+      return { folder, former, move, now: now.commit, open, ...found };
     });
     return found.flat();
   }
@@ -638,6 +645,7 @@ export class StagedFiles {
       : [];
     return {
       commit,
+      move: (await movesIn(this.#storeOf(folder) ?? ""))[0] ?? "",
       staged: new Map([...staged].map(([file, one]) => [path.posix.join(folder, file), one])),
       open: isOpen ? await this.#openIn(folder) : null,
       ofGit,

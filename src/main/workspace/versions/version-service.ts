@@ -1056,7 +1056,7 @@ export class WorkspaceVersionService {
     const found: Displaced[] = [];
     await this.#askRepositories(root, commits, async (repository, own) => {
       for (const { commit } of own.map(({ given }) => given)) {
-        const { files: changed, last, made } = await repository.committedHere(commit.former);
+        const { files: changed, last, made } = await repository.committedHere(commit.move);
         if (!last) continue;
         const { folder } = commit;
         const parent = [...made.values()].at(-1) ?? "";
@@ -1082,9 +1082,10 @@ export class WorkspaceVersionService {
           taken.flatMap(({ file, mayBeUsers }) => (mayBeUsers ? file : []));
         const keep = (ids: Iterable<string>, users: readonly string[]) =>
           this.#read(root, (store) => noteCommits(store, repository, { folder, made: [...ids] }, users));
-        // Until a rebase is over, the branch still leads to what that makes anew.
-        const former = commit.open ? "ORIG_HEAD" : commit.former;
-        const replaced = former ? await repository.dropped(former) : [];
+        // Until a rebase is over, the branch still leads to what that makes anew. It may be another branch than the one before it.
+        const former = commit.open || commit.now === commit.former ? "ORIG_HEAD" : commit.former;
+        const dropped = former ? await repository.dropped(former) : [];
+        const replaced = dropped.filter((id) => !made.has(id));
         const replacedWork = await this.#read(root, (store) =>
           findUsersWork(store, { repository, folder, times }, replaced),
         );
@@ -1103,7 +1104,7 @@ export class WorkspaceVersionService {
         const isSearched = revision && replacedWork.length > 0 && !commit.open;
         const left = isSearched ? await findLeft() : replacedWork;
         await keep(made.keys(), [...usersIn(files), ...left]);
-        if (commit.open && left.length > 0) await keep(await repository.unsent(["HEAD"]), left);
+        if (commit.open && left.length > 0) await keep(await repository.unsent([last]), left);
         if (files.length === 0) continue;
         const isOnly = made.size === 1;
         const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));
