@@ -14,6 +14,8 @@ export function ensureWorkFolder(workspacePath: string, ...below: string[]): str
   keepOut(workFolder, ".gitignore", "*\n");
   // Where the workspace is no repository, searches would find the settings of the versions among the user's files.
   keepOut(workFolder, ".ignore", "version-*\n");
+  // Prettier reads none of these lists. By this it leaves all files here as they are, or its check of a project would fail.
+  keepOut(workFolder, ".prettierrc", '{ "parser": "markdown", "requirePragma": true }\n');
   return below.reduce(ensureFolder, workFolder);
 }
 

@@ -151,7 +151,12 @@ describe("the documents of a message", () => {
     shareCopies("s2", "s3");
     const { text } = stageLargeInputText({ text: "Dana ".repeat(9000), cwd: folder, sessionId: "s1" });
     const pasted = /^Source path: (.+)$/m.exec(text)?.[1] ?? "";
-    expect(readdirSync(path.join(folder, ".tovix-work"))).toEqual([".gitignore", ".ignore", "inbox"]);
+    expect(readdirSync(path.join(folder, ".tovix-work"))).toEqual([
+      ".gitignore",
+      ".ignore",
+      ".prettierrc",
+      "inbox",
+    ]);
 
     forgetCopies((id) => id === "s1");
     expect(existsSync(pasted)).toBe(false);

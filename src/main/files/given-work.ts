@@ -72,7 +72,7 @@ export interface GivenWork {
  * as what was paid for.
  */
 const OWN_NAMES =
-  /^(?:given|inbox|made|orders|film|artifact-manifest\.json|app-files\.json|unfinished-update\.json|\.(?:git)?ignore|(?:version|git-calls).*)$/;
+  /^(?:given|inbox|made|orders|film|artifact-manifest\.json|app-files\.json|unfinished-update\.json|\.(?:(?:git)?ignore|prettierrc)|(?:version|git-calls).*)$/;
 
 /** What the conversation has from the user's private files, with what it had read `before`, and which files are closed already. */
 export function givenTo(workspace: string, sessionId: string) {
