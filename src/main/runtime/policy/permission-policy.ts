@@ -130,10 +130,10 @@ function judge(
   if (written.length > 0 && written.every((file) => isInOpenFolder(file, context))) return ALLOWED;
 
   if (written.some((file) => leavesWorkspace(file, cwd))) return ask("changes_outside");
-  const grounding = assessGrounding(tool, input, context);
-  if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   // Where nothing can leave unasked, what was read stays here.
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
+  const grounding = assessGrounding(tool, input, context);
+  if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   if (actsOnPage(tool) && isOnOwnPage(tool, input)) return ALLOWED;
   if (actsOnPage(tool)) {
     const { actionHosts = [], openHosts = [] } = context;
