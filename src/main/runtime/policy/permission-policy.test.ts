@@ -188,6 +188,26 @@ it("asks before a branch goes that alone has some commits, and before no other",
   );
 });
 
+it("tells of lost commits only where a branch of the server alone has some, or nobody knows", () => {
+  const cwd = folderForTest();
+  const commit = "git -c user.name=me -c user.email=me@example.com commit -q --allow-empty -m";
+  const line = `git init -q --bare up; git init -qb main; git remote add origin up; ${commit} 1; git branch old
+    ${commit} 2; git push -q origin main old main:done; git switch -qc own; ${commit} 3; git push -q origin own`;
+  execFileSync("/bin/sh", ["-c", line], { cwd });
+  const cases = {
+    "git push origin --delete old done": "deletes_remote",
+    "git push origin :old :done": "deletes_remote",
+    "git push origin --delete old own": "overwrites_remote",
+    "git push origin --delete theirs": "overwrites_remote",
+    "git push origin :old +main": "overwrites_remote",
+  };
+  const reasonOf = (command: string) =>
+    judgeRequest("ask", "bash", { command }, { cwd, home: "/users/me" }).reason;
+  expect(Object.fromEntries(Object.keys(cases).map((command) => [command, reasonOf(command)]))).toEqual(
+    cases,
+  );
+});
+
 it.each([
   "ls",
   "rm -f a.txt",
@@ -754,7 +774,10 @@ describe("where commands can be confined", () => {
 
   it("lets the engine read everywhere, and still asks before it writes", () => {
     const input = { filepath: "/users/me/notes.txt" };
-    expect(decidePermission("ask", "external_directory", input, context)).toBe("allow");
+    // It is no change of the workspace, into which nothing new may come unasked.
+    const assessWorkspaceWrite = () => ({ verdict: "ask" }) as const;
+    const place = { ...context, assessWorkspaceWrite };
+    expect(decidePermission("ask", "external_directory", input, place)).toBe("allow");
     expect(decidePermission("ask", "edit", input, context)).toBe("ask");
   });
 });

@@ -12,6 +12,7 @@ export type RiskReason =
   | "publishes"
   | "overwrites_remote"
   | "replaces_remote"
+  | "deletes_remote"
   | "controls_machine"
   | "runs_download"
   | "changes_outside"

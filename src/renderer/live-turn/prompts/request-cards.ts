@@ -70,6 +70,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "publishes",
   "overwrites_remote",
   "replaces_remote",
+  "deletes_remote",
   "controls_machine",
   "runs_download",
   "changes_outside",

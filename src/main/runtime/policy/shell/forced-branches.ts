@@ -26,20 +26,29 @@ export function keepsCommits({ words, pathsOf }: ProgramCall): boolean {
     ? [...branches, "--not", ...branches.map((branch) => `--exclude=${branch}`), "--all"]
     : ["--branches", "--not", "--remotes", "--tags", "--glob=refs/stash", "HEAD"];
   const places = (call.folders.length > 0 ? call.folders : ["."]).flatMap(pathsOf);
-  return places.every((place) => !place.includes(UNKNOWN) && hasNone(place, own));
+  return places.every((place) => !place.includes(UNKNOWN) && hasNone(place, ["--ignore-missing", ...own]));
+}
+
+/** The same of branches that a push deletes on a server, as far as was fetched. */
+export function standOnServer(
+  places: readonly string[],
+  [server = "", ...names]: readonly string[],
+): boolean {
+  const branches = names.map((name) => `${server}/${name.replace(/^:/, "")}`);
+  const own = [
+    ...branches.map((branch) => `refs/remotes/${branch}`),
+    ...["--not", ...branches.map((branch) => `--exclude=${branch}`), "--remotes"],
+  ];
+  return branches.length > 0 && places.every((place) => hasNone(place, own));
 }
 
 function hasNone(folder: string, commits: readonly string[]): boolean {
-  const { status, stdout } = spawnSync(
-    "git",
-    ["-C", folder, "rev-list", "--ignore-missing", "--max-count=1", ...commits],
-    {
-      // What is missing must not be fetched from where the repository came from.
-      env: { ...process.env, GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" },
-      encoding: "utf8",
-      timeout: TIMEOUT_MS,
-      windowsHide: true,
-    },
-  );
+  const { status, stdout } = spawnSync("git", ["-C", folder, "rev-list", "--max-count=1", ...commits], {
+    // What is missing must not be fetched from where the repository came from.
+    env: { ...process.env, GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" },
+    encoding: "utf8",
+    timeout: TIMEOUT_MS,
+    windowsHide: true,
+  });
   return status === 0 && stdout === "";
 }

@@ -9,7 +9,7 @@ import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirme
 import type { RiskReason } from "../types.ts";
 import { mayCommitOpenWork } from "./committed-work.ts";
 import { UNKNOWN } from "./expansion.ts";
-import { forcesBranch, keepsCommits } from "./forced-branches.ts";
+import { forcesBranch, keepsCommits, standOnServer } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
@@ -28,7 +28,7 @@ export function matchesAny(command: string, patterns: readonly string[]): boolea
 /** What the user would lose or give away, or null. */
 export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | null {
   const pushes = calls.map(pushRiskOf);
-  for (const risk of ["overwrites_remote", "replaces_remote"] as const)
+  for (const risk of ["overwrites_remote", "replaces_remote", "deletes_remote"] as const)
     if (pushes.includes(risk)) return risk;
   const destructive = calls.find(isDestructive);
   const found = destructive && spell(destructive);
@@ -68,14 +68,18 @@ function revisionsPushed(push: Arguments): string[] {
 const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"];
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
-function pushRiskOf({ program, words }: ProgramCall): RiskReason | null {
-  const { action, words: given } = readGitCall(words);
+function pushRiskOf({ program, words, pathsOf }: ProgramCall): RiskReason | null {
+  const { action, folders, words: given } = readGitCall(words);
   if (program !== "git" || action !== "push") return null;
   const push = readArguments(given, PUSH_VALUES);
   if (hasOption(push, "-n", "--dry-run")) return null;
   const isBlind =
     hasOption(push, "-f", "--force", "-d", "--delete", "--mirror", "--prune") ||
     push.operands.some((branch) => /^[+:]./.test(branch));
+  const isDeletion =
+    hasOption(push, "-d", "--delete") || push.operands.slice(1).every((branch) => branch.startsWith(":"));
+  if (isBlind && isDeletion && standOnServer([folders[0] ?? "."].flatMap(pathsOf), push.operands))
+    return "deletes_remote";
   if (isBlind) return "overwrites_remote";
   // Git refuses it where others have pushed since.
   return hasOption(push, "--force-with-lease") ? "replaces_remote" : null;
