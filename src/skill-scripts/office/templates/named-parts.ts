@@ -28,7 +28,8 @@ const otherText = (phrase: string, line: string) =>
   refusal(
     "PARTS_ALONE",
     'Nothing was written. A phrase that begins with "#" stands for a whole chapter or section, and in its place come such parts alone, each a phrase of its own: ' +
-      '{ "# 3 Lakes": "# 4 Seas\\n# 3 Lakes", "# 4 Seas": "" } moves one. The words of a heading are changed without "#", in a run of their own.',
+      '{ "# 3 Lakes": "# 4 Seas\\n# 3 Lakes", "# 4 Seas": "" } moves one. The words of a heading are changed without "#", in a run of their own. ' +
+      'A new section comes in above a heading by its words alone, without a number that Word counts: { "Lakes": "# Seas\\nThey are deep.\\nLakes" }.',
     { phrase, line },
   );
 

@@ -91,6 +91,7 @@ import {
   linesOfParagraph,
   linkAround,
   namesOfTextParts,
+  nearest,
   paragraphsIn,
   piecesOf,
   replaceInParagraph,
@@ -465,6 +466,9 @@ const contentOf = (parts: readonly Document[]) => {
     .join("");
 };
 
+/** Enough letters to find a line by. */
+const SHOWN_ABOVE = 60;
+
 const lastWordOf = (text: string) => /\S*$/.exec(text)?.[0];
 
 const plainPhrase = (phrase: readonly [string, string]) =>
@@ -541,6 +545,28 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 
+/** A clause that is put in above a heading is meant for one place. */
+function refuseSeveralHeadings(
+  phrase: string,
+  paragraphs: readonly Element[],
+  isHeading: (paragraph: Element) => boolean,
+): void {
+  const lines = paragraphs.filter((one) => textOfParagraph(one).trim());
+  const linesAbove = lines.flatMap((one, index) => {
+    const above = lines[index - 1];
+    return isHeading(one) && textOfParagraph(one) === phrase
+      ? ((above && textOfParagraph(above).slice(-SHOWN_ABOVE)) ?? "")
+      : [];
+  });
+  if (linesAbove.length < 2) return;
+  throw refusal(
+    "HEADING_NOT_CERTAIN",
+    "Nothing was written. Several headings are called so. Put the new lines behind the line above the one that is meant: " +
+      '{ "It runs a year.": "It runs a year.\\nSecrecy\\nBoth keep it secret." }.',
+    { phrase, linesAbove },
+  );
+}
+
 interface Replaced {
   readonly places: Map<string, string[]>;
   /** Places that had the new wording before, by the phrases in it. */
@@ -604,12 +630,24 @@ export function replacePhrases(
   // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move, and a "#".
   const texts = new Set(paragraphs.filter(({ nodeName }) => nodeName === "w:p").map(textOfParagraph));
   const titles = new Set(paragraphs.filter(isHeading).map(textOfParagraph));
+  const linesFor = (phrase: string) => changes.get(phrase)?.split("\n") ?? [];
   const isForHeading = (phrase: string) => {
-    const lines = changes.get(phrase)?.split("\n") ?? [];
+    const lines = linesFor(phrase);
     const isAdding =
       lines.length > 1 && (titles.has(phrase) || lines.some((line) => isSameLine(line, phrase)));
     return (lines.some(hasHeading) || isAdding) && texts.has(phrase);
   };
+  // What a heading is called is often a defined term too, and a new clause above it doesn't belong in the table of these.
+  const isInTable = (paragraph: Element) => nearest(paragraph, ["tbl"]) !== null;
+  const outside = new Set(
+    paragraphs.filter((one) => one.nodeName === "w:p" && !isInTable(one)).map(textOfParagraph),
+  );
+  const isAddingAbove = (phrase: string) =>
+    linesFor(phrase).length > 1 && isSameLine(linesFor(phrase).at(-1) ?? "", phrase);
+  const belowNew = new Set(
+    isEverywhere ? [] : longestFirst.filter((phrase) => outside.has(phrase) && isAddingAbove(phrase)),
+  );
+  for (const phrase of belowNew) refuseSeveralHeadings(phrase, paragraphs, isHeading);
   const { moving, staying } = clausesThatMove(paragraphs, changes, { named, clauses, isEverywhere });
   const leftBetween = watchBetween(moving);
   const headings = new Set([...longestFirst.filter(isForHeading), ...moving.values()]);
@@ -631,12 +669,14 @@ export function replacePhrases(
   });
   const isPartOfWord = ({ 0: found, index = 0, input = "" }: RegExpMatchArray) =>
     isWithinWord(input, index) || isWithinWord(input, index + found.length);
-  const isLeft = (match: RegExpMatchArray) =>
-    (isWhole && isPartOfWord(match)) || (headings.has(phraseOf(match)) && match.input?.trim() !== match[0]);
+  const isLeft = (match: RegExpMatchArray, paragraph: Element) =>
+    (isWhole && isPartOfWord(match)) ||
+    (headings.has(phraseOf(match)) && match.input?.trim() !== match[0]) ||
+    (belowNew.has(phraseOf(match)) && isInTable(paragraph));
   const replacementOf = (match: RegExpMatchArray, paragraph: Element) => {
     const { 0: found, index = 0, input = "" } = match;
     const phrase = phraseOf(match);
-    if (isLeft(match)) return found;
+    if (isLeft(match, paragraph)) return found;
     const number = numberAround(match, subClauses);
     if (number) {
       leftInNumbers.add(number);
@@ -660,7 +700,10 @@ export function replacePhrases(
   const editsIn = (paragraph: Element): Edit[] =>
     [...(staying.has(paragraph) ? [] : linesOfParagraph(paragraph).matchAll(pattern))]
       .map((match) => ({ match, fresh: wordingFor(match) }))
-      .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match, subClauses))
+      .filter(
+        ({ match, fresh }) =>
+          fresh !== match[0] && !isLeft(match, paragraph) && !numberAround(match, subClauses),
+      )
       .map(({ match, fresh }) => ({ at: match.index, old: match[0], fresh }));
   const marksThatMove = moveMarks(paragraphs, editsIn, { moving, unsure, tracking });
   const others = paragraphs.filter((one) => !moving.has(one) && !staying.has(one));
