@@ -22,7 +22,7 @@ import { replaceText } from "../templates/replace-text.ts";
 const rowIn = ({ numberedLines = "" }: { numberedLines?: string }): string[] =>
   numberedLines.split(" | ").slice(1);
 
-/** "#" is a table with a cell on each side of "|", "^" the mark of a footnote, "*" a bold line, and "=" a heading. */
+/** "#" is a table with a cell on each side of "|", "^" the mark of a footnote, "*" a bold line, "=" a heading, and "%" or "%%" a clause that Word counts. */
 async function desk(lines: readonly string[], { footnote = "", header = "" } = {}) {
   const cwd = scratchFolder();
   const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] });
@@ -37,8 +37,11 @@ async function desk(lines: readonly string[], { footnote = "", header = "" } = {
       ? new Table({ rows: [new TableRow({ children: line.slice(1).split("|").map(cell) })] })
       : new Paragraph({
           heading: line.startsWith("=") ? "Heading1" : undefined,
+          numbering: line.startsWith("%")
+            ? { reference: "clauses", level: line.lastIndexOf("%") }
+            : undefined,
           children: line
-            .replace(/^[*=]/, "")
+            .replace(/^(?:[*=]|%+)/, "")
             .split(/(?=\^)/)
             .map((text) =>
               text === "^" ? noteMark() : new TextRun({ text, bold: line.startsWith("*") || undefined }),
@@ -47,6 +50,9 @@ async function desk(lines: readonly string[], { footnote = "", header = "" } = {
   );
   const made = new Document({
     footnotes: notes,
+    numbering: {
+      config: [{ reference: "clauses", levels: ["%1.", "%1.%2"].map((text, level) => ({ level, text })) }],
+    },
     sections: [{ children, headers: { default: new Header({ children: [new Paragraph(header)] }) } }],
   });
   writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
@@ -1241,6 +1247,14 @@ const SUB_CLAUSES: {
     numbersToRenew: { 3: "4", "2.1": "3.1", "3.1 – 3.2": "4.1 – 4.2" },
     toCheck: ["1.2 See clause 3.2."],
   },
+  {
+    under: "those of a schedule, and not the clauses that Word counts above it",
+    lines:
+      "%Term|%%A year.|%Price|%%It is fair.|%Law|%%English.|Schedule: Rules|1. Yard|1.1 Sweep it.|1.2 See 2.1.|2. Bins|2.1 Empty them.|2.2 Lock them.",
+    changes: { "It is fair.": "It is just.", "2. Bins": "2. Trees\n2.1 None.\n3. Bins" },
+    numbersToRenew: { "2.1 – 2.2": "3.1 – 3.2" },
+    toCheck: ["1.2 See 2.1."],
+  },
 ];
 
 test.each(SUB_CLAUSES)("typed sub-clauses and what names them follow $under", async (one) => {
@@ -1250,6 +1264,36 @@ test.each(SUB_CLAUSES)("typed sub-clauses and what names them follow $under", as
   expect(numbersToRenew).toEqual(one.numbersToRenew);
   expect(linesToCheck ?? newLinesToCheck).toEqual(expect.arrayContaining(one.toCheck));
 });
+
+test("a new clause comes above its heading, and not into the table of definitions, and which of two is meant is asked", async () => {
+  const { change, lines } = await desk(["#Deposit|£ 9,500", "=Term", "A year.", "=Deposit", "It is held."]);
+  const added = ["Secrecy", "Both keep it secret."];
+  const clause = { Deposit: [...added, "Deposit"].join("\n") };
+  expect(await change("a.docx b.docx", clause)).toMatchObject({ ok: true, replaced: { phrases: 1 } });
+  const expected = ["Deposit", "£ 9,500", "Term", "A year.", ...added, "Deposit", "It is held."];
+  expect(await lines("b.docx")).toEqual(expected);
+
+  const twice = await desk(["=Term", "A year.", "=Deposit", "It is held.", "=Deposit", "None."]);
+  const { message, linesAbove } = await twice.change("a.docx b.docx", clause);
+  expect(message).toContain("Put the new lines behind the line above");
+  expect(linesAbove).toEqual(["A year.", "It is held."]);
+  await twice.change("a.docx b.docx", { "It is held.": ["It is held.", ...added].join("\n") });
+  expect(await twice.lines("b.docx")).toEqual([
+    ...["Term", "A year.", "Deposit", "It is held.", ...added, "Deposit", "None."],
+  ]);
+});
+
+test.each([["1. Yard|1.1 Sweep it.|1.2 Lock it.|2. Bins|2.1 Empty them."], ["1.1 Sweep it.|1.2 Lock it."]])(
+  "the typed numbers of a schedule stay when a clause changes or comes that Word counts: %s",
+  async (schedule) => {
+    const clauses = "%Term|%%A year.|%Price|%%It is fair.|%Law|%%English.|Schedule: Rules";
+    const { change } = await desk([...clauses.split("|"), ...schedule.split("|")]);
+    for (const text of ["It is just.", "It is fair.\nIt is due in May."])
+      expect(await change("a.docx b.docx", { "It is fair.": text })).not.toHaveProperty("numbersToRenew");
+    const clause = { Law: "Deposit\nNone.\nLaw" };
+    expect(await change("a.docx b.docx", clause)).not.toHaveProperty("numbersToRenew");
+  },
+);
 
 test.each([["=2. Pets"], ["2. Pets"]])(
   "a clause whose number is forgotten while those below it and behind it are renewed is told: %s",

@@ -6,8 +6,7 @@ import type { Element } from "@xmldom/xmldom";
 import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { type ClauseNumbers, MAIN } from "./clause-numbers.ts";
-import { NUMBER, numbersOf } from "./numbered-things.ts";
-import { inFigures } from "./numbers-in-words.ts";
+import { numbersOf } from "./numbered-things.ts";
 import { type TypedClause, typedClausesIn } from "./typed-clauses.ts";
 import { countOn } from "./typed-numbers.ts";
 
@@ -21,45 +20,38 @@ interface Standing {
 interface Whole {
   readonly paragraph: Element;
   readonly numbers: readonly string[];
-  /** "Article 3" and "(3)" have the same number, and are of two kinds. */
-  readonly kind: string;
 }
 
-/** Those that say their whole number, as "(2)" below "§ 3" does not. */
-const wholeNumbersIn = ({ order, clauses }: Standing): Whole[] =>
-  order.flatMap((paragraph) => {
-    const { label, path, list } = clauses.get(paragraph) ?? { label: "", path: [], list: "" };
-    const numbers = numbersOf(label);
-    const kind = `${list} ${inFigures(label).replace(NUMBER, "0")}`;
-    return numbers.length > 0 && numbers.length >= path.length ? { paragraph, numbers, kind } : [];
-  });
-
 /**
- * For each the nearest clause above that has its number, of the kind that most of them stand below. "2.2" goes on from "2.1",
- * whatever points stand between them.
+ * Those that say their whole number, as "(2)" below "§ 3" does not. The "2." of a schedule does where "2.1" comes next, whatever
+ * clause stands above it, and is one of the `articles` from then on.
  */
+function wholeNumbersIn({ order, clauses }: Standing, articles: ReadonlySet<Element> = new Set()): Whole[] {
+  const all = order.flatMap((paragraph) => {
+    const { label, path } = clauses.get(paragraph) ?? { label: "", path: [] };
+    const numbers = numbersOf(label);
+    return numbers.length > 0 ? { paragraph, path, numbers } : [];
+  });
+  return all.filter(({ paragraph, path, numbers }, index) => {
+    const isFirstBelow = all[index + 1]?.numbers.join(".") === [...numbers, 1].join(".");
+    return numbers.length >= path.length || articles.has(paragraph) || isFirstBelow;
+  });
+}
+
+/** For each the nearest clause above that has its number. "2.2" goes on from "2.1", whatever points stand between them. */
 function articlesBy(all: readonly Whole[]): Map<Element, Element> {
-  const last = new Map<string, Map<string, Element>>();
-  const above: [Element, [kind: string, article: Element][]][] = [];
-  const counts = new Map<string, number>();
-  const rows = new Map<string, { count: number; articles: [string, Element][] }>();
-  for (const { paragraph, numbers, kind } of all) {
+  const last = new Map<string, Element>();
+  const rows = new Map<string, { count: number; article: Element | undefined }>();
+  const articles = new Map<Element, Element>();
+  for (const { paragraph, numbers } of all) {
     const [start, count] = [numbers.slice(0, -1).join("."), Number(numbers.at(-1))];
     const row = rows.get(start);
-    const articles = row && count > row.count ? row.articles : [...(last.get(start) ?? [])];
-    rows.set(start, { count, articles });
-    for (const [one] of articles) counts.set(one, (counts.get(one) ?? 0) + 1);
-    if (articles.length) above.push([paragraph, articles]);
-    const name = numbers.join(".");
-    last.set(name, new Map(last.get(name)).set(kind, paragraph));
+    const article = row && count > row.count ? row.article : last.get(start);
+    rows.set(start, { count, article });
+    if (article) articles.set(paragraph, article);
+    last.set(numbers.join("."), paragraph);
   }
-  const countOf = ([kind]: readonly [string, Element]) => counts.get(kind) ?? 0;
-  return new Map(
-    above.flatMap(([paragraph, articles]) => {
-      const [most] = articles.sort((one, other) => countOf(other) - countOf(one));
-      return most ? [[paragraph, most[1]] as const] : [];
-    }),
-  );
+  return articles;
 }
 
 /** Where each stands now, new ones too. A list of points within a clause has numbers of its own, and is no article. */
@@ -89,14 +81,18 @@ export function subClausesDue(
   before: Standing,
   now: Standing,
 ): Map<Element, ClauseNumber> {
-  const articles = articlesBy(wholeNumbersIn(before));
-  const whole = wholeNumbersIn(now);
+  const wholeBefore = wholeNumbersIn(before);
+  const articles = articlesBy(wholeBefore);
+  const above = articlesNow(wholeBefore, articles, () => true);
+  const whole = wholeNumbersIn(now, new Set(articles.values()));
   const numbers = new Map(whole.map((one) => [one.paragraph, one.numbers]));
   const isAsBefore = (one: Element) => typed.before.get(one)?.label === typed.now.get(one)?.label;
   const rows = new Map<Element, [Element, TypedClause][]>();
   for (const [one, article] of articlesNow(whole, articles, (paragraph) => before.clauses.has(paragraph))) {
     const clause = typed.now.get(one);
-    if (clause?.start) rows.set(article, [...(rows.get(article) ?? []), [one, clause]]);
+    // The "1.1" of a schedule may stand below clause 20 without being a part of it.
+    const isOfAnother = articles.get(one) !== above.get(one);
+    if (clause?.start && !isOfAnother) rows.set(article, [...(rows.get(article) ?? []), [one, clause]]);
   }
   const due = new Map<Element, ClauseNumber>();
   for (const [article, row] of rows) {
