@@ -1,6 +1,7 @@
 import { COLOURS, coloursWith, hasChinese } from "../look.ts";
 import { officeCommand, refusal, writeMade } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
+import { letterOf } from "../text/lettered-points.ts";
 import {
   type Align,
   type Block,
@@ -140,7 +141,8 @@ class Typesetter {
       const bullet = block.level % 2 ? "–" : "•";
       const markIndent = indent - listIndentOf(size) + 4;
       const colour = block.isQuoted ? this.#colours.quiet : this.#colours.text;
-      const mark = block.number === null ? bullet : `${block.number}.`;
+      const { number, first = "" } = block;
+      const mark = number === null ? bullet : letterOf(first, number) || `${number}.`;
       if (block.isDone !== null) this.#box(block.isDone, this.#left + markIndent);
       else this.#text([{ text: mark }], { indent: markIndent, colour });
       drawing.y = top;

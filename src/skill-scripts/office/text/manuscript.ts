@@ -27,6 +27,7 @@ import { checked, readText, refusal } from "../office-call.ts";
 import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
+import { type LetteredList, letteredPoints } from "./lettered-points.ts";
 import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
 
 export interface Span {
@@ -80,6 +81,8 @@ export interface ItemBlock {
   readonly level: number;
   /** Null in a list of bullets. */
   readonly number: number | null;
+  /** How the list's first number is written where that is a letter, such as "(a)". */
+  readonly first?: string;
   readonly isFirst: boolean;
   /** Whether its box is ticked. Null when it has none. */
   readonly isDone: boolean | null;
@@ -222,6 +225,7 @@ const markdown = new Marked(emphasis, {
     },
   },
   extensions: [
+    letteredPoints,
     {
       name: "aligned",
       level: "block",
@@ -648,7 +652,7 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
       case "code":
         return [{ kind: "code", spans: [{ text: token.text, code: true }] }];
       case "list":
-        return itemsOf(token, load, listLevel);
+        return itemsOf(token, load, listLevel + Number(isLetteredBelowItem(tokens, index)));
       case "table":
         return [await tableOf(token, load, widthsAbove(tokens, index))];
       case "hr":
@@ -671,6 +675,14 @@ function isBelowItem(tokens: readonly Token[], index: number): boolean {
   const [token, before] = [tokens[index], tokens.slice(0, index)];
   if (!token || !isSetIn(token)) return false;
   return before.findLast((each) => each.type !== "space" && !isSetIn(each))?.type === "list";
+}
+
+/** Also where nobody has set them in, "(a)" and "(b)" belong to the number right above them. */
+function isLetteredBelowItem(tokens: readonly Token[], index: number): boolean {
+  const above: LetteredList | Token | undefined = tokens
+    .slice(0, index)
+    .findLast(({ type }) => type !== "space");
+  return "first" in (tokens[index] ?? {}) && above?.type === "list" && !("first" in above);
 }
 
 const goingOn = (block: Block, itemLevel: number): Block =>
@@ -713,7 +725,7 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
   return blocks;
 }
 
-async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Promise<Block[]> {
+async function itemsOf(list: LetteredList, load: LoadPicture, level: number): Promise<Block[]> {
   const blocks: Block[] = [];
   for (const [index, item] of list.items.entries()) {
     const inner = await blocksOf(item.tokens, load, level + 1);
@@ -727,6 +739,7 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
         spans: words,
         level,
         number,
+        ...(list.first && { first: list.first }),
         isFirst: index === 0,
         isDone: item.task ? item.checked === true : null,
       },

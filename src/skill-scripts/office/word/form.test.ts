@@ -4,6 +4,7 @@ import {
   Bookmark,
   DeletedTextRun,
   Document,
+  Footer,
   Header,
   ImageRun,
   LevelFormat,
@@ -1244,4 +1245,15 @@ test("a new table looks like those of the document, also in the place of words, 
     true,
     false,
   ]);
+});
+
+test("what an old document still says at the foot of each page and in its boxes is named, once", async () => {
+  const foot = (text: string) => new Footer({ children: [new Paragraph(text)] });
+  const footers = { default: foot("File no. 2023-090"), first: foot("File no. 2023-090") };
+  const old = new Document({ sections: [{ footers, children: [new Paragraph("Lease of Ann Lee")] }] });
+  const { make } = desk({ "t.docx": await Packer.toBuffer(old), "new.md": "Lease of Bo Kim" });
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({
+    leftOut: ["Lease of Ann Lee"],
+    keptFromTemplate: ["File no. 2023-090"],
+  });
 });

@@ -3,6 +3,7 @@
  * between them is replaced.
  */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import { distinct } from "../../../shared/values/index.ts";
 import { hasChinese } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
@@ -374,6 +375,18 @@ export async function putInto(
   return [...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)), ...goneAtEnd]
     .filter(Boolean)
     .slice(0, 40);
+}
+
+/** What each page and the floating boxes still say, such as the file number of an earlier matter. */
+export async function wordsKept(form: OfficePackage): Promise<string[]> {
+  const names = form.names(/^word\/(?:header|footer)\d*\.xml$/);
+  const parts = await Promise.all(names.map((name) => form.part(name)));
+  const boxes = elementsIn(await form.part(MAIN), "txbxContent");
+  const lines = [...parts, ...boxes]
+    .flatMap((one) => elementsIn(one, "p"))
+    .filter((one) => !nearest(one, ["Fallback"]) && !elementsIn(one, "p").length)
+    .map((one) => shortened(textOf(one).trim()));
+  return distinct(lines.filter((line) => /\p{L}/u.test(line))).slice(0, 40);
 }
 
 const samePictures = (all: number, same: readonly number[]) =>

@@ -7,9 +7,11 @@ import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
+import { makePdf } from "../pdf/make-pdf.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { renderDocument } from "../render-document.ts";
 import { replaceText } from "../templates/replace-text.ts";
+import { clauseNumbersIn } from "./clause-numbers.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 test.each([
@@ -71,6 +73,50 @@ async function paragraphsOf(text: string) {
   const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
   return { answer, file, paragraphs: elementsIn(await file.part("word/document.xml"), "p") };
 }
+
+test.each([
+  [
+    "set in",
+    "1. Ann admits:\n   (a) the loan;\n   (b) the sum:\n      (i) in May;\n      (ii) in June.\n2. Bo pays.",
+  ],
+  [
+    "behind bullets",
+    "1. Ann admits:\n   - (a) the loan;\n   - (b) the sum:\n     - (i) in May;\n     - (ii) in June.\n2. Bo pays.",
+  ],
+  [
+    "at the margin",
+    "1. Ann admits:\n\n(a) the loan;\n\n(b) the sum:\n\n   (i) in May;\n\n   (ii) in June.\n\n2. Bo pays.",
+  ],
+])(
+  "points with letters below a number are a list that Word counts, and have their letters in a PDF: %s",
+  async (_, text) => {
+    const { file } = await paragraphsOf(text);
+    const clauses = [...(await clauseNumbersIn(file))];
+    expect(clauses.map(([one, { label, level }]) => `${level} ${label} ${one.textContent}`)).toEqual([
+      ...[
+        "0 1. Ann admits:",
+        "1 (a) the loan;",
+        "1 (b) the sum:",
+        "2 (i) in May;",
+        "2 (ii) in June.",
+        "0 2. Bo pays.",
+      ],
+    ]);
+    const cwd = scratchFolder();
+    writeFileSync(path.join(cwd, "a.md"), text);
+    await runCommand(makePdf, { cwd, args: ["a.md", "a.pdf"] });
+    const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    expect(items.map((item) => ("str" in item ? item.str : "")).join(" ")).toMatch(
+      /\(b\)\s+the sum:\s+\(i\)/,
+    );
+  },
+);
+
+test("a line that only begins like a point stays in its paragraph", async () => {
+  const { paragraphs } = await paragraphsOf("Here is\n(a) one.\n\nHe was\ni. e. late.");
+  expect(paragraphs.map((one) => one.textContent)).toEqual(["Here is(a) one.", "He wasi. e. late."]);
+});
 
 test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2. 记录卡", "附件：1. 书目\n\n2. 记录卡"])(
   "an official text names its annexes below each other, and each begins at the margin: %j",

@@ -76,7 +76,7 @@ import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { type Field, fieldsIn } from "./fields.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
-import { hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
+import { hasChaptersAround, hasSeveralChapters, putInto, renewContents, wordsKept } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
@@ -112,6 +112,7 @@ import {
   quoteBar,
   stylesOf,
   twips,
+  withLetters,
 } from "./styles.ts";
 import { watchUsersWords } from "./users-words.ts";
 
@@ -171,12 +172,14 @@ export const makeWordDocument = officeCommand(
     const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
     const isWithinText = Boolean(manuscript.after || manuscript.before);
     const text = await form.part("word/document.xml");
+    const keptFromTemplate = isWithinText ? [] : await wordsKept(form);
     const isTracked = isWithinText && CHANGED.some((name) => elementsIn(text, name).length);
     const written = await writeMade(output, await form.save(), { source: input, form: former });
     return {
       ...written,
       words: await wordsIn(form),
       leftOut,
+      ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
       ...nameUsersWords(text, isWithinText),
       ...(isTracked && { notTracked: NOT_TRACKED }),
       ...clauses,
@@ -368,8 +371,8 @@ function titlesBelowLetter(blocks: readonly Block[]): ReadonlySet<Block> {
  */
 class Lists {
   readonly definitions: { reference: string; levels: ILevelsOptions[] }[] = [];
-  readonly #openAtLevel: string[] = [];
-  readonly #lastAtLevel: (number | null)[] = [];
+  /** By level, and by the letter that those with letters begin with. */
+  readonly #open = new Map<string, { reference: string; last: number | null }>();
   readonly #levelsFrom: (start: number | null) => ILevelsOptions[];
 
   constructor({ style, size }: Manuscript) {
@@ -377,15 +380,17 @@ class Lists {
     this.#levelsFrom = (start) => levelsOf(start, size);
   }
 
-  numberingOf({ level, number, isFirst }: ItemBlock) {
-    const last = this.#lastAtLevel[level] ?? null;
-    this.#lastAtLevel[level] = number;
-    if (isFirst && !(last !== null && number === last + 1)) {
-      const reference = `list-${this.definitions.length}`;
-      this.definitions.push({ reference, levels: this.#levelsFrom(number) });
-      this.#openAtLevel[level] = reference;
+  numberingOf({ level, number, first = "", isFirst }: ItemBlock) {
+    const kind = `${level}${first}`;
+    const open = this.#open.get(kind);
+    const isGoingOn = !isFirst || (open?.last != null && number === open.last + 1);
+    const reference = open && isGoingOn ? open.reference : `list-${this.definitions.length}`;
+    if (reference !== open?.reference) {
+      const levels = this.#levelsFrom(number);
+      this.definitions.push({ reference, levels: first ? levels.map(withLetters(first)) : levels });
     }
-    return { reference: this.#openAtLevel[level] ?? "", level: Math.min(level, 8) };
+    this.#open.set(kind, { reference, last: number });
+    return { reference, level: Math.min(level, 8) };
   }
 }
 

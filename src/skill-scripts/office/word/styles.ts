@@ -1,4 +1,4 @@
-import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
+import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat, LevelSuffix } from "docx";
 import { COLOURS, coloursWith, hasChinese, LATIN_FONT } from "../look.ts";
 import { type Manuscript, tableScale } from "../text/manuscript.ts";
 import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
@@ -119,6 +119,16 @@ export const listIndent = (level: number, textSize: number) => ({
   left: twips(listIndentOf(textSize) * (level + 1)),
   hanging: twips(listIndentOf(textSize) - 4),
 });
+
+/** For a list whose entries have letters, the first of them `first`, such as "(a)". */
+export const withLetters =
+  (first: string) =>
+  (one: ILevelsOptions): ILevelsOptions => ({
+    ...one,
+    format: first.includes("i") ? LevelFormat.LOWER_ROMAN : LevelFormat.LOWER_LETTER,
+    text: first.replace(/[ai]/, `%${one.level + 1}`),
+    suffix: LevelSuffix.TAB,
+  });
 
 /** The levels of a list of bullets, or of one whose numbers begin at `start`. */
 export function listLevels(start: number | null, textSize: number): ILevelsOptions[] {
