@@ -84,6 +84,28 @@ test.each([
   }
 });
 
+test("a table of contents whose lines have no links follows its headings too", async () => {
+  const { cwd, run, lines, open } = desk("# 1 Land\n\nGreen.\n\n# 2 People\n\nThey came.");
+  await run(makeWordDocument, "a.md a.docx");
+  const file = await open("a.docx");
+  const linked = /<w:fldChar [^>]*><w:instrText[^>]*>PAGEREF.*?(<w:t [^>]*>1<\/w:t>)<w:fldChar [^>]*>/g;
+  const text = (await file.text(MAIN)).replace(/<\/?w:hyperlink[^>]*>/g, "").replace(linked, "$1");
+  expect(text).not.toContain("PAGEREF");
+  file.write(MAIN, text);
+  writeFileSync(path.join(cwd, "b.docx"), await file.save());
+  writeFileSync(
+    path.join(cwd, "c.json"),
+    JSON.stringify({ "1 Land": "1 Sea", "2 People": "2 Flood\n3 People" }),
+  );
+  const { note } = await run(replaceText, "b.docx c.json d.docx");
+  expect(note).toContain("tell the user to agree");
+  const all = ["1 Sea", "2 Flood", "3 People"];
+  expect(await lines("d.docx")).toEqual([
+    ...all.map((line) => `TOC1 ${line}\t1`),
+    ...all.map((line) => `Heading1 ${line}`),
+  ]);
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "an index is renewed once the text has changed, and a PDF tells that it may be old (needs LibreOffice)",
   async () => {

@@ -117,12 +117,13 @@ export async function watchContents(
   const known = isFinal ? settled : new Set(paragraphs.filter((one) => counts.slice(0, 1).every(isIn(one))));
   const levelOf = fields.length ? await headingLevels(file) : () => null;
   const all = fields.map((field): Contents => {
-    const contents = linesOf(field, placeNamed, counts, settled);
+    const isCounted = LIST_OF_CAPTIONS.test(field.instruction);
+    const headings = [...settled].filter((one) => isCounted || levelOf(one) !== null);
+    const contents = linesOf(field, placeNamed, counts, { settled, headings });
     const { lines, models, kindOf } = contents;
     // What stands before them all, as the heading of the table does, may be left out on purpose.
     const first = paragraphs.findIndex((one) => lines.has(one) || one === nearest(field.mark, ["p"]));
     const below = new Set(OF_PART.test(field.instruction) ? [] : paragraphs.slice(first));
-    const isCounted = LIST_OF_CAPTIONS.test(field.instruction);
     const isListed = (one: Element) =>
       lines.has(one) ||
       (models.has(kindOf(one)) &&
@@ -205,7 +206,7 @@ function linesOf(
   { instruction, pieces }: Field,
   placeNamed: Watched["placeNamed"],
   counts: readonly Count[],
-  settled: ReadonlySet<Element>,
+  { settled, headings }: { settled: ReadonlySet<Element>; headings: readonly Element[] },
 ) {
   const [lines, models] = [new Map<Element, Line>(), new Map<string, Element>()];
   const [doubles, dead]: [Element[], Element[]] = [[], []];
@@ -237,10 +238,19 @@ function linesOf(
           ? "old"
           : "worded";
   };
-  for (const line of new Set(pieces.map((piece) => nearest(piece, ["p"])))) {
-    const name = line && textOfParagraph(line) && placeNamedIn(line);
-    if (!line || !name) continue;
-    const place = placeNamed(name);
+  const all = new Set(pieces.map((piece) => nearest(piece, ["p"])));
+  /** Some programs write lines without links. */
+  const headingCalledLike = (line: Element) => {
+    const [words, [count]] = [withoutBlanks(partsOfLine(line).map(textOf)), counts];
+    const isCalledSo = (one: Element) => count && withoutBlanks(textsOf(one, count)) === words;
+    const paragraph = words ? headings.find((one) => !all.has(one) && isCalledSo(one)) : undefined;
+    return paragraph && { paragraph, hasText: true };
+  };
+  for (const line of all) {
+    if (!line || !textOfParagraph(line)) continue;
+    const name = placeNamedIn(line);
+    const place = name ? placeNamed(name) : headingCalledLike(line);
+    if (!name && !place) continue;
     const shows = place && shownIn(line, place.paragraph);
     if (!place || !shows || (!place.hasText && shows === "worded")) dead.push(line);
     else if (lines.has(place.paragraph)) doubles.push(line);
