@@ -353,11 +353,15 @@ test("the choices below a question stand under its words, whatever they hold and
 });
 
 test("a box stands in place of the bullet, and beside a number", async () => {
-  const { run, part } = desk({ "a.md": "- [ ] Pack\n- [x] Call\n- Rest\n\n1. [ ] First" });
+  const typed = "- □ Milk\n- □ yes □ no\n- □ + 5 = 7";
+  const { run, part } = desk({ "a.md": `- [ ] Pack\n- [x] Call\n- Rest\n${typed}\n\n1. [ ] First` });
   await run(makeWordDocument, "a.md a.docx");
   const items = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
   expect(items.map((item) => `${item.includes("<w:numPr>") ? "mark " : ""}${wordsOf(item)}`)).toEqual(
-    expect.arrayContaining(["☐ Pack|", "☑ Call|", "mark Rest|", "mark ☐ First|"]),
+    expect.arrayContaining([
+      ...["☐ Pack|", "☑ Call|", "mark Rest|", "mark ☐ First|"],
+      ...["☐ Milk|", "mark □ yes □ no|", "mark □ + 5 = 7|"],
+    ]),
   );
 });
 
@@ -2980,6 +2984,34 @@ test("figures and words that a sum passes over are found, but no numbers of thin
     ...["Debts!C3", "Marks!B3", "Nov!B2", "Nov!B3"],
     ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5", "Homes!B3", "Homes!B4", "Files!A4"],
   ]);
+});
+
+test.each([
+  // Whoever typed the list wrote some of its dates as text.
+  [
+    "at the top",
+    'SUMIFS(B2:B5,A2:A5,">="&DATE(2026,1,1))',
+    ["5.1.2026", "7.1.2026", 46030, 46031],
+    ["S!A2", "S!A3"],
+  ],
+  [
+    "in all rows",
+    'SUMIF(A2:A5,"<"&DATE(2026,1,9),B2:B5)',
+    Array(4).fill("5.1.2026"),
+    ["S!A2", "S!A3", "S!A4", "S!A5"],
+  ],
+  ["in whole columns", 'SUMIFS(B:B,A:A,">="&DATE(2026,1,1))', ["5.1.2026", 46029, 46030, 46031], ["S!A2"]],
+  ["one day's", "COUNTIF(A2:A5,46029)", ["5.1.2026", 46029, 46030, 46031], ["S!A2"]],
+  ["in an array", "SUMPRODUCT((A2:A5>=46029)*B2:B5)", ["5.1.2026", 46029, 46030, 46031], ["S!A2"]],
+  ["none, with the header", 'SUMIFS(B1:B5,A1:A5,"<>"&46029)', [46028, 46029, 46030, 46031], []],
+  ["none, but names", 'SUMIFS(B2:B5,A2:A5,"Till 1")', ["Till 1", "Till 2", "Till 1", "Till 2"], []],
+])("dates as text that a formula passes over are found %s", async (_where, formula, dates, expected) => {
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("S");
+  sheet.addRows([["Day (2026)", "Sum"], ...dates.map((date) => [date, 100])]);
+  sheet.getCell("D1").value = { formula };
+  const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
+  expect(await textsPassedOver(file)).toEqual({ figures: expected, words: [] });
 });
 
 test("pieces of a text that differ in their typeface only become one text", async () => {

@@ -16,7 +16,11 @@ import {
 const WHOLE_COLUMNS = /(?<![\p{L}\p{N}_$.])(?<from>\$?[A-Z]{1,3}):(?<to>\$?[A-Z]{1,3})(?![\p{L}\p{N}_$(])/gu;
 const LAST_ROW = 1_048_576;
 const CELL = /(?<![\p{L}\p{N}_$.:!])\$?([A-Z]{1,3})(\d+)(?![\p{L}\p{N}_(:!])/gu;
-const SUMS = /\b(?:SUM|SUBTOTAL|AVERAGE)\(([^()]*)\)/gi;
+const SUMS = /\b(?:SUM|SUBTOTAL|AVERAGE)\([^()]*\)/gi;
+/** `SUMIFS` names first what it sums, and `SUMIF` last. */
+const SUMS_IF = /\b(?:SUM|AVERAGE)(?:IFS\([^(),]*(?=,)|IF\((?:[^()]|\([^()]*\))*,(?<last>[^(),]*)\))/gi;
+/** As in `A2:A9,">="&DATE(2026,1,1)` and `A2:A9<5`. */
+const BY_SIZE = new RegExp(`${RANGES.source}(?=\\s*(?:,\\s*")?(?:>|<(?!>)))`, "gu");
 /** Excel stores a formula that was filled down once, with the cells that have it. */
 const LAST_SHARED_ROW = /^<[^>]* ref="\w+:[A-Z]+(\d+)"/;
 
@@ -26,10 +30,13 @@ interface Column {
   hasNumbers: boolean;
   /** A formula reads several of its cells at once, such as `SUMIFS`, and not each row for itself. */
   isTakenTogether: boolean;
-  /** So that it has amounts, even if all of them are text. */
   isSummed: boolean;
-  /** The first row that a sum names, where it does not take the whole column with its header. */
-  summedFrom: number;
+  /** Summed, or compared by size: it has amounts or dates, even if all of them are text. */
+  isMeasured: boolean;
+  /** The first row that formulas name, where they do not take the whole column with its header. */
+  takenFrom: number;
+  /** From here on stands no header. */
+  valuesFrom: number;
   readonly figures: string[];
   readonly words: TextInSum[];
 }
@@ -43,7 +50,9 @@ const NOTHING_KNOWN = {
   hasNumbers: false,
   isTakenTogether: false,
   isSummed: false,
-  summedFrom: Number.POSITIVE_INFINITY,
+  isMeasured: false,
+  takenFrom: Number.POSITIVE_INFINITY,
+  valuesFrom: Number.POSITIVE_INFINITY,
 };
 
 /** As in "1.234,50", "34,9" and "1.250.000", which most of Europe writes. */
@@ -143,12 +152,21 @@ export async function textsPassedOver(
   for (const [name, xml] of sheets) {
     const ofSheet = columns.get(name);
     if (!ofSheet) continue;
+    const row = { number: 0, hasNumbers: false, texts: [] as (() => void)[] };
     scanSheet(xml, {
       cell: (cell) => {
         const column = ofSheet.get(cell.column);
-        if (!column || cell.row < column.from || cell.row > column.to || cell.formula || cell.isBlank) return;
+        if (!column || cell.isBlank) return;
+        // The header stands above what formulas take.
+        if (cell.row === column.takenFrom - 1) column.valuesFrom = column.takenFrom;
+        if (cell.row < column.from || cell.row > column.to || cell.formula) return;
         const type = attributeOf(cell, "t") ?? "n";
-        if (type === "n") column.hasNumbers = true;
+        if (cell.row !== row.number) Object.assign(row, { number: cell.row, hasNumbers: false, texts: [] });
+        if (type === "n") {
+          column.hasNumbers = true;
+          row.hasNumbers = true;
+          for (const take of row.texts.splice(0)) take();
+        }
         const read =
           type === "s"
             ? texts[Number(cell.value)]
@@ -157,16 +175,19 @@ export async function textsPassedOver(
               : undefined;
         if (!read?.kind) return;
         const place = `${name}!${cellName(cell.column, cell.row)}`;
-        // The texts of a header stand above the figures, and above the rows that a sum names.
-        const isAmongFigures = column.hasNumbers || cell.row >= column.summedFrom;
-        if (read.kind === "words") {
-          if (column.isSummed && isAmongFigures) column.words.push({ cell: place, text: read.text.trim() });
-        } else if (read.kind === "amount" || (column.isTakenTogether && isAmongFigures))
-          column.figures.push(place);
+        const { kind, text } = read;
+        const take = () => {
+          if (kind !== "words") column.figures.push(place);
+          else if (column.isSummed) column.words.push({ cell: place, text: text.trim() });
+        };
+        // A header stands above the figures, and has none beside it.
+        const isAmongFigures = column.hasNumbers || row.hasNumbers || cell.row >= column.valuesFrom;
+        if (kind === "amount" || (column.isTakenTogether && isAmongFigures)) take();
+        else if (column.isTakenTogether) row.texts.push(take);
       },
     });
     for (const column of ofSheet.values()) {
-      if (column.hasNumbers || column.isSummed) for (const place of column.figures) figures.push(place);
+      if (column.hasNumbers || column.isMeasured) for (const place of column.figures) figures.push(place);
       if (column.hasNumbers) for (const one of column.words) words.push(one);
     }
   }
@@ -191,7 +212,9 @@ export function columnsRead(sheets: ReadonlyMap<string, string>) {
         if (!formula) return;
         // A header, such as a year, is no amount.
         const text = wordsOf(formula).replace(WHOLE_COLUMNS, `$<from>2:$<to>${LAST_ROW}`);
-        const summed = [...text.matchAll(SUMS)].flatMap(([, cells = ""]) => cells.match(RANGES) ?? []);
+        const rangesIn = (sums: RegExp) =>
+          [...text.matchAll(sums)].flatMap(({ 0: all, groups }) => (groups?.last ?? all).match(RANGES) ?? []);
+        const [summed, summedIf, compared] = [rangesIn(SUMS), rangesIn(SUMS_IF), rangesIn(BY_SIZE)];
         // A column of formulas reads the others row by row.
         const last = Number(LAST_SHARED_ROW.exec(formula)?.[1] ?? row);
         for (const reference of text.match(RANGES) ?? []) {
@@ -202,9 +225,11 @@ export function columnsRead(sheets: ReadonlyMap<string, string>) {
           for (let number = range.fromColumn; number <= range.toColumn; number += 1) {
             const column = columnAt(range.name || sheet, number, range.fromRow, to);
             column.isTakenTogether = true;
-            column.isSummed ||= isSummed;
-            if (isSummed && range.toRow < LAST_ROW)
-              column.summedFrom = Math.min(column.summedFrom, range.fromRow);
+            column.isSummed ||= isSummed || summedIf.includes(reference);
+            column.isMeasured ||= column.isSummed || compared.includes(reference);
+            if (range.toRow === LAST_ROW) continue;
+            column.takenFrom = Math.min(column.takenFrom, range.fromRow);
+            if (isSummed) column.valuesFrom = Math.min(column.valuesFrom, range.fromRow);
           }
         }
         for (const [, letters = "", digits] of text.matchAll(CELL))

@@ -725,6 +725,9 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
   return blocks;
 }
 
+/** As in "- □ Tomatoes". One of several is a choice, and one in a sum is to be filled in. */
+const TYPED_BOX = /^([□☐☑])\s+(?=[\p{L}\p{N}][^□☐☑]*$)/u;
+
 async function itemsOf(list: LetteredList, load: LoadPicture, level: number): Promise<Block[]> {
   const blocks: Block[] = [];
   for (const [index, item] of list.items.entries()) {
@@ -733,15 +736,16 @@ async function itemsOf(list: LetteredList, load: LoadPicture, level: number): Pr
     const first = inner.find(({ kind }) => kind !== "picture");
     const words = first?.kind === "paragraph" ? first.spans : [];
     const number = list.ordered ? Number(list.start || 1) + index : null;
+    const [start = "", box] = (!item.task && TYPED_BOX.exec(plainText(words))) || [];
     blocks.push(
       {
         kind: "item",
-        spans: words,
+        spans: words.map((span, place) => (place ? span : { ...span, text: span.text.slice(start.length) })),
         level,
         number,
         ...(list.first && { first: list.first }),
         isFirst: index === 0,
-        isDone: item.task ? item.checked === true : null,
+        isDone: item.task || box ? item.checked === true || box === "☑" : null,
       },
       ...inner.filter((block) => !words.length || block !== first).map((block) => goingOn(block, level)),
     );
