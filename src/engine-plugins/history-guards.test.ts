@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -1155,6 +1156,53 @@ test("what an office program has changed in the user's own document is no news, 
   expect(await isKnown()).toBe(true);
   appendFileSync(at("mine.docx"), "the user's");
   expect(await isKnown()).toBe(false);
+});
+
+test("the model learns where a document has gone that it made, also after the engine was started anew", async () => {
+  const folder = folderForTest();
+  const at = (name: string) => path.join(folder, name);
+  for (const name of [".tovix-work", "home", "school"]) mkdirSync(at(name));
+  writeFileSync(at(".tovix-work/a.md"), "# Plan");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const names = [".tovix-work/a.md", "home/plan.docx"];
+  const args = { command: `node make_docx.cjs ${names.join(" ")} # v1.2` };
+  const ask = async (sessionID: string, secondsAgo: number, input = args, output = "") => {
+    const state = {
+      status: "completed",
+      input,
+      output,
+      time: { end: Date.now() - secondsAgo * 1000 },
+    };
+    const parts = [
+      { type: "tool", tool: "bash", id: "a", callID: sessionID, state },
+      { id: "b", ...text("Go on.") },
+    ];
+    const messages = [{ info: { id: "", role: "user", sessionID, time }, parts }];
+    await call("experimental.chat.messages.transform", {}, { messages });
+    const notes = JSON.stringify(parts)
+      .replaceAll("\\", "")
+      .matchAll(/ has (.*?)[.] /g);
+    return [...notes].map(([, news]) => news).join();
+  };
+  const ids = { tool: "bash", sessionID: "goes on", callID: "goes on" };
+  await call("tool.execute.before", ids, { args });
+  await call("shell.env", ids, { env: {} });
+  await runCommand(makeWordDocument, { cwd: folder, args: names });
+  await call("tool.execute.after", { ...ids, args }, { output: "" });
+  expect(await ask("goes on", 0)).toBe("");
+  // File systems keep times less exactly than clocks.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  renameSync(at("home/plan.docx"), at("school/plan for the wall.docx"));
+  const moved = 'moved "home/plan.docx" to "school/plan for the wall.docx"';
+  expect(await ask("goes on", 0)).toBe(moved);
+  expect(await ask("started anew", 60)).toBe(moved);
+  const answer = JSON.stringify({ ok: true, output: at("home/plan.docx") });
+  expect(await ask("started anew, from its folder", 60, { command: "cd home; make plan.docx" }, answer)).toBe(
+    moved,
+  );
+  expect(await ask("has moved it itself", 0)).toBe("");
+  rmSync(at("school/plan for the wall.docx"));
+  expect(await ask("started anew later", 60)).toBe('taken away "home/plan.docx"');
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

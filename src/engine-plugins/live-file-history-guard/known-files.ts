@@ -19,9 +19,9 @@ import { WORK_FOLDER } from "../work-folder.ts";
 import { linesOf } from "./file-lines.ts";
 import { HistoryMap } from "./history-map.ts";
 import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./live-file.ts";
-import { isAsMade, noteOwnChanges } from "./made-files.ts";
-import { filesNamedIn, MOST_FILES } from "./opened-files.ts";
-import { changedSince, takeChanged } from "./reached-files.ts";
+import { isAsMade, lastLeft, noteOwnChanges } from "./made-files.ts";
+import { emptyPlacesIn, filesNamedIn, MOST_FILES } from "./opened-files.ts";
+import { changedSince, filesLike, takeChanged } from "./reached-files.ts";
 import { describeSetBack } from "./set-back.ts";
 import { changesOfWorkbook, joined, leftOf, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
@@ -40,6 +40,8 @@ export const COMMAND_TOOL = "bash";
 const MOST_MOVED = 5;
 /** Stands for the digest of a file that a command may have read, but nobody has looked at. */
 const NOT_LOOKED_AT = "not looked at";
+/** The office programs answer with the whole path, however the command has named it. */
+const RESULTS = /"output":"[^"]+"/g;
 /** Of all that a command is told of them. With too much in its environment it would not start. */
 const MAX_TOLD_LETTERS = 50_000;
 
@@ -60,6 +62,7 @@ interface KnownFile {
   isNew?: boolean;
   /** The model knows that it has changed. */
   readonly isTold?: boolean;
+  readonly movedTo?: string | undefined;
   /** While the call ran in which it came up last: the call may have done it. */
   readonly hasChangedInCall?: boolean;
   /** No call speaks of it. It only stood where commands ran, and most such files they never read. */
@@ -327,6 +330,8 @@ export async function tellChanges(
       if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
       const { input, time } = part.state;
       await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
+      const words = [input, textOf(part.state.output).match(RESULTS)];
+      if (!isFileWritingTool(part.tool)) await takeUpGone(sessionID, directory, words, time.end);
       if (part.tool === COMMAND_TOOL) commands.set(path.resolve(directory, textOf(input.workdir)), time.end);
     }
   }
@@ -344,6 +349,17 @@ export async function tellChanges(
   }
 }
 
+/** What the office programs have made before the engine was started anew, and is gone by now. */
+async function takeUpGone(sessionID: string, directory: string, words: unknown, at: number): Promise<void> {
+  const { files } = memories.use(sessionID);
+  for (const file of await emptyPlacesIn(words, directory)) {
+    const content = await lastLeft(file, directory);
+    // The call itself may have taken it away.
+    if (content && (await lastChangeAround(file)) > at + MOMENT_MS) files.set(file, { content, at });
+    else if (files.has(file)) files.delete(file);
+  }
+}
+
 async function noteNews(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const memory = memories.use(sessionID);
   const { files, notes } = memory;
@@ -356,7 +372,10 @@ async function noteNews(sessionID: string, messages: Messages, directory: string
   const found = [...fresh, ...lost.filter(({ file }) => !fresh.some((one) => one.file === file))];
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
-  const news = found.filter(({ file }) => !isPrivate(file));
+  const moved = new Set(found.map(({ movedTo }) => movedTo));
+  const news = found
+    .filter(({ file, isUnnamed }) => !isPrivate(file) && !(isUnnamed && moved.has(file)))
+    .map((one) => (one.movedTo && isPrivate(one.movedTo) ? { ...one, movedTo: undefined } : one));
   const places = distinct(news.map(({ changedAt }) => newestPartAt(changedAt, messages)));
   for (const place of places) {
     const told = news.filter(({ changedAt }) => newestPartAt(changedAt, messages) === place);
@@ -402,6 +421,8 @@ async function takeUpReached(sessionID: string): Promise<News[]> {
 interface News {
   readonly file: string;
   readonly isGone?: boolean;
+  /** Where the same stands now. */
+  readonly movedTo?: string | undefined;
   readonly changedAt: number;
   readonly isFromCall: boolean;
   readonly isUnnamed?: boolean | undefined;
@@ -413,7 +434,7 @@ interface News {
 async function newsOf(sessionID: string, file: string, known: KnownFile, directory: string): Promise<News[]> {
   const { files, steps: calls } = memories.use(sessionID);
   const live = await liveFile(file);
-  if (!live) return newsOfGone(files, file, known);
+  if (!live) return newsOfGone(files, file, known, directory);
   const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
   const changedAt = known.content ? Date.now() : live.changedAt;
   const isOther = known.content ? known.content !== live.content : live.changedAt > known.at + MOMENT_MS;
@@ -444,18 +465,25 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
 }
 
 /** Of a file that has not come up since the model was told of its change. */
-function newsToldOf(file: string, { isTold, isUnnamed, unseen }: KnownFile): News[] {
+function newsToldOf(file: string, { isTold, isUnnamed, unseen, movedTo }: KnownFile): News[] {
   if (!isTold || isUnnamed) return [];
   const isGone = !existsSync(file);
-  return [{ file, isGone, changedAt: Date.now(), isFromCall: false, moved: unseen?.moved }];
+  return [{ file, isGone, movedTo, changedAt: Date.now(), isFromCall: false, moved: unseen?.moved }];
 }
 
-function newsOfGone(files: Map<string, KnownFile>, file: string, known: KnownFile): News[] {
-  // Of one from before the engine was started anew nobody knows when it went.
+async function newsOfGone(
+  files: Map<string, KnownFile>,
+  file: string,
+  known: KnownFile,
+  directory: string,
+): Promise<News[]> {
+  // Of others from before the engine was started anew nobody knows when they went.
   if (!known.content || known.isTold || existsSync(file)) return [];
-  files.set(file, { ...known, isTold: true });
+  const alike = await liveFiles(await filesLike(file, directory, known.at));
+  const [movedTo] = [...alike].find(([, { content }]) => content === known.content) ?? [];
+  files.set(file, { ...known, isTold: true, movedTo });
   const { hasChangedInCall: isFromCall = false, isUnnamed } = known;
-  return [{ file, isGone: true, changedAt: Date.now(), isFromCall, isUnnamed }];
+  return [{ file, isGone: true, movedTo, changedAt: Date.now(), isFromCall, isUnnamed }];
 }
 
 /**
@@ -468,11 +496,13 @@ export function newestPartAt(time: number, messages: Messages): Part | undefined
   return latest?.parts.findLast((part) => part.type === "text" || isEnded(part));
 }
 
+const hasJustGone = async (file: string) => hasJustChanged({ changedAt: await lastChangeAround(file) });
+
 /** Of a file that is gone its folder tells. */
-async function hasJustGone(file: string): Promise<boolean> {
+async function lastChangeAround(file: string): Promise<number> {
   const folder = path.dirname(file);
   const found = await stat(folder).catch(() => null);
-  return found ? hasJustChanged({ changedAt: found.ctimeMs }) : hasJustGone(folder);
+  return found ? found.ctimeMs : lastChangeAround(folder);
 }
 
 /** Notes the files that a call has opened. Answers them. */
@@ -534,18 +564,21 @@ export const isUsers = (file: string): boolean =>
 const isOfGit = (file: string): boolean => file.split(path.sep).includes(".git");
 
 function describe(news: readonly News[], directory: string): string {
-  const nameOf = ({ file }: News) => {
+  const nameAt = (file: string) => {
     const relative = path.relative(directory, file);
     return JSON.stringify(relative.startsWith("..") ? file : relative);
   };
+  const nameOf = ({ file, isGone, movedTo }: News) =>
+    isGone && movedTo ? `${nameAt(file)} to ${nameAt(movedTo)}` : nameAt(file);
   const namesOf = (files: readonly News[]) => firstNames(files.map(nameOf));
   const whatBecame = (some: readonly News[]) => {
-    const [changed, gone] = [false, true].map((isGone) =>
-      some.filter((one) => Boolean(one.isGone) === isGone),
-    );
+    const changed = some.filter(({ isGone }) => !isGone);
+    const moved = some.filter(({ isGone, movedTo }) => isGone && movedTo);
+    const gone = some.filter(({ isGone, movedTo }) => isGone && !movedTo);
     const told = [
-      changed?.length && `changed ${namesOf(changed)}`,
-      gone?.length && `taken away ${namesOf(gone)}`,
+      changed.length && `changed ${namesOf(changed)}`,
+      moved.length && `moved ${namesOf(moved)}`,
+      gone.length && `taken away ${namesOf(gone)}`,
     ];
     return told.filter(Boolean).join(" and ");
   };

@@ -28,6 +28,12 @@ export async function isAsMade(file: string, content: string, directory: string)
   return [left, noted].some((states) => states.at(-1) === content);
 }
 
+/** What the office programs last left there, also in a file that is gone. */
+export async function lastLeft(file: string, directory: string): Promise<string | undefined> {
+  const [left, noted] = [await statesLeft(file, directory), await statesNoted(file, directory)];
+  return noted.at(-1) || left.at(-1) || undefined;
+}
+
 /** Whether nobody but the office programs wrote to a file between two of its states. */
 export async function isOfficesWork(
   file: string,

@@ -1,5 +1,6 @@
 /* The files that a call opens, as far as its words tell. */
 
+import { existsSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { distinct, placesNamedIn } from "../../shared/values/index.ts";
@@ -9,11 +10,17 @@ export const MOST_FILES = 300;
 
 /** The files that are there of those that the words of a call may name. */
 export async function filesNamedIn(input: unknown, directory: string): Promise<string[]> {
-  const resolve = (name: string) => path.resolve(directory, name);
-  const places = await placesNamedIn(input, MOST_FILES, { ...disk, resolve });
+  const places = await placesIn(input, directory);
   const isThere = await Promise.all(places.map(hasContent));
   return distinct(places.filter((_, index) => isThere[index]).map(placeOf)).slice(0, MOST_FILES);
 }
+
+/** Where nothing is. Words name much that never was a file, too. */
+export const emptyPlacesIn = async (input: unknown, directory: string): Promise<string[]> =>
+  (await placesIn(input, directory)).filter((place) => !existsSync(place));
+
+const placesIn = (input: unknown, directory: string) =>
+  placesNamedIn(input, MOST_FILES, { ...disk, resolve: (name) => path.resolve(directory, name) });
 
 const disk = {
   separator: path.sep,

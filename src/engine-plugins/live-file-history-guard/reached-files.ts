@@ -147,6 +147,14 @@ async function takeIn(files: ReachedFiles, folder: string): Promise<void> {
   for (const file of [...files.keys()].slice(0, Math.max(0, files.size - MOST_FILES))) files.delete(file);
 }
 
+/** Where a file may be that was moved or renamed since: that changes neither its kind nor what it holds. */
+export async function filesLike(file: string, workspace: string, since: number): Promise<string[]> {
+  const files = await filesBelow(placeOf(workspace), MOST_FILES);
+  const alike = files.filter((one) => path.extname(one) === path.extname(file));
+  const states = await Promise.all(alike.map(stateOf));
+  return alike.filter((_, index) => (states[index]?.changedAt ?? 0) > since);
+}
+
 /** The nearest first. The folders in it share the room that is left, so that no large one takes it all. */
 async function filesBelow(folder: string, most: number): Promise<string[]> {
   const listed = await readdir(folder, { withFileTypes: true }).catch(() => []);
