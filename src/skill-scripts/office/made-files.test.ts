@@ -1,4 +1,12 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -30,6 +38,21 @@ function desk(files: Record<string, unknown>) {
 const TABLE = (sum: string) => `| Work | Sum |\n|---|---|\n| Roof | ${sum} |\n| Door | 7 |`;
 const STORY = (day: string, more = "") =>
   `# Baths\n\nAsbestos was found on ${day}.\n\n${TABLE("5")}\n${more}`;
+
+test("a document that was only moved or renamed can be made anew there, and a copy is the user's", async () => {
+  const { at, run, write } = desk({ "a.md": STORY("2 May") });
+  await run(makeWordDocument, "a.md a.docx");
+  copyFileSync(at("a.docx"), at("copy.docx"));
+  expect(await run(makeWordDocument, "a.md copy.docx")).toMatchObject({ error: "CHANGED_SINCE" });
+  mkdirSync(at("school"));
+  renameSync(at("a.docx"), at("school/b.docx"));
+  write("c.json", { "2 May": "12 May" });
+  await run(replaceText, "school/b.docx c.json school/b.docx");
+  // What was corrected there counts too.
+  expect(await run(makeWordDocument, "a.md school/b.docx")).toMatchObject({ error: "UNDOES_CHANGES" });
+  write("a.md", STORY("12 May"));
+  expect(await run(makeWordDocument, "a.md school/b.docx")).toMatchObject({ ok: true });
+});
 
 test("a correction in a document is not lost when that is made again from its text", async () => {
   const { at, run, write } = desk({

@@ -5,8 +5,11 @@ import {
   constants,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -23,8 +26,30 @@ export const markOf = (line: string): string => digestOf(line).slice(0, 12);
 const MAX_LISTED = 40;
 
 /** Whether the file is missing, or as a script of ours has once written it. Anything else may be the user's work. */
-export const isAsMade = (file: string): boolean =>
-  !existsSync(file) || noted(file).includes(digestOf(readFileSync(file)));
+export function isAsMade(file: string): boolean {
+  if (!existsSync(file)) return true;
+  takeNotesAlong(file);
+  return noted(file).includes(digestOf(readFileSync(file)));
+}
+
+/** Notes go by the file's place. Whoever moves or renames it has changed nothing there, but a copy is their own. */
+function takeNotesAlong(file: string): void {
+  const note = noteOf(file);
+  const folder = path.dirname(note);
+  if (existsSync(note) || !existsSync(folder)) return;
+  const [names, number] = [readdirSync(folder), numberOf(file)];
+  const former = names.find(
+    (name) => name.endsWith(".file") && readFileSync(path.join(folder, name), "utf8") === number,
+  );
+  if (!former) return;
+  const start = path.parse(former).name;
+  for (const name of names)
+    if (name.startsWith(start) && !name.endsWith(".lock"))
+      renameSync(path.join(folder, name), note + name.slice(start.length));
+}
+
+/** The disk's own, which the file keeps under another name. */
+const numberOf = (file: string): string => String(statSync(file, { throwIfNoEntry: false })?.ino);
 
 /**
  * False once for a file that another conversation made last: both may have called theirs `v2`, and neither would hear of
@@ -54,6 +79,7 @@ export function noteWritten(file: string, content: Uint8Array): void {
   const note = noteOf(file);
   mkdirSync(path.dirname(note), { recursive: true });
   writeFileSync(note, [...noted(file), digestOf(content)].join("\n"));
+  writeFileSync(`${note}.file`, numberOf(file));
   rmSync(`${note}.others`, { force: true });
 }
 
