@@ -61,8 +61,8 @@ describe("the files of a turn", () => {
     expect(found({ assistantText, tools: [reads] })).toEqual([]);
     const writes = ["guide.md", "AGENTS.md"].map((filePath) => ({ name: "write", input: { filePath } }));
     expect(found({ assistantText, tools: [reads, ...writes] })).toEqual([
-      "AGENTS.md tool_write,assistant_text",
       "guide.md tool_write,assistant_text",
+      "AGENTS.md tool_write,assistant_text",
     ]);
   });
 

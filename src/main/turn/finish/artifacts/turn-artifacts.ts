@@ -166,6 +166,11 @@ class ArtifactSearch {
     const found = [...this.#artifacts.values()].filter((artifact) => this.#isResult(artifact));
     // Whatever has changed there, the user has done.
     const { sessionId } = this.#turn;
+    const { assistantText = "" } = this.#turn;
+    const placeInAnswer = ({ fileName }: TurnArtifact) => {
+      const place = assistantText.indexOf(fileName);
+      return place < 0 ? assistantText.length : place;
+    };
     const { places } = found.length > 0 ? findPrivatePlaces(this.#workspacePath, sessionId) : { places: [] };
     return found
       .filter(
@@ -178,6 +183,7 @@ class ArtifactSearch {
           // Of many files the page shows only the first, and what the answer speaks of belongs to these.
           Number(isInAnswer(right)) - Number(isInAnswer(left)) ||
           KIND_ORDER[left.kind] - KIND_ORDER[right.kind] ||
+          placeInAnswer(left) - placeInAnswer(right) ||
           left.relativePath.localeCompare(right.relativePath),
       );
   }
