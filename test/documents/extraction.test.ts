@@ -496,7 +496,7 @@ test("whoever judges a file by a part of it sees something of each sheet, and wh
     ]);
   });
   writeFileSync(file, budget);
-  const shown = await readEveryPart(file, 1500);
+  const { text: shown } = await readEveryPart(file, 1500);
   expect(Buffer.byteLength(shown)).toBeLessThan(1600);
   expect(shown).toMatch(/Shop 9 .*columns C\..*Sheet: Bonus.*Li \| 91000.*Hidden from the user: this sheet/s);
 });
@@ -588,7 +588,7 @@ test("an archive shows what its files hold, as if they came alone, and what nobo
   ]);
   // A long text beside them costs the model none of the others.
   const [shown = "", ...others] = await Promise.all(
-    Object.keys(all).map((name) => readEveryPart(place(name), 2000)),
+    Object.keys(all).map(async (name) => (await readEveryPart(place(name), 2000)).text),
   );
   expect(shown).toMatch(
     /spending\.xlsx.*Taxis.*Helen confirmed it.*report\.txt.*taxis.*older\.zip\s+\[This could not/s,
@@ -850,6 +850,41 @@ const RECOGNISED =
 /** Also of an amount without cents: they may have been lost. */
 const CHECK_AMOUNTS =
   "[A fold or a stain can change a digit, or take some away, without a mark. If you cannot see the picture, add up the amounts that have a total. Where they disagree, or where nothing confirms an amount, tell the user to check it on the paper.]";
+
+test("a page with photos beside its text is no scan, and one that fills its page costs no typed word", async () => {
+  const photo = await sharp({
+    create: {
+      width: 1200,
+      height: 900,
+      channels: 3,
+      background: "teal",
+      noise: { type: "gaussian", mean: 99, sigma: 40 },
+    },
+  })
+    .jpeg()
+    .toBuffer();
+  const flyer = pdfFile((pdf) => {
+    pdf.text("Price: 359,000");
+    for (const top of [150, 400]) pdf.image(photo, 72, top, { width: 280 });
+  });
+  expect(await extract("flyer.pdf", flyer)).toMatch(
+    /^Price: 359,000\n\n\[This page also shows pictures\.[^\]]*\]$/,
+  );
+  // Who waits at a card gets what is known by then. Some scanners cut a page into strips.
+  const cover = (typed: string) =>
+    pdfFile((pdf) => {
+      for (const top of [0, 250, 500]) pdf.image(photo, 0, top, { width: 612, height: 250 });
+      pdf.text(typed, 72, 72);
+    });
+  for (const typed of ["Price: 359,000", ""]) {
+    writeFileSync(path.join(folder, "cover.pdf"), await cover(typed));
+    const read = await extractFileText(path.join(folder, "cover.pdf"), { env: { TOVIX_READ_UNTIL: "0.1" } });
+    const text = expect.stringMatching(
+      new RegExp(`Not read in time: the scanned page 1\\.[^\\]]*\\]\\s*${typed}$`),
+    );
+    expect(read).toEqual({ ok: true, text, unread: "page 1", ...(typed && { isUnreadTyped: true }) });
+  }
+});
 
 test.skipIf(!resolveCjkFontPath())(
   "scans are read in English, Chinese and German, and what resists is named (needs fonts-noto-cjk)",

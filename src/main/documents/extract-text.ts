@@ -15,12 +15,14 @@ import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
 import type { PackedFile } from "./extractor/packed-files.ts";
 import { everyPartOf, sharesOf } from "./prompt-share.ts";
-import { PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
+import { DUE_VARIABLE, PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 /** A question to the user, or the answer to the model, waits for it. */
 const LONGEST_LOOK_MS = 5000;
+/** A scan that takes longer is not read to its end, and the typed words of the others are told. */
+const SCANS_READ_SECONDS = 4;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
 const INHERITED = [
@@ -36,6 +38,8 @@ export type ExtractedText =
       readonly text: string;
       /** Parts that are pictures whose characters could not be recognised with certainty. */
       readonly unread?: string;
+      /** Whether typed words stand on each of them too. */
+      readonly isUnreadTyped?: boolean;
     }
   | { readonly ok: false; readonly error: string };
 
@@ -121,14 +125,20 @@ function plainText(bytes: Buffer): ExtractedText {
 
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
- * opens it. Empty for pictures, and for what can't be read in time.
+ * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it.
  */
-export async function readEveryPart(filePath: string, bytes: number): Promise<string> {
-  if (isPicture(filePath)) return "";
+export async function readEveryPart(
+  filePath: string,
+  bytes: number,
+): Promise<{ readonly text: string; readonly isUnread?: boolean }> {
+  if (isPicture(filePath)) return { text: "" };
   const signal = AbortSignal.timeout(LONGEST_LOOK_MS);
-  if (isArchive(filePath)) return tellPacked(await runScript(["--packed", filePath], { signal }), bytes);
-  const read = await extractFileText(filePath, { signal });
-  return read.ok ? everyPartOf(read.text, bytes) : "";
+  if (isArchive(filePath))
+    return { text: tellPacked(await runScript(["--packed", filePath], { signal }), bytes) };
+  const read = await extractFileText(filePath, { signal, env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } });
+  if (!read.ok)
+    return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
+  return { text: everyPartOf(read.text, bytes), isUnread: Boolean(read.unread) && !read.isUnreadTyped };
 }
 
 const NOT_READ = "[This could not be read.]";
@@ -202,7 +212,10 @@ async function runScript(
         const reason = isLocked ? LOCKED_PDF : error || whyItEnded(failure, complaint, wasEnded);
         resolve({ ok: false, error: `EXTRACT_FAILED:${reason}` });
       } else if (answer?.ok === true)
-        resolve({ ok: true, text: textOf(answer.text), unread: textOf(answer.unread) });
+        resolve({
+          ...{ ok: true, text: textOf(answer.text), unread: textOf(answer.unread) },
+          ...(answer.isUnreadTyped === true && { isUnreadTyped: true }),
+        });
       else
         resolve({
           ok: false,

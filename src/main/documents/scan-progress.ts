@@ -7,6 +7,9 @@ export interface ScanProgress {
 
 export const PROGRESS_VARIABLE = "TOVIX_TELL_SCAN_PROGRESS";
 
+/** Whoever waits for the answer at a card sets here, in seconds of the script's life, when it is due with what was read by then. */
+export const DUE_VARIABLE = "TOVIX_READ_UNTIL";
+
 const LINE = /^scan: (\d+) of (\d+)$/gm;
 
 export function tellScanProgress({ pagesRead, pages }: ScanProgress): void {

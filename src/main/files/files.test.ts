@@ -872,7 +872,7 @@ it("keeps what a conversation has written of given wages from all others, and le
         describeCalls: () => "",
       },
       judge: async () => verdicts,
-      readParts: async () => "",
+      readParts: async () => ({ text: "" }),
     });
   const wages = { of: ["1.csv"], files: [], inWords: false };
   expect(await mailed("total.md", [false])).toEqual({ ...wages, files: ["total.md"] });
@@ -1564,7 +1564,7 @@ it("closes what a conversation writes of wages that it had read before they beca
     asked.length = 0;
     const mailing = { ...ended([], answeredAt), sessionId: "mailing", request: "Write to Lucy." };
     askForWork(() => [{ ...mailing, hasWritten: (file) => file === written }]);
-    const mail = { files: [], words: "You get 1,675, Lucy.", readParts: async () => "" };
+    const mail = { files: [], words: "You get 1,675, Lucy.", readParts: async () => ({ text: "" }) };
     const told = await findMailedPrivate(folder, { ...mailing, ...mail });
     expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
     expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
@@ -1724,7 +1724,9 @@ it("names on a mail's card only the private file that it tells of, and none wher
       asked.push(question);
       return verdicts;
     },
-    readParts: async (place: string) => (place.endsWith(".zip") ? "Your report: heart failure" : ""),
+    readParts: async (place: string) => ({
+      text: place.endsWith(".zip") ? "Your report: heart failure" : "",
+    }),
   });
   const [ofList, ofReport] = [["Patients.csv"], ["Report 1042.txt"]];
   for (const [attached, verdicts, told] of [
@@ -1748,9 +1750,16 @@ it("names on a mail's card only the private file that it tells of, and none wher
     read_of_recipients: expect.stringContaining(readOfRecipients),
     file_1: expect.stringMatching(/^Yours \(the sender knows it as Report 1042\.txt\)\n\nOmar Salem/),
   });
-  const locked = { ...mailWith(at("post.zip"), null), readParts: async () => "" };
+  const locked = { ...mailWith(at("post.zip"), null), readParts: async () => ({ text: "" }) };
   await findMisplaced(folder, { ...locked, ...nobody });
   expect(asked.at(-1)?.texts.file_1).toContain("Nobody could look into it");
+  // The card says what no one could read, whatever the model made of the rest.
+  const scan = { ...mailWith(copy, [false, false, false, false]), ...nobody };
+  const unread = async () => ({ text: "Rent € 900 [Not read in time: page 2]", isUnread: true });
+  expect(await findMisplaced(folder, { ...scan, readParts: unread })).toEqual([
+    { fault: "unchecked", name: "" },
+  ]);
+  expect(asked.at(-1)?.texts.file_1).toContain("Rent € 900");
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
   const verdicts = [false, false, false, false, true, false, true];
   const two = mailWith(copy, verdicts);
@@ -1779,7 +1788,7 @@ it("holds a mailed contract against the other one of its name, and says where th
       ...{ sessionId: "here", request: "Refuse, and attach our version again", writtenBefore: "" },
       ...{ words: "The agreed version is attached.", recipients: [], readOfRecipients: "" },
       files: [{ path: attached, filename: "" }],
-      readParts: async () => "1. Nobody may […]",
+      readParts: async () => ({ text: "1. Nobody may […]" }),
       judge: async ({ texts, statements }) => {
         shown = texts.file_1 ?? "";
         return statements.map((statement) => statement.includes("wrong one of two files"));
@@ -1805,7 +1814,7 @@ it("asks about the recipients of a mail without files where the user has named s
       ...{ sessionId: "here", files: [], words: "The match is off.", request, writtenBefore },
       recipients: ["w.lowe@a.test", "Tom <tom@a.test>", "王伟 <w@a.test>", "أحمد <a@a.test>"],
       readOfRecipients: "Wendy Lowe;w.lowe@a.test",
-      readParts: async () => "",
+      readParts: async () => ({ text: "" }),
       judge: async (question) => {
         asked.push(question);
         return [false, true, true];

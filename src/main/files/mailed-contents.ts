@@ -24,7 +24,10 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
   /** With those to whom it goes. */
   readonly words: string;
   /** Something of each part of a file, with what is hidden there, and of each file in an archive. Empty where that can't be told. */
-  readonly readParts: (place: string, bytes: number) => Promise<string>;
+  readonly readParts: (
+    place: string,
+    bytes: number,
+  ) => Promise<{ readonly text: string; readonly isUnread?: boolean }>;
 }
 
 const MEANT_FOR_THEM =
@@ -79,8 +82,8 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
   };
 }
 
-const wholeTextOf = (place: string, { readParts }: Pick<Mailed, "readParts">): Promise<string> =>
-  isArchiveFilePath(place) ? readParts(place, Infinity) : textOf(place);
+const wholeTextOf = async (place: string, { readParts }: Pick<Mailed, "readParts">): Promise<string> =>
+  isArchiveFilePath(place) ? (await readParts(place, Infinity)).text : await textOf(place);
 
 /** The same of files alone, for a mail of which nobody knows the conversation. */
 export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate | null {
@@ -133,7 +136,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   const read = files.map(placed).map(async ({ place, name }) => {
     const own = ownNameOf(place);
     const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
-    if (places.some((closed) => isPathIn(closed, place))) return { name, text: names };
+    if (places.some((closed) => isPathIn(closed, place))) return { name, text: names, isUnread: false };
     const isArchive = isArchiveFilePath(place);
     const room = isArchive ? share : Math.min(MOST_SHOWN.ofEach, share);
     const begin = () => (isArchive ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS));
@@ -141,8 +144,8 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
       readParts(place, room),
       findOtherState(place, { around, words, mostChars: room / 2 }),
     ]);
-    const text = [names, ...(other ? [other.differences] : []), parts || (await begin())].join("\n\n");
-    return { name, text, ...(other && { folder: other.folder }) };
+    const text = [names, ...(other ? [other.differences] : []), parts.text || (await begin())].join("\n\n");
+    return { name, text, isUnread: parts.isUnread === true, ...(other && { folder: other.folder }) };
   });
   const found = await Promise.all(read);
   const texts = found.map(({ text }, index) => [`file_${index + 1}`, text]);
@@ -176,10 +179,13 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     statements: faults.map(({ statement }) => statement),
   });
   if (!verdicts) return uncheckedFiles(files);
-  return faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...found }) => found);
+  return [
+    ...faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault),
+    ...uncheckedFiles(found.filter(({ isUnread }) => isUnread)),
+  ];
 }
 
-/** What the card of a mail says when nobody could tell whether it brings the right files. */
+/** What the card of a mail says when nobody could tell whether these are the right files. */
 export const uncheckedFiles = (files: readonly unknown[]): MisplacedFile[] =>
   files.length > 0 ? [{ fault: "unchecked", name: "" }] : [];
 

@@ -72,6 +72,15 @@ export interface PaintedBox {
   readonly bottom: number;
 }
 
+export interface ShownPicture extends PaintedBox {
+  /** The library's. Masks have none. */
+  readonly name: string;
+  readonly pixels: number;
+}
+
+/** As the path of a picture, which each page scales and moves to its place. */
+const UNIT_SQUARE = [0, 0, 0, 1, 1, 0, 1, 1, 1, 1, 0, 1];
+
 /** How many numbers follow each step of a path: to begin, a line, two kinds of curves, and to close it. */
 const STEPS = [2, 2, 6, 4, 0];
 
@@ -140,13 +149,17 @@ function isMistaken({ unicode, originalCharCode: code }: Exclude<Glyph, number>,
   return unicode.trim() !== "" && texts.slice(0, BLANK_CODE).some((text) => text !== undefined);
 }
 
-/** Gives each glyph of a page in the order in which they are drawn, and to `paint` the places of its lines and areas. */
+/**
+ * Gives each glyph of a page in the order in which they are drawn, to `paint` the places of its lines and areas, and to `show` its
+ * pictures, if the document was opened with them.
+ */
 export function followGlyphs(
   { fnArray, argsArray }: Operators,
   page: PDFPageProxy,
   { OPS, Util }: PdfLibrary,
   take: (glyph: DrawnGlyph) => void,
   paint?: (box: PaintedBox) => void,
+  show?: (picture: ShownPicture) => void,
 ): void {
   const viewport = page.getViewport({ scale: 1 });
   const saved: (typeof START)[] = [];
@@ -187,11 +200,17 @@ export function followGlyphs(
       take({ ...text, left, right, y, rightY, fontSize, up, penEnd, wordEnd, isInvisible });
     }
   };
+  const boxesOnPage = (path: ArrayLike<number>) => {
+    const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = Util.transform(viewport.transform, state.matrix);
+    return boxesOf(path, (x, y) => [a * x + c * y + e, b * x + d * y + f]);
+  };
   const drawPath = (operation: number, path: ArrayLike<number> | null) => {
     // Else it only bounds what is painted next.
     if (!paint || !path || operation === OPS.endPath) return;
-    const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = Util.transform(viewport.transform, state.matrix);
-    for (const box of boxesOf(path, (x, y) => [a * x + c * y + e, b * x + d * y + f])) paint(box);
+    for (const box of boxesOnPage(path)) paint(box);
+  };
+  const drawPicture = (name: string, width: number, height: number) => {
+    if (show) for (const box of boxesOnPage(UNIT_SQUARE)) show({ ...box, name, pixels: width * height });
   };
   const save = () => saved.push(state);
   const restore = () => {
@@ -238,6 +257,11 @@ export function followGlyphs(
     [OPS.setTextRise, (rise: number) => set({ rise })],
     [OPS.setTextRenderingMode, (renderingMode: number) => set({ renderingMode })],
     [OPS.showText, draw],
+    [OPS.paintImageXObject, drawPicture],
+    [
+      OPS.paintImageMaskXObject,
+      ({ width, height }: { width: number; height: number }) => drawPicture("", width, height),
+    ],
     [OPS.constructPath, (operation: number, [path]: [ArrayLike<number> | null]) => drawPath(operation, path)],
   ]);
   for (const [index, operation] of fnArray.entries())

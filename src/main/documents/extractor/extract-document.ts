@@ -30,17 +30,22 @@ import { sideBySide } from "./side-by-side.ts";
 const FILES_AT_ONCE = 4;
 
 /** `unread` names parts that could not be read, or not with certainty. */
-type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: string };
+type Answer =
+  { ok: true; text: string; unread?: string; isUnreadTyped?: boolean } | { ok: false; error: string };
 
 async function extract(filePath: string): Promise<Answer> {
   try {
-    const { text, unread, words, encoding } = await readDocument(filePath);
+    const { text, unread, isUnreadTyped, words, encoding } = await readDocument(filePath);
     if (isPlain && words) console.error(wordsLine(filePath, words));
     if (isPlain && encoding)
       console.error(
         `[${path.basename(filePath)} is written in ${encoding}, not in UTF-8: keep that when you change it]`,
       );
-    return { ok: true, text: text.trim(), ...(unread && { unread }) };
+    return {
+      ok: true,
+      text: text.trim(),
+      ...(unread && { unread, ...(isUnreadTyped && { isUnreadTyped }) }),
+    };
   } catch (error) {
     if (error instanceof UnsupportedFile)
       return { ok: false, error: `UNSUPPORTED:${path.extname(filePath).toLowerCase()}` };

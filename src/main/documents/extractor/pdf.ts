@@ -5,7 +5,9 @@ import { lockedMessage, PASSWORD_TEXT_VARIABLE, triesOf } from "../../../shared/
 import {
   type DrawnGlyph,
   FONT_NAMES,
+  followGlyphs,
   lendFonts,
+  type ShownPicture,
   withPlainLetters,
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
@@ -33,6 +35,12 @@ const MAX_STAMPED_SHARE = 0.25;
 const LINE_HEIGHT = 1.5;
 /** An A4 page at 100 dots an inch has nearly a million. */
 const MIN_SCAN_PIXELS = 800_000;
+/** Of a page's area. Letters are scanned with a margin, or cut off below their last line. */
+const MIN_SCAN_SHARE = 0.5;
+/** In points. */
+const STRIP_GAP = 1;
+const BESIDE_TEXT =
+  "[This page also shows pictures. If there are words in them, as on a receipt, they are not read here: look at the page itself for them.]";
 
 async function openPdf(filePath: string, options?: { maxImageSize: number }): Promise<PDFDocumentProxy> {
   const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
@@ -108,6 +116,8 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const links: Link[] = [];
   /** The positions of pages whose text does not tell what belongs above or below. */
   const stacked = new Set<number>();
+  /** Of those with pictures beside their text. */
+  const illustrated = new Set<number>();
   let isForm = false;
   let tableBefore: Table | undefined;
   const readPage = async (number: number) => {
@@ -115,7 +125,9 @@ export async function readPdf(filePath: string): Promise<Reading> {
     const { pieces, isInvisible, isWhole } = await piecesOf(page, () => pageWithoutPictures(number));
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
-    const isScan = !printed || (leavesRoom(pieces, page) && (await showsScan(page)));
+    const shown = printed && leavesRoom(pieces, page) ? await picturesOn(page) : "";
+    const isScan = !printed || shown === "scan";
+    if (shown === "beside") illustrated.add(number - 1);
     const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
     if (isScan) scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
     else if (isInvisible) {
@@ -138,14 +150,14 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const lengthOf = ({ position }: ScannedPage) => texts[position]?.length ?? 0;
   const [longest] = layered.toSorted((one, other) => lengthOf(other) - lengthOf(one));
   const isWronglyLayered = async (page: ScannedPage) =>
-    (await showsScan(await document.getPage(page.position + 1))) &&
+    (await picturesOn(await document.getPage(page.position + 1))) === "scan" &&
     (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, page);
   // One page speaks for all, which one program has read. To decode the pictures of a whole book would take minutes.
   if (longest && (await unlessItFails(isWronglyLayered(longest)))) {
     scanned.push(...layered);
     for (const { position, typed } of layered) texts[position] = typed;
   }
-  const { pages, unread } =
+  const { pages, ...left } =
     scanned.length > 0
       ? await (await import("./scanned-pages.ts")).withScannedPages(document, texts, scanned)
       : { pages: texts, unread: "" };
@@ -161,12 +173,13 @@ export async function readPdf(filePath: string): Promise<Reading> {
         page && pages.length > 1 ? heading(position) : "",
         page && stacked.has(position) ? ourWords(STACKED_NOTE) : "",
         page,
+        illustrated.has(position) ? ourWords(BESIDE_TEXT) : "",
       ]),
     ),
     commentList("## Comments", comments),
     linkList(links),
   ]);
-  return { text: withSpreadLinesClosed(withRadicalsAsLetters(text)), unread };
+  return { text: withSpreadLinesClosed(withRadicalsAsLetters(text)), ...left };
 }
 
 function leavesRoom(pieces: readonly Piece[], page: PDFPageProxy): boolean {
@@ -175,18 +188,41 @@ function leavesRoom(pieces: readonly Piece[], page: PDFPageProxy): boolean {
   return height <= MAX_STAMPED_SHARE * page.getViewport({ scale: 1 }).height;
 }
 
-/** Some scanners cut a page into strips. */
-async function showsScan(page: PDFPageProxy): Promise<boolean> {
-  const { fnArray, argsArray } = await page.getOperatorList();
-  const pixels = fnArray.map((operation, position) => {
-    const [picture, width, height] = argsArray[position] ?? [];
-    if (operation === OPS.paintImageMaskXObject) return picture.width * picture.height;
-    if (operation !== OPS.paintImageXObject) return 0;
+/**
+ * A scan fills its page. Photos beside typed text have as many pixels, and mostly no words: to look for some takes many seconds. Empty
+ * without large pictures.
+ */
+async function picturesOn(page: PDFPageProxy): Promise<"scan" | "beside" | ""> {
+  const pictures: ShownPicture[] = [];
+  const show = (picture: ShownPicture) => {
     // So the library names a picture that several pages share: their background.
-    return picture.startsWith("g_") ? 0 : width * height;
-  });
-  return pixels.reduce((sum, count) => sum + count, 0) >= MIN_SCAN_PIXELS;
+    if (picture.name.startsWith("g_")) return;
+    // Some scanners cut a page into strips.
+    const above = pictures.findIndex((other) => touches(other, picture));
+    const [strip = picture] = above < 0 ? [] : pictures.splice(above, 1);
+    pictures.push(strip === picture ? picture : joinedPicture(strip, picture));
+  };
+  followGlyphs(await page.getOperatorList(), page, { OPS, Util }, () => undefined, undefined, show);
+  const { width, height } = page.getViewport({ scale: 1 });
+  const large = pictures.filter(({ pixels }) => pixels >= MIN_SCAN_PIXELS);
+  const fillsPage = ({ left, right, top, bottom }: ShownPicture) =>
+    (right - left) * (bottom - top) >= MIN_SCAN_SHARE * width * height;
+  if (large.some(fillsPage)) return "scan";
+  return large.length > 0 ? "beside" : "";
 }
+
+const touches = (one: ShownPicture, other: ShownPicture): boolean =>
+  Math.max(one.left, other.left) <= Math.min(one.right, other.right) + STRIP_GAP &&
+  Math.max(one.top, other.top) <= Math.min(one.bottom, other.bottom) + STRIP_GAP;
+
+const joinedPicture = (one: ShownPicture, other: ShownPicture): ShownPicture => ({
+  name: one.name,
+  left: Math.min(one.left, other.left),
+  right: Math.max(one.right, other.right),
+  top: Math.min(one.top, other.top),
+  bottom: Math.max(one.bottom, other.bottom),
+  pixels: one.pixels + other.pixels,
+});
 
 async function piecesOf(
   page: PDFPageProxy,

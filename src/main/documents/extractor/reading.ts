@@ -1,4 +1,5 @@
 import { RECOGNISED_NOTE } from "../recognised-parts.ts";
+import { DUE_VARIABLE } from "../scan-progress.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 
 const DAMAGED_PART =
@@ -9,6 +10,8 @@ export interface Reading {
   readonly text: string;
   /** Parts that could not be read, or not with certainty: "pages 3, 7". Empty when all was read. */
   readonly unread: string;
+  /** Whether typed words stand on each of them too, as over the photo on a cover. */
+  readonly isUnreadTyped?: boolean;
   /** Of a Word file. Its text has more of them, such as deleted ones and our marks. */
   readonly words?: WordCount;
   /** Of a text that is not written in UTF-8. */
@@ -78,8 +81,8 @@ export const withRecognisedNote = (text: string, isReadTwice: boolean): string =
 export const MAX_EDGE_PIXELS = 4000;
 
 /** The script is ended after 180 s, and what was read by then would be lost with it. */
-export const LAST_START_SECONDS = 140;
-export const LAST_END_SECONDS = 170;
+export const LAST_END_SECONDS = Number(process.env[DUE_VARIABLE]) || 170;
+export const LAST_START_SECONDS = Math.min(140, LAST_END_SECONDS);
 
 /** "pages 3, 7-12" */
 export const pagesText = (numbers: readonly number[]): string =>

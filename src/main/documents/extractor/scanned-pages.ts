@@ -26,6 +26,9 @@ const PART_LETTERS = 4;
 const LAST_COMPARISON_SECONDS = 60;
 const UNREAD_PAGE =
   "[This page could not be read, or not with certainty. Its content is not known: look at the page itself if you can see pictures. Otherwise tell the user, and ask for its text or a clearer copy.]";
+/** Where typed words stand too: it may be a photo. */
+const UNREAD_PICTURE =
+  "[No words could be read in the picture that fills this page. If it is a photo, there may be none. If it is a scan, its content is not known: look at the page itself if you can see pictures. Otherwise tell the user, and ask for its text or a clearer copy.]";
 
 interface CanvasFactory {
   create(
@@ -44,12 +47,15 @@ export interface ScannedPage {
   readonly printed: readonly PlacedText[];
 }
 
-/** Adds to each scanned page what is recognised on it beside its own text. `unread` names those that resisted. */
+/**
+ * Adds to each scanned page what is recognised on it beside its own text. `unread` names those that resisted, and `isUnreadTyped` says
+ * whether each of them has a text of its own.
+ */
 export async function withScannedPages(
   document: PDFDocumentProxy,
   pages: readonly string[],
   scanned: readonly ScannedPage[],
-): Promise<{ pages: string[]; unread: string }> {
+): Promise<{ pages: string[]; unread: string; isUnreadTyped: boolean }> {
   const texts = [...pages];
   const waiting = [...scanned];
   const late: number[] = [];
@@ -78,7 +84,10 @@ export async function withScannedPages(
         continue;
       }
       if (text === null) unsure.push(page.position + 1);
-      texts[page.position] = joinParts([texts[page.position] ?? "", text ?? ourWords(UNREAD_PAGE)]);
+      texts[page.position] = joinParts([
+        texts[page.position] ?? "",
+        text ?? ourWords(hasWords(page) ? UNREAD_PICTURE : UNREAD_PAGE),
+      ]);
     }
   };
   const workers = Math.min(MAX_RECOGNIZERS, scanned.length);
@@ -94,8 +103,11 @@ export async function withScannedPages(
   return {
     pages: texts,
     unread: unread.length > 0 ? pagesText(unread) : "",
+    isUnreadTyped: scanned.every((page) => hasWords(page) || !unread.includes(page.position + 1)),
   };
 }
+
+const hasWords = ({ printed }: ScannedPage): boolean => printed.some(({ text }) => text.trim());
 
 /** Whether the invisible text over a page's picture says something else than the picture shows. */
 export async function isWronglyLayered(
