@@ -607,6 +607,28 @@ test("a new table has the lines of the document's other data, not of its cover",
   ]);
 });
 
+test("a new table has the lines of the facts before it, not of the photos beside each other", async () => {
+  const table = (style: "none" | "double", cells: readonly ParagraphChild[]) => {
+    const side = { style, size: 4 };
+    const borders = { top: side, bottom: side, left: side, right: side };
+    const row = cells.map((cell) => new TableCell({ children: [new Paragraph({ children: [cell] })] }));
+    return new Table({ borders, rows: [new TableRow({ children: row })] });
+  };
+  const photo = () => new ImageRun({ type: "png", data: PNG, transformation: { width: 20, height: 20 } });
+  const children = [
+    ...[new Paragraph("Start."), table("double", [new TextRun("Rooms"), new TextRun("3")])],
+    ...[new Paragraph("It is light."), new Paragraph("The flat."), new Paragraph("End.")],
+    ...[table("none", [photo(), photo()])],
+  ];
+  const { run, xml } = desk({
+    "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "new.md": `---\nafter: The flat.\nbefore: End.\n---\nAt a glance${TABLE}`,
+  });
+  await run(makeWordDocument, "new.md b.docx --template a.docx");
+  const tables = (await xml("b.docx")).match(/<w:tbl>.*?<\/w:tbl>/gs) ?? [];
+  expect(tables.map((one) => /<w:top w:val="(\w+)"/.exec(one)?.[1])).toEqual(["double", "double", "none"]);
+});
+
 test("a picture that comes without a number goes on among the numbered ones, counted or typed as they are", async () => {
   const old = "Rain.\n\n![Figure 1. Depth](a.png)\n\nAs Figure 2 shows.\n\n![Figure 2. Width](a.png)";
   const { run, lines, put } = desk({

@@ -133,10 +133,11 @@ const linesOf = (table: Element): string =>
     .join();
 
 /**
- * The nearest of those that have the lines of most. Tables only set pictures side by side, or the author's name on a cover, where
- * others have a caption.
+ * The nearest of those that have the lines of most. One with pictures mostly sets them side by side. Others only do so with the author's
+ * name on a cover, where some have a caption.
  */
-function usualTable(table: Element, oldOnes: readonly Element[]): Element | undefined {
+function usualTable(table: Element, given: readonly Element[]): Element | undefined {
+  const oldOnes = given.filter((one) => !picturesIn(one).length || picturesIn(table).length);
   const isCaptioned = (one: Element) =>
     !picturesIn(one).length &&
     (["previousSibling", "nextSibling"] as const).some((side) => {
