@@ -70,8 +70,8 @@ const listedIn = ({ bcc, bccList }: PermissionSubject["input"]): string[] =>
   bccList ? addressingOf({ bcc }).bcc.map(({ address }) => address.toLowerCase()) : [];
 
 /**
- * Which mails in doubt to the same people, or from another conversation, this one is hardly once more, by the times when they were sent. Who
- * is told of them before something else soon reads no such line.
+ * Which mails in doubt to the same people, from another conversation, or in answer to the same email, this one is hardly once more, by the
+ * times when they were sent. Who is told of them before something else soon reads no such line.
  */
 export async function findOtherMatters(
   run: RunningTurn,
@@ -79,7 +79,7 @@ export async function findOtherMatters(
 ): Promise<readonly number[]> {
   const { sessionId, collaborators, turn } = run;
   const earlier = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(
-    ({ isConfirmed, isFromElsewhere }) => !isConfirmed || isFromElsewhere,
+    ({ isConfirmed, isFromElsewhere, answersSame }) => !isConfirmed || isFromElsewhere || answersSame,
   );
   if (earlier.length === 0) return [];
   const attached = recordsOf(subject.input.attachments).map(
@@ -90,13 +90,18 @@ export async function findOtherMatters(
       user_request: requestOf(turn),
       mail: [wordsOfMail(subject.input), ...attached].join("\n"),
     },
-    statements: earlier.map((mail) => `${OF_OTHER_MATTER} ${JSON.stringify(mail.subject)}. ${UNLESS_SAME}`),
+    statements: earlier.map(({ subject, answersSame }) =>
+      answersSame ? BRINGS_NEWS : `${OF_OTHER_MATTER} ${JSON.stringify(subject)}. ${UNLESS_SAME}`,
+    ),
   });
   return earlier.flatMap(({ at }, index) => (verdicts?.[index] ? at : []));
 }
 
 const OF_OTHER_MATTER =
   "`mail` is about something else than an earlier one to the same person, whose subject was";
+const BRINGS_NEWS =
+  "Its recipients have had an answer to the same email before, and `mail` follows it with news that `user_request` now wants them to have, such as " +
+  "another date or what was promised. (False where `mail` may be that first answer in other words.)";
 const UNLESS_SAME =
   "(False where `mail` may be that one in other words, or where `user_request` asks to send again what may not have arrived.)";
 

@@ -410,32 +410,35 @@ describe("requests of the engine", () => {
     ]);
   });
 
-  it("tell of a mail in doubt, or from elsewhere, only before what may be that one once more, which the model says", async () => {
+  it("tell of a mail in doubt, from elsewhere, or in answer to the same email, only before what may be that one once more, which the model says", async () => {
     const before = { to: ["li@example.test"], isConfirmed: false };
     const mailsBefore = [
       { ...before, subject: "Interview", at: 1 },
       { ...before, subject: "Your offer", at: 2 },
       { ...before, subject: "Thanks", at: 3, isConfirmed: true },
       { ...before, subject: "Parking", at: 4, isConfirmed: true, isFromElsewhere: true },
+      { ...before, subject: "Re: Viewing", at: 5, isConfirmed: true, answersSame: true },
     ];
     const asked: YesOrNoQuestion[] = [];
     const askYesOrNo = async (_id: string, question: YesOrNoQuestion) => {
       asked.push(question);
-      return asked.length > 1 ? null : question.statements.map((one) => /"(?:Interview|Parking)"/.test(one));
+      return asked.length > 1
+        ? null
+        : question.statements.map((one) => /"(?:Interview|Parking)"|follows it with news/.test(one));
     };
     const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf: () => ({ mailsBefore }), askYesOrNo });
     const view = await begin("Send Li the offer");
     const metadata = { to: "li@example.test", subject: "Offer" };
     for (const [index, expected] of [
       ["Your offer", "Thanks"],
-      ["Interview", "Your offer", "Thanks", "Parking"],
+      ["Interview", "Your offer", "Thanks", "Parking", "Re: Viewing"],
     ].entries()) {
       view.engineSays("permission.asked", { id: `per_${index}`, permission: "mail_send_mail", metadata });
       await later(() => expect(draftsOf("permission.requested")).toHaveLength(index + 1));
       const { mailsBefore: told } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
       expect(recordsOf(told).map(({ subject }) => subject)).toEqual(expected);
     }
-    expect(asked[0]?.statements).toHaveLength(3);
+    expect(asked[0]?.statements).toHaveLength(4);
   });
 
   it("name the recipients of a mail who come from nowhere but the model", async () => {
