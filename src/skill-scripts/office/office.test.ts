@@ -3559,11 +3559,12 @@ describe("a template", () => {
     const { replaced, leftInNumbers } = await run(replaceText, "t.docx c.json o.docx");
     expect(replaced).toMatchObject({ phrases: 6 });
     expect(leftInNumbers.sort()).toEqual(
-      ["2.5 minutes", "202517", "45 minutes", "§ 5a", "٦٫٥٠٠", "€ 12,500"].sort(),
+      ["2.5 minutes", "202517", "45 minutes", "§ 5a", "٦٫٥٠٠", "€\u00a012,500"].sort(),
     );
     const text = wordsOf(await part("o.docx", "word/document.xml")).replaceAll("\u200e", "");
     expect(text).toContain("or 2.5 minutes: 8 minutes of play on 31.12.2026, No. 202517, § 6 and § 5a.");
-    expect(text).toContain("٧ or ٦٫٥٠٠, € 13 or € 12,500, from 20.10 to 28.10.2026.");
+    // No line ends within a sum.
+    expect(text).toContain("٧ or ٦٫٥٠٠, €\u00a013 or €\u00a012,500, from 20.10 to 28.10.2026.");
   });
 
   test("begins a page with the line below a page break, tracked or not, and is left alone where no page can begin", async () => {
@@ -3622,7 +3623,8 @@ describe("a template", () => {
     });
     const textAfter = async (line: string) => {
       expect(await run(replaceText, `t.docx ${line}`)).not.toHaveProperty("notFound");
-      return wordsOf((await part("o.docx", "word/document.xml")).replace(/<w:delText.*?<\/w:delText>/g, ""));
+      const left = (await part("o.docx", "word/document.xml")).replace(/<w:delText.*?<\/w:delText>/g, "");
+      return wordsOf(left).replaceAll("\u00a0", " ");
     };
     const changed = "Curcuma|2 kg|€ 13 a|b|Saffron|1 g|€ 14|Pepper|1 kg|€ 11|";
     expect(await textAfter("rows.json o.docx --track Ann")).toContain(changed);

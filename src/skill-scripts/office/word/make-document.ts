@@ -710,6 +710,9 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
 const withLineEnds = (text: string) =>
   text.replace(/(?<=\d)\u00a0(?=\d)/g, " ").replaceAll("\u00a0", "\u202f");
 
+/** A line that ended between them would part "€ 180". */
+const withSumsWhole = (text: string) => text.replace(/(?<=\p{Sc}) (?=\d)|(?<=\d) (?=\p{Sc})/gu, "\u00a0");
+
 const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
 
 /** Words alone are in order on either side. */
@@ -823,7 +826,7 @@ function paragraph(
       const parts = inOrder[place] ?? [];
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
-        const text = isKept ? withLineEnds(part) : part;
+        const text = isKept ? withLineEnds(part) : code || direction === "rtl" ? part : withSumsWhole(part);
         return text.split("\n").flatMap((line, row) =>
           (code ? [line] : line.split(ROOM)).map((piece, piecePlace) => {
             const room = piecePlace % 2 === 1 && { text: unbroken(piece), language: UNBROKEN };
