@@ -11,7 +11,10 @@ import { type Change, type ColumnLook, isFormula } from "./sheet-changes.ts";
 import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 const plainSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
-const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, format: z.string() })]);
+const valueSchema = z.union([
+  plainSchema,
+  z.strictObject({ value: plainSchema, format: z.string().optional() }),
+]);
 
 const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
@@ -106,8 +109,11 @@ const ALL: Span = [1, Number.POSITIVE_INFINITY];
 
 const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
 
-const cellOf = (given: z.infer<typeof valueSchema>) =>
-  typeof given === "object" && given ? { ...given, format: formatOf(given.format) } : { value: given };
+function cellOf(given: z.infer<typeof valueSchema>): Pick<Change, "value" | "format"> {
+  if (typeof given !== "object" || !given) return { value: given };
+  const { value, format } = given;
+  return { value, ...(format !== undefined && { format: formatOf(format) }) };
+}
 
 export const isNewSheet = (given: unknown): given is z.infer<typeof newSheetSchema> =>
   typeof given === "object" && given !== null && "newSheet" in given;

@@ -747,6 +747,11 @@ test.each([
   expect(["B2", "C2", "D2"].map((place) => cell(place).master.address)).toEqual(["B1", merged, "D1"]);
 });
 
+test("a value in an object needs no format beside it", async () => {
+  const { cell } = await changedBook({ S: stock }, { "S!E1": { value: "=1+1" }, "S!E2": [[{ value: 7 }]] });
+  expect([cell("E1").formula, cell("E2").value]).toEqual(["1+1", 7]);
+});
+
 test("cells get another number format alone, wherever new rows move them", async () => {
   const { cell } = await changedBook(
     { S: stock },
