@@ -3,7 +3,13 @@ import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { refusalIn } from "../shared/engine-plugins/index.ts";
 import { folderForTest } from "../shared/testing/folders.ts";
-import { findPrivatePlace, notesOnList, notesOnRenames, refusalOfPrivate } from "./private-files.ts";
+import {
+  describePrivateFolder,
+  findPrivatePlace,
+  notesOnList,
+  notesOnRenames,
+  refusalOfPrivate,
+} from "./private-files.ts";
 
 it("keeps closed what another workspace calls private, and open the workspace that lies in such a place", () => {
   const folder = folderForTest();
@@ -106,6 +112,10 @@ it("says that the application has closed a file, and names no other one", () => 
   expect(refusal("bank.csv")).not.toMatch(/Pay|Ann/);
   // The page shows no failure: the user is asked next.
   expect(refusalIn(refusal("bank.csv"))).toEqual({ refused: true, userAnswer: "private" });
+  expect(refusalIn(describePrivateFolder("Wages", ["May.pdf"]))).toEqual({
+    refused: true,
+    userAnswer: "names",
+  });
 });
 
 it("closes a file outside the workspace by its path from there, and says which new lines close nothing", () => {

@@ -15,6 +15,7 @@ import {
   PRIVATE_PLACES_FILE,
   privateNamesIn,
   privatePlacesFor,
+  SEES_NAMES,
   trashFolders,
   WORKING_COMMANDS_FILE,
 } from "../shared/engine-plugins/index.ts";
@@ -145,7 +146,7 @@ export function describePrivateFolder(folder: string, names: readonly string[]):
   const shown = names.slice(0, MOST_NAMES).map((name) => JSON.stringify(name));
   const more = names.length > MOST_NAMES ? `, and ${names.length - MOST_NAMES} more` : "";
   return (
-    `The user lets you see the names in ${JSON.stringify(folder)}, and read the one file there that they mean: ${shown.join(", ") || "none"}${more}. ` +
+    `${SEES_NAMES} ${JSON.stringify(folder)}, and read the one file there that they mean: ${shown.join(", ") || "none"}${more}. ` +
     "Call `read` for it now. If their words don't tell which one it is, ask them. For each other one, and in a later turn, they are asked once more."
   );
 }

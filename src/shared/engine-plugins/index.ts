@@ -192,6 +192,9 @@ export const ASKS_ONLY_ON_THEIR_WORD = "If the user has said that you may read";
 /** Begins the refusal of one for a file that the conversation has a copy of. */
 export const HAS_COPY = "The user keeps this private, and has let this conversation read a copy of it";
 
+/** Begins what a call for a private folder gets once the user has agreed. */
+export const SEES_NAMES = "The user lets you see the names in";
+
 /** Begins the refusal of a call for what the application keeps itself, as long as something is private. */
 export const OWN_DATA_CLOSED = "Tovix keeps this for itself";
 
@@ -207,9 +210,10 @@ export function refusalText(message?: string): string {
  */
 export function refusalIn(error: string): {
   refused: true;
-  userAnswer?: "words" | "none" | "notAsked" | "outdated" | "staged" | "private" | "unasked";
+  userAnswer?: "words" | "none" | "notAsked" | "outdated" | "staged" | "private" | "names" | "unasked";
 } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
+  if (error.includes(SEES_NAMES)) return { refused: true, userAnswer: "names" };
   if ([ASKS_ONLY_ON_THEIR_WORD, HAS_COPY, OWN_DATA_CLOSED].some((words) => error.includes(words)))
     return { refused: true, userAnswer: "private" };
   const isRefusal = error.startsWith(HOOK_DENIED)

@@ -98,6 +98,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   notAsked: "not run, since the system's form does not take it",
   staged: "not run, since it might have published what the user had staged",
   private: "not run, since the user keeps the file private",
+  names: "opened nothing, since the user let it see only the names in the folder",
   unasked: "not run, since the application did not let it, without asking the user",
 };
 

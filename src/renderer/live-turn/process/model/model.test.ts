@@ -131,6 +131,7 @@ test.each([
   ["outdated", "mail_send_mail", { metadata: { refused: true, userAnswer: "outdated" } }],
   ["staged", "bash", { metadata: { refused: true, userAnswer: "staged" } }],
   ["private", "read", { metadata: { refused: true, userAnswer: "private" } }],
+  ["done", "read", { status: "failed" as const, metadata: { refused: true, userAnswer: "names" } }],
   ["ruledOut", "bash", { metadata: { refused: true, userAnswer: "unasked" } }],
 ])("a call that the engine calls done shows as %s: %s %j", (status, name, more) => {
   expect(shown(turnOf([tool("a", name, more)], ended()))).toBe(`a:${status}`);

@@ -41,6 +41,7 @@ const NOT_RUN: Readonly<Record<string, string>> = {
   outdated: "outdated",
   staged: "staged",
   private: "private",
+  names: "done",
   unasked: "ruledOut",
 };
 
