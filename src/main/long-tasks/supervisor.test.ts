@@ -122,7 +122,8 @@ test("while a job runs its progress is recorded and its log is capped", async ()
 test("a job that the user stops ends with its process and wakes nobody", async () => {
   const { supervisor, attached, job, onWake, told, stopped } = supervised();
   const { pid = 0 } = spawn("sleep", ["60"], { detached: true });
-  attached("job", captureProcessIdentity(pid, LAUNCH) ?? {}, { pid });
+  // For a moment the system shows no command line of a new process.
+  attached("job", captureProcessIdentity(pid, { ...LAUNCH, byStartOnly: true }) ?? {}, { pid });
   await supervisor.runOnce();
   await supervisor.runOnce();
   expect(told).toEqual([["job"]]);

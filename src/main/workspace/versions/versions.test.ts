@@ -1171,7 +1171,8 @@ test("git: a command that has read a file before another conversation wrote ther
   write("plan.md", plan.replace("Ben", "Eve"));
   // As the other one's command ends, at once.
   await service.takeOthersWork(root, turn, (files) => files);
-  await expect.poll(() => reading.mock.settledResults.length, { timeout: 10_000 }).toBeGreaterThan(0);
+  const hasRead = () => reading.mock.settledResults.some(({ value }) => value?.length);
+  await expect.poll(hasRead, { timeout: 10_000 }).toBe(true);
   write("plan.md", plan.replace("Dan", "Fay"));
   const told = service.describeLossSince(root, since, new Set(), "slow");
   await end();
