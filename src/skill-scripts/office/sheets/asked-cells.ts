@@ -8,7 +8,14 @@ import { SheetFormulas } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
 import { areasIn, formulaAfter, type Removal } from "./moved-cells.ts";
 import { type Change, type ColumnLook, isFormula } from "./sheet-changes.ts";
-import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
+import {
+  cellName,
+  columnLetters,
+  columnNumber,
+  type Insertion,
+  type SheetCell,
+  scanSheet,
+} from "./sheet-text.ts";
 
 const plainSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const valueSchema = z.union([
@@ -206,6 +213,17 @@ function readPlace(place: string, sheets: readonly string[]) {
   return { sheet, letters, digits };
 }
 
+/** A list of rows may name all the cells that it fills. */
+function beginningOf(place: string, given: unknown, sheets: readonly string[]) {
+  if (!Array.isArray(given) || !/:[^!]*$/.test(place)) return readPlace(place, sheets);
+  const { sheet, columns, rows } = areaNamed(place, sheets);
+  const isFilled =
+    given.length === rows[1] - rows[0] + 1 &&
+    given.every(({ length }) => length === columns[1] - columns[0] + 1);
+  if (!isFilled) throw noSuchCell(place, sheets);
+  return { sheet, letters: columnLetters(columns[0]), digits: String(rows[0]) };
+}
+
 const noSuchCell = (place: string, sheets: readonly string[]) =>
   refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
 
@@ -247,7 +265,7 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       requestFor(sheet).areas.push({ ...area, ...look });
       continue;
     }
-    const { sheet, letters, digits } = readPlace(place, sheets);
+    const { sheet, letters, digits } = beginningOf(place, given, sheets);
     const isLook = typeof given === "object" && given !== null && "like" in given;
     if (!letters || !sheet || isLook === Boolean(digits))
       throw isLook
