@@ -2,7 +2,14 @@
 import type { Element } from "@xmldom/xmldom";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { type IsNew, isBehindNew, lastRowOf, RANGES, readRange } from "./growing-ranges.ts";
+import {
+  type IsNew,
+  isBehindNew,
+  lastRowOf,
+  RANGES,
+  readRange,
+  type TablesGoingOn,
+} from "./growing-ranges.ts";
 import type { IsPartOfTable, Range } from "./parts-of-tables.ts";
 import { columnLetters } from "./sheet-text.ts";
 
@@ -31,6 +38,7 @@ export async function growNames(
     isWritten,
     columns,
     begun,
+    goingOnBelow,
   }: {
     readonly isNew: IsNew;
     /** Also a total, which is printed too. */
@@ -39,6 +47,7 @@ export async function growNames(
     readonly columns: ReadonlySet<string>;
     /** All that were empty until now. */
     readonly begun: ReadonlySet<string>;
+    readonly goingOnBelow: TablesGoingOn;
   },
   isPart: IsPartOfTable,
 ): Promise<Record<"above" | "beside" | "grown", [name: string, cells: string][]>> {
@@ -69,8 +78,10 @@ export async function growNames(
       for (const other of all)
         if (isBeside(other, one) && (await areReadTogether(workbook, parts, name, other.name)))
           one.toRow = other.toRow;
-    if (!isPrinted && isBehindNew(range, isNew)) told.above.push([name, `=${element.textContent}`]);
     const [isLonger, isWider] = [one.toRow > range.toRow, one.toColumn > range.toColumn];
+    const isLeftAbove = !isLonger && goingOnBelow.isFollowed(range, range.name);
+    if (!isPrinted && (isLeftAbove || isBehindNew(range, isNew)))
+      told.above.push([name, `=${element.textContent}`]);
     if (!isLonger && !isWider) continue;
     let isOfPart = false;
     for (const other of isPrinted ? [] : all)

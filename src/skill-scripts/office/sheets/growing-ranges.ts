@@ -125,29 +125,108 @@ export type CellsFound = Map<
   { readonly column: number; readonly row: number; readonly text: string }[]
 >;
 
-const RANGE_END = /:\$?[A-Z]+\$?(\d+)/g;
-
 /** The cells whose formula reads a table down to its former end. Excel leaves them so, and a sum lacks the new rows. */
 export async function formulasEndingAbove(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
-  newRows: ReadonlySet<number>,
+  { hint, isFollowed }: TablesGoingOn,
   isNew: IsNew,
 ): Promise<CellsFound> {
-  if (!newRows.size) return new Map();
-  // The row above may be new on another sheet or in another table, so `isNew` decides, and not the rows alone.
-  const test = (text: string) => {
-    for (const [, row] of text.matchAll(RANGE_END)) if (newRows.has(Number(row) + 1)) return true;
-    return false;
-  };
-  return await formulasWith(workbook, parts, { test }, (range, of, { sheet, column, row }) => {
+  return await formulasWith(workbook, parts, hint, (range, of, cell) => {
+    if (isOneRow(range) || (of === cell.sheet && isWhole(range, cell.row))) return false;
+    const isAtEnd = hasNewCells(range, of, range.toRow + 1, isNew);
     // A new formula that ends among new rows was written for them.
-    if (isNew(sheet, column, row) && hasNewCells(range, of, range.toRow, isNew)) return false;
-    // A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own.
-    const isWhole = of === sheet && [0, 1].includes(row - range.toRow);
-    const isOneRow = range.fromRow === range.toRow && range.fromColumn !== range.toColumn;
-    return !isWhole && !isOneRow && hasNewCells(range, of, range.toRow + 1, isNew);
+    return isNew(cell.sheet, cell.column, cell.row)
+      ? isAtEnd && !hasNewCells(range, of, range.toRow, isNew)
+      : isAtEnd || isFollowed(range, of);
   });
+}
+
+const isOneRow = ({ fromRow, toRow, fromColumn, toColumn }: Range): boolean =>
+  fromRow === toRow && fromColumn !== toColumn;
+
+/** A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own. */
+const isWhole = ({ toRow }: Range, ownRow: number): boolean => [0, 1].includes(ownRow - toRow);
+
+const RANGE_CELLS = /([A-Z]+)\$?(\d+):\$?([A-Z]+)\$?(\d+)/g;
+
+export interface TablesGoingOn {
+  /** Finds the formulas that may end above a new row. */
+  readonly hint: Pick<RegExp, "test">;
+  /** Whether its table goes on below it down to a new cell, also over rows that the user has typed there. */
+  readonly isFollowed: (range: Range, sheet: string) => boolean;
+}
+
+export async function tablesGoingOn(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  changed: Iterable<string>,
+  isNew: IsNew,
+): Promise<TablesGoingOn> {
+  const stretches = new Map<string, Stretch[]>();
+  for (const sheet of changed)
+    stretches.set(sheet, stretchesToNew(await workbook.text(parts.get(sheet) ?? ""), sheet, isNew));
+  const first = Math.min(...[...stretches.values()].flat().map(({ from }) => from));
+  const hint = {
+    test: (text: string) => {
+      for (const [, left, top, right, bottom] of text.matchAll(RANGE_CELLS))
+        if (Number(bottom) + 1 >= first && (left === right || top !== bottom)) return true;
+      return false;
+    },
+  };
+  const stretchesOf = ({ fromColumn, toColumn }: Range, of: string) =>
+    (stretches.get(of) ?? []).filter(({ column }) => column >= fromColumn && column <= toColumn);
+  // Where another one begins further down, such as that of the next quarter, those above it end where they should.
+  const endThoseAbove = (range: Range, of: string) => {
+    for (const stretch of stretchesOf(range, of))
+      if (range.fromRow > stretch.from && range.fromRow <= stretch.to) stretch.from = range.fromRow + 1;
+  };
+  await formulasWith(workbook, parts, hint, (range, of, { sheet, row }) => {
+    if (!isOneRow(range) && !(of === sheet && isWhole(range, row))) endThoseAbove(range, of);
+    return false;
+  });
+  for (const name of elementsIn(await workbook.part("xl/workbook.xml"), "definedName"))
+    for (const reference of name.textContent?.match(RANGES) ?? []) {
+      const range = readRange(reference);
+      if (range && !isOneRow(range)) endThoseAbove(range, range.name);
+    }
+  return {
+    hint,
+    isFollowed: (range, of) =>
+      !isOneRow(range) &&
+      stretchesOf(range, of).some(({ from, to }) => range.toRow + 1 >= from && range.toRow < to),
+  };
+}
+
+/** The rows of a column from the top of its table to the last new cell there. */
+interface Stretch {
+  readonly column: number;
+  from: number;
+  readonly to: number;
+}
+
+/** A row of totals ends a table. */
+function stretchesToNew(xml: string, sheet: string, isNew: IsNew): Stretch[] {
+  const stretches = new Map<string, Stretch>();
+  let cells: SheetCell[] = [];
+  let [firstRow, lastRow] = [0, 0];
+  scanSheet(xml, {
+    cell: (cell) => !cell.isBlank && cells.push(cell),
+    row: ({ row }) => {
+      if (!cells.length) return;
+      if (row > lastRow + 1) firstRow = row;
+      lastRow = row;
+      for (const { column } of cells)
+        if (isNew(sheet, column, row))
+          stretches.set(`${column} ${firstRow}`, { column, from: firstRow, to: row });
+      const formulas = cells.flatMap(({ column, formula }) =>
+        formula ? { column, row, value: `=${formula.replace(/<[^>]*>/g, "")}` } : [],
+      );
+      if (totalLines(formulas).rows.size) firstRow = row + 1;
+      cells = [];
+    },
+  });
+  return [...stretches.values()];
 }
 
 /** Whether new cells stand right before it, such as the latest month above those of the last three. */

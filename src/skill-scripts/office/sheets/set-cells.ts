@@ -46,6 +46,7 @@ import {
   placesPassedOver,
   refreshPivots,
   sumsGrownElsewhere,
+  tablesGoingOn,
   totalLines,
 } from "./growing-ranges.ts";
 import { growSparklines } from "./growing-sparklines.ts";
@@ -481,6 +482,7 @@ async function newCellsAmong(
     isNewOrOpen: ((sheet, column, row) =>
       isNew(sheet, column, row) || leftOpen.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
     isNewBeside: ((sheet, column, row) => isFilled(sheet, column, row, true)) as IsNew,
+    goingOnBelow: await tablesGoingOn(workbook, parts, newValues.size ? requests.keys() : [], isNew),
     rows: new Set([...newValues, ...passedOver].map((name) => Number(/\d+$/.exec(name)?.[0]))),
   };
 }
@@ -545,7 +547,7 @@ async function formulasLeft(
   requests: Requests,
   newColumns: readonly NewColumn[],
   { further, names }: Awaited<ReturnType<typeof growAll>>,
-  { isNew, isNewOrOpen, isNewBeside, rows }: Awaited<ReturnType<typeof newCellsAmong>>,
+  { isNew, isNewOrOpen, isNewBeside, rows, goingOnBelow }: Awaited<ReturnType<typeof newCellsAmong>>,
   goingOn: ReadonlySet<string>,
   { isComplete }: NewSections,
 ) {
@@ -559,7 +561,7 @@ async function formulasLeft(
         goingOn,
       ))
         onColumnBeside.push(found);
-  const above = await formulasEndingAbove(workbook, parts, rows, isNewOrOpen);
+  const above = await formulasEndingAbove(workbook, parts, goingOnBelow, isNewOrOpen);
   for (const [sheet, cells] of above)
     above.set(
       sheet,

@@ -78,10 +78,12 @@ test("a colour marks the named cells, empty ones too, and none that looked like 
 async function changedBook(
   sheets: Readonly<Record<string, (sheet: ExcelJS.Worksheet) => void>>,
   cells: object,
+  names: Readonly<Record<string, string>> = {},
 ) {
   const cwd = scratchFolder();
   const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
   for (const [name, fill] of Object.entries(sheets)) fill(workbook.addWorksheet(name));
+  for (const [name, range] of Object.entries(names)) workbook.definedNames.add(range, name);
   await workbook.xlsx.writeFile(file);
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
   const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
@@ -405,6 +407,57 @@ test("the start month that all months count from is no end of a list, and a bala
   };
   const { answer } = await changedBook(sheets, { "Rates!A4": [["Reduction", 0.05]] });
   expect(answer.formulasEndingAbove).toEqual({ "Months!C5": "=Rates!$B$3*2" });
+});
+
+test("sums elsewhere are named that end above rows of the user's own, but not those of a quarter that is over", async () => {
+  const totals = { formula: "SUM(B2:B7)" };
+  const sheets = {
+    Dec: (sheet: ExcelJS.Worksheet) => {
+      sheet.addRows([
+        ["Day", "Spent"],
+        [1, 5],
+        [2, 5],
+        [3, 5],
+        [4, 5],
+        [5, 7],
+        [6, 8],
+        ["All", totals],
+      ]);
+    },
+    Sums: (sheet: ExcelJS.Worksheet) => {
+      const ranges = ["B2:B5", "B$2:B$3", "B4:B5", "B2:B7"];
+      sheet.addRow(ranges.map((range) => ({ formula: `SUM(Dec!${range})` })));
+    },
+  };
+  const named = async (cells: object) =>
+    (await changedBook(sheets, cells, { Spent: "Dec!$B$2:$B$5" })).answer.formulasEndingAbove;
+  expect(await named({ "Dec!A8": { insert: [[7, 9]] } })).toEqual({
+    "Sums!A1": "=SUM(Dec!B2:B5)",
+    "Sums!C1": "=SUM(Dec!B4:B5)",
+    Spent: "=Dec!$B$2:$B$5",
+  });
+  // What stands below the total belongs to no sum.
+  expect(await named({ "Dec!A9": [["Paid", 20]] })).toBeUndefined();
+});
+
+test("a list of rows fills the cells that it names, and is refused where it does not fit them", async () => {
+  const sheets = {
+    S: (sheet: ExcelJS.Worksheet) =>
+      void sheet.addRows([
+        ["A", "B"],
+        [1, 2],
+        [3, 4],
+      ]),
+  };
+  const { cell } = await changedBook(sheets, { "S!A2:B2": [[5, 6]] });
+  expect(["A2", "B2", "A3"].map((place) => cell(place).value)).toEqual([5, 6, 3]);
+  const { answer, cell: kept } = await changedBook(sheets, {
+    "S!A2:B2": [
+      [5, 6],
+      [7, 8],
+    ],
+  });
+  expect([answer.error, kept("A2").value]).toEqual(["NO_SUCH_CELL", 1]);
 });
 
 test("a total is named that lacks a new section without a code or subtotal", async () => {
