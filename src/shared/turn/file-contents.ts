@@ -10,6 +10,8 @@ export const wordsOfMail = (mail: LooseRecord, from = ""): string =>
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
+const domainOf = (address: string): string => address.slice(address.indexOf("@") + 1);
+
 /** A letterhead has one or two. */
 const FEWEST_LISTED = 3;
 
@@ -21,6 +23,7 @@ export const UNSEEN_KINDS = {
   FILE_ENTRIES_DECLINED: "the refusal of an invitation",
   FILE_ENTRIES_TENTATIVE: "the tentative acceptance of an invitation",
   FILE_ADDRESSES: "email addresses of people who do not get this email",
+  FILE_ADDRESSES_BESIDE: "email addresses of others at the domain of those who get this email",
   FILE_COMMENTS: "comments",
   FILE_COMMENTS_BY: "comments",
   FILE_HIDDEN_TEXT: "hidden text",
@@ -73,15 +76,23 @@ export function tellUnseen(
   const named = new Set(wordsIn(mail));
   const strangers = people.filter((name) => !wordsIn(name).every((word) => named.has(word)));
   const texts = [...strangers, ...properties];
-  const known = new Set(mailAddressesIn(mail));
-  const others = mailAddresses.filter((address) => !known.has(address)).length;
+  const known = mailAddressesIn(mail);
+  const others = mailAddresses.filter((address) => !known.includes(address));
+  const domains = distinct(others.map(domainOf));
+  // A firm's people know each other's. Those of a large mail service do not, so they are still told.
+  const areBeside = domains.every((domain) => known.map(domainOf).includes(domain));
   const entriesOf = (code: UnseenPart["code"]) =>
     firstNames(
       entries.filter((entry) => codeOfEntry(entry) === code).map((entry) => tellEntry(entry, locale)),
     );
   return [
     ...distinct(entries.map(codeOfEntry)).flatMap((code) => told(code, { entries: entriesOf(code) })),
-    ...(others >= FEWEST_LISTED ? told("FILE_ADDRESSES", { count: others }) : []),
+    ...(others.length >= FEWEST_LISTED
+      ? told(areBeside ? "FILE_ADDRESSES_BESIDE" : "FILE_ADDRESSES", {
+          count: others.length,
+          domains: firstNames(domains),
+        })
+      : []),
     ...(count && authors.length ? told("FILE_COMMENTS_BY", { count, authors: firstNames(authors) }) : []),
     ...(count && !authors.length ? told("FILE_COMMENTS", { count }) : []),
     ...(file.hasHiddenText ? told("FILE_HIDDEN_TEXT") : []),

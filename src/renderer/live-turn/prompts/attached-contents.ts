@@ -8,8 +8,13 @@ import { ofFile } from "./warnings-of-mails.ts";
 const LONGEST_WAIT_MS = 3000;
 /** Of a calendar file its sender sees the same, and what is locked was mostly locked by them. */
 const isHarmless = (code: string) => code.startsWith("FILE_ENTRIES") || code === "FILE_UNREAD";
-/** Most files have properties, and most photos a place. */
-const USUAL: readonly string[] = ["FILE_PROPERTIES", "FILE_PLACE", "FILE_PHOTO_PLACES"];
+/** Most files have properties, most photos a place, and a firm's lists the addresses of its people. */
+const USUAL: readonly string[] = [
+  "FILE_PROPERTIES",
+  "FILE_PLACE",
+  "FILE_PHOTO_PLACES",
+  "FILE_ADDRESSES_BESIDE",
+];
 /** Nobody minds the size of a note. */
 const SMALL_BYTES = 10_000;
 const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENTS_BY"];

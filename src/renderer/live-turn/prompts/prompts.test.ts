@@ -235,7 +235,7 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       expect.stringMatching(
         /^Another conversation has already written to wu@a\.test, last on .*10:03.*: “Renewal”\.$/,
       ),
-      "li@a.test, Li <LI@a.test>: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others · Comments: 2 (by Ann)",
+      "li@a.test, Li <LI@a.test>: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others at a.test · Comments: 2 (by Ann)",
     ]);
   expect(
     await card(/All mails above/)
@@ -542,6 +542,13 @@ test("a card says what an attached file holds, and how many files a deletion cos
         return { ok: true, contents: { packed } };
       }
       if (String(path).endsWith(".jpg")) return { ok: true, contents: { hasPlace: true } };
+      if (path === "/staff.csv" || path === "/members.csv") {
+        const listed = ["li.hu@a.test", "eva@a.test", "rui@a.test", "wu@a.test"];
+        return {
+          ok: true,
+          contents: { mailAddresses: path === "/staff.csv" ? listed : [...listed, "bo@b.test"] },
+        };
+      }
       if (path === "/guests.csv")
         return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }], mailAddresses } };
       return {
@@ -558,6 +565,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
       "b.docx",
       "marked.docx",
       "guests.csv",
+      "staff.csv",
+      "members.csv",
       "Interview.ics",
       "hall.jpg",
       "bike.jpg",
@@ -587,7 +596,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .toBe(
       [
         "Attachments:\na.xlsx",
-        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nInterview.ics\nhall.jpg\nbike.jpg",
+        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nstaff.csv\nmembers.csv\nInterview.ics\nhall.jpg\nbike.jpg",
         "all.zip\nContains: costs.xlsx, old.zip, plan.txt\n1042.txt\n1042.txt → Yours.txt",
       ].join("\n"),
     );
@@ -602,6 +611,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
     // The user has asked this conversation for the comments and changes.
     ["marked.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", false],
     ["guests.csv: Hidden columns: Cost", true],
+    ["staff.csv: 3 email addresses of others at a.test", false],
+    ["members.csv: 4 email addresses of others", true],
     [
       "Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3 · Declines: Lunch · Thu, January 14, 2027",
       false,
