@@ -60,6 +60,7 @@ import {
 } from "./kept-sections.ts";
 import {
   applyLook,
+  beginsAtMargin,
   bodyTextStyle,
   commonLook,
   faceOf,
@@ -103,6 +104,7 @@ import {
   wordsOfContents,
 } from "./place-of-text.ts";
 import { referToNew } from "./references-to-new.ts";
+import { INDENTED } from "./styles.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 import { turnPages } from "./turned-pages.ts";
 
@@ -235,6 +237,7 @@ export async function putInto(
   const hasHeadings = elementsIn(body, "p").some((one) => isHeading(one, styles));
   const textStyle = await bodyTextStyle(form, old);
   if (textStyle) styles.set("Normal", textStyle);
+  if (!look && beginsAtMargin(old, styles)) styles.set(INDENTED, styles.get("Normal") ?? "Normal");
 
   const blocks = childrenOf(bodyOf(source)).filter(
     (block) => block.localName !== "sectPr" && !isBareTitleRule(block),

@@ -18,7 +18,7 @@ import {
   wear,
   wearFace,
 } from "./dressed-paragraphs.ts";
-import { BELOW_TABLE_POINTS, twips } from "./styles.ts";
+import { BELOW_TABLE_POINTS, INDENTED, twips } from "./styles.ts";
 
 /** Less is an address or a date, which says nothing of how a text looks. */
 const MIN_TEXT_TO_FOLLOW = 150;
@@ -72,6 +72,18 @@ export function commonLook(
   }
   const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
   return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
+}
+
+/** Even a text too short for a look tells whether its sentences are set in. */
+export function beginsAtMargin(old: readonly Element[], styles: Ids): boolean {
+  const sentences = old.filter((one) => isTextAlone(styles)(one) && /[.!?。！？]\s*$/.test(textOf(one)));
+  const isSetIn = (one: Element) =>
+    styleOf(one) === (styles.get(INDENTED) ?? INDENTED) ||
+    blanksBefore(one) !== "" ||
+    elementsIn(one, "ind").some((indent) =>
+      ["firstLine", "firstLineChars"].some((name) => Number(indent.getAttribute(`w:${name}`)) > 0),
+    );
+  return sentences.length > 0 && !sentences.some(isSetIn);
 }
 
 /** Whether one of these lines looks as most of the text does. */

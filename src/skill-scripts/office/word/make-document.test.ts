@@ -168,6 +168,28 @@ test("a text that goes into an old letter is set in as that is, and an annex bel
   expect(settings).toEqual(["center", "44"]);
 });
 
+test.each([
+  { what: "at the margin", blanks: "", style: undefined },
+  { what: "set in", blanks: "　　", style: "BodyTextFirstIndent" },
+])("a text in the form of a short report whose sentences are $what is so too", async ({ blanks, style }) => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const children = [
+    new Paragraph({ text: "11月月报", heading: "Title" }),
+    new Paragraph(`${blanks}11月收入5元。`),
+    new Paragraph("制表：周敏"),
+  ];
+  writeFileSync(at("old.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  writeFileSync(at("a.md"), "---\ntitle: 12月月报\n---\n12月收入7元。\n\n另有公司费用3元。\n\n制表：周敏");
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+  const file = await OfficePackage.open(readFileSync(at("a.docx")), "a.docx");
+  const added = elementsIn(await file.part("word/document.xml"), "p").find((one) =>
+    one.textContent?.startsWith("另有"),
+  );
+  const used = added && elementsIn(added, "pStyle")[0]?.getAttribute("w:val");
+  expect(used === "Normal" ? undefined : used).toBe(style);
+});
+
 test("the length of a text is told as Word counts it, also after a change", async () => {
   const { answer, file } = await paragraphsOf(
     "---\nfooter: 草稿\n---\n收入2%，上升。[^1]\n\n| a b | c |\n|-|-|\n\n[^1]: 见表。",
