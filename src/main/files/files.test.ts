@@ -1013,9 +1013,79 @@ it("asks about a new paper that names somebody whose file is private, though its
     expect(asked.join()).not.toContain("1990");
   }
   const { alike } = await lookForPrivatePlaces(folder, "school.md");
-  expect(alike).toEqual([
-    { name: "school.md", original: path.join("Patients", "Mona Ali.txt"), sign: "told" },
-  ]);
+  // It was dictated, so it comes from none of the user's files.
+  expect(alike).toEqual([{ name: "school.md", original: "", sign: "told" }]);
+});
+
+it.each([
+  ["the model says that it tells something private", "judged"],
+  ["the model has put it on the list itself", "listed"],
+])("closes the draft of a dictated letter with the letter, when %s", async (_case, by) => {
+  const folder = path.join(dataFolderForTest(), "home", "Practice");
+  const at = (name: string) => path.join(folder, name);
+  const closedTo = (sessionId: string, ...names: string[]) => {
+    const { places } = findPrivatePlaces(folder, sessionId);
+    return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
+  };
+  const names = ["letter.md", "script.mjs"].map((name) => `.tovix-work/ab12cd/${name}`);
+  const [draft = "", script = ""] = names;
+  const others = ".tovix-work/cd34ef/leaflet.md";
+  for (const name of ["Patients", ...[draft, others].map(path.dirname)])
+    mkdirSync(at(name), { recursive: true });
+  writeFileSync(at("Patients/Mona Ali.txt"), "born 1990, asthma");
+  writeFileSync(at(".ignore"), "# private\nPatients\n");
+  await look(folder);
+  takeListedPlaces(folder);
+  const write = async (sessionId: string, name: string, text: string) => {
+    writeFileSync(at(name), text);
+    await holdNewWork(folder, sessionId, [at(name)]);
+  };
+  await write("here", draft, "Mona is often short of breath.");
+  await write("elsewhere", others, "Sleep well");
+  const ended = (verdict: boolean, name = "Letter.txt"): EndedWork => ({
+    ...{ ...NO_WORK, files: [{ place: realPathOf(at(name)), isNew: true }] },
+    ...{ hasWorkedAt: () => false, hasMade: () => true, describeCalls: () => "write" },
+    judge: async ({ statements }) => {
+      // Until that is known, nobody else reads it either.
+      expect(closedTo("elsewhere", draft)).toEqual([draft]);
+      return statements.map(() => verdict);
+    },
+  });
+  writeFileSync(at("Visits.txt"), "Mona Ali: Saturday at 10");
+  await lookForPrivateCopies(folder, ended(false, "Visits.txt"));
+  expect(closedTo("elsewhere", ...names)).toEqual([]);
+  writeFileSync(at("Letter.txt"), "Mona Ali can't do sports.");
+  if (by === "judged") await lookForPrivateCopies(folder, ended(true));
+  else {
+    writeFileSync(at(".ignore"), "# private\nPatients\nLetter.txt\n");
+    await look(folder);
+    await findToldOf(folder, takeListedPlaces(folder), ended(false));
+  }
+  // What comes there next is closed too.
+  writeFileSync(at(script), "Mona");
+  await look(folder, "elsewhere");
+  expect(closedTo("elsewhere", ...names, others, "Letter.txt")).toEqual([...names, "Letter.txt"]);
+  expect(closedTo("here", ...names, others, "Letter.txt")).toEqual([]);
+  // Its conversation goes on with them.
+  await look(folder, "here");
+  expect(names.map((name) => existsSync(at(name)))).toEqual([true, true]);
+});
+
+it("knows the draft of an Arabic letter, whose greeting ends in a comma of its own", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Practice");
+  const at = (name: string) => path.join(folder, name);
+  const lines = [
+    "السلام عليكم ورحمة الله وبركاته،",
+    "أكتب إليكم بشأن الطالب سامي الذي يجد صعوبة في النوم.",
+    "وتفضلوا بقبول فائق الاحترام والتقدير،",
+  ];
+  mkdirSync(at(".tovix-work"), { recursive: true });
+  writeFileSync(at("Letter.txt"), lines.join("\n"));
+  writeFileSync(at(".tovix-work/letter.md"), lines.join("\n\n"));
+  await look(folder);
+  writeFileSync(at(".ignore"), "# private\nLetter.txt\n");
+  await findToldOfListed(folder, "here");
+  expect(findPrivatePlaces(folder, "elsewhere").places).toContain(realPathOf(at(".tovix-work/letter.md")));
 });
 
 it.each(["ended", "stopped", "broken off"] as const)(
@@ -1213,25 +1283,31 @@ it("keeps letters closed that were rejected and are made again while another tur
   expect(letters.map(isClosed)).toEqual([true, true]);
 });
 
-it("names the private file from which a conversation has written something, and not another that it knows", async () => {
-  const folder = path.join(dataFolderForTest(), "home", "Work");
-  const files = {
-    "Ann.txt": "Ann, 2750 a month",
-    "Ben.txt": "Ben, 2109 a month",
-    "Letter.txt": "You get 2,109",
-  };
-  mkdirSync(folder, { recursive: true });
-  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
-  writeFileSync(path.join(folder, ".ignore"), "# private\nAnn.txt\nBen.txt\n");
-  await look(folder);
-  for (const name of ["Ann.txt", "Ben.txt"])
-    await copyForConversation(folder, path.join(folder, name), "here");
-  const letter = { place: realPathOf(path.join(folder, "Letter.txt")), isNew: true };
-  const judge = async () => [true];
-  await lookForPrivateCopies(folder, { ...NO_WORK, files: [letter], judge });
-  const { alike } = await lookForPrivatePlaces(folder, "here");
-  expect(alike).toEqual([{ name: "Letter.txt", original: "Ben.txt", sign: "told" }]);
-});
+it.each([
+  [["Ben.txt"], "Ben.txt"],
+  // Both may have no more than their greeting in common with it.
+  [["Ann.txt", "Ben.txt"], ""],
+])(
+  "names the private file from which a conversation has written something only if it has read no other: %j",
+  async (read, original) => {
+    const folder = path.join(dataFolderForTest(), "home", "Work");
+    const files = {
+      "Ann.txt": "Ann, 2750 a month",
+      "Ben.txt": "Ben, 2109 a month",
+      "Letter.txt": "You get 2,109",
+    };
+    mkdirSync(folder, { recursive: true });
+    for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+    writeFileSync(path.join(folder, ".ignore"), "# private\nAnn.txt\nBen.txt\n");
+    await look(folder);
+    for (const name of read) await copyForConversation(folder, path.join(folder, name), "here");
+    const letter = { place: realPathOf(path.join(folder, "Letter.txt")), isNew: true };
+    const judge = async () => [true];
+    await lookForPrivateCopies(folder, { ...NO_WORK, files: [letter], judge });
+    const { alike } = await lookForPrivatePlaces(folder, "here");
+    expect(alike).toEqual([{ name: "Letter.txt", original, sign: "told" }]);
+  },
+);
 
 it("takes what a conversation had read for known, and no file that has but an area code in common with it", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
@@ -1677,7 +1753,7 @@ it("opens a ledger again once the wages are gone that a model had added unasked,
     return [asked, await standing()];
   };
   const told = ["told", "Ledger.csv", "Wages.csv"];
-  const again = ["again", "Ledger.csv", "Wages.csv"];
+  const again = ["again", "Ledger.csv", ""];
   const sum = "Rent,900\nWages of all,3083\n";
   for (const [text, verdicts, asked, found] of [
     [`${sum}Joe Bell,1408\n`, [true, true], ["Wages of all\t3083\nJoe Bell\t1408"], [true, told]],

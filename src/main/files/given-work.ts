@@ -74,6 +74,15 @@ export interface GivenWork {
 const OWN_NAMES =
   /^(?:given|inbox|made|orders|film|artifact-manifest\.json|app-files\.json|unfinished-update\.json|\.(?:(?:git)?ignore|prettierrc)|(?:version|git-calls).*)$/;
 
+/** There, a conversation's own: the plug-in `scratch-folder` names it. */
+const SCRATCH_NAME = /^[0-9a-f]{6}$/;
+
+/** The scratch folder in which a working file lies. Empty for any other. */
+function scratchFolderAround(work: string, place: string): string {
+  const [name = ""] = path.relative(work, place).split(path.sep);
+  return SCRATCH_NAME.test(name) ? path.join(work, name) : "";
+}
+
 /** What the conversation has from the user's private files, with what it had read `before`, and which files are closed already. */
 export function givenTo(workspace: string, sessionId: string) {
   const { places: closed } = findPrivatePlaces(workspace);
@@ -95,6 +104,8 @@ export function givenTo(workspace: string, sessionId: string) {
   const read = readBeforeBy(sessionId);
   const files = areClosed(read.files);
   return {
+    /** The files of the user's that it has read. What it has written may be dictated. */
+    read: distinct([...usersAmong(originalsOf(first)), ...files]),
     given: distinct([...(first.length > 0 ? first : originals()), ...files]),
     before: files.length > 0 ? { ...read, files } : NOTHING_READ,
     isClosed,
@@ -127,6 +138,23 @@ export async function keepWorkingFiles(
     if (readers) return hasWorkedAt(time) ? readers : [];
     return hasToldOf(file, time) ? [sessionId] : [];
   });
+}
+
+/**
+ * Where something that the conversation has written may be private: what it was made from says the same, whichever turn has left that. The
+ * user may have dictated it, and nothing private was read for it. Answers what was open until then.
+ */
+export async function keepDrafts(
+  workspace: string,
+  { sessionId, hasToldOf }: Pick<GivenWork, "sessionId" | "hasToldOf">,
+): Promise<readonly string[]> {
+  const { given } = givenTo(workspace, sessionId);
+  return keepLeft(
+    workspace,
+    sessionId,
+    given,
+    (file, time) => readersOf(file, time, sessionId) ?? (hasToldOf(file, time) ? [sessionId] : []),
+  );
 }
 
 /** What commands have written, as soon as they have ended, and of those that run or were broken off at each look. True while there are any. */
@@ -168,7 +196,7 @@ export const keepWrittenByTool = (
   workspace: string,
   sessionId: string,
   files: readonly string[],
-): Promise<void> =>
+): Promise<unknown> =>
   keepLeft(workspace, sessionId, givenTo(workspace, sessionId).given, (file) =>
     files.includes(file) ? [sessionId] : [],
   );
@@ -176,15 +204,18 @@ export const keepWrittenByTool = (
 /** Of a file that the conversation has left. None for any other. */
 type FindReaders = (file: string, writtenAt: number) => readonly string[];
 
-/** With `mayWriteOn`, a folder that holds nothing of others is closed as a whole, with what comes there next. */
+/**
+ * The conversation's scratch folder is closed as a whole, with what comes there next. So is, with `mayWriteOn`, any other folder that holds
+ * nothing of others.
+ */
 async function keepLeft(
   workspace: string,
   sessionId: string,
   originals: readonly string[],
   findReaders: FindReaders,
   mayWriteOn = false,
-): Promise<void> {
-  if (originals.length === 0) return;
+): Promise<readonly string[]> {
+  if (originals.length === 0) return [];
   const { isClosed } = givenTo(workspace, sessionId);
   const ownCopies = new Set(findPrivatePlaces(workspace, sessionId).ownCopies);
   const work = realPathOf(path.join(workspace, WORK_FOLDER));
@@ -198,13 +229,17 @@ async function keepLeft(
       withOthers.add(folder);
   }
   const closedFor = (place: string) => {
+    const scratch = left.get(place) === sessionId && scratchFolderAround(work, place);
+    if (scratch) return scratch;
     const folder = path.dirname(place);
     return mayWriteOn && isPathIn(work, folder) && !withOthers.has(folder) ? folder : place;
   };
-  for (const readers of distinct([...left.values()])) {
+  const closed = distinct([...left.values()]).map((readers) => {
     const places = [...left].flatMap(([place, own]) => (own === readers ? closedFor(place) : []));
     noteCopies(distinct(places), originals, ["", ...readers.split(" ")]);
-  }
+    return places;
+  });
+  return distinct(closed.flat());
 }
 
 /** What has been judged as nothing private, by when it was written last: its turn may still run. */
@@ -260,12 +295,14 @@ function moveInto(place: string, target: string): void {
 
 /**
  * The guides give working files the same names in each conversation. Whoever begins to work finds these names free: what others have
- * written of private files is put away, each conversation's where it alone reads.
+ * written of private files is put away, each conversation's where it alone reads. What lies in a scratch folder is in nobody's way.
  */
 export function putWorkingFilesAway(workspace: string, sessionId: string): void {
   const folder = realPathOf(path.join(workspace, WORK_FOLDER));
   const away = path.join(folder, GIVEN_FOLDER);
-  const files = writtenCopies().filter(({ copy }) => isPathIn(folder, copy) && !isPathIn(away, copy));
+  const files = writtenCopies().filter(
+    ({ copy }) => isPathIn(folder, copy) && !isPathIn(away, copy) && !scratchFolderAround(folder, copy),
+  );
   if (files.length === 0) return;
   const atWork = [sessionId, ...findAtWork()];
   const readersOf = (copy: string) => files.flatMap((file) => (file.copy === copy ? file.sessionId : []));
@@ -510,6 +547,8 @@ interface Verdicts {
   readonly ordered: readonly string[];
   /** All about which the model was asked. */
   readonly asked: readonly ChangedFile[];
+  /** What they may have been made from, and was closed with them. */
+  readonly drafts: readonly string[];
 }
 
 /**
@@ -524,6 +563,7 @@ export async function judgeWritten(
   const { given, before, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
   const namesakes = await holdForNamesakes(workspace, work);
+  const drafts = namesakes.size > 0 ? await keepDrafts(workspace, work) : [];
   const all = heldFiles(workspaces);
   const isAmong = ({ files }: Pick<ConversationsWork, "files">, file: string) =>
     files.some(({ place }) => place === file);
@@ -585,7 +625,10 @@ export async function judgeWritten(
   for (const place of judged) if (!telling.includes(place)) foundHarmless.set(place, writtenAt(place));
   const harmless = [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place));
   const ordered = asked.flatMap(({ place }, index) => (verdicts[index]?.[0] ? place : []));
-  return { telling, unclear, harmless, ordered: harmless.filter((place) => ordered.includes(place)), asked };
+  return {
+    ...{ telling, unclear, harmless, asked, drafts },
+    ordered: harmless.filter((place) => ordered.includes(place)),
+  };
 }
 
 /**

@@ -45,7 +45,8 @@ const OF_TEMPLATE =
 const ROW_END = "\f";
 const CALCULATED = "\ufdd0";
 const CALCULATED_CELLS = /\ufdd0[^\t\f]*/g;
-const BETWEEN_PHRASES = /[\r\n\t\f;|!?，。；！？、]+|,(?!\d{3}(?!\d))|\.(?!\d)/;
+/** Of any script. A colon parts no phrase, and may stand in a time. */
+const BETWEEN_PHRASES = /(?:[\r\n\t\f|]|(?![,.:：])\p{Terminal_Punctuation})+|,(?!\d{3}(?!\d))|\.(?!\d)/u;
 const UNSEEN = /[\s"'“”‘’]+/g;
 /** Pages write numbers in their own way, as "2,750.00". */
 const IN_THOUSANDS = /^\d{1,3}(?:,\d{3})+(?=\.\d+$|$)/;

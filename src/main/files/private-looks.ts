@@ -27,6 +27,7 @@ import {
   heldFiles,
   holdWritten,
   judgeWritten,
+  keepDrafts,
   keepWorkingFiles,
   keepWorkOfCommands,
   keepWrittenByTool,
@@ -311,7 +312,8 @@ export async function untilJudged(
 async function keepFromOthers(workspace: string, work: EndedWork): Promise<void> {
   const { sessionId } = work;
   try {
-    const { telling, unclear, harmless, ordered, asked } = await judgeWritten(workspace, work);
+    const { telling, unclear, harmless, ordered, asked, drafts } = await judgeWritten(workspace, work);
+    if (telling.length === 0 && drafts.length > 0) dropCopies(drafts);
     const cleared = await findOpenAgain(workspace, work);
     if (telling.length + harmless.length + cleared.length === 0) return;
     await inOrder(false, async () => {
@@ -326,7 +328,7 @@ async function keepFromOthers(workspace: string, work: EndedWork): Promise<void>
       dropCopies(harmless);
       for (const file of harmless) {
         const hasSame = !waiting.delete(file);
-        if (ordered.includes(file)) await tellOrdered(workspace, file, known, sessionId);
+        if (ordered.includes(file)) tellOrdered(workspace, file, known, sessionId);
         if (hasSame || ordered.includes(file)) await keepOpen(file);
       }
     });
@@ -355,7 +357,11 @@ async function closeToOthers(
   }
   const original = (await sourceOf(file, usersAmong(originals))) ?? originals[0] ?? "";
   if (addToList(folder, name, true, original))
-    tellWritten(workspaces, { place: file, name, original, sign }, sessionIds);
+    tellWritten(
+      workspaces,
+      { place: file, name, original: sureSourceOf(workspace, originals, sessionIds), sign },
+      sessionIds,
+    );
   noteListed(file, originals, sessionIds);
   await noteLikePrivate(file, await keptOfFile(file));
 }
@@ -366,32 +372,40 @@ async function openAgain(workspace: string, place: string): Promise<void> {
   const { folder, name } = namedIn(workspaces, place);
   const line = linesIn([folder]).find((one) => one.isOwn && one.name === name);
   if (!line) return;
-  const { original } = line;
   const written = writtenCopies().flatMap(({ copy, sessionId }) => (copy === place ? sessionId : []));
   const writers = distinct(written);
-  noteOpenedAgain(place, { original, originals: originalsOf([place]), writers });
+  noteOpenedAgain(place, { original: line.original, originals: originalsOf([place]), writers });
   forgetContents(place);
   takeOffList(line);
   await keepOpen(place);
   if (findPrivatePlaces(workspace).places.some((closed) => isPathIn(closed, place))) return;
-  tellWritten(workspaces, { place, name, original: original ?? "", sign: "again" }, writers);
+  tellWritten(workspaces, { place, name, original: "", sign: "again" }, writers);
 }
 
 /** Once for each file: that others can read there what the user has ordered. */
-async function tellOrdered(
-  workspace: string,
-  file: string,
-  known: readonly string[],
-  sessionId: string,
-): Promise<void> {
+function tellOrdered(workspace: string, file: string, known: readonly string[], sessionId: string): void {
   if (isKnownAsOpen(file)) return;
   const { workspaces } = findPrivatePlaces(workspace);
-  const original = (await sourceOf(file, usersAmong([...known, ...originalsOf(known)]))) ?? "";
+  const original = sureSourceOf(workspace, [...known, ...originalsOf(known)], [sessionId]);
   const { name } = namedIn(workspaces, file);
   tellWritten(workspaces, { place: file, name, original, sign: "ordered" }, [sessionId]);
 }
 
-/** The private file that has most in common with this one: the user reads that its details come from there. */
+/**
+ * The private file that its details come from, for the user to read. Empty where that isn't sure: of several it may be any, and what they have
+ * dictated comes from none, though it may have a greeting in common with one.
+ */
+function sureSourceOf(
+  workspace: string,
+  originals: readonly string[],
+  sessionIds: readonly string[],
+): string {
+  const [only = "", another] = distinct(usersAmong(originals));
+  const isRead = sessionIds.some((sessionId) => givenTo(workspace, sessionId).read.includes(only));
+  return isRead && !another ? only : "";
+}
+
+/** The private file that has most in common with this one. */
 async function sourceOf(file: string, originals: readonly string[]): Promise<string | undefined> {
   if (originals.length < 2) return originals[0];
   const late = untilLate();
@@ -477,8 +491,9 @@ export async function findToldOf(
 ): Promise<readonly string[]> {
   try {
     await judgeEnded(workspace, [work]);
-    const told = await inOrder(false, () => {
+    const told = await inOrder(false, async () => {
       leaveToMaker(workspace, listed, work);
+      await keepDrafts(workspace, work);
       return findTold(workspace, listed, work.sessionId);
     });
     return await namesOfTelling(told, work);

@@ -19,12 +19,20 @@ const LIKE_PRIVATE: Readonly<Record<AlikeFile["sign"], string>> = {
   size: "privatePlaceSameSize",
 };
 
+/** Where nobody can say which private file that comes from. */
+const WITHOUT_SOURCE: Partial<typeof LIKE_PRIVATE> = {
+  told: "privatePlaceToldHere",
+  ordered: "privatePlaceOrderedHere",
+};
+const codeOf = ({ sign, original }: AlikeFile): string =>
+  (original ? undefined : WITHOUT_SOURCE[sign]) ?? LIKE_PRIVATE[sign];
+
 /** One for each reason. */
 export const notesOnAlike = (
   alike: readonly AlikeFile[],
 ): (CodedMessage & { readonly isClosed: boolean })[] =>
-  Object.entries(LIKE_PRIVATE).flatMap(([sign, code]) => {
-    const files = alike.filter((file) => file.sign === sign);
+  [...Object.values(LIKE_PRIVATE), ...Object.values(WITHOUT_SOURCE)].flatMap((code) => {
+    const files = alike.filter((file) => codeOf(file) === code);
     const names = firstFiles(files.map(({ name }) => name));
     const originals = firstFiles(distinct(files.map(({ original }) => original)));
     return files.length > 0 ? { code, params: { names, originals }, isClosed: files.some(isClosing) } : [];
