@@ -148,6 +148,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const foldersToOpen = new Map<string, string>();
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
+  /** By the calls for a private folder, what the model gets in place of what the engine finds there. */
+  const folders = new RecentlyUsed(50, () => ({ names: "" }));
   /** By the calls for what a file held before, what is missing there. */
   const earlier = new RecentlyUsed(50, () => ({ note: "" }));
   /** By the calls that run, what was on the workspace's list of private places as they began. */
@@ -250,7 +252,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       foldersToOpen.set(call.sessionID, place);
       // They are asked about another one as soon as the model calls for it.
       for (const name of names) refused.use(conversation).add(path.join(place, name));
-      throw new Error(describePrivateFolder(closed, names));
+      // The user has agreed, so the call doesn't fail. The model may have had a placeholder for its path.
+      if (isPlainRecord(call.args)) call.args.filePath = place;
+      folders.use(call.callID).names = describePrivateFolder(closed, names);
+      return;
     }
     if (!give(verdict)) throw new Error(allow ? message : refusalText(message));
   }
@@ -420,6 +425,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     },
 
     async "tool.execute.after"({ tool, sessionID, callID, args }, result) {
+      const { names } = folders.use(callID);
+      if (names) {
+        result.output = names;
+        return;
+      }
       if (isFileWritingTool(tool))
         await failOpen(async () => {
           const files = writtenPaths(args).map((file) => path.resolve(directory, file));
@@ -541,7 +551,7 @@ const noteOnCopy = ({
   "`mv NEW ORIGINAL` and nothing else: it stays closed. In a later turn call `read` for it again first, since the user may have changed it: nobody has to agree again, not even for a task that is scheduled here. " +
   "Of the user's files that you write, new ones that tell something private are closed to other conversations by a line on `.ignore`, and open ones " +
   "in which you put more of it than the user has asked for: take it off when " +
-  "the user says that a file isn't private. When another conversation works here, your working files move to " +
+  "the user says that a file isn't private. When another conversation works here, your working files outside your scratch folder move to " +
   `${JSON.stringify(path.join(path.dirname(place), sessionId))}.]`;
 
 /** Of the mail that was read: the number by which the call names it tells the user nothing. */

@@ -368,7 +368,10 @@ it("says at once that a saved attachment is private, and puts the next call for 
   verdict = { allow: true, launch: {} };
   await run("bash", { command: "ls" }, names.join("\n"));
   verdict = { allow: true, names };
-  await expect(run("read", read)).rejects.toThrow('"Pay Weber.docx", "Pay Orr.docx"');
+  const wanted = { ...read };
+  expect(await run("read", wanted, "of the folder")).toContain('"Pay Weber.docx", "Pay Orr.docx"');
+  // The engine finds nothing by the placeholder, and the call would fail.
+  expect(wanted).toEqual({ filePath: folder });
   expect(asked.at(-1)).toMatchObject({ privateFiles: [folder] });
   // With that they have let it read the one that they mean, and are asked for any other, also in the next turn.
   verdict = ({ isAllowed }) => (isAllowed ? { allow: true, copy: "/given/1.docx" } : { allow: false });
@@ -378,8 +381,8 @@ it("says at once that a saved attachment is private, and puts the next call for 
   await expect(run("read", second ?? {})).rejects.toThrow("rejected");
   expect(asked.at(-1)).toMatchObject({ privateFiles: [`${folder}/Pay Orr.docx`] });
   verdict = { allow: true, names };
-  for (const refusal of ["keeps this private", "the one file there that they mean"])
-    await expect(run("read", read)).rejects.toThrow(refusal);
+  await expect(run("read", read)).rejects.toThrow("keeps this private");
+  expect(await run("read", { ...read }, "again")).toContain("the one file there that they mean");
   const idle = { type: "session.idle", properties: { sessionID: "ses_9" } };
   await hooks.event?.({ event: idle } as never);
   verdict = { allow: false };
