@@ -826,6 +826,20 @@ test("a write that opens what is private names it, and what the user has never c
     .waitFor();
 });
 
+test("a card for several private files names each once, on a line of its own", async () => {
+  await change((base) =>
+    base.askPermission(
+      "p1",
+      "read_private",
+      { paths: ["/work/Clients/ليلى.docx", "/work/Clients/سامي.docx"] },
+      { decisionReason: "opens_private", opened: ["Clients/ليلى.docx", "Clients/سامي.docx"] },
+    ),
+  );
+  const card = await bench.page.locator(".assistant-prompt-card").last().innerText();
+  for (const name of ["ليلى", "سامي"])
+    expect(card.split("\n").filter((line) => line.includes(name))).toHaveLength(1);
+});
+
 test("an answer that failed says so once, and the card can be answered again", async () => {
   const { page } = bench;
   await change((base) =>

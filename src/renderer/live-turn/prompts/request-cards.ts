@@ -149,7 +149,10 @@ export function permissionCard(
   const warn = (text: string, isGrave = false) => card.append(stake(text, isGrave));
   if (STAKES.has(decisionReason)) {
     const isOutside = decisionReason === "deletes" && removedOutside !== undefined;
-    const why = t(isOutside ? "permission.why.deletes_outside" : `permission.why.${decisionReason}`, {
+    // They stand below, one by one.
+    const isList = decisionReason === "opens_private" && Array.isArray(input?.paths);
+    const ground = isOutside ? "deletes_outside" : isList ? "opens_several" : decisionReason;
+    const why = t(`permission.why.${ground}`, {
       names: tellNames(opened),
     });
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
