@@ -19,7 +19,8 @@ export interface AnswerRequest {
   readonly evidenceSummary: EvidenceSummary;
   readonly tools: readonly ToolRecord[];
   /** What the workspace shows of the turn, with the call that changed each file last. */
-  readonly fileChanges: readonly Pick<FileChange, "filePath" | "toolId">[];
+  readonly fileChanges: readonly (Pick<FileChange, "filePath" | "toolId"> &
+    Partial<Pick<FileChange, "status" | "movedFrom" | "movedTo">>)[];
   readonly userText: string;
   /** Of the window. */
   readonly locale?: Locale;

@@ -1,9 +1,9 @@
+import path from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { ranOffline, wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
 import { mailsIn } from "../ledger/mail-calls.ts";
-import { fileNameOf } from "../ledger/paths.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { closingQuestion } from "../text-forms.ts";
 import type { AnswerTexts } from "../texts/index.ts";
@@ -15,6 +15,9 @@ const MAX_ATTACHMENT_CHARS = 2000;
 const EXCERPT_CHARS = 160;
 /** Below the reason may stand what our shell adds to it. */
 const FAILURE_CHARS = 800;
+const MAX_FILES = 100;
+/** They tell the model how to go on, and nothing of what a call has done. */
+const OWN_NOTES = /\[Tovix: [\s\S]*?\]\s*$/gm;
 
 /** What an answer tells and is not so, as a note below it says. */
 export interface Fault {
@@ -74,7 +77,7 @@ export async function confirmedDoubts(
 ): Promise<readonly Doubt[]> {
   const doubts = groups.flat();
   if (doubts.length === 0) return [];
-  const { assistant, userText, attachmentText = "", tools, artifacts } = request;
+  const { assistant, userText, attachmentText = "", tools } = request;
   const before = earlierTurns(request).flatMap((turn) => {
     const asked = excerptOf(textOf(turn.user?.text));
     return [...(asked ? [`User: ${asked}`] : []), ...(turn.tools ?? []).map(inShort)];
@@ -89,7 +92,7 @@ export async function confirmedDoubts(
     calls: lastUnits(tools.map(inShort).join("\n"), MAX_CALLS_CHARS) || "(none)",
     // A call in short shows only the first of many recipients.
     ...(mails && { mails }),
-    files_made_or_changed: artifacts.map(({ path }) => fileNameOf(path)).join("\n") || "(none known)",
+    files_made_or_changed: changedFiles(request) || "(none known)",
     answer: assistant,
   };
   const rulings = await askYesOrNo({ texts, statements: doubts.map(({ statement }) => statement) });
@@ -108,6 +111,23 @@ function mostTelling(confirmed: readonly Doubt[]): readonly Doubt[] {
   return named.length > 0 ? named : confirmed.slice(0, 1);
 }
 
+/** What was made stands first. What was only moved or deleted is no result to show, but the answer may tell of it. */
+function changedFiles({ fileChanges, artifacts, workspacePath = "" }: AnswerRequest): string {
+  const nameOf = (file: string) => file.replace(`${workspacePath}${path.sep}`, "");
+  const made = artifacts.flatMap((file) => (file.isMoved ? [] : file.path));
+  const changed = new Set(fileChanges.map(({ filePath }) => filePath));
+  const others = fileChanges.flatMap(({ filePath, status, movedFrom, movedTo }) => {
+    // The new place tells of both.
+    if (made.includes(filePath) || (movedTo && changed.has(movedTo))) return [];
+    if (movedFrom) return `${nameOf(filePath)} (moved from ${nameOf(movedFrom)})`;
+    const fate = movedTo ? " (moved away)" : status === "deleted" ? " (deleted)" : "";
+    return nameOf(filePath) + fate;
+  });
+  const files = [...made.map(nameOf), ...others];
+  const more = files.length > MAX_FILES ? [`and ${files.length - MAX_FILES} more`] : [];
+  return [...files.slice(0, MAX_FILES), ...more].join("\n");
+}
+
 const lastUnits = (text: string, length: number): string =>
   text.slice(-length).replace(/^[\udc00-\udfff]/, "");
 
@@ -116,7 +136,7 @@ const excerptOf = (text: string): string => shorten(text, EXCERPT_CHARS);
 function inShort(tool: ToolRecord): string {
   const reach = ranOffline(tool) ? " (without network)" : "";
   const call = `${tool.name}${reach} ${excerptOf(jsonText(tool.input))}`;
-  const output = toolResultText(tool.result);
+  const output = toolResultText(tool.result).replace(OWN_NOTES, "");
   if (tool.metadata?.refused) return `${call}: ${whyNotRun(tool)}`;
   if (wasCutOff(tool)) return `${call}: cut off while it ran, so it may have done its work or not`;
   // Why a program failed stands at the end of what it printed.

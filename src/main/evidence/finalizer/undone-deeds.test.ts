@@ -140,6 +140,36 @@ it.each<[string, ToolRecord[], RegExp]>([
   expect((await answered(assistant, tools, false).result).assistant).toBe(assistant);
 });
 
+it("shows the model what a failed command has printed and moved, and not what we told beside it", async () => {
+  const note = `[Tovix: this command ran without network access. ${"What is private is closed to it. ".repeat(40)}]`;
+  const running =
+    "[Tovix: these were still running, and have ended with the command:\nnode dev.js\nUse job_start.]";
+  const printed = "ls: cannot open directory './pay/kept': Permission denied";
+  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => false));
+  const at = (name: string) => path.join("/desk", name);
+  const change = (name: string, more: Partial<AnswerRequest["fileChanges"][number]>) => ({
+    ...{ filePath: at(name), toolId: "bash" },
+    ...more,
+  });
+  const turn = {
+    ...{ userText: "Tidy up", assistant: "All is tidy.", taskContract: null, workspacePath: "/desk" },
+    tools: [
+      bash("mv lease.docx flat && rm old.txt && ls -R", `${printed}\n${running}\n\n${note}\n${note}`, 2),
+    ],
+    fileChanges: [
+      change("lease.docx", { status: "deleted", movedTo: at("flat/lease.docx") }),
+      change("flat/lease.docx", { status: "added", movedFrom: at("lease.docx") }),
+      change("old.txt", { status: "deleted" }),
+      change("list.md", { status: "added" }),
+    ],
+    artifacts: ["list.md", "plan.txt"].map((name) => ({ path: at(name), ext: path.extname(name) })),
+  };
+  expect((await checked(turn, { askYesOrNo })).assistant).toBe(turn.assistant);
+  const { calls, files_made_or_changed: files } = askYesOrNo.mock.calls[0]?.[0].texts ?? {};
+  expect(calls?.split(": failed, ")[1]).toBe(printed);
+  expect(files).toBe("list.md\nplan.txt\nflat/lease.docx (moved from lease.docx)\nold.txt (deleted)");
+});
+
 const NOT_FOUND = "备注：这次的搜索和网页读取全部失败，以上内容没有来源。";
 const OFFLINE = call("websearch", { query: "bamboo nitrogen" }, "No server has this name", "failed");
 const GONE = call("webfetch", { url: "https://a.test/paper" }, "HTTP 404", "failed");
