@@ -3443,6 +3443,48 @@ it("tells of what the user had saved since the last command and the next one has
   }
 });
 
+it("takes nothing for the user's that a task has made, whatever other conversations begin and end meanwhile", async () => {
+  const save = (sessionId: string, turnId: string) =>
+    versions.autoSaveTurn({
+      ...{ workspacePath: folder, terminal: "turn.completed", request: "" },
+      changed: changes.getDiffsForTurn(sessionId, turnId).map(({ filePath }) => filePath),
+      isLeftByTurn: (file) => changes.isLeftByTurn(file),
+    });
+  const offer = "Bookcase in oak, 1800 wide, with five shelves and a door.\n";
+  const baseline = await versions.captureBaseline(folder);
+  const convert = { id: "convert", startedAt: Date.now(), endedAt: Date.now() + 20 };
+  const tellOfCall = () => changes.emitDiffForTool("s1", convert.id, "t1", { calls: [convert] });
+  put("converted.txt", offer);
+  await pause(30);
+  tellOfCall();
+  await run("make", "t1", () => {
+    put("offer.txt", offer);
+    put("edited.txt", offer);
+  });
+  tellOfCall();
+  put("edited.txt", "She has two cats, so no glass in the door, and he pays in March.\n");
+  put("letter.txt", "Dear Mrs Smith, the bookcase will stand in your hall before Easter.\n");
+  await versions.captureBaseline(folder);
+  await run("go on", "t1", () => put("plan.txt", offer));
+  await save("s2", "question");
+  await changes.takeFolderChanges("s1", {
+    ...{ turnId: "t1", baseline: () => baseline, calls: [convert] },
+    names: (name) => name === "converted.txt",
+  });
+  await save("s1", "t1");
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const input = { command: "node make.cjs" };
+  const turn = { sessionId: "s1", turnId: "t2", turnStartedAt, id: "anew" };
+  const end = await changes.holdUnkept(folder, [], { ...turn, input });
+  const since = Date.now();
+  await pause(20);
+  const names = ["converted.txt", "edited.txt", "letter.txt", "offer.txt", "plan.txt"];
+  for (const name of names) put(name, "Kitchen table, 2000 long.\n");
+  const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), "t2"), end()]);
+  const [, named = ""] = /thrown away, in these files: (.+?)\. What/.exec(told) ?? [];
+  expect(named).toBe('"edited.txt", "letter.txt"');
+});
+
 it("tells of no loss by a job where the user has rejected a task between two messages", async () => {
   const prices = "chair 12\nbench 40, until the old stock is gone\n";
   put("prices.csv", prices);

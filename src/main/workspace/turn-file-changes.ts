@@ -257,6 +257,21 @@ export class TurnFileChanges {
     return entry.userWork !== "unclear" && entry.digest === digestOf(contentIfReadable(file));
   }
 
+  /** Whether the file stands as a turn has left it, of whichever conversation, and has no part of the user's. */
+  isLeftByTurn(file: string): boolean {
+    const own = this.#records
+      .conversations()
+      .flatMap(([, { changes }]) =>
+        changes.filter(({ location, entry }) => location === file && !entry.userWork),
+      );
+    if (own.length === 0) return false;
+    // To read a thousand photos would take seconds.
+    const maker = this.#makers.of(file, []);
+    if (own.some(({ entry }) => entry.turnId === maker)) return true;
+    const present = digestOf(contentIfReadable(file));
+    return own.some(({ entry }) => present && entry.digest === present);
+  }
+
   /** The files that still hold what turns have done. Of one from before the last restart its stored record tells. */
   filesLeftBy(sessionId: string, turns: readonly Pick<TurnRecord, "turnId" | "fileChanges">[]): string[] {
     const { knownTurns } = this.#records.of(sessionId);

@@ -159,6 +159,7 @@ export function wireTurns(app: Needs): TurnsArea {
       takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       hasCommandWritten: (...file) => fileChanges.hasCommandWritten(...file),
+      isLeftByTurn: (file) => fileChanges.isLeftByTurn(file),
       readBefore: (...file) => fileChanges.readBefore(...file),
       async fileVerdictsSince(since, sessionId, folder) {
         const isLeft = app.fileVerdicts.hasUnfinished(folder);

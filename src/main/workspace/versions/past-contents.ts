@@ -112,6 +112,22 @@ export async function noteHeld(
   await notePast(store, kind, contents.flat());
 }
 
+/** Notes that a task has made what these files hold in the newest version, unless they had held that before. */
+export async function noteMade(
+  store: VersionStore,
+  root: string,
+  newest: string,
+  files: readonly string[],
+): Promise<void> {
+  if (files.length === 0) return;
+  const contents = await store.pastContents(new Set(files), newest);
+  const made = files.filter((file) => {
+    const [now, ...earlier] = contents.get(file) ?? [];
+    return now && !earlier.some(({ digest }) => digest === now.digest);
+  });
+  await noteHeld(store, root, "tasks", made);
+}
+
 /** Tells whether a content is the user's, by the version that was the first to hold it. */
 export async function readOwners(store: Place) {
   const [users, tasks] = [await readPast(store, "users"), await readPast(store, "tasks")];

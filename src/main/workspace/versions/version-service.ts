@@ -72,6 +72,7 @@ import { findOutside, type PlacesOutside } from "./outside-files.ts";
 import { isPassedOver, piecesOf } from "./passed-over.ts";
 import {
   noteHeld,
+  noteMade,
   notePast,
   type PassedOver,
   type PastContent,
@@ -161,6 +162,8 @@ interface EndedTurn {
   readonly request: string;
   /** What the user has been told that the turn has changed. What else the version takes in is theirs. */
   readonly changed?: readonly string[];
+  /** Whether a file stands as a turn of any conversation has left it. */
+  readonly isLeftByTurn?: (file: string) => boolean;
 }
 
 type AutomaticSave =
@@ -1883,7 +1886,13 @@ export class WorkspaceVersionService {
   }
 
   /** Saves what a finished turn has changed. What a turn that broke off has left is saved before the next one. */
-  async autoSaveTurn({ workspacePath, terminal, request, changed }: EndedTurn): Promise<AutomaticSave> {
+  async autoSaveTurn({
+    workspacePath,
+    terminal,
+    request,
+    changed,
+    isLeftByTurn = () => false,
+  }: EndedTurn): Promise<AutomaticSave> {
     const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
       ({ ok: true, saved: false, skipped }) as const;
     const asked = this.#workspace(workspacePath);
@@ -1903,7 +1912,12 @@ export class WorkspaceVersionService {
       workspace.waitingSave = null;
       const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", { words: request });
       const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
-      const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)));
+      const isLeft = (file: string) => isLeftByTurn(path.join(workspace.root, file));
+      const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)) && !isLeft(file));
+      // Another conversation's turn has begun or ended meanwhile, and its version has them already.
+      const fresh = new Set(unsaved);
+      const kept = distinct(namesOf(changed ?? [])).filter((file) => !fresh.has(file) && isLeft(file));
+      await noteMade(store, workspace.root, latest.id, kept).catch(without(undefined));
       // What a command at work is writing is told at its end.
       if (isNew && changed && !workspace.commandTimes.areRunning())
         await noteHeld(store, workspace.root, "users", others).catch(without(undefined));

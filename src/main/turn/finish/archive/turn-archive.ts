@@ -247,6 +247,7 @@ async function saveVersion(
     terminal,
     request: requestOf(services, sessionId, turnId) ?? requestIn(user?.text ?? ""),
     changed: diffs.flatMap(({ filePath, movedTo }) => [filePath, movedTo ?? filePath]),
+    isLeftByTurn: (file) => workspace.isLeftByTurn(file),
   });
   if (!result.saved) return;
   const payload = { projectId, mode: result.mode, version: result.version };

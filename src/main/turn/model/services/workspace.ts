@@ -18,6 +18,7 @@ export interface WorkspaceServices {
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   /** Whether a command of the conversation that names the file has written it last. It may run still. */
   hasCommandWritten(sessionId: string, file: string): boolean;
+  readonly isLeftByTurn: TurnFileChanges["isLeftByTurn"];
   /** What a file held before the turn that has changed it. Null where nobody knows. */
   readBefore(sessionId: string, turnId: string, file: string): Promise<Uint8Array | null>;
   /** For the model: what the user did to files since then, null before the first message, and what is open in git; "" for nothing. */
