@@ -61,6 +61,7 @@ export interface TableBlock {
   readonly hasHeader: boolean;
   /** Somebody is to write into its empty cells. */
   readonly isForm: boolean;
+  readonly isCalendar: boolean;
   readonly columns: readonly {
     readonly share: number;
     readonly align: Align;
@@ -775,8 +776,10 @@ async function tableOf(
   const hasHeader = header.some(({ text }) => text.trim()) || !body.length;
   const rows = (hasHeader ? [header, ...body] : body).map((row) => row.map((cell) => spansOf(cell.tokens)));
   const texts = rows.map((row) => row.map(plainText));
+  const isCalendar = isCalendarOf(texts);
   const columns = align.map((given, index) => {
-    const isFigures = hasHeader && isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
+    const isFigures =
+      hasHeader && !isCalendar && isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
     return {
       share: 0,
       align: given ?? (isFigures && index > 0 ? "right" : "left"),
@@ -784,12 +787,32 @@ async function tableOf(
       width: widths[index] ?? null,
     };
   });
-  return { kind: "table", rows, hasHeader, isForm: isFormOf(rows), columns, scale: 1, padding: 0 };
+  return {
+    kind: "table",
+    rows,
+    hasHeader,
+    isForm: isFormOf(rows),
+    isCalendar,
+    columns,
+    scale: 1,
+    padding: 0,
+  };
 }
 
 /** Also one with an underscored line. */
 export const isToWriteIn = (cell: readonly Span[]) =>
   !cell.some(({ picture }) => picture) && !/[^\s_]/.test(plainText(cell));
+
+const DAY = /^(\d{1,2})[.日]?(?!\S)/;
+
+/** Its fields begin with days, which are no amounts: in some rows five of them count on, and each time others. */
+function isCalendarOf(rows: readonly (readonly string[])[]): boolean {
+  const firstDays = rows.map((row) => {
+    const days = row.map((text) => Number(DAY.exec(text.trim())?.[1]));
+    return days.find((first, at) => [1, 2, 3, 4].every((step) => days[at + step] === first + step));
+  });
+  return new Set(firstDays.filter(Boolean)).size > 2;
+}
 
 /** An empty cell heads no column, unless it stands above the names of the rows. Some results are always missing, but not half. */
 function isFormOf([first = [], ...others]: TableBlock["rows"]): boolean {

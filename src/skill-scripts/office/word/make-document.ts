@@ -898,7 +898,7 @@ function rowsKeeper({ rows, hasHeader }: TableBlock): (row: number) => boolean {
 }
 
 function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction, isKept = false): Table {
-  const { rows, hasHeader, columns, scale, padding } = table;
+  const { rows, hasHeader, isCalendar, columns, scale, padding } = table;
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(padding), twips(CELL_PADDING_POINTS.down)];
@@ -930,7 +930,8 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
       const letters = scale === tableScale(manuscript) ? undefined : Math.floor(manuscript.size * scale * 2);
       return new TableCell({
         width: { size, type: "dxa" },
-        verticalAlign: hasHeader ? "center" : "top",
+        // The days of a week stand at one height, however much is written below them.
+        verticalAlign: hasHeader && (isHeader || !isCalendar) ? "center" : "top",
         ...(isHeader && isThreeLine && { borders: { bottom: lineOf("000000", 6) } }),
         ...(isHeader && !hasAllLines && !isThreeLine && { shading: { fill: manuscript.accent } }),
         children: [
