@@ -971,7 +971,7 @@ it("asks about a new paper that names somebody whose file is private, though its
   mkdirSync(at("Patients"), { recursive: true });
   const signed = "Yours, Hala Salem";
   for (const [name, text] of [
-    ["Patients/Mona Ali.txt", `born 1990, asthma\n${signed}`],
+    ["Patients/Mona Ali - beaten.txt", `born 1990, asthma\n${signed}`],
     ["Patients/3.csv", "name,illness\nHaddad,Salma,hepatitis\nمنى العلي,ربو\n陈小明,化疗\n"],
     ...[1, 2, 3, 4].map((number) => [`Letter ${number}.txt`, `Order ${number}\n${signed}`] as const),
   ] as const)
@@ -1010,7 +1010,7 @@ it("asks about a new paper that names somebody whose file is private, though its
     expect([name, asked.length, closedTo]).toEqual([name, questions, isClosed ? ["elsewhere"] : []]);
     // Nobody opens it before that is known, and the model service gets nothing of the card that the paper doesn't say.
     if (questions > 0) expect(isClosedToOthers).toBe(true);
-    expect(asked.join()).not.toContain("1990");
+    expect(asked.join()).not.toMatch(/1990|beaten/);
   }
   const { alike } = await lookForPrivatePlaces(folder, "school.md");
   // It was dictated, so it comes from none of the user's files.
