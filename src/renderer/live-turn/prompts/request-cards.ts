@@ -474,10 +474,12 @@ function mailInShort(input: LooseRecord = {}, namesOfFile: ReturnType<typeof nam
 }
 
 function subjectOf(request: PermissionRequest): Subject {
-  const { toolName, input, webWrite, keptSkill } = request;
+  const { toolName, input, webWrite, keptSkill, decisionReason } = request;
   const whole = (shown: readonly Block[]) => ({ shown, folded: [] });
   if (keptSkill) return whole(keptSkill.description ? [[{ text: keptSkill.description }]] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
+  // Its reason says all.
+  if (decisionReason === "tells_tasks") return whole([]);
   if (isMail(request)) return mailSubject(input, request);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
   if (toolName === "show_secrets") return readingSubject(input);
