@@ -17,7 +17,7 @@ import type { ByHand } from "./by-hand.ts";
 import { lastChangeOf, mayHaveMade, namesFile, readCommand, usersPartIn } from "./changing-call.ts";
 import type { CommandOrder } from "./command-order.ts";
 import { describeCutNumbers, isWorkbook } from "./cut-numbers.ts";
-import { factsOf, isEditedMove, NO_FILE } from "./file-change.ts";
+import { factsOf, isEditedMove, NO_FILE, nameIn } from "./file-change.ts";
 import { areOnOneDisk, digestOf } from "./file-content.ts";
 import { nameFiles } from "./file-verdicts.ts";
 import type { FolderChanges } from "./folder-changes.ts";
@@ -174,12 +174,17 @@ export class CommandChanges {
 
   /** Before a command that pushes: what that sends of the user's work, also of what they have just saved. */
   async findUnsent(turn: CommandsTurn, pushes: readonly PlannedPush[]): Promise<UnsentWork> {
-    const { versions, others, byHand } = this.#parts;
+    const { versions, others, byHand, records } = this.#parts;
     await byHand.whenKnown();
     if (pushes.some(({ mayCommit }) => mayCommit))
       await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
     const findTurnsWork = () => others.turnsWork(turn);
-    return versions.findUnsent(turn.folder, pushes, turn.turnId, findTurnsWork, others.atWork(turn));
+    const atWork = others.atWork(turn);
+    const unsent = await versions.findUnsent(turn.folder, pushes, turn.turnId, findTurnsWork, atWork);
+    const unclear = records
+      .of(turn.sessionId)
+      .changes.flatMap((one) => (one.entry.userWork === "unclear" ? nameIn(turn.folder, one) : []));
+    return { ...unsent, unclear: unsent.committed.filter((file) => unclear.includes(file)) };
   }
 
   /**

@@ -150,6 +150,8 @@ export type PermissionRequest = {
   largeFiles?: string[];
   /** The files in which a push sends their own work, by their places in the workspace. */
   publishes?: string[];
+  /** The files of which nobody knows whether it sends their own work there. */
+  publishesUnclear?: string[];
   /** The files with which it seems to send passwords or keys, whoever has written them. */
   publishesSecret?: string[];
   /** The files with which it sends what another conversation is writing right now, with that one's title. */

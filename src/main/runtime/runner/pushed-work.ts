@@ -32,8 +32,8 @@ export function lookAtPush(
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
   return earlierCallsOf(turn, callId)
     .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => NOTHING_UNSENT))
-    .then(({ commits, committed, secret, unfinished, conflicts, open, named }) => {
-      turn.workPushed.set(mark, { commits, own: committed, secret, unfinished, conflicts });
+    .then(({ commits, committed, unclear, secret, unfinished, conflicts, open, named }) => {
+      turn.workPushed.set(mark, { commits, own: committed, unclear, secret, unfinished, conflicts });
       return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
     });
 }

@@ -843,7 +843,8 @@ describe("requests of the engine", () => {
       const open = pushes.some(({ mayCommit }) => mayCommit) ? ["notes.txt"] : [];
       return {
         commits: [],
-        committed: ["own.txt"],
+        committed: ["own.txt", "list.json"],
+        unclear: ["list.json"],
         secret: [".env.production"],
         unfinished: [{ file: "price.ts", title: "Insure parcels" }],
         conflicts: ["vat.ts"],
@@ -868,13 +869,14 @@ describe("requests of the engine", () => {
     const asked = {
       payload: {
         ...{ requestId: "alone", publishes: ["own.txt"], publishesSecret: [".env.production"] },
+        publishesUnclear: ["list.json"],
         publishesUnfinished: [{ file: "price.ts", title: "Insure parcels" }],
         publishesConflicts: ["vat.ts"],
       },
     };
     await later(() => expect(draftsOf("permission.requested")).toMatchObject([asked]));
     runner.respondPermission("alone", { allow: true, remember: true });
-    const toldOfPush = ["own.txt", ".env.production", "price.ts", "vat.ts"];
+    const toldOfPush = ["own.txt", "list.json", ".env.production", "price.ts", "vat.ts"];
     await later(() =>
       expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush })),
     );

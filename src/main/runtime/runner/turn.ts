@@ -147,7 +147,9 @@ export class Turn {
   /** By the calls that push and have a card: what these send of others' work, and what may hold passwords or keys. */
   readonly workPushed = new Map<
     string,
-    Pick<UnsentWork, "commits" | "secret" | "unfinished" | "conflicts"> & { readonly own: readonly string[] }
+    Pick<UnsentWork, "commits" | "unclear" | "secret" | "unfinished" | "conflicts"> & {
+      readonly own: readonly string[];
+    }
   >();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */

@@ -370,6 +370,7 @@ export type CardFacts = Pick<
   | "withoutVersion"
   | "largeFiles"
   | "publishes"
+  | "publishesUnclear"
   | "publishesSecret"
   | "publishesUnfinished"
   | "publishesConflicts"

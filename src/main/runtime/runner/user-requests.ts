@@ -184,11 +184,13 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const earlierMails = mailsBefore.filter(({ at }) => !subject.otherMatters?.includes(at));
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   const {
-    own: publishes = [],
+    own = [],
+    unclear = [],
     secret = [],
     unfinished = [],
     conflicts = [],
   } = run.turn.workPushed.get(markOf(subject)) ?? {};
+  const publishes = own.filter((file) => !unclear.includes(file));
   return {
     decisionReason,
     ...askedAgain(run, subject),
@@ -197,7 +199,8 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(opened.length > 0 && { opened }),
     ...(closedByTovix.names.length > 0 && { closedByTovix }),
     ...(withoutVersion && { withoutVersion }),
-    ...(publishes.length > 0 && { publishes: [...publishes] }),
+    ...(publishes.length > 0 && { publishes }),
+    ...(unclear.length > 0 && { publishesUnclear: [...unclear] }),
     ...(secret.length > 0 && { publishesSecret: [...secret] }),
     ...(unfinished.length > 0 && { publishesUnfinished: [...unfinished] }),
     ...(conflicts.length > 0 && { publishesConflicts: [...conflicts] }),

@@ -36,6 +36,8 @@ export interface UnsentWork {
   readonly commits: readonly string[];
   /** What the push takes along of the user's work. */
   readonly committed: readonly string[];
+  /** Those of them of which nobody knows whether it is theirs. */
+  readonly unclear?: readonly string[];
   /** The files with which it seems to send passwords or keys, whoever has written them. */
   readonly secret: readonly string[];
   /** The files in which it takes along what another conversation is writing right now, with that one's title. */

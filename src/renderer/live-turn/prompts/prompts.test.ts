@@ -584,6 +584,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       decisionReason: "deletes",
       removedOutside: 23,
       publishes: ["own.txt"],
+      publishesUnclear: ["list.json"],
       publishesSecret: [".env"],
       publishesUnfinished: [{ file: "price.ts", title: "Insure parcels" }],
       publishesConflicts: ["vat.ts"],
@@ -627,6 +628,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .waitFor();
   for (const stake of [
     "with your own work in own.txt",
+    "may hold work of your own: list.json",
     "passwords or keys: .env",
     "Another task, “Insure parcels”, is writing in price.ts right now",
     "unsettled conflict, with both sides and git’s marks: vat.ts",

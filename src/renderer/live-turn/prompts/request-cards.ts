@@ -135,6 +135,7 @@ export function permissionCard(
     opened = [],
     closedByTovix,
     publishes = [],
+    publishesUnclear = [],
     publishesSecret = [],
     publishesUnfinished = [],
     publishesConflicts = [],
@@ -201,6 +202,8 @@ export function permissionCard(
   }
   // A long mail has its beginning out of view when its button is pressed.
   if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
+  if (publishesUnclear.length > 0)
+    warn(t("permission.publishesUnclear", { names: tellNames(publishesUnclear) }), true);
   if (publishesUnfinished.length > 0) {
     const names = tellNames(publishesUnfinished.map(({ file }) => file));
     const titles = tellNames(distinct(publishesUnfinished.map(({ title }) => title)));
