@@ -43,6 +43,7 @@ export const findMakingJobs = (
 ): {
   id: string;
   turnId: string;
+  command: string;
   cwd: string;
   outputFiles: readonly string[];
   begun: number;
@@ -50,8 +51,14 @@ export const findMakingJobs = (
   tellsEnd: boolean;
 }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listAllJobs().map(({ id, turnId, cwd, outputFiles, replayPolicy, createdAt, terminalAt }) => ({
-      ...{ id, turnId, cwd, outputFiles },
+    jobs.listAllJobs().map(({ replayPolicy, createdAt, terminalAt, ...job }) => ({
+      ...{
+        id: job.id,
+        turnId: job.turnId,
+        command: wordsOf(job),
+        cwd: job.cwd,
+        outputFiles: job.outputFiles,
+      },
       begun: createdAt,
       ended: terminalAt ?? Number.POSITIVE_INFINITY,
       tellsEnd: replayPolicy !== "never",
@@ -71,13 +78,16 @@ export const findJobsAtWork = (
   countWritten(): number;
 }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listActiveJobs().map(({ id, sessionId, command, args, cwd, outputFiles, createdAt, pid }) => ({
+    jobs.listActiveJobs().map(({ id, sessionId, cwd, outputFiles, createdAt, pid, ...job }) => ({
       ...{ id, sessionId, cwd, outputFiles },
-      command: [command, ...args].join(" "),
+      command: wordsOf(job),
       begun: createdAt,
       countWritten: () => bytesWrittenBelow(pid),
     })),
   );
+
+const wordsOf = ({ command, args }: Pick<LongTaskJob, "command" | "args">): string =>
+  [command, ...args].join(" ");
 
 /** Those that work on files. */
 const jobsAtWork = (dbPath: string): LongTaskJob[] =>

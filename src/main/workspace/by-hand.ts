@@ -30,6 +30,8 @@ export interface Doubt {
   readonly after: FileContent | undefined;
   /** What the turn had done to the file by then. */
   readonly former?: Change;
+  /** Where a background job of another turn may have written that as well. */
+  readonly mayBeOfJob?: boolean;
 }
 
 interface Parts {
@@ -57,8 +59,8 @@ export class ByHand {
     if (this.#asking.size > 0) await withinTime(Promise.all(this.#asking), ANSWER_WAIT_MS, () => []);
   }
 
-  /** Until the answer comes, and without one, nobody knows whose these changes are. */
-  ask(sessionId: string, doubts: readonly Doubt[]): void {
+  /** Until the answer comes, and without one, nobody knows whose these changes are. `jobs` ran in the background meanwhile. */
+  ask(sessionId: string, doubts: readonly Doubt[], jobs: readonly string[]): void {
     const { records, askWhether } = this.#parts;
     const asked = doubts
       .map((doubt) => ({ ...doubt, lines: linesOf(doubt) }))
@@ -67,21 +69,32 @@ export class ByHand {
     if (!askWhether || asked.length === 0) return;
     const calls = distinct(asked.map(({ call }) => call)).map((call) => shorten(wordsIn(call), CALL_LETTERS));
     const folder = records.folderOf(sessionId) ?? "";
-    const names = asked.map((doubt) => JSON.stringify(nameIn(folder, doubt)));
+    const nameOf = (doubt: Doubt) => JSON.stringify(nameIn(folder, doubt));
+    const names = asked.map(nameOf);
+    const perhapsOfJobs = asked.filter(({ mayBeOfJob }) => mayBeOfJob);
+    const programs = jobs.length > 0 ? "the commands, the background jobs" : "the commands";
     const asking = askWhether(sessionId, {
       texts: {
         commands: calls.join("\n\n"),
+        ...(jobs.length > 0 && { background_jobs: shorten(jobs.join("\n"), CALL_LETTERS) }),
         changed_meanwhile: asked.map(({ lines }, index) => `${names[index]}:\n${lines}`).join("\n\n"),
       },
-      statements: names.map(
-        (name) =>
-          `Somebody has typed some of the changed lines of ${name} by hand meanwhile: neither the commands nor any program that ` +
-          "they start would write these there.",
-      ),
+      statements: [
+        ...names.map(
+          (name) =>
+            `Somebody has typed some of the changed lines of ${name} by hand meanwhile: neither ${programs} nor any program that ` +
+            "they start would write these there.",
+        ),
+        ...perhapsOfJobs.map(
+          (doubt) => `A background job has written changed lines of ${nameOf(doubt)}, and not the commands.`,
+        ),
+      ],
     })
       .then((answers) => {
+        if (!answers) return;
+        const ofJobs = new Set<Doubt>(perhapsOfJobs.filter((_, index) => answers[asked.length + index]));
         for (const [index, doubt] of asked.entries())
-          if (answers) this.#settle(sessionId, doubt, answers[index] === true);
+          if (answers[index] || !ofJobs.has(doubt)) this.#settle(sessionId, doubt, answers[index] === true);
       })
       .catch((error) =>
         getLogger("file-changes").warn("whose a change is stays unclear: %s", errorMessage(error)),

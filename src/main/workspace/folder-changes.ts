@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { isInsideFolder } from "../base/index.ts";
 import type { ByHand, Doubt } from "./by-hand.ts";
 import {
@@ -24,7 +25,7 @@ import {
 } from "./found-files.ts";
 import { type Makers, UNCLEAR } from "./makers.ts";
 import type { OthersWork } from "./others-work.ts";
-import type { OwnFiles } from "./own-files.ts";
+import { isAtWorkIn, type OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
 import { isCopyOfIgnored } from "./versions/index.ts";
@@ -38,7 +39,7 @@ interface Parts {
   readonly review: Review;
   readonly versions: VersionFiles;
   readonly byHand: ByHand;
-  readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note" | "workIn">;
+  readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "workIn">;
 }
 
 /** Finds what commands, scripts and helpers have changed in a folder without a tool that names it. */
@@ -171,8 +172,10 @@ export class FolderChanges {
       if (!file.wasThere && isUnclear) unclear.push(file.location);
       const { location, before, after } = file;
       const call = calls.find(({ id }) => id === file.toolId);
-      if (file.userWork === "unclear" && !isUnclear && call)
-        doubts.push({ location, turnId, call, changedAt: lastChangeOf(location), before, after });
+      if (file.userWork === "unclear" && call) {
+        const changedAt = lastChangeOf(location);
+        doubts.push({ location, turnId, call, changedAt, before, after, mayBeOfJob: isUnclear });
+      }
       this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     };
     const rest = await findChangedFiles(this.#parts.versions, folder, {
@@ -195,7 +198,10 @@ export class FolderChanges {
       isOwnTime: this.#parts.ownFiles.workIn(folder),
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
-    if (!isBrokenOff) this.#parts.byHand.ask(sessionId, doubts);
+    if (!isBrokenOff && doubts.length > 0) {
+      const jobs = this.#parts.ownFiles.findJobs().filter(isAtWorkIn(folder, doubts));
+      this.#parts.byHand.ask(sessionId, doubts, distinct(jobs.map(({ command }) => command)));
+    }
     return unclear;
   }
 

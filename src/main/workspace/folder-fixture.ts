@@ -37,6 +37,7 @@ export function recordChanges(
   versions: WorkspaceVersionService,
   findTask: FindTask = () => null,
   askWhether?: AskWhether,
+  findJobs: OwnFiles["findJobs"] = () => [],
 ): TurnFileChanges {
   const changes = new TurnFileChanges({
     workspaceFolder: () => folder,
@@ -45,7 +46,7 @@ export function recordChanges(
     versions,
     findTask,
     ...(askWhether && { askWhether }),
-    ownFiles: new OwnFiles(() => []),
+    ownFiles: new OwnFiles(findJobs),
   });
   onTestFinished(() => changes.close());
   return changes;

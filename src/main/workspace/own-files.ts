@@ -8,6 +8,7 @@ import { type ChangingCall, callAt } from "./changing-call.ts";
 export interface JobWork {
   readonly id: string;
   readonly turnId: string;
+  readonly command: string;
   readonly cwd: string;
   /** Empty for one that names none. */
   readonly outputFiles: readonly string[];
@@ -139,6 +140,12 @@ const isMakingAt = (file: string, time: number) => (job: JobWork) =>
 
 /** A clock's milliseconds are rounded down, and a file's time is not. */
 const hasWorkedAt = ({ begun, ended }: JobWork, time: number) => time >= begun && time < ended + 1;
+
+/** Whether a job was at work in a workspace when one of these changes was made. */
+export const isAtWorkIn =
+  (workspace: string, changes: readonly { readonly changedAt: number }[]) =>
+  (job: JobWork): boolean =>
+    foldersOverlap(job.cwd, workspace) && changes.some(({ changedAt }) => hasWorkedAt(job, changedAt));
 
 interface Work {
   readonly jobs: readonly JobWork[];

@@ -7,6 +7,7 @@ import type { RevertedFile } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import type { AskWhether } from "./by-hand.ts";
 import { recordChanges } from "./folder-fixture.ts";
 import { FileVerdicts, type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 import { CLOCK_STEP_MS } from "./versions/policy.ts";
@@ -535,6 +536,57 @@ describe("a push", () => {
       '{ "dayjs": 1 }\n',
     ]);
     expect(await look("t1")).toEqual({ committed: [], open: [] });
+  });
+
+  it("names what the user has typed while a server ran as well, or that server has written, but not what the command has", async () => {
+    git("stash", "-qu");
+    const asked: Parameters<AskWhether>[1][] = [];
+    const server = { id: "job", turnId: "t0", command: "npm start", cwd: folder, outputFiles: [] };
+    const theirs = [
+      'typed some of the changed lines of "price.ts',
+      'job has written changed lines of "later.ts',
+    ];
+    changes = recordChanges(
+      folder,
+      versions,
+      () => null,
+      async (_, question) => {
+        asked.push(question);
+        return question.statements.map((one) => theirs.some((words) => one.includes(words)));
+      },
+      () => [{ ...server, begun: 0, ended: Number.POSITIVE_INFINITY, tellsEnd: false }],
+    );
+    await versions.captureBaseline(folder);
+    const command = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), input: {} };
+    await moment();
+    const letGo = await changes.holdUnkept(folder, [], { ...command, id: "install" });
+    put("price.ts", "TODO\n");
+    put("later.ts", "a visit\n");
+    await pause(1100);
+    put("gone.ts", "dayjs\n");
+    await letGo();
+    await moment();
+    const commit = await changes.holdUnkept(folder, [], { ...command, id: "commit" });
+    git("commit", "-qm", "days", "price.ts", "later.ts", "gone.ts");
+    const told = await commit();
+    expect(asked.map(({ texts }) => texts.background_jobs)).toEqual(["npm start"]);
+    expect(told).toContain('"price.ts"');
+    expect(told).toContain('"later.ts"');
+    expect(told).not.toContain("gone.ts");
+    expect(await look("t1")).toEqual({ committed: ["later.ts", "price.ts"], open: [] });
+  });
+
+  it("names what changed while a command ran as perhaps the user's, where the model has not told", async () => {
+    git("stash", "-qu");
+    await turn("t1", () => {
+      put("price.ts", "14\n");
+      execFileSync("sleep", ["1.1"]);
+    });
+    await turn("t2", () => git("commit", "-qam", "price"));
+    const asked = { sessionId: "s1", turnId: "t2", turnStartedAt: Date.now(), folder };
+    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+    const named = { committed: ["price.ts"], unclear: ["price.ts"] };
+    expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
   });
 
   it("names no merge that was made in another working tree, but what a conflict still has of the user's own, and its marks", async () => {

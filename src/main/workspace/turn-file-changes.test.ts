@@ -60,7 +60,7 @@ const versions = new WorkspaceVersionService({
 let jobs: ReturnType<ConstructorParameters<typeof OwnFiles>[0]> = [];
 const ownFiles = new OwnFiles(() => jobs);
 const jobWith = (job: Partial<(typeof jobs)[number]>) => ({
-  ...{ id: "job", turnId: "t0", cwd: folder, outputFiles: [], tellsEnd: true },
+  ...{ id: "job", turnId: "t0", command: "", cwd: folder, outputFiles: [], tellsEnd: true },
   ...{ begun: 0, ended: Number.POSITIVE_INFINITY },
   ...job,
 });
