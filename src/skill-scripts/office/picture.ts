@@ -20,6 +20,9 @@ const SVG_SCALE = 192 / 72;
 const SCREEN_DPI = 96;
 /** One of this size says how large the picture is to be, as a story for a phone does. */
 const PICTURE_EDGE_PIXELS = 1000;
+/** For a drawing that says how large it is on paper, at 300 dots an inch: there the density counts twice. */
+const PRINT_DENSITY = Math.sqrt(72 * 300);
+const MEASURED = /<svg\b[^>]*\swidth\s*=\s*["'][\d.]+\s*(?:mm|cm|in|pt)["']/;
 const TEXT_DPI = 288;
 // Of a picture that is looked at for its paper.
 const SMALL_EDGE = 100;
@@ -101,9 +104,12 @@ export async function pngOfSvg(file: string): Promise<{ data: Buffer; info: Outp
   try {
     const { width, height } = await sharp()(readable).metadata();
     const isSmall = Math.max(width, height) < PICTURE_EDGE_PIXELS;
-    return await sharp()(readable, { density: isSmall ? 72 * SVG_SCALE : 72 })
-      .png()
-      .toBuffer({ resolveWithObject: true });
+    const density = MEASURED.test(await readFile(file, "utf8"))
+      ? PRINT_DENSITY
+      : isSmall
+        ? 72 * SVG_SCALE
+        : 72;
+    return await sharp()(readable, { density }).png().toBuffer({ resolveWithObject: true });
   } catch (error) {
     throw refusal("WRONG_FORMAT", `${file} cannot be drawn: ${errorText(error)}`);
   }

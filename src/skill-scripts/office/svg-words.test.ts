@@ -40,11 +40,14 @@ test("an SVG becomes a picture of the size that it names, or a sharper one, with
   const red = sharp({ create: { width: 3, height: 2, channels: 3, background: "red" } });
   writeFileSync(path.join(cwd, "my logo", "a.png"), await red.png().toBuffer());
   const logo = '<image href="my%20logo/a.png" width="300" height="150" preserveAspectRatio="none"/>';
-  const draw = async (svg: string) => {
-    writeFileSync(path.join(cwd, "a.svg"), svg);
-    return JSON.parse((await runCommand(drawSvg, { cwd, args: ["a.svg", "a.png"], env: {} })).stdout);
+  const draw = async (svg: string, name = "a.svg") => {
+    writeFileSync(path.join(cwd, name), svg);
+    return JSON.parse((await runCommand(drawSvg, { cwd, args: [name, "a.png"], env: {} })).stdout);
   };
   expect(await draw(svgOf("", 'width="1080" height="1920"'))).toMatchObject({ width: 1080, height: 1920 });
+  // An A3 page at 300 dots an inch.
+  const paper = 'width="420mm" height="297mm" viewBox="0 0 1680 1188"';
+  expect(await draw(svgOf("", paper), "plan.svg")).toMatchObject({ width: 4961, height: 3508 });
   expect(await draw(svgOf(`${logo}<text>محل سالم</text>`))).toMatchObject({ width: 800, height: 400 });
   expect((await sharp(readFileSync(path.join(cwd, "a.png"))).stats()).isOpaque).toBe(true);
   expect(await draw("<svg><text>محل</svg>")).toMatchObject({
