@@ -76,6 +76,8 @@ export class CellStyles {
   readonly #made = new Map<string, string>();
   /** The numbers of new ones, by their colours. */
   readonly #fills = new Map<string, string>();
+  /** By fill and font. */
+  readonly #paints = new Map<string, string>();
 
   private constructor(book: Document, styles: Document | null) {
     const [properties] = elementsIn(book, "workbookPr");
@@ -271,6 +273,40 @@ export class CellStyles {
       copy.setAttribute("applyFill", "1");
       copy.setAttribute("fontId", font);
       copy.setAttribute("applyFont", "1");
+      return this.#formats[Number(style ?? 0)] ?? "";
+    });
+  }
+
+  /** The colours of its ground and its text. Empty for the plain ones. */
+  paintOf(style: string | undefined): string {
+    const colours = this.coloursOf(style);
+    const known = this.#paints.get(colours);
+    if (known !== undefined) return known;
+    const [fill = "0", font = "0"] = colours.split(" ");
+    const [own, plain] = [font, "0"].map((one) => {
+      const element = this.#fonts[Number(one)];
+      return String((element && elementsIn(element, "color")[0]) ?? "");
+    });
+    const paint = (fill === "0" ? "" : fill) + (own === plain ? "" : own);
+    this.#paints.set(colours, paint);
+    return paint;
+  }
+
+  /** The style that looks like the given one, but in plain colours: without its dark ground, a white text would be lost. */
+  unpainted(style: string | undefined): string | undefined {
+    if (!this.paintOf(style)) return style;
+    return this.#variant(style, "unpainted", (copy) => {
+      copy.setAttribute("fillId", "0");
+      const font = this.#fonts[Number(copy.getAttribute("fontId"))];
+      const [colour] = font ? elementsIn(font, "color") : [];
+      const list = font?.parentNode as Element | undefined;
+      if (font && colour && list) {
+        const plain = font.cloneNode(true) as Element;
+        for (const one of elementsIn(plain, "color")) plain.removeChild(one);
+        list.appendChild(plain);
+        copy.setAttribute("fontId", String(this.#fonts.push(plain) - 1));
+        list.setAttribute("count", String(this.#fonts.length));
+      }
       return this.#formats[Number(style ?? 0)] ?? "";
     });
   }

@@ -176,6 +176,49 @@ test.each([
   expect(cell(`C${row}`)).toMatchObject({ numFmt: "0.00 €", value: { formula: `B${row}*14` } });
 });
 
+const [BOLD, WHITE_ON_BLUE] = [
+  { font: { bold: true } },
+  { font: { color: { argb: "FFFFFFFF" } }, fill: coloured("FF1F4E79") },
+];
+
+test.each([
+  { what: "the user's only line", headings: [BOLD], lines: [YELLOW] },
+  { what: "the user's line and a plain one", headings: [BOLD], lines: [YELLOW, PLAIN] },
+  { what: "a coloured heading and the user's line", headings: [WHITE_ON_BLUE], lines: [YELLOW] },
+  {
+    what: "two coloured headings and a plain line",
+    headings: [WHITE_ON_BLUE, WHITE_ON_BLUE],
+    lines: [PLAIN],
+  },
+  { what: "a coloured heading alone", headings: [WHITE_ON_BLUE], lines: [] },
+])("a new line has no colour that one line or a heading has: $what", async ({ headings, lines }) => {
+  const fill = (sheet: ExcelJS.Worksheet) => {
+    for (const look of headings)
+      sheet.addRow(["Text", "Amount", "Twice"]).eachCell((one) => Object.assign(one, look));
+    for (const argb of lines)
+      sheet.addRow(["Rent", 5, { formula: `B${sheet.rowCount + 1}*2` }]).eachCell((one) => {
+        one.font = { name: "SimSun", size: 12, ...(argb && { color: { argb: "FFFF0000" } }) };
+        if (argb) one.fill = coloured(argb);
+      });
+  };
+  const row = headings.length + lines.length + 1;
+  const { cell } = await changedBook(
+    { T: fill },
+    {
+      [`T!A${row}`]: [
+        ["Tea", 9, `=B${row}*2`],
+        ["Ink", 7, `=B${row + 1}*2`],
+      ],
+    },
+  );
+  for (const place of ["A", "B", "C"].flatMap((column) => [column + row, column + (row + 1)])) {
+    expect(cell(place).fill, place).not.toHaveProperty("fgColor");
+    expect(cell(place).font?.color?.argb, place).toBeUndefined();
+    // Its typeface is that of the others.
+    if (lines.length) expect(cell(place).font, place).toMatchObject({ name: "SimSun", size: 12 });
+  }
+});
+
 test.each([
   { what: "typed beside it", cells: { "S!D1": "April", "S!D2": 7, "S!D3": "=SUM(D2:D2)" } },
   { what: "put in behind it", cells: { "S!D1": { insertColumn: ["April", 7] } } },

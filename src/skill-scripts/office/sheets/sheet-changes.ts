@@ -600,11 +600,12 @@ export class Sheet {
 
   /** Of a table that has no other yet: above it stand only words. */
   #isFirstEntry(last: number, row: number): boolean {
-    const hasFigures = (one: number) => [...(this.#cells.get(one)?.values() ?? [])].some(isFigure);
     let header = this.#beyond(last, row);
-    while (this.#cells.get(header)?.size && !hasFigures(header)) header = this.#above(header);
-    return last < row && hasFigures(last) && !hasFigures(header);
+    while (this.#cells.get(header)?.size && !this.#hasFigures(header)) header = this.#above(header);
+    return last < row && this.#hasFigures(last) && !this.#hasFigures(header);
   }
+
+  #hasFigures = (row: number): boolean => [...(this.#cells.get(row)?.values() ?? [])].some(isFigure);
 
   /** A striped row, or one that was marked with a colour, has the formulas of the one next to it all the same. */
   #isOfTable(last: number, row: number): boolean {
@@ -677,8 +678,16 @@ export class Sheet {
       return stripe.length > 1 && 2 * alike.length > stripe.length ? usual : undefined;
     });
     const isStriped = own && other && this.#styles.coloursOf(own) !== this.#styles.coloursOf(other);
+    if (isStriped) return this.#styles.withColoursOf(style, own);
     const all = [...looks, ...beyond.map((one) => this.#lookAt(column, one))];
-    return this.#styles.withColoursOf(style, isStriped ? own : this.#styles.usualColours(all));
+    const paints = all.map((one) => this.#styles.paintOf(one));
+    // A new section's heading or subtotal may be like the only other one.
+    const shared = this.#rowsLike.has(row)
+      ? all
+      : all.filter((_, index) => paints.filter((one) => one === paints[index]).length > 1);
+    return shared.length
+      ? this.#styles.withColoursOf(style, this.#styles.usualColours(shared))
+      : this.#styles.unpainted(style);
   }
 
   /** Those next to a new row, on the side that it continues and on the other. Totals are like totals only. */
@@ -700,6 +709,8 @@ export class Sheet {
         if (!isFilled(one) || this.#isHeading(one) || isTotal(one) !== isTotal(last)) break;
         rows.push(one);
       }
+      // A heading need not be bold.
+      while (this.#hasFigures(last) && rows.length && !this.#hasFigures(rows.at(-1) ?? 0)) rows.pop();
       return rows;
     };
     const found = { near: from(last), beyond: after === last ? [] : from(after) };
