@@ -155,6 +155,14 @@ async function runTurn(
   });
 }
 
+/** A turn whose command is followed from its start on. */
+async function runCommandTurn(turnId: string, work: () => void) {
+  const baseline = await versions.captureBaseline(folder);
+  const { calls } = await run(turnId, turnId, work);
+  await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
+}
+
 /** A turn in which one shell command does this elsewhere, in folders that the user has opened to it. */
 async function runElsewhere(turnId: string, work: string, places: readonly string[], env: object = {}) {
   const baseline = await versions.captureBaseline(folder);
@@ -3516,6 +3524,27 @@ it("lists after a restored version what that has too, and tells of no loss while
   expect(await changes.describeLossSince(folder, Date.now(), new Set(), "t3")).toBe("");
   expect(await versions.describeLossSince(folder, capturedAt)).toBe("");
 });
+
+it.each(["letter.md", "letter.docx"])(
+  "counts it as a turn's change that it has put %s back to what the user had saved, and undoes that",
+  async (name) => {
+    const meetAt = (time: string) => `${name.endsWith(".docx") ? "\0" : ""}Dear all, we meet at ${time}.\n`;
+    const [users, made] = [meetAt("20:00"), meetAt("20:30")];
+    put(name, users);
+    await runCommandTurn("t1", () => put(name, made));
+    await versions.copyEarlier(folder, name);
+    const copies = at(`.tovix-work/earlier/${name}`);
+    const [copy = ""] = readdirSync(copies).filter(
+      (one) => readFileSync(path.join(copies, one), "utf8") === users,
+    );
+    await runCommandTurn("t2", () => renameSync(path.join(copies, copy), at(name)));
+    expect(read(name)).toBe(users);
+    expect(changes.getDiffsForTurn("s1", "t2")).toMatchObject([{ fileName: name }]);
+    expect(changes.openChanges("s1")).toEqual([]);
+    await changes.revertTurnChanges("s1", "t2", anywhere);
+    expect(read(name)).toBe(made);
+  },
+);
 
 it("takes off the list what the user has deleted or moved back, also after a restart", async () => {
   put("lake.jpg", "\0lake");

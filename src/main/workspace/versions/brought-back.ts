@@ -25,7 +25,8 @@ export const usersContentsIn = (contents: readonly FoundContent[]): string[] =>
 
 /**
  * By the file. Only where the turn has found what the user had begun with, or the assistant's text and git has all newer ones
- * of theirs: an older text that was copied over a newer one has cost something.
+ * of theirs: an older text that was copied over a newer one has cost something. Whoever puts theirs back in place of what the
+ * assistant had made of it has changed the file.
  */
 export async function findUsersContents(
   store: VersionStore,
@@ -44,15 +45,18 @@ export async function findUsersContents(
     const back = others.find(({ digest }) => digest === now);
     const latest = back ?? others[0];
     if (!latest) return [];
-    const newer = all.slice(0, all.indexOf(latest));
-    const isOfTask = contents.get(relative)?.some(({ digest, isUsers }) => digest === before && !isUsers);
+    const past = contents.get(relative) ?? [];
+    const isFromTask = back && past.some(({ digest, isUsers }) => digest === before && !isUsers);
+    const newer = isFromTask ? all.slice(0, all.indexOf(latest)) : [];
     const isOnTop =
       before === undefined || all.slice(all.indexOf(latest)).some(({ digest }) => digest === before);
-    const fromTask = back && isOfTask && newer.map(({ digest }) => ({ file: relative, content: digest }));
+    // It was only away where git's own text had taken its place, as after a stash.
+    const next = isFromTask ? past[past.indexOf(latest) - 1]?.digest : undefined;
     // What they have gone back to themselves they mean, unless git has their work.
     const isLeft = before !== undefined && all[0]?.digest === before;
     const asked = [
-      ...(isOnTop ? [] : fromTask || [{ file: relative, content: before, time: latest.foundAt }]),
+      ...(isOnTop ? [] : [{ file: relative, content: next ?? before, time: latest.foundAt }]),
+      ...(isOnTop ? [] : newer.map(({ digest }) => ({ file: relative, content: digest }))),
       ...(isLeft ? [{ file: relative, content: latest.digest }] : []),
     ];
     const users = { usersIn: latest.version, isBack: latest === back };
