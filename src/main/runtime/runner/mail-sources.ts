@@ -66,7 +66,14 @@ async function lookForSources({ turn, engine }: RunningTurn): Promise<Sources> {
     await Promise.all(places.map(async (place) => [place, await changeOf(place)] as const)),
   );
   const files = places.filter((place) => changes.get(place)).slice(0, MOST_FILES);
-  const isNewer = (file: string) => (changes.get(file) ?? 0) > (readUntil.get(file) ?? 0);
+  const changedAt = (file: string) => changes.get(file) ?? 0;
+  // A PDF that was made of the letter since, and read now, says what the letter says.
+  const isReadAsPdf = (file: string) => {
+    const { dir, name } = path.parse(file);
+    const pdf = path.join(dir, `${name}.pdf`);
+    return !known.has(file) && known.has(pdf) && changedAt(pdf) >= changedAt(file);
+  };
+  const isNewer = (file: string) => changedAt(file) > (readUntil.get(file) ?? 0) && !isReadAsPdf(file);
   return new Map(
     [...stampAll(files, folder)].map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp]),
   );

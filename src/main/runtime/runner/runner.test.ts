@@ -1254,7 +1254,7 @@ describe("requests of the engine", () => {
       }
       return view;
     };
-    for (const name of ["menu.csv", "debts.csv", "names.csv", "notes.csv", "bill.pdf"]) {
+    for (const name of ["menu.csv", "debts.csv", "names.csv", "notes.csv", "letter.docx", "bill.pdf"]) {
       write(name, "old");
       utimesSync(path.join(WORKSPACE, name), 1, 1);
     }
@@ -1262,7 +1262,7 @@ describe("requests of the engine", () => {
     onTestFinished(() => void vi.useRealTimers());
     for (const [turnId, ...files] of [
       ["lunch", "menu.csv"],
-      ["list", "debts.csv", "names.csv", "notes.csv"],
+      ["list", "debts.csv", "names.csv", "notes.csv", "letter.docx"],
     ]) {
       const view = await turn(turnId ?? "", `${turnId}?`, ...files);
       // What it has mailed, it need not have read.
@@ -1273,9 +1273,10 @@ describe("requests of the engine", () => {
       await nextEnd();
     }
     vi.useRealTimers();
-    for (const name of ["menu.csv", "debts.csv", "names.csv", "bill.pdf"]) write(name, "corrected");
-    // What this turn has read anew, it knows.
-    const view = await turn("send", "Send them", "names.csv");
+    for (const name of ["menu.csv", "debts.csv", "names.csv", "letter.docx", "letter.pdf", "bill.pdf"])
+      write(name, "corrected");
+    // What this turn has read anew, it knows, be it as the PDF that was made of it.
+    const view = await turn("send", "Send them", "names.csv", "letter.pdf");
     const metadata = { to: "li@example.test", text: "Please pay 400." };
     view?.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata });
     const told = (...cards: string[][]) =>
