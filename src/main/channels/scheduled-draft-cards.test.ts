@@ -45,5 +45,5 @@ it("when its time has come, an unanswered card makes its reminder, and no card d
   const card = { sessionId: "s", dueAt: at };
   confirmReminders(sessions as SessionManager, scheduler as ScheduledTaskManager, card);
   expect(create.mock.calls).toMatchObject([[{ id: "sched_open", sessionId: "s", projectId: "p" }]]);
-  expect(changed).toMatchObject([["open", { status: "created", taskId: "sched_open" }]]);
+  expect(changed).toMatchObject([["open", { status: "created", taskId: "sched_open", isUnanswered: true }]]);
 });

@@ -35,9 +35,12 @@ function findCard(sessions: SessionManager, { sessionId, messageId }: CardChoice
       ...meta,
       scheduledDraft: { ...card, ...changes, updatedAt: new Date().toISOString() },
     }));
-  const noteTask = ({ id, title, scheduleText, nextRunAt }: CreatedTask) => {
+  const noteTask = (
+    { id, title, scheduleText, nextRunAt }: CreatedTask,
+    facts: Pick<ScheduledDraftCard, "isUnanswered"> = {},
+  ) => {
     const task = { id, title, scheduleText, nextRunAt };
-    update({ status: "created", taskId: id, task });
+    update({ status: "created", taskId: id, task, ...facts });
     return task;
   };
   return { ok: true, card, turnId: turnIdOf(message), isPending, update, noteTask } as const;
@@ -87,7 +90,7 @@ export function confirmReminders(
     if (!found.ok || !found.isPending) continue;
     const id = taskIdOfCard(messageId, card);
     const made = scheduler.create({ ...card.draft, sessionId, projectId, id, isOverdue: true });
-    if (made.ok) found.noteTask(made.task);
+    if (made.ok) found.noteTask(made.task, { isUnanswered: true });
   }
 }
 

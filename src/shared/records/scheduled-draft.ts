@@ -50,5 +50,7 @@ export type ScheduledDraftCard = {
   updatedAt?: string;
   taskId?: string;
   task?: CreatedTask;
+  /** Nobody had pressed its button when the time of its reminder came, and that has made the task. */
+  isUnanswered?: true;
   rejectedAt?: string;
 };

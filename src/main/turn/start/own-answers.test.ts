@@ -7,8 +7,8 @@ const draft = { title: "Timesheet", schedule: { type: "daily", hour: 15, minute:
 const said = (role: string, turnId: string, content: string, meta: object = {}) =>
   ({ id: `${role}-${turnId}`, role, turnId, content, meta }) as ConversationMessage;
 const own = { terminal: "turn.completed", engine: null };
-const card = (turnId: string, status: string) =>
-  said("assistant", turnId, "Please confirm", { ...own, scheduledDraft: { status, draft } });
+const card = (turnId: string, status: string, more: object = {}) =>
+  said("assistant", turnId, "Please confirm", { ...own, scheduledDraft: { status, draft, ...more } });
 
 it("tells the model of what was answered without it since its last turn, and how each card stands", () => {
   const told = tellOwnAnswers([
@@ -17,6 +17,7 @@ it("tells the model of what was answered without it since its last turn, and how
     said("user", "3", "Every day at three, my timesheet"),
     card("3", "pending"),
     card("4", "created"),
+    card("late", "created", { isUnanswered: true }),
     said("assistant", "5", "", { terminal: "turn.failed", engine: null }),
   ]).split("\n");
   expect(told.slice(1)).toEqual([
@@ -24,6 +25,7 @@ it("tells the model of what was answered without it since its last turn, and how
       /^- To "Every day at three.*\(Daily at 15:00\), taskId sched_assistant-3\..* not pressed/,
     ),
     expect.stringMatching(/^- a card .*sched_assistant-4\..* confirmed/),
+    expect.stringMatching(/sched_assistant-late\. The user had not pressed .* went off all the same\.$/),
   ]);
   expect(tellOwnAnswers([said("user", "1", "hello")])).toBe("");
 });

@@ -69,10 +69,12 @@ export const isOwnAnswer = ({ role, meta }: ConversationMessage): boolean =>
 const quoted = (text: unknown): string => JSON.stringify(shorten(textOf(text), MAX_CHARS));
 
 function describeCard(messageId: string, card: ScheduledDraftCard): string {
-  const { status, change, draft } = card;
+  const { status, change, draft, isUnanswered } = card;
   const deed = change?.removes ? "remove" : change ? "change" : "schedule";
   const state = {
-    created: "The user has confirmed it, so this is done.",
+    created: isUnanswered
+      ? "The user had not pressed its button when its time came, and the reminder went off all the same."
+      : "The user has confirmed it, so this is done.",
     rejected: "The user has declined it.",
     withdrawn: "You have taken it back.",
     replaced: "A newer card has taken its place.",
