@@ -1,4 +1,5 @@
 import { mailAddressesIn } from "../../../shared/addresses/index.ts";
+import { requestIn } from "../../../shared/conversation/index.ts";
 import { refusalIn, USER_LAYER } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import {
@@ -116,7 +117,7 @@ export function readOfAddresses(view: EngineSessionView, addresses: readonly str
   const look = async () => {
     let open = addresses.map(patternOf);
     for await (const sources of sourcesIn(view)) {
-      written.unshift(...sources.map((source) => source.written).filter(Boolean));
+      written.unshift(...sources.map((source) => requestIn(source.written)).filter(Boolean));
       const lines = sources.flatMap(({ written, read, recognised }) =>
         `${read}\n${recognised}`.split("\n").filter((line) => !written.includes(line)),
       );

@@ -1,0 +1,16 @@
+import { expect, it } from "vitest";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
+import { readOfAddresses } from "./named-recipients.ts";
+
+it("tells of a reminder only what the user is reminded of: the words around it would seem to leave somebody out", async () => {
+  const prompt = "Write to everybody but Wendy";
+  const text = buildTaskPrompt({ title: "Newsletter", prompt, reminds: true, dueAt: "2027-01-04 09:00" });
+  const said = [text, "Send it now"].map((one) => ({
+    info: { role: "user" },
+    parts: [{ type: "text", text: one }],
+  }));
+  const view: unknown = { messages: async () => ({ data: said }) };
+  const { writtenBefore } = await readOfAddresses(view as EngineSessionView, ["li@example.test"]);
+  expect(writtenBefore).toBe(`${prompt}\nSend it now`);
+});
