@@ -257,7 +257,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
         await card.getByRole("button", { name: "Refuse" }).click();
       });
       expect(toldToModel()).toMatch(
-        /does not want.*letter\.docx\W+has comments; \W+Interview\.ics\W+has a calendar entry \(Interview · Wed, January 13, .*guests\.csv\W+has email addresses of people .*Offer the user a copy/,
+        /does not want.*letter\.docx\W+has comments; \W+Interview\.ics\W+has a calendar entry \(Interview · Wed, January 13, .*guests\.csv\W+has email addresses of others .*Offer the user a copy/,
       );
       const request = JSON.stringify(gateway.turns().at(-1)?.body.messages);
       expect(request.match(/Re: Offer[^-]*to (?:one|two)@example\.test, /g)).toHaveLength(2);

@@ -833,7 +833,7 @@ test("a card for several private files names each once, on a line of its own", a
     base.askPermission(
       "p1",
       "read_private",
-      { paths: ["/work/Clients/ليلى.docx", "/work/Clients/سامي.docx"] },
+      { paths: ["/home/Clients/ليلى.docx", "/home/Clients/سامي.docx"] },
       { decisionReason: "opens_private", opened: ["Clients/ليلى.docx", "Clients/سامي.docx"] },
     ),
   );
