@@ -1,11 +1,41 @@
+import { randomBytes } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import sharp from "sharp";
 import { expect, it, onTestFinished } from "vitest";
 import { TOOL_GATE_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { followPrivatePlaces } from "../../files/index.ts";
 import { openToolGate } from "./tool-gate.ts";
+
+async function openGate() {
+  const gate = await openToolGate(() => {
+    // Nobody is asked.
+  });
+  onTestFinished(() => gate.close());
+  const { url, secret } = fieldsOf(parseJson(gate.env[TOOL_GATE_VARIABLE] ?? ""));
+  return async (call: object) => {
+    const response = await fetch(textOf(url), {
+      method: "POST",
+      headers: { authorization: `Bearer ${textOf(secret)}` },
+      body: JSON.stringify(call),
+    });
+    return fieldsOf(await response.json().catch(() => null));
+  };
+}
+
+it("makes a large scan smaller for the model", async () => {
+  dataFolderForTest();
+  const ask = await openGate();
+  const raw = { width: 2400, height: 2400, channels: 3 } as const;
+  const scan = await sharp(randomBytes(2400 * 2400 * 3), { raw })
+    .png({ compressionLevel: 0 })
+    .toBuffer();
+  const { picture } = await ask({ picture: `data:image/png;base64,${scan.toString("base64")}` });
+  const sent = Buffer.from(textOf(picture).split(",")[1] ?? "", "base64");
+  expect(await sharp(sent).metadata()).toMatchObject({ width: 2000, height: 2000 });
+});
 
 it("names many lists without what became private by their folder and columns, once", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
@@ -23,19 +53,10 @@ it("names many lists without what became private by their folder and columns, on
     write(`Shops/${shop}.csv`, [["Receipt", "Shop", "Sum"], ...own]);
   }
   await followPrivatePlaces(folder);
-  const gate = await openToolGate(() => {
-    // Nobody is asked.
-  });
-  onTestFinished(() => gate.close());
-  const { url, secret } = fieldsOf(parseJson(gate.env[TOOL_GATE_VARIABLE] ?? ""));
+  const ask = await openGate();
   const list = async (...names: string[]) => {
     writeFileSync(path.join(folder, ".ignore"), ["# private", ...names].join("\n"));
-    const response = await fetch(textOf(url), {
-      method: "POST",
-      headers: { authorization: `Bearer ${textOf(secret)}` },
-      body: JSON.stringify({ listedIn: folder, sessionId: "here" }),
-    });
-    return textOf(fieldsOf(await response.json()).message);
+    return textOf((await ask({ listedIn: folder, sessionId: "here" })).message);
   };
   expect(await list("Receipts.csv")).toMatch(
     /can still read them: Shops\/ \(4\) \(Receipt, Shop, Sum\)\. .*A copy made without that stays open/,

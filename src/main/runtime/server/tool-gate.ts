@@ -66,8 +66,8 @@ import {
 import type { EngineEvent, ServeProfile } from "./types.ts";
 
 const ID_PREFIX = "per_gate_";
-/** A command may carry whole documents. */
-const MAX_CALL_BYTES = 16 * 1024 * 1024;
+/** A command may carry whole documents, and a scan comes as it was stored. */
+const MAX_CALL_BYTES = 64 * 1024 * 1024;
 const MOST_AFTERWARDS = 100;
 /** What the model is told of a job waits so long for what the job has cost. */
 const LOOK_WAIT_MS = 10_000;
