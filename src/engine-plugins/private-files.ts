@@ -210,7 +210,7 @@ export function notesOnRenames(directory: string, result: LooseRecord): string[]
 
 /**
  * Whether a command that has failed, or what it has printed, speaks of something closed to it: a private place, a folder around one, the
- * application's data, or the list itself.
+ * application's data, the list itself, or `sudo`, which can't run while anything is closed.
  */
 export function speaksOfPrivate(directory: string, words: string, reader?: Reader): boolean {
   const { places, data } = placesClosedTo(directory, reader);

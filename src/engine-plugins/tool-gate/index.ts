@@ -481,9 +481,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         const speaksOf = (words: string) =>
           speaksOfPrivate(directory, words, readerOf(conversationOf(sessionID)));
         notes.push(...notesOf(result, launch, { command, isConflict, speaksOf }));
-        // "2024年" is a year, and no port.
-        const withoutUnits = command.replace(/\d+(?=\p{L})/gu, "");
-        notes.push(...noteOnServers(resultText(result) ?? "", launch, withoutUnits));
+        notes.push(...noteOnServers(resultText(result) ?? "", launch, command));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
           if (message) notes.push(message);
@@ -643,9 +641,10 @@ const LISTS_SERVERS = /\bLocal Address\b/;
 
 /** What a command finds out about a port holds for its own network only, and the user's server may run outside it. */
 function noteOnServers(text: string, { unseenPorts = [] }: CommandLaunch, command: string): string[] {
-  // In square brackets stand the places of a list, as in `rows[:2024]`.
+  // "2024年" is a year, and in square brackets stand the places of a list, as in `rows[:2024]`.
   const isNamed = (port: number) =>
-    new RegExp(`\\b${port}\\b(?![^[\\]]*\\])`).test(command) || new RegExp(`:${port}\\b`).test(text);
+    new RegExp(`\\b${port}\\b(?!\\p{L}|[^[\\]]*\\])`, "u").test(command) ||
+    new RegExp(`:${port}\\b`).test(text);
   const ports = LISTS_SERVERS.test(text) ? unseenPorts : unseenPorts.filter(isNamed);
   if (ports.length === 0) return [];
   return [

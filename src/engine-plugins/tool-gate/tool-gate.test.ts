@@ -155,7 +155,7 @@ it("says of a failed command that it ran without network, also where only a step
     const call = { tool: "bash", sessionID: "ses_4", callID: `${command} ${output}` };
     const result = { title: "", output, metadata: { exit } };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
-    work?.();
+    work();
     await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
     return result.output.includes("[no network]");
   };
