@@ -51,17 +51,15 @@ export const findMakingJobs = (
   tellsEnd: boolean;
 }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listAllJobs().map(({ replayPolicy, createdAt, terminalAt, ...job }) => ({
-      ...{
-        id: job.id,
-        turnId: job.turnId,
-        command: wordsOf(job),
-        cwd: job.cwd,
-        outputFiles: job.outputFiles,
-      },
-      begun: createdAt,
-      ended: terminalAt ?? Number.POSITIVE_INFINITY,
-      tellsEnd: replayPolicy !== "never",
+    jobs.listAllJobs().map((job) => ({
+      id: job.id,
+      turnId: job.turnId,
+      command: wordsOf(job),
+      cwd: job.cwd,
+      outputFiles: job.outputFiles,
+      begun: job.createdAt,
+      ended: job.terminalAt ?? Number.POSITIVE_INFINITY,
+      tellsEnd: job.replayPolicy !== "never",
     })),
   );
 
