@@ -135,21 +135,20 @@ export class ScheduledTaskManager {
       this.#attempt(() => this.#followPrivate());
       for (const task of this.#tasks()) this.#attempt(() => this.#judgeAgain(task));
       this.#clearSpent();
-      this.#confirmReminders();
       const now = this.#context.now();
+      this.#confirmReminders(now);
       const startOf = ({ schedule, nextRunAt }: ScheduledTask) =>
         nextRunAt && Date.parse(nearNextRun(schedule, nextRunAt, now) ?? nextRunAt);
       for (const task of this.#tasks()) {
         const start = startOf(task);
         if (start && start <= now) this.#attempt(() => this.#runTask(task, task.nextRunAt));
       }
-      const coming = this.#tasks().flatMap((task) => {
-        const start = startOf(task);
-        return start && start > now ? start : [];
-      });
       const cards = this.#reminderCards().map(({ dueAt }) => Date.parse(dueAt));
-      const next = [...coming, ...cards].map((time) => time - this.#context.now());
-      this.#tickIn(Math.min(TICK_MS, ...next));
+      // What is due still has failed, and waits for the next pass.
+      const coming = [...this.#tasks().map(startOf), ...cards].flatMap((start) =>
+        start && start > now ? start - this.#context.now() : [],
+      );
+      this.#tickIn(Math.min(TICK_MS, ...coming));
     });
   }
 
@@ -333,8 +332,7 @@ export class ScheduledTaskManager {
     return owner ? this.#book.store.reminderCardsOf(owner) : [];
   }
 
-  #confirmReminders(): void {
-    const now = this.#context.now();
+  #confirmReminders(now: number): void {
     for (const card of this.#reminderCards().filter(({ dueAt }) => Date.parse(dueAt) <= now))
       this.#attempt(() => {
         this.#context.confirmReminders(card);

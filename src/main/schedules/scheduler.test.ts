@@ -611,6 +611,15 @@ it.each([
   },
 );
 
+it("tries a reminder's card again once a minute, as long as that fails", async () => {
+  confirmReminders.mockImplementation(() => {
+    throw new Error("The disk is full.");
+  });
+  scheduler.followReminderCard({ sessionId: "chat", dueAt: "2026-12-21T10:20:30.000Z" });
+  await pass(3 * MINUTE);
+  expect(confirmReminders).toHaveBeenCalledTimes(3);
+});
+
 it("tells after a crash when a reminder was due that nobody was shown, and nothing of one that was", async () => {
   const at = "2026-12-21T10:21:00.000Z";
   for (const title of ["Pill", "Tea"])
