@@ -53,6 +53,8 @@ const MADE_HERE = /^(?:(?:commit|cherry-pick|revert|am)\b|.*\((?:pick|continue|s
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
 /** A text that has both still holds a conflict. */
 const BOTH_ENDS = ["-e", "^<<<<<<< ", "-e", "^>>>>>>> "];
+/** Windows takes no command of more than 32,767 letters. */
+const NAMED_LETTERS = 20_000;
 /** So many states of a file are read. */
 const COMPARED_STATES = 50;
 /** So many changes of a file are tried out. */
@@ -717,20 +719,23 @@ export class RepositoryCopies {
 
   /** The files that these commits have changed. */
   async changedBy(commits: readonly string[]): Promise<readonly string[]> {
-    return [...(await this.#touchedBy(commits))].filter(Boolean);
+    return [...(await this.#touchedBy(commits))];
   }
 
   /** Those of the files in which this commit still has both sides of a conflict, and the one before had none. */
   async withConflicts(files: Iterable<string>, commit: string, before: string): Promise<readonly string[]> {
-    const asked = new Set(files);
-    const find = async (id: string) => {
-      const search = ["grep", "-lzI", "--all-match", ...BOTH_ENDS, id, "--"];
+    const find = async (id: string, names: readonly string[]) => {
+      if (names.length === 0) return [];
+      // To search a whole project may take seconds.
+      const places = names.join(" ").length < NAMED_LETTERS ? names : [];
+      const search = ["grep", "-lzI", "--all-match", ...BOTH_ENDS, id, "--", ...places];
       // It also fails where there is none.
-      const found = await this.#run(this.#live, search).catch(() => "");
-      return found.split("\0").map((name) => name.slice(id.length + 1));
+      const found = await this.#run(this.#live, ["--literal-pathspecs", ...search]).catch(() => "");
+      const marked = found.split("\0").map((name) => name.slice(id.length + 1));
+      return marked.filter((name) => names.includes(name));
     };
-    const marked = (await find(commit)).filter((name) => asked.has(name));
-    const known = marked.length > 0 && before ? await find(before) : [];
+    const marked = await find(commit, [...files]);
+    const known = before ? await find(before, marked) : [];
     return marked.filter((name) => !known.includes(name));
   }
 
@@ -776,7 +781,8 @@ export class RepositoryCopies {
   async #touchedBy(commits: readonly string[], ...options: readonly string[]): Promise<ReadonlySet<string>> {
     if (commits.length === 0) return new Set();
     const command = [...TOUCHED_BY_COMMITS, ...options];
-    return new Set((await this.#run(this.#live, command, `${commits.join("\n")}\n`)).split("\0"));
+    const names = await this.#run(this.#live, command, `${commits.join("\n")}\n`);
+    return new Set(names.split("\0").filter(Boolean));
   }
 
   /** What others have committed and servers have, whenever that was: a colleague may push while the assistant is at work. */
