@@ -128,6 +128,7 @@ function workOf(
   const said = [user?.text, ...tools.flatMap(({ input }) => Object.values(input ?? {}))];
   const changed = new Set(fileChanges.map(({ filePath }) => realPathOf(filePath)));
   let earlier: readonly ToolRecord[] | undefined;
+  let made: ReadonlySet<string> | undefined;
   return {
     sessionId,
     files: fileChanges
@@ -143,14 +144,18 @@ function workOf(
     ),
     // What was closed before its command had ended is on no list of changes.
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
-    hasMade: (file) =>
-      [
-        ...fileChanges,
-        ...sessionManager.getConversation(sessionId).flatMap(({ record }) => record?.fileChanges ?? []),
-      ].some(
-        ({ filePath, status, movedFrom }) =>
-          status === "added" && !movedFrom && realPathOf(filePath) === file,
-      ),
+    hasMade(file) {
+      made ??= new Set(
+        sessionManager
+          .getConversation(sessionId)
+          .flatMap(({ record }) => record?.fileChanges ?? [])
+          .concat(fileChanges)
+          .flatMap(({ filePath, status, movedFrom }) =>
+            status === "added" && !movedFrom ? realPathOf(filePath) : [],
+          ),
+      );
+      return made.has(file);
+    },
     words: said.map(textOf),
     answersBefore(time) {
       earlier ??= sessionManager.getConversation(sessionId).flatMap((message) => message.record?.tools ?? []);
