@@ -44,6 +44,12 @@ test("a document that was only moved or renamed can be made anew there, and a co
   await run(makeWordDocument, "a.md a.docx");
   copyFileSync(at("a.docx"), at("copy.docx"));
   expect(await run(makeWordDocument, "a.md copy.docx")).toMatchObject({ error: "CHANGED_SINCE" });
+  // A version that was brought back is a new file, and the copy gets the number of the one before it.
+  await run(makeWordDocument, "a.md c.docx");
+  copyFileSync(at("c.docx"), at("version.docx"));
+  renameSync(at("version.docx"), at("c.docx"));
+  copyFileSync(at("c.docx"), at("copy2.docx"));
+  expect(await run(makeWordDocument, "a.md copy2.docx")).toMatchObject({ error: "CHANGED_SINCE" });
   mkdirSync(at("school"));
   renameSync(at("a.docx"), at("school/b.docx"));
   write("c.json", { "2 May": "12 May" });

@@ -37,9 +37,9 @@ function takeNotesAlong(file: string): void {
   const note = noteOf(file);
   const folder = path.dirname(note);
   if (existsSync(note) || !existsSync(folder)) return;
-  const [names, number] = [readdirSync(folder), numberOf(file)];
+  const [names, identity] = [readdirSync(folder), identityOf(file)];
   const former = names.find(
-    (name) => name.endsWith(".file") && readFileSync(path.join(folder, name), "utf8") === number,
+    (name) => name.endsWith(".file") && readFileSync(path.join(folder, name), "utf8") === identity,
   );
   if (!former) return;
   const start = path.parse(former).name;
@@ -48,8 +48,11 @@ function takeNotesAlong(file: string): void {
       renameSync(path.join(folder, name), note + name.slice(start.length));
 }
 
-/** The disk's own, which the file keeps under another name. */
-const numberOf = (file: string): string => String(statSync(file, { throwIfNoEntry: false })?.ino);
+/** The file keeps it under another name. The disk's number of a deleted file goes to a new one, which is younger. */
+function identityOf(file: string): string {
+  const stats = statSync(file, { bigint: true, throwIfNoEntry: false });
+  return `${stats?.ino}:${stats?.birthtimeNs}`;
+}
 
 /**
  * False once for a file that another conversation made last: both may have called theirs `v2`, and neither would hear of
@@ -79,7 +82,7 @@ export function noteWritten(file: string, content: Uint8Array): void {
   const note = noteOf(file);
   mkdirSync(path.dirname(note), { recursive: true });
   writeFileSync(note, [...noted(file), digestOf(content)].join("\n"));
-  writeFileSync(`${note}.file`, numberOf(file));
+  writeFileSync(`${note}.file`, identityOf(file));
   rmSync(`${note}.others`, { force: true });
 }
 
