@@ -78,6 +78,8 @@ export class CellStyles {
   readonly #fills = new Map<string, string>();
   /** By fill and font. */
   readonly #paints = new Map<string, string>();
+  /** By the fill's number. */
+  readonly #fillColours = new Map<string, string>();
 
   private constructor(book: Document, styles: Document | null) {
     const [properties] = elementsIn(book, "workbookPr");
@@ -403,11 +405,16 @@ export class CellStyles {
 
   /** The colour of a cell. Empty where it has none. */
   fillOf(style: string | undefined): string {
+    const [number = "0"] = this.coloursOf(style).split(" ");
+    const known = this.#fillColours.get(number);
+    if (known !== undefined) return known;
     const [list] = elementsIn(this.#cellStyles?.parentNode as Element, "fills");
-    const fill = list && elementsIn(list, "fill")[Number(this.coloursOf(style).split(" ")[0])];
+    const fill = list && elementsIn(list, "fill")[Number(number)];
     const [pattern, front] = ["patternFill", "fgColor"].map((name) => fill && elementsIn(fill, name)[0]);
-    if (pattern?.getAttribute("patternType") !== "solid") return "";
-    return front?.getAttribute("rgb")?.slice(-6) ?? "a colour of its theme";
+    const isSolid = pattern?.getAttribute("patternType") === "solid";
+    const colour = isSolid ? (front?.getAttribute("rgb")?.slice(-6) ?? "a colour of its theme") : "";
+    this.#fillColours.set(number, colour);
+    return colour;
   }
 
   #fillNumber(colour: string): string {

@@ -875,7 +875,8 @@ export class Sheet {
     const needed = new Map<number, number>();
     const forFigures = new Set(this.#widthsOfFigures.keys());
     const filledRows = this.#changes.flatMap(({ row, value }) => (value === null || value === "" ? [] : row));
-    const table = filledRows.find((row, index) => filledRows.indexOf(row) !== index) ?? 0;
+    const seen = new Set<number>();
+    const table = filledRows.find((row) => seen.has(row) || !seen.add(row)) ?? 0;
     for (const change of this.#changes) {
       const { column, row, value } = change;
       // A title above a table runs on over the cells beside it.
