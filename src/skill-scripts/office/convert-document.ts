@@ -1,4 +1,4 @@
-import { columnNumber } from "../../shared/sheet-cells/index.ts";
+import { scanSheet } from "../../shared/sheet-cells/index.ts";
 import type { Environment } from "../base/index.ts";
 import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts";
 import { noteSources } from "./made-files.ts";
@@ -162,18 +162,19 @@ async function write(
   return { ...(await writeOutput(output, await workbook.save())), ...toCheck, ...datesTooEarly(early) };
 }
 
-const FILLED_CELL = /<c r="([A-Z]+)(\d+)"[^>]*(?<!\/)>/g;
-
 /** LibreOffice would leave out the rest without a word. */
 async function mustFitOldWorkbook(content: Uint8Array, source: string): Promise<void> {
   const file = await OfficePackage.open(content, source).catch(() => null);
   for (const sheet of file?.names(/^xl\/worksheets\/[^/]+\.xml$/) ?? [])
-    for (const [, column = "", row] of ((await file?.text(sheet)) ?? "").matchAll(FILLED_CELL))
-      if (Number(row) > MOST_ROWS || columnNumber(column) > MOST_COLUMNS)
+    scanSheet((await file?.text(sheet)) ?? "", {
+      cell: ({ row, column, isBlank }) => {
+        if (isBlank || (row <= MOST_ROWS && column <= MOST_COLUMNS)) return;
         throw refusal(
           "TOO_LARGE",
           `An .xls file has at most ${MOST_ROWS} rows and ${MOST_COLUMNS} columns a sheet, and ${source} has more. Nothing was written. Make it an .xlsx or .csv file, or several .xls files, and tell the user.`,
         );
+      },
+    });
 }
 
 const OTHER_TABLES = [".xls", ".ods"];
