@@ -1,4 +1,5 @@
 import { statSync } from "node:fs";
+import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { copyForConversation } from "../files/index.ts";
@@ -123,7 +124,11 @@ test("a list of recipients goes out as its card has shown it, and is put to the 
   expect(await send()).toMatchObject({ error: "SEND_FAILED" });
   // What is no list is read to nobody.
   write("to.txt", "-----BEGIN KEY-----\nsecret");
-  expect(await send()).toMatchObject({ message: "at least one recipient is required" });
+  const refused = { message: "at least one recipient is required" };
+  expect(await send()).toMatchObject(refused);
+  // Nothing can lie there.
+  letter.bcc = path.join(bcc, "to.txt");
+  expect(await send()).toMatchObject(refused);
   expect([requests.length, askUser.mock.calls.length]).toEqual([1, 1]);
 });
 

@@ -1,9 +1,8 @@
-import { statSync } from "node:fs";
 import path from "node:path";
 import { spellCorrespondents, usualAddress } from "../../shared/addresses/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import { textOf } from "../../shared/values/index.ts";
-import { realPathOf } from "../base/index.ts";
+import { realPathOf, statOrNull } from "../base/index.ts";
 import { findPrivatePlaces, readTextIfAny } from "../files/index.ts";
 import { isMailAddress } from "./addresses.ts";
 
@@ -26,7 +25,7 @@ interface RecipientList {
  */
 export function readRecipientList(named: unknown): RecipientList | null {
   const file = textOf(named).trim();
-  const stats = path.isAbsolute(file) ? statSync(file, { throwIfNoEntry: false }) : undefined;
+  const stats = path.isAbsolute(file) ? statOrNull(file) : null;
   if (!stats?.isFile() || stats.size > MAX_BYTES || isPrivate(file)) return null;
   const lines = readTextIfAny(file)
     .split(/[\r\n\ufeff]+/)
