@@ -1,3 +1,4 @@
+import { domainOf } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail } from "../../shared/records/index.ts";
 import { distinct, fieldsOf, textOf, uniqueStrings } from "../../shared/values/index.ts";
@@ -5,7 +6,7 @@ import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { knownAddressLike } from "./alike-addresses.ts";
-import { domainOf, isProvider } from "./autoconfig/autodiscover.ts";
+import { isProvider } from "./autoconfig/autodiscover.ts";
 import type { OutgoingMail } from "./types.ts";
 
 interface ReadMail {

@@ -56,6 +56,10 @@ export const mailAddressesIn = (text: string): string[] => [
   ...new Set(text.toLowerCase().match(MAIL_ADDRESS)),
 ];
 
+/** Of a mail address. */
+export const domainOf = (address: string): string =>
+  (/@([^@]*)$/.exec(address)?.[1] ?? "").trim().toLowerCase();
+
 /** Chinese and Arabic keyboards have signs of their own for those in and between addresses. */
 const SIGNS = new Map(
   Object.entries({ "，": ",", "、": ",", "،": ",", "；": ";", "؛": ";", "＜": "<", "＞": ">", "＠": "@" }),

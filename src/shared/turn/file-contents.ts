@@ -1,4 +1,4 @@
-import { mailAddressesIn } from "../addresses/index.ts";
+import { domainOf, mailAddressesIn } from "../addresses/index.ts";
 import { type CalendarEntry, tellEntry } from "../calendar/index.ts";
 import type { FileContents } from "../channels/index.ts";
 import { distinct, firstNames, type LooseRecord, textOf } from "../values/index.ts";
@@ -9,8 +9,6 @@ export const wordsOfMail = (mail: LooseRecord, from = ""): string =>
   [from, mailRecipients(mail), ...[mail.subject, mail.text, mail.html].map(textOf)].join("\n");
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-
-const domainOf = (address: string): string => address.slice(address.indexOf("@") + 1);
 
 /** A letterhead has one or two. */
 const FEWEST_LISTED = 3;

@@ -1,3 +1,4 @@
+import { domainOf } from "../../../shared/addresses/index.ts";
 import type { MailAutoconfig, MailEndpoint } from "../../../shared/channels/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { Fetch } from "../types.ts";
@@ -22,9 +23,6 @@ export async function autodiscover(address: string, fetch: Fetch): Promise<MailA
     guidance: null,
   };
 }
-
-export const domainOf = (address: string): string =>
-  (/@([^@]*)$/.exec(address)?.[1] ?? "").trim().toLowerCase();
 
 const overTls = (imap: string, smtp: string): Servers => ({
   imap: { host: imap, port: 993, secure: true },
