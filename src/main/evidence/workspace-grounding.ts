@@ -41,7 +41,10 @@ interface Target {
   readonly isFolder?: boolean;
 }
 
-/** A new file or folder among others is as easily removed as any change. Only a folder beside all that is there is new structure, or one that needs another. */
+/**
+ * A new file or folder among others is as easily removed as any change. New structure is a folder at the top, or one that is made only
+ * to hold what is wanted.
+ */
 function assessTarget(
   workspace: string,
   { file, isFolder = false }: Target,

@@ -75,12 +75,10 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       const isPlain = textOf(contentType).toLowerCase() === "text";
       const text = isPlain ? body.trim() : await (await import("../strip-html.ts")).stripHtml(body);
       const attachments = attachmentsOf(message).map(({ id: _id, ...entry }) => entry);
-      const { ccRecipients, bccRecipients } = message;
-      const [ccText, bccText, replyTo] = [ccRecipients, bccRecipients, message.replyTo].map(spelled);
+      const [cc, bcc, replyTo] = [message.ccRecipients, message.bccRecipients, message.replyTo].map(spelled);
       const unsubscribe = wayOutOf(headerOf(message, "list-unsubscribe"));
-      const found = { cc: ccText, ...(bccText && { bcc: bccText }), replyTo, text, attachments };
-      const more = { ...(unsubscribe && { unsubscribe }) };
-      return { provider, message: { ...envelopeOf(message), ...found, ...more } };
+      const found = { cc, ...(bcc && { bcc }), replyTo, text, attachments };
+      return { provider, message: { ...envelopeOf(message), ...found, ...(unsubscribe && { unsubscribe }) } };
     },
     async attachment(query) {
       const address = messageAt(query);
