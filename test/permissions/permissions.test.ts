@@ -213,6 +213,33 @@ test("what earlier conversations said of something private is found nowhere in t
   for (const place of [list, path.dirname(store)]) rmSync(place, { recursive: true });
 });
 
+test("another conversation lists the workspace, and finds nothing of a mail that was dictated about somebody whose file is private", async () => {
+  const at = (name: string) => path.join(workspace, name);
+  mkdirSync(at("Clients"));
+  writeFileSync(at("Clients/Helen Marsh.txt"), "File 7");
+  writeFileSync(at(".ignore"), "# private\nClients\n");
+  gateway.reply([bash("echo 'She wants a divorce.' > .tovix-work/mail.txt")], "That is the text.");
+  await app.say("Write to her lawyer that she wants a divorce.");
+  await answeredWith("That is the text.");
+  await app.stop();
+  app = await startApplication({ folders: app.folders, env: { HOME: app.folders.home } });
+  gateway.reply("It has her name now.");
+  await app.say("Her name is Helen Marsh.");
+  await answeredWith("It has her name now.");
+  const closed = path.join(app.folders.userData, "copied-files.json");
+  await expect.poll(() => existsSync(closed) && readFileSync(closed, "utf8")).toContain("mail.txt");
+
+  await app.page.getByRole("button", { name: "New conversation" }).first().click();
+  gateway.reply([bash("ls -R && find . -name '*.txt'"), bash("grep -rhs divorce .")], "There are notes.");
+  await app.say("What is there?");
+  await answeredWith("There are notes.");
+  const [list, found] = toolAnswers();
+  expect(list).toContain("notes.txt");
+  expect(list).not.toMatch(/Helen|denied|exit code/);
+  expect(found).not.toContain("divorce.");
+  for (const name of ["Clients", ".ignore"]) rmSync(at(name), { recursive: true });
+});
+
 test("who lets the assistant read one private file opens that to the conversation alone, with the list made of it, also beside a job", async () => {
   const at = (name: string) => path.join(workspace, name);
   const [wages, list] = [at("Wages/november.csv"), at("payments.csv")] as const;
@@ -261,7 +288,7 @@ test("who lets the assistant read one private file opens that to the conversatio
   await app.say("Whom did we pay? You may read the payment list.");
   await isOpened();
   await card()
-    .getByText("Tovix closed this itself: payments.csv. It may hold something from Wages/november.csv")
+    .getByText("Tovix closed this itself: payments.csv. It may hold something that you keep private.")
     .waitFor();
   await press("Allow for this conversation");
   await answeredWith("Helen Marsh.");

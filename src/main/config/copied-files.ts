@@ -2,7 +2,7 @@ import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { DOCUMENT_QUERY_FOLDER } from "../../shared/document-query/index.ts";
-import { COPIES_FILE, type CopiedFile } from "../../shared/engine-plugins/index.ts";
+import { COPIES_FILE, type CopiedFile, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { distinct, fieldsOf, recordsOf } from "../../shared/values/index.ts";
 import {
   errorMessage,
@@ -81,9 +81,11 @@ export function writtenCopies(): readonly CopiedFile[] {
   return files.filter(({ copy, sessionId, isListed }) => sessionId && (isListed || made.has(copy)));
 }
 
-/** The files of which a conversation has a copy. */
+/** The files of which a conversation has a copy. Of what a list names it may have read nothing. */
 export const filesGivenTo = (sessionId: string): readonly string[] =>
-  distinct(notedSoFar().flatMap((file) => (file.sessionId === sessionId ? file.originals : [])));
+  distinct(notedSoFar().flatMap((file) => (file.sessionId === sessionId ? file.originals : []))).filter(
+    (file) => path.basename(file) !== PASSED_OVER_LIST,
+  );
 
 /** The user lets the conversation read the file, also once they have changed it. */
 export interface ReadingLeave {

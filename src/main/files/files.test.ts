@@ -57,6 +57,7 @@ import {
   takeListedPlaces,
   tellsPrivate,
   untilJudged,
+  wasGivenPrivate,
   withLiveFilePath,
   withOpenCopies,
 } from "./index.ts";
@@ -74,7 +75,6 @@ const NO_WORK: EndedWork = {
   ...{
     hasWritten: () => false,
     hasMade: () => false,
-    hasWorkedAt: () => true,
     hasToldOf: () => false,
     describeCalls: () => "",
     judge: async () => null,
@@ -955,10 +955,7 @@ it("keeps what a conversation has written of given wages from all others, and le
   const file = { name: "rise.md", original: path.join("Wages", "1.csv"), sign: "unjudged" };
   expect(told).toMatchObject([["here", [{ ...file, place: rise.place }]]]);
   const named = ["rise.md", "Wages/1.csv"];
-  expect(restarted.findClosedByTovix(folder, named)).toEqual({
-    names: ["rise.md"],
-    originals: [file.original],
-  });
+  expect(restarted.findClosedByTovix(folder, named)).toEqual(["rise.md"]);
   expect([closedTo("here", "rise.md"), closedTo("elsewhere", "rise.md")]).toEqual([[], ["rise.md"]]);
 
   forgetCopies((sessionId) => sessionId === "here");
@@ -1017,59 +1014,63 @@ it("asks about a new paper that names somebody whose file is private, though its
   expect(alike).toEqual([{ name: "school.md", original: "", sign: "told" }]);
 });
 
-it.each([
-  ["the model says that it tells something private", "judged"],
-  ["the model has put it on the list itself", "listed"],
-])("closes the draft of a dictated letter with the letter, when %s", async (_case, by) => {
-  const folder = path.join(dataFolderForTest(), "home", "Practice");
-  const at = (name: string) => path.join(folder, name);
-  const closedTo = (sessionId: string, ...names: string[]) => {
-    const { places } = findPrivatePlaces(folder, sessionId);
-    return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
-  };
-  const names = ["letter.md", "script.mjs"].map((name) => `.tovix-work/ab12cd/${name}`);
-  const [draft = "", script = ""] = names;
-  const others = ".tovix-work/cd34ef/leaflet.md";
-  for (const name of ["Patients", ...[draft, others].map(path.dirname)])
-    mkdirSync(at(name), { recursive: true });
-  writeFileSync(at("Patients/Mona Ali.txt"), "born 1990, asthma");
-  writeFileSync(at(".ignore"), "# private\nPatients\n");
-  await look(folder);
-  takeListedPlaces(folder);
-  const write = async (sessionId: string, name: string, text: string) => {
-    writeFileSync(at(name), text);
-    await holdNewWork(folder, sessionId, [at(name)]);
-  };
-  await write("here", draft, "Mona is often short of breath.");
-  await write("elsewhere", others, "Sleep well");
-  const ended = (verdict: boolean, name = "Letter.txt"): EndedWork => ({
-    ...{ ...NO_WORK, files: [{ place: realPathOf(at(name)), isNew: true }] },
-    ...{ hasWorkedAt: () => false, hasMade: () => true, describeCalls: () => "write" },
-    judge: async ({ statements }) => {
-      // Until that is known, nobody else reads it either.
-      expect(closedTo("elsewhere", draft)).toEqual([draft]);
-      return statements.map(() => verdict);
-    },
-  });
-  writeFileSync(at("Visits.txt"), "Mona Ali: Saturday at 10");
-  await lookForPrivateCopies(folder, ended(false, "Visits.txt"));
-  expect(closedTo("elsewhere", ...names)).toEqual([]);
-  writeFileSync(at("Letter.txt"), "Mona Ali can't do sports.");
-  if (by === "judged") await lookForPrivateCopies(folder, ended(true));
-  else {
-    writeFileSync(at(".ignore"), "# private\nPatients\nLetter.txt\n");
+it.each(["is only mailed", "tells something private", "tells nothing private", "the model has listed"])(
+  "closes the drafts of a dictated letter that %s, also those of a turn before a restart",
+  async (end) => {
+    const folder = path.join(dataFolderForTest(), "home", "Practice");
+    const at = (name: string) => path.join(folder, name);
+    const closedTo = (sessionId: string, ...names: string[]) => {
+      const { places } = findPrivatePlaces(folder, sessionId);
+      return names.filter((name) => places.some((place) => isPathIn(place, realPathOf(at(name)))));
+    };
+    const write = (name: string, text: string) => {
+      mkdirSync(path.dirname(at(name)), { recursive: true });
+      writeFileSync(at(name), text);
+    };
+    const [draft, mail, script] = ["ab12cd/letter.md", "mail.txt", "ab12cd/script.mjs"].map(
+      (name) => `.tovix-work/${name}`,
+    ) as [string, string, string];
+    const others = ".tovix-work/cd34ef/leaflet.md";
+    write("Patients/Mona Ali.txt", "born 1990, asthma");
+    write(".ignore", "# private\nPatients\n");
     await look(folder);
-    await findToldOf(folder, takeListedPlaces(folder), ended(false));
-  }
-  // What comes there next is closed too.
-  writeFileSync(at(script), "Mona");
-  await look(folder, "elsewhere");
-  expect(closedTo("elsewhere", ...names, others, "Letter.txt")).toEqual([...names, "Letter.txt"]);
-  expect(closedTo("here", ...names, others, "Letter.txt")).toEqual([]);
-  // Its conversation goes on with them.
-  await look(folder, "here");
-  expect(names.map((name) => existsSync(at(name)))).toEqual([true, true]);
-});
+    takeListedPlaces(folder);
+    for (const name of [draft, mail, others]) write(name, "She is often short of breath.");
+    const ended = (sessionId: string, words: string, ...files: string[]): EndedWork => ({
+      ...{ ...NO_WORK, sessionId, words: [words], hasMade: () => true, describeCalls: () => "write" },
+      files: files.map((name) => ({ place: realPathOf(at(name)), isNew: true })),
+      hasToldOf: (file) => (file === realPathOf(at(others))) === (sessionId === "elsewhere"),
+      judge: async ({ statements }) => statements.map(() => end === "tells something private"),
+    });
+    await lookForPrivateCopies(folder, ended("elsewhere", "Write a leaflet on sleep."));
+    expect(closedTo("here", others)).toEqual([]);
+    const letters = end === "is only mailed" ? [] : ["Letter.txt"];
+    for (const name of letters) write(name, "Mona Ali can't do sports.");
+    const work = ended("here", "Tell the school that Mona Ali can't do sports.", ...letters);
+    if (end === "the model has listed") {
+      write(".ignore", "# private\nPatients\nLetter.txt\n");
+      await look(folder);
+      await findToldOf(folder, takeListedPlaces(folder), work);
+    } else await lookForPrivateCopies(folder, work);
+    // What comes there next is closed too.
+    write(script, "Mona");
+    expect(closedTo("elsewhere", draft, mail, script, others)).toEqual([draft, mail, script]);
+    expect(closedTo("here", draft, mail, script, others)).toEqual([]);
+    // Who has only heard a name knows nothing private, so its reminders and other papers stay open.
+    const tells = ["tells something private", "the model has listed"].includes(end);
+    expect([wasGivenPrivate(folder, "here"), closedTo("elsewhere", ...letters)]).toEqual([
+      tells,
+      tells ? letters : [],
+    ]);
+    // Its conversation goes on with them, and finds the scratch folder in its place.
+    await look(folder, "elsewhere");
+    expect([draft, mail].map((name) => existsSync(at(name)))).toEqual([true, false]);
+    expect(closedTo("elsewhere", ".tovix-work/given/here/mail.txt")).toHaveLength(1);
+    await look(folder, "here");
+    write(".ignore", "");
+    expect(closedTo("elsewhere", draft)).toEqual([]);
+  },
+);
 
 it("knows the draft of an Arabic letter, whose greeting ends in a comma of its own", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Practice");

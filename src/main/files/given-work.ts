@@ -50,9 +50,7 @@ import { type Command, hasMade, lookAfterCommands, readersOf } from "./working-c
 /** What a turn that has ended has left behind. */
 export interface GivenWork {
   readonly sessionId: string;
-  /** Whether one of its calls was at work then. */
-  hasWorkedAt(time: number): boolean;
-  /** Whether such a call tells of a working file, for those that no command has written. */
+  /** Whether a call that was at work then, in whichever turn, tells of a working file. For those of which no command is known. */
   hasToldOf(file: string, writtenAt: number): boolean;
   /** What the user has asked for. */
   readonly request: string;
@@ -127,34 +125,31 @@ export function findWorkingFiles(workspace: string): Promise<FoundFile[]> {
   });
 }
 
-/** As the turn has ended. */
-export async function keepWorkingFiles(
+/** As a turn has ended: what the conversation has left, whichever of its turns that was. */
+export const keepWorkingFiles = (
   workspace: string,
-  { sessionId, hasWorkedAt, hasToldOf }: GivenWork,
-): Promise<void> {
-  const { given } = givenTo(workspace, sessionId);
-  await keepLeft(workspace, sessionId, given, (file, time) => {
-    const readers = readersOf(file, time, sessionId);
-    if (readers) return hasWorkedAt(time) ? readers : [];
-    return hasToldOf(file, time) ? [sessionId] : [];
-  });
-}
-
-/**
- * Where something that the conversation has written may be private: what it was made from says the same, whichever turn has left that. The
- * user may have dictated it, and nothing private was read for it. Answers what was open until then.
- */
-export async function keepDrafts(
-  workspace: string,
-  { sessionId, hasToldOf }: Pick<GivenWork, "sessionId" | "hasToldOf">,
-): Promise<readonly string[]> {
-  const { given } = givenTo(workspace, sessionId);
-  return keepLeft(
+  { sessionId, hasToldOf }: GivenWork,
+  originals: readonly string[] = givenTo(workspace, sessionId).given,
+): Promise<void> =>
+  keepLeft(
     workspace,
     sessionId,
-    given,
+    originals,
     (file, time) => readersOf(file, time, sessionId) ?? (hasToldOf(file, time) ? [sessionId] : []),
   );
+
+/**
+ * The same where nothing private was read, but the user has spoken of somebody whose file is private, as for a mail. It stays closed as long
+ * as anything is private: nobody else needs the drafts, so nobody is asked whether they tell anything.
+ */
+async function keepDictated(workspace: string, work: GivenWork & ConversationsWork): Promise<void> {
+  const { sessionId, words, requestsBefore } = work;
+  const { lists, ownCopies } = findPrivatePlaces(workspace, sessionId);
+  if (lists.length === 0 || givenTo(workspace, sessionId).given.length > 0) return;
+  const text = [...words, ...(requestsBefore?.() ?? [])].join("\n");
+  const isKnown = originalsOf(ownCopies).some((file) => lists.includes(file));
+  if (isKnown || (await findNamesakes(workspace, [{ place: "", text }])).size > 0)
+    await keepWorkingFiles(workspace, work, lists);
 }
 
 /** What commands have written, as soon as they have ended, and of those that run or were broken off at each look. True while there are any. */
@@ -196,7 +191,7 @@ export const keepWrittenByTool = (
   workspace: string,
   sessionId: string,
   files: readonly string[],
-): Promise<unknown> =>
+): Promise<void> =>
   keepLeft(workspace, sessionId, givenTo(workspace, sessionId).given, (file) =>
     files.includes(file) ? [sessionId] : [],
   );
@@ -214,8 +209,8 @@ async function keepLeft(
   originals: readonly string[],
   findReaders: FindReaders,
   mayWriteOn = false,
-): Promise<readonly string[]> {
-  if (originals.length === 0) return [];
+): Promise<void> {
+  if (originals.length === 0) return;
   const { isClosed } = givenTo(workspace, sessionId);
   const ownCopies = new Set(findPrivatePlaces(workspace, sessionId).ownCopies);
   const work = realPathOf(path.join(workspace, WORK_FOLDER));
@@ -234,12 +229,10 @@ async function keepLeft(
     const folder = path.dirname(place);
     return mayWriteOn && isPathIn(work, folder) && !withOthers.has(folder) ? folder : place;
   };
-  const closed = distinct([...left.values()]).map((readers) => {
+  for (const readers of distinct([...left.values()])) {
     const places = [...left].flatMap(([place, own]) => (own === readers ? closedFor(place) : []));
     noteCopies(distinct(places), originals, ["", ...readers.split(" ")]);
-    return places;
-  });
-  return distinct(closed.flat());
+  }
 }
 
 /** What has been judged as nothing private, by when it was written last: its turn may still run. */
@@ -551,8 +544,6 @@ interface Verdicts {
   readonly ordered: readonly string[];
   /** All about which the model was asked. */
   readonly asked: readonly ChangedFile[];
-  /** What they may have been made from, and was closed with them. */
-  readonly drafts: readonly string[];
 }
 
 /**
@@ -566,8 +557,8 @@ export async function judgeWritten(
 ): Promise<Verdicts> {
   const { given, before, isClosed } = givenTo(workspace, work.sessionId);
   const { workspaces, lists } = findPrivatePlaces(workspace);
+  await keepDictated(workspace, work);
   const namesakes = await holdForNamesakes(workspace, work);
-  const drafts = namesakes.size > 0 ? await keepDrafts(workspace, work) : [];
   const all = heldFiles(workspaces);
   const isAmong = ({ files }: Pick<ConversationsWork, "files">, file: string) =>
     files.some(({ place }) => place === file);
@@ -631,7 +622,7 @@ export async function judgeWritten(
   const harmless = [...held.map(({ place }) => place), ...judged].filter((place) => !telling.includes(place));
   const ordered = asked.flatMap(({ place }, index) => (verdicts[index]?.[0] ? place : []));
   return {
-    ...{ telling, unclear, harmless, asked, drafts },
+    ...{ telling, unclear, harmless, asked },
     ordered: harmless.filter((place) => ordered.includes(place)),
   };
 }

@@ -27,7 +27,6 @@ import {
   heldFiles,
   holdWritten,
   judgeWritten,
-  keepDrafts,
   keepWorkingFiles,
   keepWorkOfCommands,
   keepWrittenByTool,
@@ -312,8 +311,7 @@ export async function untilJudged(
 async function keepFromOthers(workspace: string, work: EndedWork): Promise<void> {
   const { sessionId } = work;
   try {
-    const { telling, unclear, harmless, ordered, asked, drafts } = await judgeWritten(workspace, work);
-    if (telling.length === 0 && drafts.length > 0) dropCopies(drafts);
+    const { telling, unclear, harmless, ordered, asked } = await judgeWritten(workspace, work);
     const cleared = await findOpenAgain(workspace, work);
     if (telling.length + harmless.length + cleared.length === 0) return;
     await inOrder(false, async () => {
@@ -324,6 +322,8 @@ async function keepFromOthers(workspace: string, work: EndedWork): Promise<void>
         const changed = asked.find(({ place }) => place === file);
         if (changed) await noteOpenBefore(changed);
       }
+      // What these were made from says the same.
+      if (telling.length > 0) await keepWorkingFiles(workspace, work);
       for (const file of cleared) await openAgain(workspace, file);
       dropCopies(harmless);
       for (const file of harmless) {
@@ -493,7 +493,7 @@ export async function findToldOf(
     await judgeEnded(workspace, [work]);
     const told = await inOrder(false, async () => {
       leaveToMaker(workspace, listed, work);
-      await keepDrafts(workspace, work);
+      await keepWorkingFiles(workspace, work);
       return findTold(workspace, listed, work.sessionId);
     });
     return await namesOfTelling(told, work);

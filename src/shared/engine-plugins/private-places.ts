@@ -25,6 +25,7 @@ export const OPEN_CHANGES_FOLDER = "open-changes";
 /** By their real paths. */
 export interface CopiedFile {
   readonly copy: string;
+  /** A list among them stands for all that it names: what has that for its original is closed as long as anything is private. */
   readonly originals: readonly string[];
   /** The conversation to which they were attached; empty for none. */
   readonly sessionId: string;
@@ -146,7 +147,8 @@ export function privatePlacesFor(
   const isAround = (place: string) => here.some((folder) => isPathIn(place, folder));
   const closed = named.filter((place) => !isAround(place));
   const copied = closed.length > 0 ? read(`${userData}/${COPIES_FILE}`) : "";
-  const { copies, ownCopies } = copiesOf(closed, copied, sessionId);
+  const naming = lists.flatMap(({ file, places }) => (places.length > 0 ? pathsOf(file) : []));
+  const { copies, ownCopies } = copiesOf([...closed, ...naming], copied, sessionId);
   const own = new Set(ownCopies.map((copy) => copy.normalize()));
   const attachmentFolders =
     copies.length > 0 ? ATTACHMENT_FOLDERS.flatMap((name) => pathsOf(`${userData}/${name}`)) : [];

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { MemoryProposal } from "../../../../shared/channels/index.ts";
-import { requestIn } from "../../../../shared/conversation/index.ts";
 import type {
   ConversationMessage,
   MessageMeta,
@@ -183,25 +182,34 @@ function endedWorkOf(
 ): EndedWork {
   const { tools } = record;
   const work = workOf(services, sessionId, record);
-  const describeCalls = () => tools.map(({ input }) => JSON.stringify(input)).join("\n");
-  let words = "";
-  const isNamed = (file: string) => {
-    words ||= describeCalls() + JSON.stringify(work.words);
-    return words.includes(JSON.stringify(path.basename(file)).slice(1, -1));
+  let known: readonly ToolRecord[] | undefined;
+  const knownCalls = () => {
+    known ??= services.sessionManager
+      .getConversation(sessionId)
+      .flatMap(({ record }) => record?.tools ?? [])
+      // Of one that was cut off nobody knows how long it wrote.
+      .filter(({ endedAt }) => endedAt)
+      .concat(tools);
+    return known;
   };
-  const callsAt = (time: number) =>
-    tools.filter(
-      ({ startedAt, endedAt }) =>
-        startedAt && time >= startedAt - TOLERANCE_MS && time < (endedAt ?? Date.now()) + 1,
-    );
+  let words = "";
+  const isNamed = (name: string) => {
+    words ||= JSON.stringify([work.words, knownCalls().map(({ input }) => input)]);
+    return words.includes(JSON.stringify(name).slice(1, -1));
+  };
   return {
     ...work,
-    hasWorkedAt: (time) => callsAt(time).length > 0,
     // Other conversations may be at work: each names its own.
-    hasToldOf: (file, writtenAt) =>
-      callsAt(writtenAt).some(
-        ({ result }) => isNamed(file) || toolResultText(result).includes(path.basename(file)),
-      ),
+    hasToldOf(file, writtenAt) {
+      const name = path.basename(file);
+      return knownCalls().some(
+        ({ startedAt, endedAt, result }) =>
+          startedAt &&
+          writtenAt >= startedAt - TOLERANCE_MS &&
+          writtenAt < (endedAt ?? Date.now()) + 1 &&
+          (toolResultText(result).includes(name) || isNamed(name)),
+      );
+    },
     request: textOf(record.user?.text),
     requestsBefore: () =>
       services.sessionManager
@@ -209,7 +217,7 @@ function endedWorkOf(
         .filter(({ role, turnId }) => role === "user" && turnId !== record.turnId)
         .slice(-MOST_REQUESTS)
         .map(({ content }) => shorten(textOf(content), REQUEST_CHARS)),
-    describeCalls,
+    describeCalls: () => tools.map(({ input }) => JSON.stringify(input)).join("\n"),
     judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, judgingMs),
   };
 }
@@ -240,7 +248,7 @@ async function saveVersion(
   services: TurnServices,
   sessionId: string,
   workspacePath: string,
-  { turnId, terminal, user }: TurnRecord,
+  { turnId, terminal }: TurnRecord,
   finding: Promise<unknown>,
 ): Promise<void> {
   const { workspace, eventBus, sessionManager } = services;
@@ -250,7 +258,7 @@ async function saveVersion(
   const result = await workspace.versions.autoSaveTurn({
     workspacePath,
     terminal,
-    request: requestOf(services, sessionId, turnId) ?? requestIn(user?.text ?? ""),
+    request: requestOf(services, sessionId, turnId),
     changed: diffs.flatMap(({ filePath, movedTo }) => [filePath, movedTo ?? filePath]),
     isLeftByTurn: (file) => workspace.isLeftByTurn(file),
   });
@@ -260,15 +268,15 @@ async function saveVersion(
 }
 
 /**
- * For a turn that repeats or checks another, or that the end of a background job has begun: what the user had asked for
- * first.
+ * The message by which a version is named, as its conversation and its own id: the user may delete it. For a turn that repeats or checks another,
+ * or that the end of a background job has begun, it is what they had asked for first.
  */
-function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: string): string | null {
-  const { turns } = sessionManager;
-  const request = turns.requestBehind(sessionId, turnId);
-  return request === turnId
-    ? null
-    : requestIn(turns.getTurnInputByTurnId(sessionId, request)?.userText ?? "");
+function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: string): string {
+  const asked = sessionManager.turns.requestBehind(sessionId, turnId);
+  const message = sessionManager
+    .getConversation(sessionId)
+    .find((one) => one.role === "user" && one.turnId === asked);
+  return message?.id ? `${sessionId}/${message.id}` : "";
 }
 
 async function proposeMemory(
