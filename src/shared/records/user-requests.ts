@@ -172,18 +172,13 @@ export type PermissionRequest = {
   removedOutside?: number;
   /** What the user keeps private and a write would open, by its names in `.ignore`. */
   opened?: string[];
-  /** Of these, what the application has closed itself, and the user's private files for whose sake. */
-  closedByTovix?: ClosedByTovix;
+  /** Of these, what the application has closed itself. */
+  closedByTovix?: readonly string[];
   suggestions?: unknown[];
   planPreview?: string;
   planPreviewTruncated?: boolean;
   subagent?: SubagentRequest;
 };
-
-export interface ClosedByTovix {
-  readonly names: readonly string[];
-  readonly originals: readonly string[];
-}
 
 export type UserQuestion = {
   question: string;

@@ -197,7 +197,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...places,
     ...(removedOutside !== null && { removedOutside }),
     ...(opened.length > 0 && { opened }),
-    ...(closedByTovix.names.length > 0 && { closedByTovix }),
+    ...(closedByTovix.length > 0 && { closedByTovix }),
     ...(withoutVersion && { withoutVersion }),
     ...(publishes.length > 0 && { publishes }),
     ...(unclear.length > 0 && { publishesUnclear: [...unclear] }),

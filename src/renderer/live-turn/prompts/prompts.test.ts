@@ -818,13 +818,13 @@ test("a write that opens what is private names it, and what the user has never c
       { filePath: ".ignore", content: "# private\nDiary\n" },
       {
         ...{ decisionReason: "ends_private", opened: ["Letters", "Slides.pptx"] },
-        closedByTovix: { names: ["Slides.pptx"], originals: ["Talks"] },
+        closedByTovix: ["Slides.pptx"],
       },
     ),
   );
   await bench.page.getByText("every conversation can read it from now on: Letters, Slides.pptx").waitFor();
   await bench.page
-    .getByText("Tovix closed this itself: Slides.pptx. It may hold something from Talks")
+    .getByText("Tovix closed this itself: Slides.pptx. It may hold something that you keep private.")
     .waitFor();
 });
 

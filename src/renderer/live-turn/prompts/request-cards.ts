@@ -159,10 +159,7 @@ export function permissionCard(
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
-  if (closedByTovix) {
-    const { names, originals } = closedByTovix;
-    warn(t("permission.closedByTovix", { names: tellNames(names), originals: tellNames(originals) }));
-  }
+  if (closedByTovix) warn(t("permission.closedByTovix", { names: tellNames(closedByTovix) }));
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
