@@ -1,6 +1,10 @@
 import { z } from "zod";
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
-import { errorCode, errorMessage, foldersOverlap, getLogger } from "../base/index.ts";
+import { requestIn } from "../../shared/conversation/index.ts";
+import type { WorkspaceVersion } from "../../shared/records/index.ts";
+import { shorten } from "../../shared/values/index.ts";
+import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../base/index.ts";
+import { messageText } from "../store/index.ts";
 import {
   type FileVerdicts,
   type TurnFileChanges,
@@ -31,17 +35,32 @@ export interface VersionChannelContext extends ChannelContext {
 }
 
 const ERROR_CODE_MAX = 80;
+const REQUEST_MAX = 120;
+/** A conversation and a message, by their ids. */
+const MESSAGE = /^([\w-]+)\/([\w-]+)$/;
 const log = getLogger("workspace-version");
 
 export function registerVersionChannels(context: VersionChannelContext): void {
   const { channels } = context.shell;
   const members = assistantMembers;
+  /** By the beginning of the user's message, as long as that is there. */
+  const named = ({ request = "", ...version }: WorkspaceVersion): WorkspaceVersion => {
+    const [, sessionId = "", messageId = ""] = MESSAGE.exec(request) ?? [];
+    // Versions of earlier releases hold the words themselves.
+    if (!messageId) return { ...version, ...(request && { request }) };
+    const message = context.sessions.findMessage(sessionId, messageId);
+    const words = message && redactSecrets(shorten(requestIn(messageText(message)), REQUEST_MAX));
+    return { ...version, ...(words && { request: words }) };
+  };
 
   serve(channels, members.getProjectVersionStatus, [text]).with((projectId) =>
     versionCall(context, projectId, (versions, folder) => versions.status(folder)),
   );
   serve(channels, members.getProjectVersionHistory, [text, optionalInteger]).with((projectId, limit) =>
-    versionCall(context, projectId, (versions, folder) => versions.history(folder, limit ?? undefined)),
+    versionCall(context, projectId, async (versions, folder) => {
+      const answer = await versions.history(folder, limit ?? undefined);
+      return answer.ok ? { ...answer, versions: answer.versions.map(named) } : answer;
+    }),
   );
   serve(channels, members.saveProjectVersion, [text]).with((projectId) =>
     versionChange(context, projectId, (versions, folder) => versions.save(folder)),

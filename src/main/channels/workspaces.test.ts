@@ -8,7 +8,7 @@ import type { WorkspaceVersions } from "./workspaces-versions.ts";
 const FULL_ID = "a1b2c3d4";
 const versions = {
   isMutating: vi.fn(() => false),
-  history: vi.fn(async () => ({ ok: true, mode: "local", versions: [] })),
+  history: vi.fn(async () => ({ ok: true, mode: "local", versions: [] as object[] })),
   save: vi.fn(async () => {
     throw Object.assign(new Error("too many files"), { code: "VERSION_SNAPSHOT_LIMIT_REACHED" });
   }),
@@ -89,6 +89,26 @@ it("refuses with words what the list cannot take", async () => {
     ok: false,
     error: "INVALID_PROJECT_ORDER",
   });
+});
+
+it("names a version by the user's message, until they delete that", async () => {
+  const { projects, sessions } = bench.context;
+  const sessionId = sessions.activeSessionId ?? "";
+  sessions.pushMessageTo(sessionId, "user", "Write to\nMona's school", null, { turnId: "turn-1" });
+  const asked = sessions.getConversation(sessionId).at(-1)?.id;
+  const saved = { id: FULL_ID, timestamp: 1, subject: "Task completed snapshot" };
+  const earlier = { ...saved, request: "Fix the title" };
+  versions.history.mockImplementation(async () => ({
+    ...{ ok: true, mode: "local" },
+    versions: [{ ...saved, request: `${sessionId}/${asked}` }, earlier],
+  }));
+  const list = () => bench.ask(members.getProjectVersionHistory, projects.activeProjectId ?? "");
+  expect(await list()).toMatchObject({
+    versions: [{ ...saved, request: "Write to Mona's school" }, earlier],
+  });
+  sessions.deleteMessagesFromTurn(sessionId, "turn-1");
+  expect(await list()).toMatchObject({ versions: [saved, earlier] });
+  expect(JSON.stringify(await list())).not.toContain("Mona");
 });
 
 it("keeps versions of a folder only while nothing works in it", async () => {

@@ -8,7 +8,7 @@ export interface WorkspaceVersion {
   /** What a repository says of the version; copies have a reason in its place. */
   subject?: string;
   reason?: string;
-  /** What the user asked of the task that the version belongs to. */
+  /** What the user asked of the task that the version belongs to. It is stored as the id of their message, which they may delete. */
   request?: string;
   /** What something has cost the user since: only that goes back. */
   files?: readonly string[];

@@ -9,7 +9,7 @@ export type SaveReason = "manual" | "before" | "task" | "reject" | "restore" | "
 export interface SaveOptions {
   /** The version that is being brought back: it, and all that it replaces, must be kept. */
   readonly restoring?: string;
-  /** What the user asked for, in one line. */
+  /** The message by which the user asked for it, by its id. */
   readonly request?: string;
 }
 

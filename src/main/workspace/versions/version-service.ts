@@ -16,7 +16,7 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { clamp, distinct, firstNames, shorten } from "../../../shared/values/index.ts";
+import { clamp, distinct, firstNames } from "../../../shared/values/index.ts";
 import {
   errorCode,
   errorMessage,
@@ -25,7 +25,6 @@ import {
   isFolderOrInside,
   isOnlyWhileOpen,
   realPathOf,
-  redactSecrets,
   repositoriesIn,
   type UserRepository,
 } from "../../base/index.ts";
@@ -158,7 +157,7 @@ import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondName
 interface EndedTurn {
   readonly workspacePath: string;
   readonly terminal: TerminalEventType;
-  /** The user's words. */
+  /** The user's message, by its id. */
   readonly request: string;
   /** What the user has been told that the turn has changed. What else the version takes in is theirs. */
   readonly changed?: readonly string[];
@@ -248,8 +247,7 @@ export interface KeptBeforeReject {
 }
 
 interface Keeping {
-  /** What the user asked for. */
-  readonly words?: string;
+  readonly request?: string;
   readonly needed?: readonly string[] | undefined;
 }
 
@@ -341,8 +339,6 @@ const MOST_LISTINGS = 4;
 const MOST_TURNS = 50;
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
-/** A version is named after the beginning of the request. */
-const REQUEST_MAX = 120;
 const NO_STASHES: ReadonlyMap<string, readonly Stash[]> = new Map();
 const NONE_STASHED: Stashed = { aside: [], inConflict: [], bringBack: "" };
 const NOTHING_SENT: SentWork = { commits: [], files: [] };
@@ -1910,7 +1906,7 @@ export class WorkspaceVersionService {
     if (asked.waitingSave) return asked.waitingSave.then(() => skip("no_safe_changes"));
     asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
       workspace.waitingSave = null;
-      const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", { words: request });
+      const { store, latest, unsaved, isNew } = await this.#keep(workspace, "task", { request });
       const places = new Set(changed?.map((file) => path.resolve(workspace.root, file)));
       const isLeft = (file: string) => isLeftByTurn(path.join(workspace.root, file));
       const others = unsaved.filter((file) => !places.has(path.join(workspace.root, file)) && !isLeft(file));
@@ -2037,7 +2033,7 @@ export class WorkspaceVersionService {
     return kept;
   }
 
-  async #saveUnsaved(workspace: Workspace, reason: SaveReason, { words = "", needed }: Keeping) {
+  async #saveUnsaved(workspace: Workspace, reason: SaveReason, { request = "", needed }: Keeping) {
     const { root, stores, rest } = workspace;
     if (rest && Date.now() < rest.until) throw rest.failure;
     const present = await stores.choose("read");
@@ -2046,7 +2042,6 @@ export class WorkspaceVersionService {
     const isMissing = needed ? unsaved.some((file) => needed.includes(file)) : unsaved.length > 0;
     if (latest && !isMissing && !truncated) return { store: present, latest, unsaved, isNew: false };
     const store = await stores.choose("save");
-    const request = redactSecrets(shorten(words, REQUEST_MAX));
     const saved = await store.save(reason, { request }).catch((failure: unknown) => {
       if (errorCode(failure) === "VERSION_SNAPSHOT_LIMIT_REACHED")
         workspace.rest = { until: Date.now() + REST_MS, failure };

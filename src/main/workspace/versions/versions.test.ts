@@ -324,17 +324,12 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       work();
       return service.autoSaveTurn({ workspacePath: root, request, terminal: "turn.completed" });
     };
-    expect(await turn("Fix\nthe title", () => write("a.txt", "2"))).toMatchObject({ saved: true });
+    expect(await turn("one/1", () => write("a.txt", "2"))).toMatchObject({ saved: true });
     expect(await turn("Hello", () => write(".env", "key"))).toMatchObject({ skipped: "no_safe_changes" });
     write("a.txt", "edited by hand");
-    await turn("Shorten it: now", () => rmSync(path.join(root, "a.txt")));
+    await turn("one/2: now", () => rmSync(path.join(root, "a.txt")));
     const { versions } = fields(await service.history(root));
-    expect(versions.map(({ request }) => request)).toEqual([
-      "Shorten it: now",
-      undefined,
-      "Fix the title",
-      undefined,
-    ]);
+    expect(versions.map(({ request }) => request)).toEqual(["one/2: now", undefined, "one/1", undefined]);
     await service.restore(root, versions[1]?.id ?? "");
     expect(contents()["a.txt"]).toContain("edited by hand");
     await service.restore(root, versions[3]?.id ?? "");
