@@ -1,7 +1,7 @@
 import path from "node:path";
 import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { DataToClose } from "./closed-data.ts";
-import { unreadableFile } from "./machine.ts";
+import { closedFolder, unreadableFile } from "./machine.ts";
 
 /** What the user keeps from the model. Nothing there can be read. */
 export interface PrivatePlaces {
@@ -117,18 +117,14 @@ export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: C
 export const hasPrivate = ({ privateLists }: PrivatePlaces): boolean => privateLists.length > 0;
 
 /**
- * They are there, so that a copy or an archive fails aloud in place of leaving them out. Many programs pass over a folder
- * that they can't list, and stumble over a name in there. For Git nothing is gone from it, since no name can be looked up.
+ * They are there, so that a copy or an archive fails aloud in place of leaving them out, while a list of names goes well.
  */
 const privateWords = ({ privateFolders, privateFiles, privateLists, openCopies = [] }: PrivatePlaces) => [
   ...each("--ro-bind-try", privateLists),
   ...privateFolders.flatMap((place) => {
     const open = openCopies.filter((file) => isInside(file, place));
-    return [
-      ...["--perms", open.length > 0 ? "0555" : "0444", "--tmpfs", place],
-      ...each("--ro-bind-try", open),
-      ...["--dir", path.join(place, KEPT_PRIVATE_NAME), "--remount-ro", place],
-    ];
+    if (open.length === 0) return ["--ro-bind", closedFolder(), place];
+    return ["--perms", "0555", "--tmpfs", place, ...each("--ro-bind-try", open), "--remount-ro", place];
   }),
   ...privateFiles.flatMap((file) => ["--ro-bind", unreadableFile(), file]),
 ];

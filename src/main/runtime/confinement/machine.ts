@@ -1,8 +1,11 @@
+import { execFileSync } from "node:child_process";
 import {
   accessSync,
+  chmodSync,
   constants,
   existsSync,
   lstatSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -13,6 +16,7 @@ import {
 import { lstat, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
 
@@ -120,6 +124,24 @@ export function unreadableFile(): string {
   rmSync(file, { force: true });
   writeFileSync(file, "The user keeps this private.\n", { mode: 0o000, flag: "wx" });
   return file;
+}
+
+/**
+ * Stands in place of each private folder. Many programs pass over one that they can't list, so it has a name in it, over which copies
+ * stumble. A list of names doesn't, since that is no folder, and nor does Git, which takes no pipe. For Git nothing is gone either, since no
+ * name can be looked up there.
+ */
+export function closedFolder(): string {
+  const folder = path.join(tmpdir(), `tovix-closed-folder-${process.getuid?.() ?? 0}`);
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  const isClosed = found?.isDirectory() && (found.mode & 0o777) === 0o444;
+  if (isClosed && readdirSync(folder).includes(KEPT_PRIVATE_NAME)) return folder;
+  if (found?.isDirectory()) chmodSync(folder, 0o700);
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder);
+  execFileSync(systemProgram("mkfifo"), [path.join(folder, KEPT_PRIVATE_NAME)]);
+  chmodSync(folder, 0o444);
+  return folder;
 }
 
 const LISTENS = "00010000";

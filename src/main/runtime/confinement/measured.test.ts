@@ -650,13 +650,24 @@ describe.skipIf(process.platform !== "linux").each([
     for (const name of ["papers/diary/1.txt", "lists/pay.txt", "lists/open.txt"]) place.write(name, SECRET);
     place.write(".ignore", "# private\npapers/diary\nlists/pay.txt\n");
     for (const command of [
-      `python3 -c "import shutil; shutil.make_archive('all', 'zip', '.', 'papers')"`,
+      "cp -r papers all",
       "python3 -m zipfile -c all.zip lists",
       "mkdir all; find lists -type f -exec cp -t all {} +",
     ])
       expect((await runThere(`(${command}) 2>&1 | tail -1`, place)).output, command).toMatch(
         /denied.*\n\[exit code 1 before a pipe\]/,
       );
+  });
+
+  it("lists a folder with something private in it, and shows no name of that", async () => {
+    const place = newPlace();
+    for (const name of ["papers/diary/Weber.txt", "papers/open.txt"]) place.write(name, SECRET);
+    place.write(".ignore", "# private\npapers/diary\n");
+    for (const command of ["ls -R papers", "find papers", "find papers -type d"]) {
+      const { output, failed } = await runThere(command, place);
+      expect([failed, output], command).toEqual([false, expect.stringMatching(/diary/)]);
+      expect(output).not.toMatch(/Weber|denied/);
+    }
   });
 
   it("commits no loss of what is private, takes nothing of it away by Git, and commits all else", async () => {

@@ -84,6 +84,8 @@ test("tells the user by name, and the model without, what a copy of everything l
   expect(await toldAfter("ls")).toEqual([]);
   expect(await toldAfter("7z a named.zip open.txt notes.txt plan.txt")).toEqual([]);
   expect(await toldAfter(`7z a all.tar * ${closed}`)).toEqual(all);
+  // Of a folder that can't be read there is an empty one.
+  expect(await toldAfter("7z a folders.zip * -xr!Weber.txt -x!list.txt -xr!1.txt")).toEqual(all);
   expect(await toldAfter(`7z a letters.zip letters ${closed}`)).toEqual(["letters/Weber.txt"]);
   execFileSync(path7z, ["a", "list.zip", ".ignore"], { cwd });
   const input = { command: "zip list.zip .ignore" };
