@@ -610,6 +610,8 @@ describe("a push", () => {
       git("merge", "-q", "--ff-only", git("-C", tree, "rev-parse", "HEAD").trim());
     });
     expect(await look("t1")).toEqual({ committed: [], open: [] });
+    start();
+    expect(await look("t1"), "after a restart").toEqual({ committed: [], open: [] });
     git("push", "-q");
     git("branch", "-qf", "theirs");
 
@@ -2277,7 +2279,7 @@ it.each([
   expect(told).not.toContain("the same commit without that");
 });
 
-it.each(["same", "next"])(
+it.each(["same", "next", "next application's"])(
   "reminds once of a stash that had to wait for a merge, as that is over in the %s turn",
   async (place) => {
     diverge();
@@ -2292,7 +2294,8 @@ it.each(["same", "next"])(
     await run(capturedAt, () => git("stash", "-q"));
     expect(await run(capturedAt, () => expect(() => git("merge", "topic")).toThrow())).toBe("");
     const later = place === "same" ? capturedAt : Date.now() + 5000;
-    if (place === "next") expect((await versions.findStashed(folder, capturedAt)).until).toBeDefined();
+    if (place !== "same") expect((await versions.findStashed(folder, capturedAt)).until).toBeDefined();
+    if (place.startsWith("next app")) start();
     const settle = () => {
       put("price.ts", "both\n");
       git("commit", "-qam", "merged");

@@ -12,7 +12,7 @@ import { wasCutOff } from "../../evidence/index.ts";
 import { getLocale, inUserLanguage } from "../../preferences/index.ts";
 import { endOfRunAt } from "../../runtime/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
-import type { TurnInput } from "../../store/index.ts";
+import { messageText, type TurnInput } from "../../store/index.ts";
 import { isTerminalType } from "../events/index.ts";
 import { takeFolderChanges } from "../finish/archive/folder-changes.ts";
 import { closePrivateWork, type DoneWork } from "../finish/archive/turn-archive.ts";
@@ -185,11 +185,9 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     text = storeAnswer(core, turn, meta, text, { streamed, work });
     findChangesSoFar(core, turn, work);
     const { timeline, tools = [] } = work;
-    const answer = { turnId, meta, assistantText: text, timeline, tools, startedAt: turn.createdAt };
+    const answer = { turnId, meta, assistantText: text, timeline, tools };
     attempt("ends of mails not asked for: %s", () => noteLateMails({ core, sessionId, turnId }, answer));
-    noteLeftInGit({ core, sessionId }, answer).catch((error) =>
-      log.warn("what a lost turn has left open in git is not told: turn=%s %s", turnId, errorMessage(error)),
-    );
+    tellLeftInGit(core, turn, answer);
   } catch (error) {
     log.warn(
       "lost turn not in the transcript: session=%s turn=%s %s",
@@ -253,10 +251,29 @@ export function takeChangesLeftOver(core: TurnCore): void {
   for (const { sessionId, turnId } of workspace.uncomparedTurns())
     try {
       const turn = sessionManager.turns.getTurnInputByTurnId(sessionId, turnId);
-      if (turn) findChangesSoFar(core, turn, workSoFar(core, turn));
+      if (!turn) continue;
+      const work = workSoFar(core, turn);
+      findChangesSoFar(core, turn, work);
+      const answer = core.transcriptStore
+        .getCommittedMessages(sessionId)
+        .findLast((message) => message.role === "assistant" && message.turnId === turnId);
+      if (!answer) continue;
+      // Nobody was told as the application closed.
+      const { meta = {} } = answer;
+      tellLeftInGit(core, turn, { meta, assistantText: messageText(answer), tools: work.tools ?? [] });
     } catch (error) {
       log.warn("changes of a turn wait for the next start: turn=%s %s", turnId, errorMessage(error));
     }
+}
+
+function tellLeftInGit(
+  core: TurnCore,
+  { sessionId, turnId, createdAt: startedAt }: TurnInput,
+  answer: Pick<TurnRecord, "meta" | "assistantText" | "tools">,
+): void {
+  noteLeftInGit({ core, sessionId }, { ...answer, turnId, startedAt }).catch((error) =>
+    log.warn("what a lost turn has left open in git is not told: turn=%s %s", turnId, errorMessage(error)),
+  );
 }
 
 function findChangesSoFar(core: TurnCore, turn: TurnInput, work: Work): void {

@@ -8,6 +8,7 @@ import { getLocale } from "../../preferences/index.ts";
 import { OWNER } from "../../sessions/sessions-fixture.ts";
 import { NOTHING_LEFT_IN_GIT } from "../turn-core-fixture.ts";
 import { type DispatchBench, DispatchFixture } from "./dispatch-fixture.ts";
+import { takeChangesLeftOver } from "./lost-turns.ts";
 
 const fixture = new DispatchFixture();
 
@@ -140,11 +141,21 @@ async function killAfter(events: readonly Reported[]) {
   );
 }
 
-it("after a hard kill says what the turn has left open in git", async () => {
+const [KILL, CLOSE] = ["a hard kill", "an orderly end"];
+
+it.each([KILL, CLOSE])("after %s says what the turn has left open in git", async (end) => {
   await killAfter([["tool.started", { id: "1", name: "bash", input: { command: "git stash; make" } }]]);
+  const uncompared: object[] = [];
+  if (end === CLOSE) {
+    const closed = fixture.launch();
+    closed.core.restorePendingTurns(closed.sessionId);
+    const { turnId } = closed.core.services.sessionManager.getLastMessage(closed.sessionId) ?? {};
+    uncompared.push({ sessionId: closed.sessionId, turnId });
+  }
   const { core, events, sessionId } = fixture.launch({
     projectManager: { find: () => ({ path: "/shop" }) } as never,
     workspace: {
+      uncomparedTurns: () => uncompared,
       tellCutShort: async () => [],
       tellLeftInGit: async () => ({
         ...NOTHING_LEFT_IN_GIT,
@@ -154,7 +165,9 @@ it("after a hard kill says what the turn has left open in git", async () => {
     } as never,
   });
   const recordLateCheck = vi.fn(() => true);
-  Object.assign(core.transcriptStore, { recordLateCheck });
+  const getCommittedMessages = (id: string) => core.services.sessionManager.getConversation(id);
+  Object.assign(core.transcriptStore, { recordLateCheck, getCommittedMessages });
+  takeChangesLeftOver(core);
   core.restorePendingTurns(sessionId);
   await settle();
   const told = lostTurnNote("WORK_BROKEN_OFF", getLocale()).text;

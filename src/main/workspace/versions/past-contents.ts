@@ -22,9 +22,12 @@ export interface PastContent {
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
  * what the user had saved while something ran that has written over it, with the digest of what they had made that of as `version`. "stashes": those that commands have made, by their ids. "lost":
  * what commands and jobs have cost, and no version of the history has. "commits": those that commands have made, by their ids, each
- * with the files in which it has the user's work, or with none.
+ * with the files in which it has the user's work, or with none. "commands": when these ran, each with its end as `version` and its start as
+ * `before`. "waiting": when the turn began that has left a stash which git takes out only after a merge or the like.
  */
-type Kind = "users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost" | "commits";
+type Kind =
+  | ("users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost" | "commits")
+  | ("commands" | "waiting");
 type Place = Pick<VersionStore, "folder">;
 
 const MOST = 5000;
@@ -80,6 +83,12 @@ export async function readCommits(store: Place): Promise<ReadonlyMap<string, rea
     commits.set(id, [...(commits.get(id) ?? []), ...(words.join(" ") ? [words.join(" ")] : [])]);
   }
   return commits;
+}
+
+/** Infinity where no stash waits. */
+export async function stashWaitsSince(store: Place): Promise<number> {
+  const [since] = await readPast(store, "waiting");
+  return Number(since) || Number.POSITIVE_INFINITY;
 }
 
 /** Adds them to the end, since a user may accept a thousand files one by one. Never throws: a loss is told all the same. */

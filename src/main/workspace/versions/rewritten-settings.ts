@@ -3,6 +3,7 @@ import path from "node:path";
 import { distinct } from "../../../shared/values/index.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { COMPARED_BYTES, isMadeFrom, isWorkLost, linesOfAll, readTexts } from "./lost-files.ts";
+import { readPast } from "./past-contents.ts";
 import { type AskRepositories, idsOf } from "./repository.ts";
 import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
@@ -20,7 +21,7 @@ interface Command {
   readonly stored: StoredFiles["stored"];
   /** What stands in the workspace without a version, or differs from its own. */
   readonly others: () => Promise<readonly string[]>;
-  readonly times: Pick<CommandTimes, "include">;
+  readonly times: Pick<CommandTimes, "include" | "recall">;
   readonly ask: AskRepositories;
 }
 
@@ -29,6 +30,23 @@ const MOST_COMMANDS = 1000;
 /** When commands ran: what one had written, the next may write anew. */
 export class CommandTimes {
   #all: readonly { readonly begun: number; ended: number }[] = [];
+  #recalling: Promise<void> | undefined;
+
+  /** Takes in those of earlier runs of the application. Never throws. */
+  recall(store: Pick<VersionStore, "folder">): Promise<void> {
+    this.#recalling ??= readPast(store, "commands").then(
+      (records) => {
+        const earlier = [...records].flatMap((record) => {
+          // The records may have come with a stranger's folder.
+          const [, ended, begun] = /^(\d{1,15}) (\d{1,15}) $/.exec(record) ?? [];
+          return ended && begun ? { begun: Number(begun), ended: Number(ended) } : [];
+        });
+        this.#all = [...earlier, ...this.#all].slice(-MOST_COMMANDS);
+      },
+      () => undefined,
+    );
+    return this.#recalling;
+  }
 
   /** Call the answer at its end. */
   begin(): () => void {
@@ -64,6 +82,7 @@ export async function findRewrittenSettings(
     ({ changedAt, size, isClosed }) => changedAt >= since && size <= COMPARED_BYTES && !isClosed,
   );
   if (fresh.length === 0) return new Set();
+  await times.recall(store);
   // A build writes all files of its folder anew.
   const countIn = (folder: string) =>
     fresh.filter(({ relative }) => path.posix.dirname(relative) === folder).length;

@@ -68,7 +68,7 @@ interface Commits {
   /** The place of the repository in the workspace. */
   readonly folder: string;
   /** When commands ran. */
-  readonly times: Pick<CommandTimes, "include">;
+  readonly times: Pick<CommandTimes, "include" | "recall">;
 }
 
 /** The files in which these commits have the user's work: whatever no command has committed is theirs. */
@@ -79,6 +79,7 @@ export async function findUsersWork(
 ): Promise<readonly string[]> {
   if (commits.length === 0) return [];
   const known = await readCommits(store);
+  await times.recall(store);
   const unknown = commits.filter((id) => !known.has(id));
   const own = await repository.changedBy(await repository.usersOwn(unknown, times));
   const files = own.map((name) => path.posix.join(folder, name));

@@ -78,6 +78,8 @@ import {
   readPassedOver,
   readPast,
   recordOf,
+  stashWaitsSince,
+  writePast,
 } from "./past-contents.ts";
 import {
   CLOCK_STEP_MS,
@@ -203,8 +205,6 @@ interface Workspace {
   readonly pushes: Set<string>;
   /** By the turns: what their commands have sent of the user's work, of which no card has told. */
   readonly sent: Map<string, Promise<SentWork>[]>;
-  /** When the turn began that has left a stash which git takes out only after a merge or the like. */
-  stashWaitsSince: number;
   /** When a command ended last, by the steady clock. */
   commandEndedAt: number;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
@@ -788,6 +788,10 @@ export class WorkspaceVersionService {
       clearTimeout(following);
       endTime();
       workspace.commandEndedAt = performance.now();
+      const time = { file: "", before: `${begun}`, version: `${Date.now()}` };
+      void this.#read(workspace.root, (store) => notePast(store, "commands", [time])).catch(
+        without(undefined),
+      );
       const saved = savedBeside();
       const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed" | "atWork"> = {
         ...{ commits: [], conflicts: [], unstaged: [], popped: [], stagedByGit: [] },
@@ -818,8 +822,8 @@ export class WorkspaceVersionService {
         const found = await this.#findStashed(workspace, begun - CLOCK_STEP_MS, outside);
         if (!wasOpen || found.aside.length > 0) return found;
         // What had to wait for the end of a merge can come back now.
-        const since = Math.min(turnStartedAt, workspace.stashWaitsSince);
-        const earlier = await this.#findStashed(workspace, since);
+        const waitsSince = await this.#read(workspace.root, stashWaitsSince);
+        const earlier = await this.#findStashed(workspace, Math.min(turnStartedAt, waitsSince));
         return earlier.until ? found : earlier;
       };
       const [told, inGit, sent, stashed] = await Promise.all([
@@ -1549,11 +1553,14 @@ export class WorkspaceVersionService {
    * for the end of a merge or the like, once that is over. Never throws.
    */
   async findStashed(folder: string, since: number): Promise<Stashed> {
-    const finding = this.#read(folder, async () => {
+    const finding = this.#read(folder, async (store) => {
       const workspace = this.#workspace(folder);
-      const earlier = Math.min(since, workspace.stashWaitsSince);
+      const waitsSince = await stashWaitsSince(store);
+      const earlier = Math.min(since, waitsSince);
       const all = await this.#findStashed(workspace, earlier);
-      workspace.stashWaitsSince = all.until ? earlier : Number.POSITIVE_INFINITY;
+      const isWaiting = all.until !== undefined;
+      if (isWaiting ? earlier !== waitsSince : waitsSince < Number.POSITIVE_INFINITY)
+        writePast(store, "waiting", isWaiting ? [`${earlier}`] : []);
       return all.until && earlier < since ? this.#findStashed(workspace, since) : all;
     });
     return finding.catch(without(NONE_STASHED));
@@ -2076,7 +2083,6 @@ export class WorkspaceVersionService {
       stashes: [],
       pushes: new Set(),
       sent: new Map(),
-      stashWaitsSince: Number.POSITIVE_INFINITY,
       commandEndedAt: Number.POSITIVE_INFINITY,
       read: [],
       dates: null,

@@ -53,9 +53,11 @@ export async function noteLeftInGit(
     ...(published.length > 0 ? [tell("WORK_PUBLISHED", { names: firstNames(published) })] : []),
     ...(inConflict.length > 0 ? [tell("WORK_IN_CONFLICT", { names: firstNames(inConflict) })] : []),
   ];
-  if (told.length === 0 || core.isClosed) return;
   const { turnId, assistantText } = record;
-  const assistant = [assistantText, ...told].filter(Boolean).join("\n\n");
+  // The application may have closed just after it had told of some.
+  const news = told.filter((one) => !assistantText.includes(one));
+  if (news.length === 0 || core.isClosed) return;
+  const assistant = [assistantText, ...news].filter(Boolean).join("\n\n");
   attempt("the user is not told what is open in git: %s", () => {
     if (!core.transcriptStore.recordLateCheck(sessionId, { ...record, assistantText: assistant })) return;
     const checked = { type: "assistant.checked", turnId, payload: { assistant } } as const;
