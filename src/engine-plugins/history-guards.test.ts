@@ -1205,6 +1205,32 @@ test("the model learns where a document has gone that it made, also after the en
   expect(await ask("started anew later", 60)).toBe('taken away "home/plan.docx"');
 });
 
+test("the model learns where a text has gone that it had read before the engine was started anew", async () => {
+  const folder = path.join(folderForTest(), "The camp");
+  const at = (name: string) => path.join(folder, name);
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const end = Date.now() - 60_000;
+  const ended = (tool: string, input: object, output = "") => ({
+    ...{ type: "tool", tool, id: tool, callID: tool },
+    state: { status: "completed", input, output, time: { end } },
+  });
+  const told = async (sessionID: string) => {
+    const parts = [
+      ended("read", { filePath: at("my notes.md") }, "1: # Camp\n2: 14 tents\n3: 2 stoves\n"),
+      ended("edit", { filePath: at("my notes.md"), oldString: "14 tents", newString: "15 tents" }),
+      { id: "next", ...text("Go on.") },
+    ];
+    const messages = [{ info: { id: "", role: "user", sessionID, time }, parts }];
+    await call("experimental.chat.messages.transform", {}, { messages });
+    return /moved .*?(?=[.] )/.exec(messages[0]?.parts.map((part) => JSON.stringify(part)).join() ?? "")?.[0];
+  };
+  mkdirSync(at("2027"), { recursive: true });
+  writeFileSync(at("other.md"), "# Camp\n3 boats\n");
+  expect(await told("deleted")).toBeUndefined();
+  writeFileSync(at("2027/camp.md"), "# Camp\n15 tents\n2 stoves\n");
+  expect(await told("moved")).toBe(String.raw`moved \"my notes.md\" to \"2027/camp.md\"`);
+});
+
 test("a document that a program prints as one line can be read and searched", async () => {
   const folder = folderForTest();
   const engineFile = path.join(folder, "tool_1");

@@ -318,6 +318,7 @@ export async function tellChanges(
   const { files, heard, notes } = memories.use(sessionID);
   await callsStop(sessionID);
   const commands = new Map<string, number>();
+  const gone = new Map<string, GoneFile>();
   for (const { info, parts } of messages) {
     files.newest = info.id;
     for (const part of parts) {
@@ -330,8 +331,14 @@ export async function tellChanges(
       if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
       const { input, time } = part.state;
       await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
-      const words = [input, textOf(part.state.output).match(RESULTS)];
-      if (!isFileWritingTool(part.tool)) await takeUpGone(sessionID, directory, words, time.end);
+      const output = textOf(part.state.output);
+      const empty = isFileWritingTool(part.tool)
+        ? targetPaths(input, directory).filter((file) => !existsSync(file))
+        : await takeUpGone(sessionID, directory, [input, output.match(RESULTS)], time.end);
+      for (const file of empty) {
+        const { texts = [] } = gone.get(file) ?? {};
+        gone.set(file, { at: time.end, texts: [...texts, ...Object.values(input).map(textOf), output] });
+      }
       if (part.tool === COMMAND_TOOL) commands.set(path.resolve(directory, textOf(input.workdir)), time.end);
     }
   }
@@ -340,6 +347,7 @@ export async function tellChanges(
   for (const folder of commands.keys())
     for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
       if (!files.has(file)) files.set(file, { at, isUnnamed: true });
+  await takeUpMoved(sessionID, directory, gone);
   await noteEarlierSteps(sessionID, messages);
   if (isForSummary) memories.use(sessionID).hasLostNotes = true;
   else await noteNews(sessionID, messages, directory);
@@ -350,13 +358,56 @@ export async function tellChanges(
 }
 
 /** What the office programs have made before the engine was started anew, and is gone by now. */
-async function takeUpGone(sessionID: string, directory: string, words: unknown, at: number): Promise<void> {
+async function takeUpGone(
+  sessionID: string,
+  directory: string,
+  words: unknown,
+  at: number,
+): Promise<readonly string[]> {
   const { files } = memories.use(sessionID);
-  for (const file of await emptyPlacesIn(words, directory)) {
+  const empty = await emptyPlacesIn(words, directory);
+  for (const file of empty) {
     const content = await lastLeft(file, directory);
     // The call itself may have taken it away.
     if (content && (await lastChangeAround(file)) > at + MOMENT_MS) files.set(file, { content, at });
     else if (files.has(file)) files.delete(file);
+  }
+  return empty;
+}
+
+/** From before the engine was started anew. */
+interface GoneFile {
+  /** When a call last named it. */
+  readonly at: number;
+  /** What such calls were given and have answered. */
+  readonly texts: readonly string[];
+}
+
+/** Texts of which nobody has noted what they held: one that stands elsewhere since then has nothing but lines that calls have shown. */
+async function takeUpMoved(
+  sessionID: string,
+  directory: string,
+  gone: ReadonlyMap<string, GoneFile>,
+): Promise<void> {
+  const { files } = memories.use(sessionID);
+  const since = Math.min(...[...gone.values()].map(({ at }) => at));
+  const found = new Map<string, Promise<LiveFiles>>();
+  const taken = new Set<string>();
+  for (const [file, { at, texts }] of [...gone].slice(-MOST_FILES)) {
+    const kind = path.extname(file);
+    if (!kind || files.has(file) || (await lastChangeAround(file)) <= at + MOMENT_MS) continue;
+    const alike = found.get(kind) ?? filesLike(file, directory, since).then(liveFiles);
+    found.set(kind, alike);
+    for (const [one, { content, changedAt }] of await alike) {
+      // Of a name with blanks, a part may look like another file. The whole name comes first.
+      const isOther = files.has(one) || taken.has(one) || changedAt <= at;
+      const lines = isOther ? [] : ((await linesOf(content)) ?? []);
+      const isShown = (line: string) => texts.some((text) => text.includes(line.trim()));
+      if (lines.length === 0 || !lines.every(isShown)) continue;
+      files.set(file, { content, at });
+      taken.add(one);
+      break;
+    }
   }
 }
 
