@@ -2053,7 +2053,7 @@ it("gives a conversation again what it knows of a private file, and nothing that
   }
 });
 
-it("brings private files back that a turn has moved, once all else that it did is rejected", async () => {
+it("brings private files back that a turn has moved, once all else that it did is rejected, also after a restart", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Practice");
   const at = (name: string) => path.join(folder, name);
   const listed = () => readFileSync(at(".ignore"), "utf8").trim().split("\n").sort();
@@ -2077,8 +2077,10 @@ it("brings private files back that a turn has moved, once all else that it did i
   ] as const;
   for (const [sessionId, other] of others) await movePrivateBack(folder, sessionId, [other]);
   expect(existsSync(at("Letters/Mona.txt"))).toBe(false);
-  await movePrivateBack(folder, "here", [turn]);
-  expect(await look(folder)).toEqual({ lost: [], closed: [], alike: [] });
+  vi.resetModules();
+  const restarted = await import("./index.ts");
+  await restarted.movePrivateBack(folder, "here", [turn]);
+  expect(await restarted.lookForPrivatePlaces(folder)).toMatchObject({ lost: [], closed: [], alike: [] });
   expect([readdirSync(folder).sort(), readdirSync(at("Letters")).sort(), listed()]).toEqual([
     [".ignore", "Letters"],
     ["Karim.txt", "Mona.txt"],
