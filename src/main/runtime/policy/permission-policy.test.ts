@@ -197,6 +197,7 @@ it("tells of lost commits only where a branch of the server alone has some, or n
   const cases = {
     "git push origin --delete old done": "deletes_remote",
     "git push origin :old :done": "deletes_remote",
+    "git -C up -C .. push origin --delete old": "deletes_remote",
     "git push origin --delete old own": "overwrites_remote",
     "git push origin --delete theirs": "overwrites_remote",
     "git push origin :old +main": "overwrites_remote",

@@ -42,6 +42,10 @@ export function optionValues({ options }: Arguments, names: readonly string[]): 
   return options.flatMap(({ name, value }) => (value !== undefined && names.includes(name) ? [value] : []));
 }
 
+/** Each `-C` leads on from the one before it. */
+const inFolder = (folder: string, place: string): string =>
+  !folder || /^[/~$\0]/.test(place) ? place : `${folder}/${place}`;
+
 const GIT_OPTIONS_WITH_VALUE = ["-C", "-c", "--git-dir", "--work-tree", "--namespace", "--config-env"];
 
 /** `git -C folder push origin` is a push in that folder. */
@@ -54,5 +58,7 @@ export function readGitCall(words: readonly string[]): {
   while (words[start]?.startsWith("-")) start += GIT_OPTIONS_WITH_VALUE.includes(words[start] ?? "") ? 2 : 1;
   const before = readArguments(words.slice(0, start), GIT_OPTIONS_WITH_VALUE);
   const [action = "", ...rest] = words.slice(start);
-  return { folders: optionValues(before, ["-C", "--git-dir", "--work-tree"]), action, words: rest };
+  const folder = optionValues(before, ["-C"]).reduce(inFolder, "");
+  const others = optionValues(before, ["--git-dir", "--work-tree"]).map((place) => inFolder(folder, place));
+  return { folders: [...(folder ? [folder] : []), ...others], action, words: rest };
 }
