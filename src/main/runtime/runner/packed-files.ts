@@ -45,10 +45,8 @@ export async function tellOfPacked(
 ): Promise<string> {
   const archives = await withinTime(newArchives(command), LOOK_WAIT_MS, () => []);
   const copies = await withinTime(copiesOfAll(command), LOOK_WAIT_MS, () => []);
-  const listed = await Promise.all(
-    archives.map((file) => withinTime(filesIn(file), LOOK_WAIT_MS, () => null)),
-  );
-  const opening = await Promise.all(archives.map(openingFilesIn));
+  const looks = await Promise.all(archives.map(lookInto));
+  const listed = looks.map(({ files }) => files);
   const holding = [...archives.filter((_, index) => listed[index]?.some(isOfWorkFolder)), ...copies];
   const lacks = [...archives, ...copies].map((place, index) => ({
     place,
@@ -63,7 +61,7 @@ export async function tellOfPacked(
   const naming = archives.filter((_, index) => listed[index]?.some(isList));
   return [
     holding.length > 0 && noteOnWorkFolder(holding),
-    ...archives.map((file, index) => noteOnOpening(file, opening[index] ?? [])),
+    ...archives.map((file, index) => noteOnOpening(file, looks[index]?.opening ?? [])),
     naming.length > 0 && findPrivatePlaces(command.cwd).lists.includes(list) && noteOnList(naming),
     lacking.names.length > 0 && noteOnMissing(lacking),
   ]
@@ -160,21 +158,27 @@ const isOfWorkFolder = (name: string) => name.split(/[\\/]/).includes(WORK_FOLDE
 
 const isList = (name: string) => name.split(/[\\/]/).at(-1) === PASSED_OVER_LIST;
 
-/** Null where nothing can be listed. */
-const filesIn = (archive: string): Promise<string[] | null> =>
-  withZipArchive(archive, Number.POSITIVE_INFINITY, async (zip) => [...zip.keys()]).catch(async () => {
-    const listed = await listArchive({ path: archive, maxEntries: Number.POSITIVE_INFINITY });
-    return listed.ok ? listed.entries.flatMap((entry) => (entry.kind === "file" ? entry.path : [])) : null;
-  });
+interface Look {
+  /** Null where nothing can be listed. */
+  readonly files: readonly string[] | null;
+  /** Those that hold passwords or keys. */
+  readonly opening: readonly string[];
+}
 
-/** Those that hold passwords or keys, as far as there is time to look. */
-async function openingFilesIn(archive: string): Promise<readonly string[]> {
+/** As far as there is time. To list an archive may take seconds, so it is listed once. */
+async function lookInto(archive: string): Promise<Look> {
+  let found: Look = { files: null, opening: [] };
   const until = Date.now() + LOOK_WAIT_MS;
-  const find = (
+  const find = async (
     files: readonly (readonly [name: string, size: number])[],
     read: (name: string) => Promise<Buffer | null | undefined>,
-  ) => findWithSecrets(new Map(files.filter(([name]) => !isOfWorkFolder(name))), read, until);
-  const finding = withZipArchive(archive, Number.POSITIVE_INFINITY, (zip) =>
+  ) => {
+    const listed = { files: files.map(([name]) => name), opening: [] };
+    found = listed;
+    const own = new Map(files.filter(([name]) => !isOfWorkFolder(name)));
+    found = { ...listed, opening: await findWithSecrets(own, read, until) };
+  };
+  const looking = withZipArchive(archive, Number.POSITIVE_INFINITY, (zip) =>
     find(
       [...zip.values()].map(({ name, declaredBytes }) => [name, declaredBytes]),
       async (name) =>
@@ -185,9 +189,9 @@ async function openingFilesIn(archive: string): Promise<readonly string[]> {
     ),
   ).catch(async () => {
     const listed = await listArchive({ path: archive, maxEntries: Number.POSITIVE_INFINITY });
-    if (!listed.ok) return [];
+    if (!listed.ok) return;
     const files = listed.entries.filter(({ kind }) => kind === "file");
-    return find(
+    await find(
       files.map((entry) => [entry.path, entry.size]),
       async (entryPath) => {
         const { text } = fieldsOf(await readArchiveEntry({ path: archive, entryPath }));
@@ -195,5 +199,6 @@ async function openingFilesIn(archive: string): Promise<readonly string[]> {
       },
     );
   });
-  return withinTime(finding, 2 * LOOK_WAIT_MS, () => []);
+  await withinTime(looking, 2 * LOOK_WAIT_MS, () => undefined);
+  return found;
 }
