@@ -247,7 +247,10 @@ it.each<[string, string, string, ReturnType<typeof whenToCheck>, Partial<AnswerR
   ["Das sind 480 Euro.", "und in Dollar", "Das sind 518 Dollar.", "later"],
   ["Der König nickt.", "Ich gebe ihm den Brief", "Der Bote reitet los.", null, { isScene: true }],
   ["The king nods.", "mail my mom that i come on sunday", "I've sent it to her.", "now", { isScene: true }],
-  ["点上了。", "明早八点叫我起床", "好。", "now", { isScene: true }],
+  ["点上了。", "明早八点叫我起床", "好。", "later", { isScene: true }],
+  ["The king nods.", "wake me tomorrow", "OK", "later", { isScene: true }],
+  ["The king nods.", "wake me at 8 tomorrow, to feed the horses", "Will do.", "later", { isScene: true }],
+  ["The king nods.", "thank you", "Sure.", null, { isScene: true }],
 ])("after %j and %j, looks at %j %s", async (before, userText, assistant, due, more = {}) => {
   const turn = { userText, assistant, tools: [], inputFiles: [], ...more };
   const turnsSoFar = () => [{ assistantText: before }, {}];

@@ -71,8 +71,8 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
 export function doubtsMayWait(turn: AnsweredTurn): boolean {
   const doubts = doubtedDeeds(turn);
   if (doubts.length === 0) return true;
-  // What brings a figure is mostly a result.
-  const results = reportIn(turn).filter((said) => bringsFigure(said, turn));
+  // What brings a figure is mostly a result, and a play goes on.
+  const results = reportIn(turn).filter((said) => turn.isScene || bringsFigure(said, turn));
   const mayWait = [...promisesIn(turn), ...replyIn(turn), ...results, ...cardsToldIn(turn)].map(subjectOf);
   return doubts.every(({ subject }) => mayWait.includes(subject));
 }
@@ -239,7 +239,10 @@ const asCompared = (text: string): string =>
 const beginningsIn = (text: string): string[] =>
   [...text.matchAll(BEGINNING)].flatMap(([, beginning]) => beginning ?? []);
 
-const NAMES_HOUR = /\d|[一二两三四五六七八九十]点/;
+const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
+
+const countWords = (text: string): number =>
+  [...WORDS.segment(text)].filter(({ isWordLike }) => isWordLike).length;
 
 /**
  * What may report a deed though nothing was called, in whichever language: "Done!", or what says again what was wanted.
@@ -256,10 +259,12 @@ function reportIn(turn: AnsweredTurn): string[] {
   const isShortQuestion = isQuestion(userText) && Buffer.byteLength(userText) < LEAST_POLITE_SIZE;
   if (isShortQuestion || userText.length > MAX_REQUEST_CHARS) return [];
   if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
-  // "I'm here." and "It's lit." belong to the play. What is meant for the user's own day has its hour.
-  if (isScene && (!NAMES_HOUR.test(wishedIn(turn)) || bringsFigure(said, turn))) return [];
+  // "It's lit." belongs to the play, in which a character has more to say than "OK".
+  if (isScene && countWords(answer) === 1) return countWords(userText) > 2 ? [said] : [];
   const offer = offerBefore(turn);
   const [asked, told] = [wishedIn(turn), asCompared(said)];
+  // "Will do" is said of a wish for eight o'clock too.
+  if (isScene && (!/\d/.test(asked) || bringsFigure(said, turn))) return [];
   const wanted = new Set(beginningsIn(asked));
   const words = beginningsIn(told);
   const isWanted = (word: string) =>
