@@ -9,7 +9,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
-import { extractorScriptPath } from "../config/index.ts";
+import { extractorScriptPath, folderVariables } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
@@ -111,7 +111,11 @@ const scriptArguments = (...given: readonly string[]): string[] => [
   ...given,
 ];
 
-const scriptVariables = () => Object.fromEntries(INHERITED.map((name) => [name, process.env[name]]));
+const scriptVariables = () => ({
+  ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])),
+  // There it keeps what it has recognised.
+  ...folderVariables(),
+});
 
 function plainText(bytes: Buffer): ExtractedText {
   const text = decodeText(bytes);

@@ -4,6 +4,7 @@ import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isPhonePhoto } from "../document-format.ts";
 import { tellScanProgress } from "../scan-progress.ts";
 import { isBlank } from "./blank-picture.ts";
+import { keptText } from "./kept-texts.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 import { turned, UNPACKED, withoutGrain } from "./parts-of-picture.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
@@ -83,10 +84,17 @@ export async function readPicture(
       ),
     );
   if (await isBlank(picture)) return "";
+  const kept = await keptText(picture, dotsPerInch);
+  const known = await kept.find(isReadTwice);
+  if (known !== null) return known;
   const papers = await separatePapers(picture);
   const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
-  if (texts.length === 1) return texts[0];
-  return texts.some(Boolean) || !texts.includes(undefined) ? textOfPapers(texts) : undefined;
+  const isMissing = !texts.some(Boolean) && texts.includes(undefined);
+  const text = texts.length === 1 ? texts[0] : isMissing ? undefined : textOfPapers(texts);
+  // What failed, or was read in haste, may come out better the next time.
+  const isWhole = texts.every((one) => typeof one === "string") && process.uptime() < LAST_SEARCH_SECONDS;
+  if (text && isWhole) await kept.keep(text, isReadTwice);
+  return text;
 }
 
 /**
