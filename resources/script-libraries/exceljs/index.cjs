@@ -1,37 +1,118 @@
 /*
  * What the agent's scripts get for `exceljs`. Cells that look alike share one style once the library has read them from a file, so
- * a colour for one row showed in others too, without a word. Here a cell gets a style of its own when something in it is set.
+ * bold letters or a colour for one row showed in others too, without a word. Here a cell gets a style of its own as soon as a script
+ * reads or sets something in it.
  */
 const ExcelJS = require("exceljs");
+const StylesXform = require("exceljs/lib/xlsx/xform/style/styles-xform");
 
 const sheet = new ExcelJS.Workbook().addWorksheet("any");
 const [Cell, Column] = [sheet.getCell("A1"), sheet.getColumn(1)].map(Object.getPrototypeOf);
+const STYLE = Symbol("style");
 
-for (const name of ["numFmt", "font", "alignment", "border", "fill", "protection"]) {
-  const { get, set } = Object.getOwnPropertyDescriptor(Cell, name);
-  Object.defineProperty(Cell, name, {
-    get,
-    set(value) {
-      const shared = this.style;
-      const own = { ...shared };
-      for (const cell of mergedWith(this)) if (cell.style === shared) cell.style = own;
-      set.call(this, value);
-    },
-  });
+/** Whose a style is, or a part of it, such as a font. What nobody owns may be shared. */
+const owners = new WeakMap();
+
+const isRecord = (value) => value !== null && typeof value === "object";
+
+function copyOf(value) {
+  if (!isRecord(value)) return value;
+  const copy = Array.isArray(value) ? [] : {};
+  for (const name of Object.keys(value)) copy[name] = copyOf(value[name]);
+  return copy;
+}
+
+function ownCopy(value, owner) {
+  if (!isRecord(value) || owners.get(value) === owner) return value;
+  const own = copyOf(value);
+  owners.set(own, owner);
+  return own;
+}
+
+function ownStyle(style, owner) {
+  if (!style || owners.get(style) === owner) return style;
+  const own = {};
+  for (const name of Object.keys(style)) own[name] = ownCopy(style[name], owner);
+  owners.set(own, owner);
+  return own;
 }
 
 /** Merged cells are one to the eye, and each has its part of the border. */
-function mergedWith(cell) {
+function setStyle(cell, style) {
+  const shared = cell[STYLE];
+  if (style === shared) return;
+  cell[STYLE] = style;
   const range = cell.isMerged && cell.worksheet._merges[cell.master.address];
-  const cells = [cell];
-  if (range) range.forEachAddress((address) => cells.push(cell.worksheet.getCell(address)));
-  return cells;
+  if (range)
+    range.forEachAddress((address) => {
+      const one = cell.worksheet.getCell(address);
+      if (one[STYLE] === shared) one[STYLE] = style;
+    });
+}
+
+Object.defineProperty(Cell, "style", {
+  configurable: true,
+  get() {
+    setStyle(this, ownStyle(this[STYLE], this.master));
+    return this[STYLE];
+  },
+  set(style) {
+    const isOfOther = (part) => isRecord(part) && (owners.get(part) ?? this.master) !== this.master;
+    this[STYLE] = isOfOther(style) || Object.values(style ?? {}).some(isOfOther) ? copyOf(style) : style;
+  },
+});
+
+for (const name of ["numFmt", "font", "alignment", "border", "fill", "protection"]) {
+  Object.defineProperty(Cell, name, {
+    get() {
+      const part = this[STYLE][name];
+      const own = ownCopy(part, this.master);
+      if (own !== part) setStyle(this, { ...this[STYLE], [name]: own });
+      return own;
+    },
+    set(value) {
+      const isOfOther = isRecord(value) && owners.has(value);
+      setStyle(this, { ...this[STYLE], [name]: isOfOther ? copyOf(value) : value });
+    },
+  });
+  const { set } = Object.getOwnPropertyDescriptor(Column, name);
+  Object.defineProperty(Column, name, {
+    get() {
+      this.style = ownStyle(this.style, this);
+      return this.style[name];
+    },
+    set,
+  });
 }
 
 const { _applyStyle } = Column;
 Column._applyStyle = function (...args) {
-  this.style = { ...this.style };
+  this.style = ownStyle(this.style, this);
   return _applyStyle.apply(this, args);
+};
+
+/** To be saved, which changes nothing in it. */
+const { set: setModel } = Object.getOwnPropertyDescriptor(Cell, "model");
+Object.defineProperty(Cell, "model", {
+  get() {
+    const { model } = this._value;
+    model.style = this[STYLE];
+    if (this._comment) model.comment = this._comment.model;
+    return model;
+  },
+  set: setModel,
+});
+
+/** The library would write each cell's own style anew, which takes long for a large sheet. */
+const { addStyleModel } = StylesXform.prototype;
+const known = new WeakMap();
+StylesXform.prototype.addStyleModel = function (style, cellType) {
+  if (!style || !this.weakMap || this.weakMap.has(style)) return addStyleModel.call(this, style, cellType);
+  const ids = known.get(this.weakMap) ?? new Map();
+  known.set(this.weakMap, ids);
+  const key = `${cellType} ${JSON.stringify(style)}`;
+  if (!ids.has(key)) ids.set(key, addStyleModel.call(this, style, cellType));
+  return ids.get(key);
 };
 
 module.exports = ExcelJS;

@@ -170,6 +170,45 @@ test("a script reads every digit of an order number from a database, and the oth
   ]);
 });
 
+test("what a script changes within a cell's style concerns that cell, and what it reads changes nothing", () => {
+  const script = `
+    const { Workbook } = require("exceljs");
+    const again = async (workbook) => new Workbook().xlsx.load(await workbook.xlsx.writeBuffer());
+    (async () => {
+      const made = new Workbook();
+      const orders = made.addWorksheet("Orders");
+      orders.addRows([["Ann", 1], ["Bo", 2], ["Cy", 3]]);
+      orders.eachRow((row) => row.eachCell((cell) => {
+        cell.style = { font: { size: 11 }, border: { top: { style: "thin" } }, alignment: { indent: 1 } };
+      }));
+      const read = await again(made);
+      const at = (place) => read.getWorksheet("Orders").getCell(place);
+      at("A1").font.bold = true;
+      at("B1").border.top.style = "thick";
+      at("A2").style.alignment.indent = 2;
+      // A copy of another cell's look is a copy, whichever of the two is changed later.
+      at("B2").font = at("A1").font;
+      at("A3").style = at("A1").style;
+      at("B3").style = { ...at("A1").style, alignment: { indent: 3 } };
+      at("A1").font.size = 20;
+      at("A3").font.size = 8;
+      const cells = {};
+      (await again(read)).getWorksheet("Orders").eachRow((row) => row.eachCell((cell) => {
+        const { font, border, alignment } = cell;
+        cells[cell.address] = [font.size, font.bold ?? false, border.top.style, alignment.indent].join(" ");
+      }));
+      console.log(JSON.stringify(cells));
+    })();
+  `;
+  writeFileSync(at("looks.cjs"), script);
+  const printed = execFileSync(process.execPath, [at("looks.cjs")], { env: build(), encoding: "utf8" });
+  expect(JSON.parse(printed)).toEqual({
+    ...{ A1: "20 true thin 1", B1: "11 false thick 1" },
+    ...{ A2: "11 false thin 2", B2: "11 true thin 1" },
+    ...{ A3: "8 true thin 1", B3: "11 true thin 3" },
+  });
+});
+
 test("a script that colours one row of a workbook leaves those that looked like it as they were", () => {
   const script = `
     const { Workbook } = require("exceljs");
