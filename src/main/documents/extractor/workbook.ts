@@ -11,6 +11,7 @@ import { dateFormatKind, serialDateText } from "./serial-dates.ts";
 import { SheetFormulas } from "./sheet-formulas.ts";
 import { columnOf, readStyles, SheetLook, type Styles } from "./sheet-look.ts";
 import { HEAD_ROWS, headIn } from "./table-head.ts";
+import { type EntryKind, typedByHand } from "./typed-by-hand.ts";
 import { attribute, child, relationId, type XmlElement } from "./xml.ts";
 
 /** In characters: a sheet may have gaps throughout. */
@@ -33,6 +34,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
   const readSheet = async (sheet: XmlElement) => {
     const rows: string[][] = [];
     const places: number[] = [];
+    const kinds: EntryKind[][] = [];
     const hidden = new Set<number>();
     const hiddenColumns: XmlElement[] = [];
     const margins: string[] = [];
@@ -54,14 +56,22 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       const cells = cellsOf(element, place, formulas, context);
       places.push(place);
       rows.push(cells);
+      kinds.push(kindsOf(element, context));
       look.addRow(element, place, cells);
       if (isHidden) hidden.add(place);
     });
     formulas.showUnsolved();
     const comments = commentList("### Comments", await commentsOf(office, part, people));
-    const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
+    const entries = places.map((number, index) => {
+      const [cells = [], ofRow = []] = [rows[index], kinds[index]];
+      return { number, cells, kinds: ofRow };
+    });
+    const filledRows = entries.filter(({ cells }) => cells.some((cell) => cell?.trim()));
+    const filled = filledRows.map(({ number }) => number);
     const table = sheetTable(rows, places, attribute(sheet, "name"), formulas.of);
     return joinParts([
+      // A long table may be cut off, with what stands below it.
+      ...typedByHand(filledRows),
       table,
       hiddenNote(
         attribute(sheet, "state"),
@@ -260,6 +270,18 @@ function cellsOf(row: XmlElement, place: number, formulas: SheetFormulas, contex
     formulas.add(cell, cells, column, place);
   }
   return cells;
+}
+
+function kindsOf(row: XmlElement, { formats }: CellContext): EntryKind[] {
+  const kinds: EntryKind[] = [];
+  let column = -1;
+  for (const { attributes, children } of row.children) {
+    column = columnOf(attributes.r ?? "") ?? column + 1;
+    const { t: type = "n", s: style = "0" } = attributes;
+    if (!children.length || type === "b" || type === "e") continue;
+    kinds[column] = type !== "n" ? "text" : formats[Number(style)]?.dateKind ? "day" : "figure";
+  }
+  return kinds;
 }
 
 /** Of a formula, the value that was saved with it. */

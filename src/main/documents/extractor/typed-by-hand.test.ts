@@ -1,0 +1,88 @@
+import { expect, test } from "vitest";
+import { type EntryKind, typedByHand } from "./typed-by-hand.ts";
+
+/** Cells are parted by bars. What begins with "=" is stored as a number, and with "@" as a day. */
+const told = (...lines: readonly string[]) =>
+  typedByHand(
+    lines.map((line, index) => {
+      const written = line.split("|");
+      const kindOf = (cell: string): EntryKind =>
+        cell.startsWith("=") ? "figure" : cell.startsWith("@") ? "day" : cell ? "text" : undefined;
+      return {
+        number: index + 1,
+        cells: written.map((cell) => cell.replace(/^[=@]/, "")),
+        kinds: written.map(kindOf),
+      };
+    }),
+  ).map(
+    (note) =>
+      /: (.*?)\. (?:Leave|Look at them, and count no amount twice\.(.*)\])/.exec(note)?.slice(1).join("") ??
+      note,
+  );
+
+test.each<[string, string[], string[]]>([
+  [
+    "a shop's list of debts",
+    [
+      ...[
+        "Debts",
+        "日期|姓名|金额|备注",
+        "@2015-03-01|张三|=350|",
+        "2015.3.7|李四|=120|月底给",
+        "15/3/7|张三|85欠|",
+      ],
+      ...[
+        "2015.3.9|王五|1,200元|还欠1000",
+        "|小计|=1755|",
+        "3月12日|李四|六十|",
+        "@2015-04-02|张三|=40|",
+        "4.5|王五|=30|",
+      ],
+      ...["|小计|=70|", "|合计|=1825|", "@2015-05-03|李四|=45|后补"],
+    ],
+    [
+      'A4 "2015.3.7" and 1 like it; A5 "15/3/7"; A8 "3月12日"; A10 "4.5"; C5 "85欠"; C6 "1,200元"; C8 "六十"',
+      "7, 11-12 Below the last one stand amounts that it leaves out: 13.",
+    ],
+  ],
+  [
+    "a club's fees, of which a formula sums the numbers alone",
+    [
+      ...[
+        "Datum|Mitglied|Betrag",
+        "7.3.|Anna|=45",
+        "@2015-04-09|Jörg|45,50 €",
+        "Summe||=90.5",
+        "3.5.|Eva|=45",
+      ],
+      ...["17.5.|Max|30 + 15", "20.5.|Lea|=10", "Gesamt||=100"],
+    ],
+    ['A2 "7.3." and 3 like it; C3 "45,50 €"; C6 "30 + 15"', "4, 8"],
+  ],
+  [
+    "totals that stand below the names, but not of marks that make the next ones by chance",
+    [
+      "Item|Q1|Q2",
+      "Rent|=100|=100",
+      "Food|=50|=60",
+      "Total|=150|=160",
+      "A|=1|=2",
+      "B|=2|=2",
+      "C|=3|=4",
+      "D|=6|",
+    ],
+    ["", "4 Below the last one stand amounts that it leaves out: 5-8."],
+  ],
+  [
+    "a plain table",
+    ["Day|Name|Sum", "@2015-03-01|Ann|=1", "@2015-03-02|Bo|=2", "@2015-03-03|Cy|=3"],
+    ["", ""],
+  ],
+  [
+    "goods with a number in their names",
+    ["Name|Sum", "Phone 12|=1", "=500|=2", "Pad 7|=4", "Pad 8|=5"],
+    ["", ""],
+  ],
+])("what formulas and scripts misread is told of %s", (_, rows, notes) => {
+  expect(told(...rows)).toEqual(notes);
+});
