@@ -26,8 +26,11 @@ export interface SheetCell extends SheetElement {
 }
 
 const A = "A".charCodeAt(0);
-export const columnNumber = (letters: string) =>
-  [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - A + 1, 0);
+export function columnNumber(letters: string): number {
+  let number = 0;
+  for (const letter of letters.toUpperCase()) number = number * 26 + letter.charCodeAt(0) - A + 1;
+  return number;
+}
 
 export function columnLetters(number: number): string {
   const rest = (number - 1) % 26;
@@ -63,8 +66,13 @@ interface SheetReader {
   readonly other?: (name: string, element: SheetElement) => void;
 }
 
-/** Comments and quoted sections may hold what looks like a tag, and attributes may hold a bracket. */
-const MARKUP = /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<(\/?)([\w.-]+:)?([\w.-]+)((?:[^>"']|"[^"]*"|'[^']*')*)>/gs;
+/**
+ * Comments and quoted sections may hold what looks like a tag, and attributes may hold a bracket. Nearly every cell has a
+ * value alone: read at once, a large sheet takes half the time.
+ */
+const MARKUP =
+  /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<c(\s[^<>]*)><v>([^<]*)<\/v><\/c>|<(\/?)([\w.-]+:)?([\w.-]+)((?:[^>"']|"[^"]*"|'[^']*')*)>/gs;
+const COLUMN = /\sr\s*=\s*["']([a-z]+)/i;
 
 /**
  * Rows and cells may leave out their place, which then follows the last one's. A general parser builds a record of
@@ -86,11 +94,33 @@ export function scanSheet(xml: string, reader: SheetReader): void {
       reader.row?.({ ...element, end });
     } else if (!isInRow) reader.other?.(kind, { ...element, end });
   };
-  for (const { index: start, 0: text, 1: slash, 2: prefix = "", 3: kind, 4: head = "" } of xml.matchAll(
-    MARKUP,
-  )) {
-    if (kind === undefined) continue;
+  const columnOf = (head: string) => {
+    const letters = COLUMN.exec(head)?.[1];
+    return letters ? columnNumber(letters) : column + 1;
+  };
+  for (const found of xml.matchAll(MARKUP)) {
+    const { index: start, 0: text, 1: ofCell, 2: stored = "", 3: slash, 4: prefix = "", 5: kind } = found;
     const end = start + text.length;
+    if (ofCell !== undefined) {
+      column = columnOf(ofCell);
+      const contentStart = start + "<c>".length + ofCell.length;
+      const [head, value] = [ofCell, decodeXml(stored)];
+      reader.cell?.({
+        row,
+        tag: "c",
+        head,
+        start,
+        contentStart,
+        end,
+        column,
+        formula: "",
+        value,
+        isBlank: false,
+      });
+      continue;
+    }
+    if (kind === undefined) continue;
+    const head = found[6] ?? "";
     if (slash) {
       const element = open.pop();
       if (element) close(element, kind, start, end);
@@ -103,8 +133,7 @@ export function scanSheet(xml: string, reader: SheetReader): void {
       column = 0;
       isInRow = true;
     } else if (kind === "c") {
-      const letters = /^[a-z]+/i.exec(attributeOf(element, "r") ?? "")?.[0];
-      column = letters ? columnNumber(letters) : column + 1;
+      column = columnOf(head);
       [formula, value] = ["", ""];
     }
     if (head.endsWith("/")) close(element, kind, end, end);

@@ -43,12 +43,15 @@ export function decodePercents(text: string): string {
  * What was typed for a machine, such as a number or an address. An Arabic keyboard and a Chinese input method give digits
  * of their own, and text copied from a page may bring invisible marks along.
  */
-export const withPlainDigits = (text: string): string =>
-  text
+export function withPlainDigits(text: string): string {
+  // A large sheet asks for a million of them.
+  if (/^[ -~]*$/.test(text)) return text.trim();
+  return text
     .normalize("NFKC")
     .replace(/\p{Cf}/gu, "")
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
     .trim();
+}
 
 /** "0,125" and "1234,567" have a decimal comma. */
 const NUMBER = /^-?(?:\d*|[1-9]\d{0,2}(?:[,\u066c]\d{2,3})*[,\u066c]\d{3})(?:[.\u066b]\d*)?$/;
