@@ -2097,6 +2097,39 @@ test("a text is named that the next cell cuts off", async () => {
   expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ textsCutOff: ["S!A3", "S!A6"] });
 });
 
+test("remarks that ran on over an empty column can still be read beside a new one", async () => {
+  const long =
+    "Paid in part, the rest is due at the end of the month, and the bill goes along with the goods";
+  const made = async (width?: number) => {
+    const workbook = new ExcelJS.Workbook();
+    const list = workbook.addWorksheet("S");
+    list.addRows([
+      ["Sales of all shops, for the owners alone"],
+      ["Name", "Note"],
+      ["Ann", long],
+      ["Bo", "Paid"],
+    ]);
+    if (width) list.getColumn(2).width = width;
+    return new Uint8Array(await workbook.xlsx.writeBuffer());
+  };
+  const { run, sheet } = desk({
+    ...{ "a.xlsx": await made(12), "b.xlsx": await made() },
+    ...{ "c.json": { C2: [["By"], ["Cy"], ["Di"]] }, "d.json": { C2: { insertColumn: ["By", "Cy", "Di"] } } },
+  });
+  for (const call of ["a.xlsx c.json", "b.xlsx d.json"]) {
+    await run(setCells, call);
+    const changed = await sheet(call.slice(0, 6));
+    const { width = 0 } = changed?.getColumn(2) ?? {};
+    expect([changed?.getCell("B3").alignment?.wrapText, changed?.getCell("B4").alignment?.wrapText]).toEqual([
+      true,
+      undefined,
+    ]);
+    expect(width * ((changed?.getRow(3).height ?? 0) / 15)).toBeGreaterThan(long.length);
+    // The title still has empty cells beside it.
+    expect(changed?.getColumn(1).width ?? 9).toBeLessThan(12);
+  }
+});
+
 test("a longer text gets its room in a table of ours, also in a column that was set narrow", async () => {
   const columns = [{ header: "No." }, { header: "Title" }, { header: "Note", width: 20 }, { header: "Year" }];
   const long = "Phosphorus release from the sediments of shallow lakes: a record of twenty years";

@@ -1,9 +1,18 @@
 /* A text that is wider than its column runs on over an empty cell, and ends at a filled one or at the sheet's edge. */
 import { textWidth } from "../look.ts";
+import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { columnWidths } from "./row-heights.ts";
+import { columnWidths, usualWidth, withOwnWidths, withRoomForTexts } from "./row-heights.ts";
 import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
-import { attributeOf, cellName, isReversedSheet, scanSheet } from "./sheet-text.ts";
+import {
+  attributeOf,
+  cellName,
+  isReversedSheet,
+  type SheetCell,
+  scanSheet,
+  sharedTexts,
+  textOfCell,
+} from "./sheet-text.ts";
 
 /** A column's width counts digits, and most letters are narrower. */
 const LETTERS_A_DIGIT = 1.2;
@@ -45,3 +54,54 @@ export function textsCutOff(xml: string, changes: readonly Change[], styles: Cel
       : filled.has(cellName(column + 1, row));
   return rangesOf([...tooWide].filter(isCut).map(([, change]) => change));
 }
+
+/**
+ * The sheet with room for the texts that ran on over a cell which was empty until now, as remarks do in a table's last column.
+ * `filled` are the names of those cells.
+ */
+export async function withRoomBesideNew(
+  workbook: OfficePackage,
+  xml: string,
+  filled: readonly string[],
+  changes: readonly Change[],
+  styles: CellStyles,
+): Promise<string> {
+  if (!filled.length) return xml;
+  const isFilled = new Set(filled);
+  const beside: SheetCell[] = [];
+  const merged = new Set<string | undefined>();
+  let last: SheetCell | undefined;
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.isBlank) return;
+      const isNext = last?.row === cell.row && last.column === cell.column - 1;
+      if (last && isNext && isText(last) && isFilled.has(cellName(cell.column, cell.row))) beside.push(last);
+      last = cell;
+    },
+    other: (kind, element) => kind === "mergeCell" && merged.add(attributeOf(element, "ref")?.split(":")[0]),
+  });
+  if (!beside.length) return xml;
+  const written = new Set(changes.map(({ column, row }) => cellName(column, row)));
+  const shared = workbook.has(SHARED) ? [...sharedTexts(await workbook.text(SHARED))] : [];
+  const widthOf = columnWidths(xml);
+  const isReversed = isReversedSheet(xml);
+  const cut = beside.flatMap((cell): Change[] => {
+    const { column, row } = cell;
+    const [name, style, value] = [
+      cellName(column, row),
+      attributeOf(cell, "s"),
+      textOfCell(cell, xml, shared),
+    ];
+    const own = widthOf(column);
+    const width = Number.isFinite(own) ? own : usualWidth(xml);
+    const isWhole = textWidth(value) <= LETTERS_A_DIGIT * width || styles.wraps(style);
+    const isApart =
+      written.has(name) || merged.has(name) || styles.beginsOnRight(style, value) !== isReversed;
+    return isWhole || isApart ? [] : [{ column, row, value }];
+  });
+  const columns = new Set(cut.map(({ column }) => column));
+  return withRoomForTexts(withOwnWidths(xml, columns), cut, styles, (column) => columns.has(column));
+}
+
+const SHARED = "xl/sharedStrings.xml";
+const isText = (cell: SheetCell) => ["s", "str", "inlineStr"].includes(attributeOf(cell, "t") ?? "");

@@ -296,26 +296,30 @@ export function placesLike(xml: string, column: number, like: number, given: rea
     .map((row) => ({ column, row, value: null }));
 }
 
-/** Whether its figures go on from those on its left, as a further month's do. */
-export function isGoingOnRight(xml: string, column: number): boolean {
-  const [cells, withFormula] = [new Map<string, SheetCell>(), [] as SheetCell[]];
+/** Those whose figures go on from the ones on their left, as a further month's do. */
+export function columnsGoingOnRight(xml: string, columns: readonly number[]): number[] {
+  if (!columns.length) return [];
+  const figures = new Map(
+    columns.flatMap((column) => [column - 1, column]).map((one) => [one, new Set<number>()]),
+  );
+  const withFormula: SheetCell[] = [];
   scanSheet(xml, {
     cell: (cell) => {
-      const isNear = cell.column === column || cell.column === column - 1;
-      if (isNear && isFigure(cell)) cells.set(cellName(cell.column, cell.row), cell);
-      if (cell.formula && (isNear || isShared(cell))) withFormula.push(cell);
+      const ofColumn = figures.get(cell.column);
+      if (ofColumn && isFigure(cell)) ofColumn.add(cell.row);
+      if (cell.formula && (ofColumn || isShared(cell))) withFormula.push(cell);
     },
   });
   const formulas = new SheetFormulas(withFormula);
-  const figures = [...cells.values()].filter((cell) => cell.column === column);
-  return (
-    figures.length > 0 &&
-    figures.every(({ row }) => {
+  return columns.filter((column) => {
+    const rows = [...(figures.get(column) ?? [])];
+    const isContinued = (row: number) => {
       const before = formulas.textOf({ column: column - 1, row });
-      const isThere = cells.has(cellName(column - 1, row));
+      const isThere = figures.get(column - 1)?.has(row);
       return isThere && (before && shiftedFormula(before, 1, 0)) === formulas.textOf({ column, row });
-    })
-  );
+    };
+    return rows.length > 0 && rows.every(isContinued);
+  });
 }
 
 const MAX_LISTED = 20;

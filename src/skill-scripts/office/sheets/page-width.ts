@@ -1,6 +1,7 @@
 /* Columns that are added to a table would print on pages of their own, without the names of its rows. */
 
 import type { OfficePackage } from "../office-package.ts";
+import { usualWidth } from "./row-heights.ts";
 import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./sheet-text.ts";
 
 /** Of a column's width in characters. */
@@ -10,7 +11,6 @@ const CM_PER_CHARACTER = 0.19;
  * digits that are so much wider.
  */
 export const WITH_OTHER_DIGITS = 1.3;
-const USUAL_COLUMN_WIDTH = 9;
 const CM_PER_INCH = 2.54;
 const USUAL_MARGIN_INCHES = 0.7;
 /** In cm, upright. */
@@ -44,7 +44,7 @@ const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
 
 /** Of the columns before that one, in cm. */
 export function widthBefore(xml: string, column: number): number {
-  const usual = Number(/\bdefaultColWidth="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_COLUMN_WIDTH);
+  const usual = usualWidth(xml);
   const widths = Array<number>(column - 1).fill(usual);
   for (const [head] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
     const [from = 0, to = 0, own = 0] = ["min", "max", "width"].map((name) =>

@@ -37,6 +37,17 @@ export function linesIn(text: string, width: number): number {
     .reduce((sum, line) => sum + Math.max(leastIn(line), Math.ceil(textWidth(line) / room)), 0);
 }
 
+/** Such as that of a shop. It is hard to read in several lines. */
+export const NAME_WIDTH = 16;
+const WITH_UNIT = /^.+[(（].*[)）]$/;
+
+/** For a short heading such as "单价（元）", which would break within its unit. */
+export const widthWithUnit = (heading: string): number =>
+  heading.split(/\s+/).reduce((most, word) => {
+    const width = textWidth(word);
+    return WITH_UNIT.test(word) && width <= NAME_WIDTH ? Math.max(most, width + 2) : most;
+  }, 0);
+
 const MAX_COLUMN_WIDTH = 50;
 
 /** For a text of that width, with room beside it. */
@@ -57,6 +68,36 @@ export function columnWidths(xml: string): (column: number) => number {
   const columns = columnsIn(xml);
   return (column) => columns.find(({ first, last }) => first <= column && column <= last)?.width || Infinity;
 }
+
+/** The sheet with a width of its own for each of these columns, which is the usual one where they had none. */
+export function withOwnWidths(xml: string, columns: Iterable<number>): string {
+  const present = columnsIn(xml);
+  const missing = [...new Set(columns)]
+    .filter((column) => !present.some(({ first, last }) => first <= column && column <= last))
+    .sort((one, other) => one - other);
+  const data = /<((?:[\w.-]+:)?)sheetData[\s/>]/.exec(xml);
+  if (!missing.length || !data) return xml;
+  const usual = usualWidth(xml);
+  const edits = missing.map((column) => {
+    const at = present.find(({ first }) => first > column)?.start ?? endOfColumns(present) ?? data.index;
+    const text = `<${data[1]}col min="${column}" max="${column}" width="${usual}" customWidth="1"/>`;
+    return { start: at, end: at, text };
+  });
+  if (present.length) return edited(xml, edits);
+  const all = edits.map(({ text }) => text).join("");
+  return edited(xml, [
+    { start: data.index, end: data.index, text: `<${data[1]}cols>${all}</${data[1]}cols>` },
+  ]);
+}
+
+const endOfColumns = (columns: ReturnType<typeof columnsIn>) => {
+  const last = columns.at(-1);
+  return last && last.start + last.text.length;
+};
+
+const USUAL_WIDTH = 9;
+export const usualWidth = (xml: string) =>
+  Number(/\bdefaultColWidth="([\d.]+)"/.exec(xml.slice(0, xml.indexOf("sheetData")))?.[1] ?? USUAL_WIDTH);
 
 const withAttribute = (head: string, name: string, value: number | string) =>
   head.replace(new RegExp(`(\\s${name}=)["'][^"']*["']`), `$1"${value}"`);
@@ -104,7 +145,10 @@ export function withRoomForTexts(
     for (const cell of long) {
       const least = widths.get(cell.column) ?? widthOf(cell.column);
       const most = isSetByUs(row) ? MAX_COLUMN_WIDTH : MAX_TEXT_WIDTH;
-      const wanted = inLines.has(cell.column) ? 0 : Math.min(most, columnWidth(textWidth(textOf(cell))));
+      const text = textOf(cell);
+      const wanted = inLines.has(cell.column)
+        ? widthWithUnit(text)
+        : Math.min(most, columnWidth(textWidth(text)));
       widths.set(cell.column, Math.max(least, wanted));
     }
   const edits = widerColumns(xml, widths);

@@ -22,7 +22,7 @@ import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
-import { textsCutOff } from "./cut-off-texts.ts";
+import { textsCutOff, withRoomBesideNew } from "./cut-off-texts.ts";
 import { dressCells, dressColumn } from "./dressed-cells.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
@@ -53,10 +53,10 @@ import { growSparklines } from "./growing-sparklines.ts";
 import {
   columnContinued,
   columnOfItsKind,
+  columnsGoingOnRight,
   formulasNamingBeside,
   formulasOnColumnBeside,
   isBesideNames,
-  isGoingOnRight,
   placesLike,
   withHeadsMerged,
   withTitleOver,
@@ -138,9 +138,10 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   };
 });
 
-/** Answers what is asked beside that, and what was copied. */
+/** Answers what is asked beside that, which sheets are new, and what was copied. */
 async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
   const asked: Given = {};
+  const added = new Set<string>();
   const copies: [from: string, name: string][] = [];
   /** The sheet that a copy goes back to, and the last copy of that one: March follows February, whichever it is made of. */
   const [firsts, lasts] = [new Map<string, string>(), new Map<string, string>()];
@@ -151,6 +152,7 @@ async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
       const part = await addSheet(workbook, place);
       await dressLike(workbook, part, changesOf(value.newSheet, 1, 1), others);
       parts.set(place, part);
+      added.add(place);
       asked[`${place}!A1`] = value.newSheet;
     } else if (isCopy(value)) {
       const from = sheetNamed(value.copyOf, [...parts.keys()]);
@@ -160,7 +162,7 @@ async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
       lasts.set(first, place);
       copies.push([from, place]);
     } else asked[place] = value;
-  return { asked, copies };
+  return { asked, added, copies };
 }
 
 async function removeAll(
@@ -205,7 +207,7 @@ async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: 
 async function changeAll(
   workbook: OfficePackage,
   parts: Parts,
-  { asked, copies }: Awaited<ReturnType<typeof addSheets>>,
+  { asked, added, copies }: Awaited<ReturnType<typeof addSheets>>,
 ) {
   const names = Object.entries(asked).flatMap(([name, given]) =>
     isRename(given) ? [[sheetNamed(name, [...parts.keys()]), given.rename] as const] : [],
@@ -235,21 +237,23 @@ async function changeAll(
   const before = new Map<string, string>();
   for (const [sheet, part] of count ? parts : []) before.set(sheet, await workbook.text(part));
   // A chart alone changes no result.
-  const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
+  const written = await writeValues(workbook, count ? parts : new Map(), requests, styles, added);
   const values = [...requests.values()].flatMap((request) => request.changes.map(({ value }) => value));
   await writeAsTyped(workbook, values);
-  const cells = await newCellsAmong(workbook, parts, written.newValues, requests, newColumns);
-  const grown = await growAll(workbook, parts, requests, newColumns, cells, styles);
+  // Nothing on a new sheet was there before to grow, or to stop short of what is new.
+  const onOlder = new Map([...requests].filter(([sheet]) => !added.has(sheet)));
+  const cells = await newCellsAmong(workbook, parts, written.newValues, onOlder, newColumns);
+  const grown = await growAll(workbook, parts, onOlder, newColumns, cells, styles);
   await keepOnePageWide(workbook, onePageWide);
   const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
-  const changes = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
+  const changes = new Map([...onOlder].map(([sheet, request]) => [sheet, request.changes]));
   const filters = await filtersToApply(workbook, parts, changes, cells.isNew);
   const rowsPutIn = [...requests.values()].flatMap(({ insertions }) => insertions);
   const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
   const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow)])];
   const summaries = await summariesByCode(workbook, parts, before, changes, cells.isWritten);
   const sections = await newSections(workbook, parts, changes, cells.isWritten, written.sections, summaries);
-  const left = await formulasLeft(workbook, parts, requests, newColumns, grown, cells, goingOn, sections);
+  const left = await formulasLeft(workbook, parts, onOlder, newColumns, grown, cells, goingOn, sections);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
   for (const copy of copies)
@@ -397,6 +401,7 @@ async function writeValues(
   parts: ReadonlyMap<string, string>,
   requests: Requests,
   styles: CellStyles,
+  added: ReadonlySet<string>,
 ) {
   const newValues = new Set<string>();
   const sections = new Map<string, readonly HeadedRows[]>();
@@ -435,11 +440,13 @@ async function writeValues(
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
     const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
     const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
-    const whole = readRemarksInOrder(roomy, wanted.changes, styles);
+    const free = added.has(sheet) ? [] : done.newValues;
+    const besideNew = await withRoomBesideNew(workbook, roomy, free, wanted.changes, styles);
+    const whole = readRemarksInOrder(besideNew, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     if (done.sections.length)
       sections.set(sheet, await judgedSections(workbook, xml, done.sections, wanted.changes));
-    for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
+    for (const name of free) newValues.add(`${sheet}!${name}`);
     const all = { ...done, textsCutOff: textsCutOff(whole, wanted.changes, styles) };
     for (const kind of Object.keys(told) as Told[])
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
@@ -534,8 +541,8 @@ async function furtherColumns(
   for (const sheet of requests.keys()) {
     const xml = await workbook.text(parts.get(sheet) ?? "");
     const isPutIn = (start: number) => newColumns.some((one) => one.sheet === sheet && one.start === start);
-    for (const start of columnsBegun(xml, sheet, isNewBeside))
-      if (!isPutIn(start) && isGoingOnRight(xml, start)) found.push({ sheet, start });
+    const begun = columnsBegun(xml, sheet, isNewBeside).filter((start) => !isPutIn(start));
+    for (const start of columnsGoingOnRight(xml, begun)) found.push({ sheet, start });
   }
   return found;
 }
