@@ -116,6 +116,25 @@ test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what the
   expect(widths.at(-2)).toBeGreaterThanOrEqual(widths[1] ?? 0);
 });
 
+test("a heading keeps its unit in one line, also in a column that was asked for narrower", async () => {
+  const cwd = scratchFolder();
+  const long = "每日三次，每次两粒，饭后服用，儿童减半。".repeat(4);
+  const crowded = Array.from({ length: 12 }, () => ({ header: "单价（元）" }));
+  const sheets = [
+    { name: "Asked", columns: [{ header: "单价（元）", width: 8 }], rows: [[3]] },
+    {
+      name: "Crowded",
+      columns: [...crowded, { header: "说明" }],
+      rows: [[...crowded.map(() => long), long]],
+    },
+  ];
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+  const heads = made.worksheets.map((sheet) => sheet.getCell("A1"));
+  expect(heads.map(({ alignment }) => alignment.wrapText ?? false)).toEqual([false, false]);
+});
+
 test("a heading of two short words gets a line for each where its column has no room for both", async () => {
   const cwd = scratchFolder();
   const columns = ["س 13", "13"].map((header) => ({ header, width: 4.2 }));

@@ -3,6 +3,7 @@
  * empty page. Its texts get more lines there instead.
  */
 import { textWidth } from "../look.ts";
+import { NAME_WIDTH } from "./row-heights.ts";
 
 /** Of a page on its side, with letters of ten points. */
 const PAGE_WIDTH = 137;
@@ -14,8 +15,6 @@ const SMALL_LETTERS = 7;
 /** More lines than a row can be high. */
 const MAX_LINES = 25;
 const BESIDE_TEXT = 4;
-/** Such as that of a shop. It is hard to read in several lines. */
-const NAME_WIDTH = 16;
 /** Of a sheet in which names break, to be worth it. */
 const MUCH_NARROWER = 0.85;
 

@@ -18,7 +18,7 @@ import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-t
 import { areTooWide, legibleWidths, smallLetters } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
-import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
+import { columnWidth, linesIn, rowHeight, widthWithUnit } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { streamed } from "./streamed-workbook.ts";
 import {
@@ -284,7 +284,8 @@ function addSheet(
     const total = hasTotals ? [{ ...totalOf(sheet, index, place.letter, isOfShown), result }] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
-    const width = widthForLines(column.width ?? columnWidth(widest), body);
+    const asked = column.width && Math.max(column.width, widthWithUnit(column.header));
+    const width = widthForLines(asked ?? columnWidth(widest), body);
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
     const side = directionOfColumn(
       rightToLeft ? "rtl" : "ltr",
@@ -301,7 +302,7 @@ function addSheet(
       const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
       const figures = cells.reduce(
         (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
-        0,
+        widthWithUnit(columns[index]?.header ?? ""),
       );
       return { least: figures, texts: cells.filter(isText).map(({ value }) => String(value)) };
     },
