@@ -139,10 +139,13 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
       all.push(added);
     }
     // Side by side, one would look like a poster.
-    const scale = Math.min(...all.map((one) => one.scale));
-    // Excel makes a sheet that is to fit its page only smaller.
-    if (scale > 100)
-      for (const { worksheet } of all) Object.assign(worksheet.pageSetup, { scale, fitToPage: false });
+    const most = Math.max(100, Math.min(...all.map((one) => one.scale)));
+    for (const { worksheet, scale, widenBoxes } of all) {
+      const own = Math.min(scale, most);
+      // Excel makes a sheet that is to fit its page only smaller, and by its width.
+      if (own !== 100) Object.assign(worksheet.pageSetup, { scale: own, fitToPage: false });
+      widenBoxes(own);
+    }
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   const isLarge = cellCount > MAX_CELLS_IN_MEMORY;
@@ -231,7 +234,12 @@ function addSheet(
     },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
-  const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
+  const boxes = [...columns.keys()].filter((index) => isToFillIn(sheet, index));
+  // Paper has no filter, and one would hide the rows of a second block beside the first.
+  const hasFilter =
+    rows.length >= MIN_ROWS_TO_FILTER &&
+    !(heading && boxes.length) &&
+    !columns.slice(1).some(({ header }) => header && header === columns[0]?.header);
   const early: { column: number; row: number }[] = [];
   const datesAsText: { column: number; row: number }[] = [];
   // What another formula reads must not change with what somebody filters, and the totals beside it count the same rows.
@@ -327,7 +335,7 @@ function addSheet(
     target.height = height;
     target.commit();
   }
-  const isForm = rows.length > 0 && filled.some(({ cells }) => isToFillIn(cells.slice(1, rows.length + 1)));
+  const isForm = boxes.length > 0;
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
   const styles: Record<string, Partial<ExcelJS.Style>> = {};
   for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
@@ -354,7 +362,9 @@ function addSheet(
         : rightToLeft
           ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
           : isToReadFromLeft(text);
-      const kind = [role, cell.format, isRight, wrapText, isFromRight, isFromLeft].join();
+      // A narrow column that somebody wants may have no room for that.
+      const besideLine = isForm && !columns[index]?.width ? 1 : 0;
+      const kind = [role, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine].join();
       styles[kind] ??= {
         ...styleOf(role, look, isForm),
         ...numberFormatOf(cell.format),
@@ -364,7 +374,7 @@ function addSheet(
           horizontal: isRight || rightToLeft ? "right" : "left",
           // The filter's button covers the right end of a header. In a reversed sheet it is on the left, and LibreOffice
           // sets back only some of the texts there.
-          indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
+          indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : besideLine) : 1,
           // LibreOffice takes every text for one from the left.
           ...(isFromRight && { readingOrder: "rtl" }),
           ...(isFromLeft && { readingOrder: "ltr" }),
@@ -382,10 +392,17 @@ function addSheet(
     height += target.height;
     target.commit();
   }
-  const scale = heading ? scaleToFillPage(sheetWidth, height) : 100;
+  const page = heading ? scaleToFillPage(sheetWidth, height) : null;
   return {
     worksheet,
-    scale,
+    scale: page?.scale ?? 100,
+    /** Hands need more room than the heads above, so these columns take what is left of the page. */
+    widenBoxes(scale: number) {
+      const free = boxes.filter((index) => !columns[index]?.width);
+      const more = Math.floor(((page?.room(scale) ?? 0) - sheetWidth) / free.length);
+      for (const index of more > 0 ? free : [])
+        worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + more;
+    },
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
     letters: smallLetters(widths),
@@ -395,6 +412,9 @@ function addSheet(
   };
 }
 
+const valueIn = (cell: z.infer<typeof cellSchema> | undefined) =>
+  typeof cell === "object" ? cell?.value : cell;
+
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
 
 /** The other columns of figures tell whether the workbook's decimals stand behind a comma. */
@@ -403,14 +423,7 @@ function usualMark(sheets: readonly Sheet[]): boolean | undefined {
   for (const { columns, rows } of sheets)
     for (const [index, { format = "" }] of columns.entries())
       if (/[0#]/.test(NUMBER_FORMATS[format] ?? format))
-        marks.add(
-          areWithComma(
-            rows.map((row) => {
-              const cell = row[index];
-              return typeof cell === "object" ? cell?.value : cell;
-            }),
-          ),
-        );
+        marks.add(areWithComma(rows.map((row) => valueIn(row[index]))));
   marks.delete(undefined);
   return marks.size === 1 ? marks.has(true) : undefined;
 }
@@ -499,7 +512,7 @@ function cellsRead(sheets: readonly Sheet[]): ReadonlySet<string> {
       add(formula);
       if (total?.includes("!")) add(total);
     }
-    for (const row of rows) for (const cell of row) add(typeof cell === "object" ? cell?.value : cell);
+    for (const row of rows) for (const cell of row) add(valueIn(cell));
   }
   return read;
 }
@@ -520,7 +533,8 @@ function totalOf(sheet: Sheet, index: number, letter: string, isOfShown: boolean
 }
 
 /** A column without anything in it waits for ticks, marks or signatures, often on paper. */
-const isToFillIn = (column: readonly Cell[]) => column.every(({ value }) => value === null || value === "");
+const isToFillIn = ({ columns, rows }: Sheet, column: number) =>
+  rows.length > 0 && !columns[column]?.formula && rows.every((row) => (valueIn(row[column]) ?? "") === "");
 
 /** In a form, lines tell to which column a tick belongs. */
 function styleOf(

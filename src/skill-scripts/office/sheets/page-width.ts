@@ -28,12 +28,23 @@ const TOLERANCE = 1.05;
 const UPRIGHT_HEIGHT = 730;
 /** More would look like a poster. */
 const LARGEST_SCALE = 200;
+/** With letters of eight points. */
+const LEGIBLE_SCALE = 80;
 
-/** In per cent, how large a narrow sheet prints that is to be read from its page: as wide as that, but on no more pages. */
-export function scaleToFillPage(characters: number, points: number): number {
-  const room = A4[0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
-  const width = surelyWithin(room, CM_PER_CHARACTER * characters);
-  return Math.min(LARGEST_SCALE, width, Math.floor((100 * UPRIGHT_HEIGHT) / points));
+/**
+ * In per cent, how large a narrow sheet prints that is to be read from its page: as wide as that, but on no more pages. One that
+ * is a few rows too long for a single page gets a little smaller. `room` is what surely fits across the page at a scale, in
+ * characters.
+ */
+export function scaleToFillPage(characters: number, points: number) {
+  const page = A4[0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
+  const width = surelyWithin(page, CM_PER_CHARACTER * characters);
+  const height = Math.floor((100 * UPRIGHT_HEIGHT) / points);
+  const isLittleTooLong = LEGIBLE_SCALE <= height && height <= Math.min(100, width);
+  return {
+    scale: isLittleTooLong ? height : Math.max(100, Math.min(LARGEST_SCALE, width, height)),
+    room: (wanted: number) => surelyWithin(page, CM_PER_CHARACTER * wanted),
+  };
 }
 
 /** The scale in which no other typeface makes columns of that width wider than the room. */
