@@ -47,7 +47,7 @@ const TYPED_LINE = new RegExp(
   `\\p{Nd}{0,2}${BLANKS} ?年 ?${BLANKS} ?月(?: ?${BLANKS} ?日)?|${BLANKS}(?:(?: ?[/–-] ?|[ .,:])(?:\\p{Nd}\\p{Nd})?${BLANKS})*`,
   "gu",
 );
-/** Shorter ones are pauses, or letters left out. */
+/** Shorter ones are pauses, or letters left out, unless a line stands beside them: "____年级（__）班". */
 const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "..."));
 const hasTypedLine = (text: string) => text.match(TYPED_LINE)?.some(isLine) ?? false;
 /** Behind signs of three dots, one dot more may be typed along, or end a sentence. Then another one follows, and no label. */
@@ -274,14 +274,19 @@ function openLines(
   const tabs = tabsIn(paragraph, pieces);
   const answers = new Map<number, { readonly text: string; readonly length: number }>();
   let behind = 0;
+  let areNamedBehind = false;
   for (const [which, one] of found.entries()) {
     const { text: whole, start } = one;
     const isPrinted = "label" in one;
-    if (!isPrinted && !isLine(whole)) continue;
+    if (!isPrinted && !isLine(whole) && !whole.startsWith("__")) continue;
     const end = start + whole.length;
     const next = found[which + 1]?.start;
-    const own = isPrinted ? labelIn(one.label) : labelIn(text.slice(behind, start));
-    const label = own ? nameWithin(cell, own) : behind ? "" : cell?.all || labelIn(text.slice(end, next));
+    const wordsBehind = labelIn(text.slice(end, next));
+    const before = isPrinted ? labelIn(one.label) : labelIn(text.slice(behind, start));
+    areNamedBehind ||= !before && !behind && !cell?.all;
+    const isNamedBefore = isPrinted || /[:：]\s*$/.test(text.slice(behind, start));
+    const own = (areNamedBehind && !isNamedBefore && wordsBehind) || before;
+    const label = own ? nameWithin(cell, own) : behind ? "" : (cell?.all ?? "");
     const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
     behind = end;
     if (!place || !isMeant(place)) continue;
@@ -291,10 +296,10 @@ function openLines(
     const colon = isPrinted && one.isBare ? whole.charAt(0) : "";
     const line = text.slice(start + colon.length, tab ?? (hasStop ? end - 1 : end));
     lines.set(place, { line, isPrinted, hasWords: isPrinted && hasPrintedWords(line) });
-    const before = !tabs.includes(start) && WORD_BEFORE.test(text.slice(0, start)) ? " " : "";
+    const blank = !tabs.includes(start) && WORD_BEFORE.test(text.slice(0, start)) ? " " : "";
     const after = !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
     const rest = whole.slice(colon.length + line.length);
-    answers.set(start, { text: `${colon}${before}{{${place}}}${rest}${after}`, length: whole.length });
+    answers.set(start, { text: `${colon}${blank}{{${place}}}${rest}${after}`, length: whole.length });
   }
   const texts = printed.map((one) => one.text).sort((one, other) => other.length - one.length);
   const anyLine = [...texts.map(escapeRegExp), TYPED_LINE.source].join("|");
@@ -339,8 +344,9 @@ interface Place {
   readonly field?: FormField;
 }
 
-/** What stands behind the last place or line. */
-const labelIn = (text: string): string => plainName(text.replace(/^.*\}\}/su, "")).replace(/\s*[:：]$/, "");
+/** What stands behind the last place or line. Brackets may stand around the line itself. */
+const labelIn = (text: string): string =>
+  plainName(text.replace(/^.*\}\}/su, "")).replace(/^[\p{Pe}\s]+|\s*[:：]$|[\p{Ps}\s]+$/gu, "");
 
 /** Those of the cell alone, or else those outside of tables. One without words before it has the name of what is `above`. */
 function placesOfFields(parent: Document | Element, cell: Element | null, above: string): Place[] {
@@ -529,5 +535,7 @@ function write(paragraph: Element, text: string): void {
     run.appendChild(format);
   }
   run.appendChild(elementLike(paragraph, "t", text));
-  paragraph.appendChild(run);
+  // Line breaks only make a cell higher.
+  const high = childrenOf(paragraph, "r").find((one) => elementsIn(one, "br").length);
+  paragraph.insertBefore(run, high ?? null);
 }

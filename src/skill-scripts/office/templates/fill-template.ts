@@ -90,10 +90,12 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     openBoxes(parts);
     const boxes = linesWithBoxes(parts);
     const wording = isForm ? typedPlacesIn(parts.flatMap(paragraphsIn)) : [];
+    const lines = isForm ? parts.flatMap(paragraphsIn).map(textOfParagraph).filter(hasPlacesAmongWords) : [];
     return {
       places: distinct(places),
       ...(isForm && form?.unclear.size && { mayBePlaces: [...form.unclear] }),
       ...(wording.length && { wording }),
+      ...(lines.length && { lines: distinct(lines) }),
       ...(placesForSecondRun.length && { placesForSecondRun }),
       ...(formats.length && { formats }),
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
@@ -343,6 +345,12 @@ const placesIn = (parent: Document | Element) =>
   paragraphsIn(parent).flatMap((paragraph) =>
     [...textOfParagraph(paragraph).matchAll(PLACE)].map(([, name = ""]) => name),
   );
+
+/** Whether "年级" is the class before that word or behind it, only its whole line tells. */
+const hasPlacesAmongWords = (text: string) =>
+  [...text.matchAll(PLACE)].length > 1 &&
+  /\p{L}/u.test(text.replace(PLACE, "")) &&
+  /(?:^|[^\s:：])\s*\{\{/u.test(text);
 
 const namesIn = (data: unknown): string[] => {
   if (Array.isArray(data)) return data.flatMap(namesIn);

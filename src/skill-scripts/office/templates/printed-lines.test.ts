@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph, Table, TableCell, TableRow } from "docx";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -138,6 +138,31 @@ test.each([
   },
 );
 
+test("each of several blanks in a sentence is a place, and the whole line shows which", async () => {
+  const { list, fill } = await deskWith(
+    "____年级（__）班 ________ 同学：",
+    "兹证明____年级__班学生________。",
+    "________ (Name)  ________ (Date)",
+    "____  Ort: ____  Datum: ____",
+    "Zeit: ____  Raum: ____",
+  );
+  expect((await list()).lines).toEqual([
+    "{{年级}}年级（{{班}}）班 {{同学}} 同学：",
+    "兹证明{{兹证明}}年级{{年级 2}}班学生{{班学生}}。",
+    "{{(Name)}} (Name)  {{(Date)}} (Date)",
+    "{{Ort}}  Ort: {{Ort 2}}  Datum: {{Datum}}",
+  ]);
+  const answers = { 年级: "六", 班: "3", 同学: "彭嘉豪", 兹证明: "六", "年级 2": "3", 班学生: "彭嘉豪" };
+  const signed = { "(Name)": "Ann", "(Date)": "", Ort: "", "Ort 2": "Ulm", Datum: "4.5." };
+  expect(await fill({ ...answers, ...signed, Zeit: "9", Raum: "" })).toEqual([
+    "六年级（3）班 彭嘉豪 同学：",
+    "兹证明六年级3班学生彭嘉豪。",
+    "Ann (Name)  ________ (Date)",
+    "____  Ort: Ulm  Datum: 4.5.",
+    "Zeit: 9  Raum: ____",
+  ]);
+});
+
 test("an answer that leaves out printed words of a line is refused, with the line", async () => {
   const line = "　　年　月　日至　　年　月　日";
   const { list, fill } = await deskWith("姓名|", `起止时间|${line}`, "周次|第　　周");
@@ -187,6 +212,19 @@ test("a line with room that no label names is shown, and filled only when it is 
     ...["云水介字第12号", "住建局：", "　　兹介绍王一等同志前往。", "　　此致", "　　　　2027年1月4日"],
     ...["……………（盖骑缝章）………………", "介　绍　信", "云水介字第12号", "（有效期　　天）"],
   ]);
+});
+
+test("in a cell that line breaks make higher, the answer stands on top", async () => {
+  const cwd = scratchFolder();
+  const high = new Paragraph({ children: [new TextRun({ break: 2 })] });
+  const cells = [new Paragraph("Reason"), high].map((one) => new TableCell({ children: [one] }));
+  const table = new Table({ rows: [new TableRow({ children: cells })] });
+  const form = await Packer.toBuffer(new Document({ sections: [{ children: [table] }] }));
+  writeFileSync(path.join(cwd, "t.docx"), form);
+  writeFileSync(path.join(cwd, "d.json"), JSON.stringify({ Reason: "Flat tyre" }));
+  await runCommand(fillTemplate, { cwd, args: ["t.docx", "d.json", "o.docx"] });
+  const zip = await JSZip.loadAsync(readFileSync(path.join(cwd, "o.docx")));
+  expect(await zip.file("word/document.xml")?.async("string")).toMatch(/Flat tyre.*<w:br\/>.*<w:br\/>/s);
 });
 
 test("texts with wide blanks are no places", async () => {

@@ -48,8 +48,8 @@ export function printedLinesIn(paragraph: string): PrintedLine[] {
     const length = end === undefined ? text.length : (apart?.index ?? 0);
     const line = { label: label.split("\n").at(-1)?.trim() ?? "", start, text: text.slice(0, length) };
     const [, room = ""] = (end !== undefined && ROOM_BEFORE_LABEL.exec(text)) || [];
-    // Behind the last of several labels, an answer has the rest of the line.
-    const isLast = end === undefined && lines.length > 0 && !text.trim();
+    // Behind the last of several labels, an answer has the rest of the line. "____ 同学：" has its blank already.
+    const isLast = end === undefined && lines.some((one) => one.label) && !text.trim();
     if (isToFillIn(line.text)) lines.push(line);
     else if (line.label && !line.text.trim() && (isLast || textWidth(room) >= LEAST_ROOM))
       lines.push({
