@@ -1094,17 +1094,21 @@ test("slides for a room have large text, but for a slide that would not hold it"
     { title: "D", table: Array(7).fill(["Iron", "7900"]) },
     { title: "E", figures: [{ value: "7900", label: "Iron" }] },
     { layout: "cover", title: "F", subtitle: "Friday" },
+    { title: "G", bullets: ["放学路上请走人行道"], image: "square.png" },
+    { title: "H", bullets: ["Elternbeiratssitzung"], table: [["Ort"], ["Aula"]] },
   ];
-  const { run, part } = desk({ "a.json": { textSize: 28, slides } });
+  const { run, part } = desk({ "a.json": { textSize: 28, slides }, "square.png": PNG });
   expect(await run(makePresentation, "a.json o.pptx")).toMatchObject({ warnings: [] });
   const sizeOf = async (word: string, slide: number) =>
     new RegExp(`sz="(\\d+)"(?:(?!sz=).)*<a:t>${word}`).exec(
       await part("o.pptx", `ppt/slides/slide${slide}.xml`),
     )?.[1];
-  const sizes = ["Why", "x", "Words", "Iron", "Iron"].map((word, index) => sizeOf(word, index + 1));
-  expect(await Promise.all(sizes)).toEqual(["2800", "2800", "2200", "2800", "2800"]);
+  const words = ["Why", "x", "Words", "Iron", "Iron", "Friday", "放学", "Eltern"];
+  const sizes = await Promise.all(words.map((word, index) => sizeOf(word, index + 1)));
+  // A few words get larger, but no word or short line breaks for that.
+  expect(sizes).toEqual(["4400", "2800", "2200", "2800", "2800", "4400", "4400", "2800"]);
   // Titles still stand out, and the cover's second line is no smaller.
-  for (const [layout, size] of Object.entries({ 2: "2800", 4: "3600" }))
+  for (const [layout, size] of Object.entries({ 2: "4400", 4: "5600" }))
     expect(await part("o.pptx", `ppt/slideLayouts/slideLayout${layout}.xml`)).toContain(`sz="${size}"`);
 });
 

@@ -23,15 +23,20 @@ export const GAP = 0.3;
 /** Above and below the text of a table's cell, in inches. */
 const CELL_MARGINS = 0.1;
 const LEAST_CHART_POINTS = 14;
+/** What the last row of a large room can read. */
+export const SEEN_FROM_AFAR = 28;
+/** Between the sizes of lists, so that those of most slides are alike. */
+const STEP = 4;
 /** More are a table. */
 const MOST_VALUE_LABELS = 16;
 /** In inches for each point. A line of Chinese is taller by it than others. */
 const TALLER = 0.003;
+
+const widthOf = (text: string, points: number) => (textWidth(text) * points * 0.52) / 72;
+
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */
 export function heightOf(text: string, points: number, width: number): number {
-  const lines = text
-    .split("\n")
-    .map((line) => Math.max(1, Math.ceil((textWidth(line) * points * 0.52) / 72 / width)));
+  const lines = text.split("\n").map((line) => Math.max(1, Math.ceil(widthOf(line, points) / width)));
   return (lines.reduce((sum, count) => sum + count) * points * 1.25) / 72;
 }
 
@@ -57,11 +62,24 @@ function sideBySide(box: Box, count: number, { type }: DeckLook): (index: number
 const linesOf = (bullets: Bullets) =>
   bullets.flatMap((item) => [item].flat().map((text) => ({ text, level: Array.isArray(item) ? 1 : 0 })));
 
+/** In inches, before their texts. */
+const BULLET = 0.4;
+
 const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
   linesOf(bullets).reduce(
-    (sum, { text }) => sum + heightOf(text, points, width - 0.4) + (points * 0.7) / 72,
+    (sum, { text }) => sum + heightOf(text, points, width - BULLET) + (points * 0.7) / 72,
     0,
   );
+
+/** Those in which no word breaks, nor a short line of Chinese, which has no blanks. */
+function largerSizes(bullets: Bullets, width: number, { points = 0, largest = 0 }: DeckLook): number[] {
+  const words = linesOf(bullets).flatMap(({ text }) => text.split(/\s+/));
+  const sizes = Array.from(
+    { length: Math.ceil((largest - points) / STEP) },
+    (_, less) => largest - STEP * less,
+  );
+  return sizes.filter((size) => words.every((word) => widthOf(word, size) <= width - BULLET));
+}
 
 /** From the deck's own size down to the least of the usual ones. */
 const sizesFor = ({ points }: DeckLook, usual: readonly number[]): readonly number[] =>
@@ -78,7 +96,7 @@ export function addBullets(
   look: DeckLook,
   usual = [22, 20, 18],
 ): boolean {
-  const sizes = sizesFor(look, usual);
+  const sizes = [...largerSizes(bullets, box.w, look), ...sizesFor(look, usual)];
   const type = typeOf(
     look,
     linesOf(bullets)
@@ -93,7 +111,7 @@ export function addBullets(
       ...type,
       fontSize: points - 3 * level,
       color: level ? COLOURS.quiet : COLOURS.text,
-      bullet: { indent: 18, ...(level && { characterCode: "2013" }) },
+      bullet: { indent: Math.max(18, Math.round(points * 0.65)), ...(level && { characterCode: "2013" }) },
       indentLevel: level,
       paraSpaceAfter: points * 0.7,
       align: type.rtlMode ? ("right" as const) : ("left" as const),
@@ -181,7 +199,9 @@ export function addColumns(
       align: "center",
       valign: "middle",
     });
-    return addBullets(slide, bullets, { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 }, look, [usual, 16]);
+    const inside = { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 };
+    // Those of one slide stay alike.
+    return addBullets(slide, bullets, inside, { ...look, largest: look.points }, [usual, 16]);
   });
   return fitting.every(Boolean);
 }

@@ -80,7 +80,7 @@ export const deckSchema = z.strictObject({
   footer: z.string().optional(),
   accent: colourSchema.optional(),
   font: z.string().optional(),
-  textSize: number.pipe(z.number().min(16).max(28)).optional(),
+  textSize: number.pipe(z.number().min(16)).optional(),
   /** By which its spelling is checked. */
   language: z
     .string()
@@ -97,6 +97,8 @@ export interface DeckLook {
   readonly accent: string;
   /** Of its text, where the usual sizes are not wanted. A slide with much text gets less. */
   readonly points: number | undefined;
+  /** Of a list that has the room for it. */
+  readonly largest: number | undefined;
   /** What each text of a slide is set with. */
   readonly type: { readonly fontFace: string; readonly lang: string; readonly rtlMode: boolean };
 }

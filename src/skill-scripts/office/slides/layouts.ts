@@ -43,8 +43,9 @@ export function defineLayouts(
   footer: string,
   slides: readonly SlidePlan[],
 ): void {
-  const { accent, type, points = 0 } = look;
-  const titlePoints = pointsFor(titlesIn(slides), usualFrame(points).titlePoints, TITLE);
+  const { accent, type, largest: points = 0 } = look;
+  const titles = usualFrame(points).titlePoints;
+  const titlePoints = pointsFor(titlesIn(slides), titles, TITLE);
   const subtitles = slides.map(({ subtitle = "" }) => subtitle);
   const subtitlePoints = pointsFor(subtitles, { usual: Math.max(20, points), least: 20 }, SUBTITLE);
   const align = type.rtlMode ? "right" : "left";
@@ -58,7 +59,7 @@ export function defineLayouts(
     name: "cover" | "section",
     background: string,
     [strong, quiet]: [string, string],
-    usual: number,
+    least: number,
   ) =>
     deck.defineSlideMaster({
       title: layoutName(deck, name, look),
@@ -66,7 +67,11 @@ export function defineLayouts(
       objects: [
         placeholder("title", {
           ...LARGE_TITLE,
-          fontSize: pointsFor(titlesIn(slides, name), { usual, least: TITLE_POINTS }, LARGE_TITLE),
+          fontSize: pointsFor(
+            titlesIn(slides, name),
+            { usual: Math.max(least, titles.usual), least: TITLE_POINTS },
+            LARGE_TITLE,
+          ),
           bold: true,
           color: strong,
           valign: "bottom",

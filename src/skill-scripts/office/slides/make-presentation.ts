@@ -5,7 +5,7 @@ import { type Direction, directionOf, directionWithin } from "../../../shared/te
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, shownNumbersQuoted, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
-import { loadPicture, type Picture } from "../picture.ts";
+import { fitInto, loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
 import { standOnSide } from "./alignment.ts";
@@ -19,6 +19,7 @@ import {
   addTable,
   GAP,
   heightOf,
+  SEEN_FROM_AFAR,
   typeOf,
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
@@ -27,7 +28,9 @@ import { defineLayouts, layoutName, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
-/** Of the width, beside a table, chart or picture. */
+/** In points. A title above it fills the height of its box. */
+const BELOW_LARGE_TITLE = 44;
+/** Of the width, beside a table, chart or picture. A high picture leaves more. */
 const BULLETS_SHARE = 0.34;
 
 export const makePresentation = officeCommand(
@@ -41,7 +44,7 @@ export const makePresentation = officeCommand(
       font,
       title: givenTitle,
       footer,
-      textSize: points,
+      textSize,
       language,
     } = await readJson(source, deckSchema, shownNumbersQuoted);
     const template = call.template(".pptx", ".potx");
@@ -52,14 +55,17 @@ export const makePresentation = officeCommand(
     // Without a cover it speaks of its own slide only.
     const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
     const accent = givenAccent ?? form?.accent ?? ACCENT;
-    const frame = form?.frame ?? usualFrame(points);
+    const isForRoom = textSize !== undefined && textSize >= SEEN_FROM_AFAR;
+    const points = isForRoom ? SEEN_FROM_AFAR : textSize;
+    const largest = isForRoom ? Math.max(textSize, BELOW_LARGE_TITLE) : textSize;
+    const frame = form?.frame ?? usualFrame(largest);
     const isChinese = hasChinese(JSON.stringify(slides));
     const direction = directionOf([title, ...slides.map((slide) => slide.title)].join("\n"));
     const rtlMode = direction === "rtl";
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
     const lookFrom = (side: Direction): DeckLook => {
       const lang = language ?? ((isChinese && "zh-CN") || (side === "rtl" && "ar-SA") || "en-US");
-      return { accent, points, type: { fontFace, rtlMode: side === "rtl", lang } };
+      return { accent, points, largest, type: { fontFace, rtlMode: side === "rtl", lang } };
     };
     const sides = slides.map((plan) => directionOfSlide(plan, direction));
 
@@ -178,7 +184,9 @@ function addContents(
     room = { ...room, y: room.y + FIGURES_HEIGHT + GAP * 1.5, h: room.h - FIGURES_HEIGHT - GAP * 1.5 };
   }
   if (bullets && hasExhibit) {
-    const w = room.w * BULLETS_SHARE;
+    const least = room.w * BULLETS_SHARE;
+    const most = room.w - least - GAP * 1.5;
+    const w = least + most - (picture ? fitInto(picture, most, room.h).width : most);
     fitting.push(
       addBullets(
         slide,
