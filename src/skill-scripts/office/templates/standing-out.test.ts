@@ -260,6 +260,23 @@ test.each([
   }
 });
 
+test("a title stands out, not the shorter name behind it, where two lines change places", async () => {
+  const { change, at } = await desk([
+    parsed("*Follow the container:* Grace Lin, Meridian"),
+    parsed("*Title follows:* Chloe Martin, Atelier Mer"),
+  ]);
+  for (const option of ["", " --track Ann"]) {
+    await change(`a.docx c.json b.docx${option}`, {
+      "Follow the container: Grace Lin, Meridian": "<1>Title follows:</1> Chloe Martin, Atelier Mer",
+      "Title follows: Chloe Martin, Atelier Mer": "<1>Follow the container:</1> Grace Lin, Meridian",
+    });
+    expect((await shown(at("b.docx"))).map((line) => line.replaceAll("**", ""))).toEqual([
+      "*Title follows:* Chloe Martin, Atelier Mer",
+      "*Follow the container:* Grace Lin, Meridian",
+    ]);
+  }
+});
+
 test("many words in the place of a few that stand out are named", async () => {
   const { change } = await desk([parsed("The meeting is on *Monday* at noon.")]);
   const looksOfMoreWords = async (wording: string) =>

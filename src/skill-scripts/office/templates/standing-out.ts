@@ -34,7 +34,12 @@ interface Stretch {
 interface Looks {
   readonly text: string;
   readonly stretches: readonly Stretch[];
-  /** The name of the look that most of the letters have. */
+  /** How many letters have each look. A link stands out however long it is, unless there is nothing else. */
+  readonly letters: ReadonlyMap<string, number>;
+}
+
+interface LooksBefore extends Looks {
+  /** The name of that look which most of the file's letters have: a title may be longer than the name behind it. */
   readonly usual: string;
 }
 
@@ -69,7 +74,7 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
   const { nameOf, wear } = ofFile;
   const paragraphsOf = () => parts.flatMap(paragraphsIn);
   const raiseMarks = watchRaisedMarks(paragraphsOf(), ofFile);
-  const before = new Map(paragraphsOf().map((one) => [one, looksIn(one, nameOf)]));
+  const before = withUsual(new Map(paragraphsOf().map((one) => [one, looksIn(one, nameOf)])));
   const numbers = new Map<string, number>();
   const known = new Map<string, Look[]>();
   for (const { usual, stretches } of before.values())
@@ -84,7 +89,7 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
     const number = numbers.get(name);
     return placeOf(text, start, start + words.length, [`<${number}>`, `</${number}>`]);
   };
-  const othersIn = ({ stretches, usual }: Looks) => stretches.filter(({ name }) => name !== usual);
+  const othersIn = ({ stretches, usual }: LooksBefore) => stretches.filter(({ name }) => name !== usual);
   const all = () => [
     ...new Set([...before.values()].flatMap((one) => othersIn(one).map((each) => show(one, each)))),
   ];
@@ -374,12 +379,8 @@ function looksIn(paragraph: Element, nameOf: (piece: Element) => string): Looks 
       }
     }
   }
-  // A link stands out however long it is, unless there is nothing else.
   const links = new Set(found.filter(({ look }) => isLink(look)).map(({ name }) => name));
   const plain = [...letters].filter(([name]) => !links.has(name));
-  const counts = plain.length > 0 ? plain : [...letters];
-  const most = Math.max(...counts.map(([, count]) => count));
-  const [usual = ""] = counts.find(([, count]) => count === most) ?? [];
   const stretches = found.map((one): Stretch => {
     const words = one.words.trim();
     const start = one.start + one.words.indexOf(words);
@@ -387,5 +388,24 @@ function looksIn(paragraph: Element, nameOf: (piece: Element) => string): Looks 
     const [behind = ""] = /^[\p{L}\p{N}]*/u.exec(text.slice(start + words.length)) ?? [];
     return { ...one, start, words, beside: [before, behind] };
   });
-  return { text, usual, stretches: stretches.filter(({ words }) => hasWords(words)) };
+  return {
+    text,
+    letters: plain.length > 0 ? new Map(plain) : letters,
+    stretches: stretches.filter(({ words }) => hasWords(words)),
+  };
+}
+
+function withUsual(paragraphs: ReadonlyMap<Element, Looks>): Map<Element, LooksBefore> {
+  const ofFile = new Map<string, number>();
+  for (const { letters } of paragraphs.values())
+    for (const [name, count] of letters) ofFile.set(name, (ofFile.get(name) ?? 0) + count);
+  return new Map(
+    Array.from(paragraphs, ([paragraph, looks]) => {
+      // A cell has a look of its own.
+      const counts = paragraph.localName === "p" ? ofFile : looks.letters;
+      const names = [...looks.letters.keys()];
+      const most = Math.max(...names.map((name) => counts.get(name) ?? 0));
+      return [paragraph, { ...looks, usual: names.find((name) => counts.get(name) === most) ?? "" }];
+    }),
+  );
 }
