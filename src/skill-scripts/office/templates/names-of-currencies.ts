@@ -27,8 +27,10 @@ function unitsIn(language: string): Map<string, string> {
   for (const word of named.flatMap(([, words]) => words)) uses.set(word, (uses.get(word) ?? 0) + 1);
   const unitOf = (currency: string, words: readonly string[]) => {
     if (words.every((word) => HAN.test(word))) return words.at(-1);
-    const most = Math.max(...words.map((word) => uses.get(word) ?? 0));
-    const common = words.filter((word) => uses.get(word) === most);
+    // Of "韓国ウォン", the first signs name the country.
+    const others = words.filter((word) => !HAN.test(word));
+    const most = Math.max(...others.map((word) => uses.get(word) ?? 0));
+    const common = others.filter((word) => uses.get(word) === most);
     const [region = ""] = wordsOf(regions.of(currency.slice(0, 2)) ?? "");
     return common.filter((word) => common.length < 2 || !isAlike(word, region)).at(-1);
   };

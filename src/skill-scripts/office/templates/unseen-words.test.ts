@@ -167,6 +167,7 @@ test("an old price is told where words may say it, and no other word of a curren
     expect(stillIn).toEqual({ "perhaps the old price": said.map((one) => `[${one}]`) });
   }
   expect(await replace(`In 30 days.\n\n${text}`, { "30 days": "45 days" })).not.toHaveProperty("stillIn");
+  expect(await replace("费用600元。\n\n孙建国收。", { 600: "700" })).not.toHaveProperty("stillIn");
 });
 
 test("who takes a person out everywhere is asked to read what is left, which no search can judge", async () => {
