@@ -23,7 +23,7 @@ export {
   withLiveFilePath,
   withOpenCopies,
 } from "./live-path.ts";
-export { findBlackened, findOutdated, statesOfFile } from "./made-copies.ts";
+export { findBlackened, findSources, statesOfFile } from "./made-copies.ts";
 export {
   findAttachedPrivate,
   findMailedPrivate,

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { findOutdated, readPagesWith } from "./index.ts";
+import { findSources, readPagesWith } from "./index.ts";
 
 const ASKS = "The club asks for 4,500 € for a new court.";
 const HELP = "Members will help with the groundwork.";
@@ -93,5 +93,5 @@ it.each<{ what: string; files: readonly (readonly [name: string, text: string])[
     utimesSync(file, 1000 + index, 1000 + index);
   }
   const [pdf = ""] = files.flatMap(([name]) => (name.endsWith(".pdf") ? path.join(workspace, name) : []));
-  expect(await findOutdated([pdf], workspace)).toEqual(source ? [{ name: "a.pdf", source }] : []);
+  expect((await findSources([pdf], workspace)).outdated).toEqual(source ? [{ name: "a.pdf", source }] : []);
 });

@@ -25,55 +25,66 @@ export const findBlackened = async (
   files: readonly string[],
   workspace = "",
 ): Promise<readonly BlackenedFile[]> =>
-  (await lookUp(files, workspace, async (digest, lists) => blackenedCopyOf(digest, allOf(lists)))).map(
-    ({ name, found }) => ({ name, copy: found }),
+  (await lookUp(files, workspace, async (digest, lists) => blackenedCopyOf(digest, allOf(lists)))).flatMap(
+    ({ name, found }) => (found ? { name, copy: found } : []),
   );
 
-/** Those that were made of another file, such as a letter's PDF, before that was changed. */
-export async function findOutdated(
-  files: readonly string[],
-  workspace = "",
-): Promise<readonly OutdatedFile[]> {
-  const noted = await lookUp(files, workspace, findChangedSource);
-  const names = noted.map(({ name }) => name);
+interface MadeFiles {
+  /** Those that were made of another file, such as a letter's PDF, before that was changed. */
+  readonly outdated: readonly OutdatedFile[];
+  /** The files that make them outdated when they change. */
+  readonly madeFrom: readonly string[];
+}
+
+export async function findSources(files: readonly string[], workspace = ""): Promise<MadeFiles> {
+  const noted = await lookUp(files, workspace, findNotedSources);
+  const names = noted.flatMap(({ name, found }) => (found.changed ? name : []));
   const pdfs = files.filter((file) => /\.pdf$/i.test(file) && !names.includes(path.basename(file)));
   let around: Promise<readonly FoundFile[]> | undefined;
   const printed = await eachOf(pdfs, async (file) => {
     around ??= filesAround(pdfs, workspace);
-    return [{ name: path.basename(file), found: await findReworded(file, await around) }];
+    return [{ name: path.basename(file), found: await findPrinted(file, await around) }];
   });
-  return [...noted, ...printed].flatMap(({ name, found }) =>
-    found ? { name, source: path.basename(found) } : [],
-  );
+  const all = [...noted, ...printed];
+  return {
+    outdated: all.flatMap(({ name, found: { changed } }) =>
+      changed ? { name, source: path.basename(changed) } : [],
+    ),
+    madeFrom: distinct(all.flatMap(({ found }) => found.places)),
+  };
 }
 
 /** What was made in a workspace, by the folder of its list. */
 type Lists = ReadonlyMap<string, string>;
 const allOf = (lists: Lists): string => [...lists.values()].join("");
 
-interface Found {
+interface Found<What> {
   readonly name: string;
-  /** Empty where there is nothing to tell. */
-  readonly found: string;
+  readonly found: What;
 }
 
-const lookUp = (
+interface Sources {
+  readonly places: readonly string[];
+  /** The one that was changed since, or "". */
+  readonly changed: string;
+}
+
+const lookUp = <What>(
   files: readonly string[],
   workspace: string,
-  find: (digest: string, lists: Lists) => Promise<string>,
-): Promise<readonly Found[]> =>
+  find: (digest: string, lists: Lists) => Promise<What>,
+): Promise<readonly Found<What>[]> =>
   eachOf(files, async (file) => {
     const lists = await listsAround(file, workspace);
     if (!allOf(lists)) return [];
     const sent = [{ name: path.basename(file), digest: await digestOf(file) }, ...(await packedIn(file))];
-    const looked = sent.map(async ({ name, digest }) => ({ name, found: await find(digest, lists) }));
-    return (await Promise.all(looked)).filter(({ found }) => found);
+    return Promise.all(sent.map(async ({ name, digest }) => ({ name, found: await find(digest, lists) })));
   });
 
-async function eachOf(
+async function eachOf<What>(
   files: readonly string[],
-  look: (file: string) => Promise<readonly Found[]>,
-): Promise<readonly Found[]> {
+  look: (file: string) => Promise<readonly Found<What>[]>,
+): Promise<readonly Found<What>[]> {
   const found = files.map((file) =>
     look(file).catch((error) => {
       getLogger("files").warn("not known what %s was made of: %s", file, errorMessage(error));
@@ -160,9 +171,11 @@ async function packedIn(
 }
 
 /** It may come by way of others: a letter becomes a PDF, and that a part of the whole. Of what has moved nothing is known. */
-async function findChangedSource(digest: string, lists: Lists): Promise<string> {
+async function findNotedSources(digest: string, lists: Lists): Promise<Sources> {
   const makings = [...lists].flatMap(([folder, list]) => makingsIn(list).map((one) => ({ ...one, folder })));
   const states = new Set([digest]);
+  const found: string[] = [];
+  let changed = "";
   // Goes on through those that it adds.
   for (const state of states)
     for (const { made, from, places = [], folder } of makings) {
@@ -173,11 +186,12 @@ async function findChangedSource(digest: string, lists: Lists): Promise<string> 
         const source = path.resolve(folder, place);
         // Drafts have the same names again and again.
         if (source.split(path.sep).includes(WORK_FOLDER)) continue;
+        found.push(source);
         // What was changed in its place is a later state of itself.
-        if (!states.has(await digestOf(source).catch(() => was))) return source;
+        if (!changed && !states.has(await digestOf(source).catch(() => was))) changed = source;
       }
     }
-  return "";
+  return { places: found, changed };
 }
 
 /** In the workspace, and in the folders of these files. What is private is named to nobody. */
@@ -200,7 +214,7 @@ const MOST_COMPARED = 5;
  * Programs of others note nothing. So the files tell: a PDF is old when a document of its name was written later and says something else,
  * unless it is the copy of another one. Where the PDF can't be read, as a scan, the times alone tell.
  */
-async function findReworded(file: string, around: readonly FoundFile[]): Promise<string> {
+async function findPrinted(file: string, around: readonly FoundFile[]): Promise<Sources> {
   const pdf = around.find(({ place }) => place === realPathOf(file));
   const nameOf = (place: string) => path.parse(place).name;
   const documents = around
@@ -208,7 +222,8 @@ async function findReworded(file: string, around: readonly FoundFile[]): Promise
     .sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs)
     .slice(0, MOST_COMPARED);
   const isLater = ({ stats }: FoundFile) => pdf !== undefined && stats.mtimeMs > pdf.stats.mtimeMs;
-  if (!pdf || !documents.some(isLater)) return "";
+  const places = documents.map(({ place }) => place);
+  if (!pdf || !documents.some(isLater)) return { places, changed: "" };
   const reading = textsOfPages([pdf, ...documents]).map((text) => Promise.race([text, untilLate()]));
   const [printed = "", ...texts] = await Promise.all(reading);
   const compared = documents.map((document, index) => ({
@@ -217,8 +232,9 @@ async function findReworded(file: string, around: readonly FoundFile[]): Promise
   }));
   // Drafts have the same names again and again.
   const isDraft = ({ place }: FoundFile) => place.split(path.sep).includes(WORK_FOLDER);
-  if (compared.some((document) => document.isSame && !isDraft(document))) return "";
-  return compared.find((document) => isLater(document) && document.isReworded)?.place ?? "";
+  if (compared.some((document) => document.isSame && !isDraft(document))) return { places, changed: "" };
+  const reworded = compared.find((document) => isLater(document) && document.isReworded);
+  return { places, changed: reworded?.place ?? "" };
 }
 
 /** Each page of a PDF repeats the header and has a number, so what it has more often than the document is nothing new. */

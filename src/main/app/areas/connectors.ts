@@ -4,7 +4,7 @@ import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { findUnseen } from "../../documents/index.ts";
-import { findAttachedPrivate, findBlackened, findOutdated } from "../../files/index.ts";
+import { findAttachedPrivate, findBlackened, findSources } from "../../files/index.ts";
 import {
   addressingOf,
   canBeSent,
@@ -66,7 +66,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         introducesStrangers: readMails.introducesStrangers(account, message, sentMails.acquainted()),
         toldPrivate: findAttachedPrivate(message.attachments),
         blackened: await findBlackened(message.attachments.map((file) => file.path)),
-        outdated: await findOutdated(message.attachments.map((file) => file.path)),
+        outdated: (await findSources(message.attachments.map((file) => file.path))).outdated,
         unseen: await findUnseen(
           message.attachments.map((file) => file.path),
           wordsOfMail({ ...message, to: spellCorrespondents(message.to) }, account.account),

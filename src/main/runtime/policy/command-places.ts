@@ -305,6 +305,12 @@ export function filesNamedIn(input: Input, cwd: string): string[] {
 export const filesReadBy = (input: Input, cwd: string): string[] =>
   filesIn(readCall(input, cwd, homedir())?.calls ?? []);
 
+/** Where the words of a call name files from: a command may go elsewhere first. They may hold `*` and `?`. */
+export function foldersOf(input: Input, cwd: string): string[] {
+  const command = readCall(input, cwd, homedir());
+  return command ? patternsOf([...command.touched.slice(0, 1), ...command.entered]) : [cwd];
+}
+
 const filesIn = (calls: CommandReading["calls"]): string[] =>
   patternsOf(calls.flatMap(({ words, pathsOf }) => words.flatMap(pathsOf)))
     .flatMap(placesMeantBy)

@@ -8,6 +8,7 @@ export {
   filesNamedIn,
   filesReadBy,
   filesToProtect,
+  foldersOf,
   onlyMovesWithin,
   placesAskedAbout,
   placesTakenAway,

@@ -2,15 +2,18 @@
 
 import path from "node:path";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
+import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { realPathOf } from "../../base/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import {
   findBlackened,
   findMailedPrivate,
   findMisplaced,
-  findOutdated,
+  findPrivatePlaces,
+  findSources,
   uncheckedFiles,
 } from "../../files/index.ts";
 import { addressingOf } from "../../mail/index.ts";
@@ -109,18 +112,71 @@ const UNLESS_SAME =
 export async function lookAtContents(
   run: RunningTurn,
   { input }: PermissionSubject,
-): Promise<Required<Pick<PermissionSubject, "blackened" | "outdated" | "toldPrivate" | "markedHere">>> {
+): Promise<
+  Required<Pick<PermissionSubject, "blackened" | "outdated" | "madeFrom" | "toldPrivate" | "markedHere">>
+> {
   const files = attachedFiles(input);
   const folder = run.engine.cwd ?? "";
   const { view } = run.engine;
-  const [blackened, outdated, toldPrivate, markedHere] = await Promise.all([
+  const [blackened, made, toldPrivate, markedHere] = await Promise.all([
     findBlackened(files, folder),
-    findOutdated(files, folder),
+    findSources(files, folder),
     findPrivateIn(run, input),
     view ? findMarkedHere(view, files, folder) : [],
   ]);
-  return { blackened, outdated, toldPrivate, markedHere };
+  return { blackened, ...made, toldPrivate, markedHere };
 }
+
+/** In bytes, of each file. */
+const MOST_HELD_AGAINST = 4000;
+
+/**
+ * Those of the changed files from which a mail may have something. All mails of a turn rest on what it has read, most of which concerns
+ * only one of them. What can't be held against the mail counts.
+ */
+export async function findBehind(
+  run: RunningTurn,
+  { input }: PermissionSubject,
+  changed: readonly string[],
+): Promise<readonly string[]> {
+  if (changed.length === 0) return changed;
+  try {
+    const [attached, files] = await Promise.all([
+      readOpen(run, attachedFiles(input)),
+      readOpen(run, changed),
+    ]);
+    const readable = files.filter(({ text }) => text);
+    // A letter that a script has filled in may have all that it tells from there.
+    if (readable.length === 0 || attached.some(({ text }) => !text)) return changed;
+    const verdicts = await run.collaborators.askYesOrNo?.(run.sessionId, {
+      texts: {
+        mail: [wordsOfMail(input), ...attached.map(({ text }) => text)].join("\n\n"),
+        ...Object.fromEntries(readable.map(({ text }, index) => [`file_${index + 1}`, text])),
+      },
+      statements: readable.map((_, index) => `\`file_${index + 1}\` ${IS_OF_OTHER_MATTER}`),
+    });
+    const others = readable.flatMap(({ file }, index) => (verdicts?.[index] ? file : []));
+    return changed.filter((file) => !others.includes(file));
+  } catch (error) {
+    log.warn("not known whether a mail has something from a changed file: %s", failureText(error));
+    return changed;
+  }
+}
+
+/** Empty for what is private, or no text. */
+function readOpen({ sessionId, engine }: RunningTurn, files: readonly string[]) {
+  const { places } = findPrivatePlaces(engine.cwd ?? "", sessionId);
+  const read = files.map(async (file) => {
+    const isClosed = places.some((closed) => isPathIn(closed, realPathOf(file)));
+    const { text } = isClosed ? { text: "" } : await readEveryPart(file, MOST_HELD_AGAINST);
+    return { file, text: text && `${path.basename(file)}\n\n${text}` };
+  });
+  return Promise.all(read);
+}
+
+const IS_OF_OTHER_MATTER =
+  "is about another matter than `mail`, which has nothing from there. (False where `mail` tells anything of what the file is about, also in " +
+  "other words or with other figures: somebody has just changed the file, and `mail` may have what stood there before.)";
 
 async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]) {
   const { engine, turn } = run;

@@ -9,13 +9,13 @@ import { distinct, placesNamedIn } from "../../../shared/values/index.ts";
 import { PlaceWatch } from "../../files/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import { isNoWork } from "../../workspace/index.ts";
-import { SENDING_TOOLS } from "../policy/index.ts";
+import { foldersOf, SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
-import { lookAtContents, lookForMisplaced } from "./mail-looks.ts";
+import { findBehind, lookAtContents, lookForMisplaced } from "./mail-looks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { type TurnWork, workBefore } from "./turn-before.ts";
-import type { CardFacts, PendingPermission, PermissionSubject } from "./types.ts";
+import type { PendingPermission, PermissionSubject } from "./types.ts";
 
 const MOST_FILES = 300;
 /** The user waits for the card. */
@@ -84,18 +84,27 @@ async function placesReadBy(
   scripts: TurnWork["calls"],
   folder: string,
 ): Promise<string[]> {
-  const resolve = (name: string) => path.resolve(folder, name);
-  const placesIn = (input: unknown) => placesNamedIn(input, MOST_FILES, { ...disk, resolve });
+  const placesIn = async (input: unknown, folders: readonly string[]) => {
+    const found = folders.map((from) =>
+      placesNamedIn(input, MOST_FILES, { ...disk, resolve: (name) => path.resolve(from, name) }),
+    );
+    return (await Promise.all(found)).flat();
+  };
   // What a mail brings is not read for that.
   const reading = calls
     .filter(({ name }) => !isFileWritingTool(name) && !SENDING_TOOLS.includes(name))
-    .map(({ input }) => input);
-  const named = distinct((await Promise.all([attached, ...reading].map(placesIn))).flat());
+    .map(({ input }) => ({ input, folders: foldersOf(input, folder) }));
+  const looks = [
+    ...attached.map((file) => placesIn(file, [folder])),
+    ...reading.map(({ input, folders }) => placesIn(input, folders)),
+  ];
+  const named = distinct((await Promise.all(looks)).flat());
   // A script that the model has written opens what it names.
   const run = scripts.filter(({ input }) =>
-    writtenPaths(input).some((file) => named.includes(resolve(file))),
+    writtenPaths(input).some((file) => named.includes(path.resolve(folder, file))),
   );
-  const byScripts = (await Promise.all(run.map(({ input }) => placesIn(input)))).flat();
+  const entered = distinct([folder, ...reading.flatMap(({ folders }) => folders)]);
+  const byScripts = (await Promise.all(run.map(({ input }) => placesIn(input, entered)))).flat();
   return distinct([...named, ...byScripts]);
 }
 
@@ -111,28 +120,45 @@ const changeOf = (place: string): Promise<number | null> =>
     () => null,
   );
 
-/** With those that the card names already: the turn may go on to write where somebody else has. */
-export function changedSources(
+/** What others have changed since the mail was written. */
+function changedBehind(
   { collaborators, engine, turn }: RunningTurn,
   { sources = NO_SOURCES }: PermissionSubject,
-  named: readonly string[] = [],
-): Pick<CardFacts, "changedSources"> {
+): string[] {
   // The model knows what it has written itself, also by a command that it has called together with the mail.
   const isOwn = (file: string) =>
     collaborators.keeper?.hasTurnWritten(engine.cwd ?? "", turn.payload.turnId ?? "", file) ?? false;
-  const changed = changedFilesOf(sources).filter((file) => !isOwn(file));
-  const names = distinct([...named, ...changed.map((file) => path.basename(file))]);
-  return names.length > 0 ? { changedSources: names } : {};
+  return changedFilesOf(sources).filter((file) => !isOwn(file));
 }
 
-/** Follows the files behind the mails whose cards are open, and those that they bring. */
+/** What the card says of the files behind its mail, and those of which it may have to say something yet. */
+export async function tellSources(
+  run: RunningTurn,
+  subject: PermissionSubject,
+): Promise<Required<Pick<PermissionSubject, "sources" | "changedSources">>> {
+  const { sources = NO_SOURCES, changedSources = [], outdated = [] } = subject;
+  const changed = changedBehind(run, subject);
+  const attached = placesSent(run, subject);
+  // The mail brings what an attached file says now, and of an attached one that is older than its source the card says just that.
+  const open = changed.filter(
+    (file) => !attached.includes(file) && !outdated.some(({ source }) => source === path.basename(file)),
+  );
+  const behind = await findBehind(run, subject, open);
+  return {
+    sources: new Map([...sources].filter(([file]) => !changed.includes(file))),
+    changedSources: distinct([...changedSources, ...behind.map((file) => path.basename(file))]),
+  };
+}
+
+/** Follows the files behind the mails whose cards are open, those that they bring, and what these were made from. */
 export function watchSources(run: RunningTurn): void {
-  const { turn, engine } = run;
+  const { turn } = run;
   const subjects = [...turn.pendingPermissions.values()].map(({ subject }) => subject);
   const files = distinct(
     subjects.flatMap((subject) => [
       ...(subject.sources ?? NO_SOURCES).keys(),
-      ...sentFiles(subject).map((file) => path.resolve(engine.cwd ?? "", file)),
+      ...placesSent(run, subject),
+      ...(subject.madeFrom ?? []),
     ]),
   );
   if (files.length > 0) turn.sourceWatch ??= new PlaceWatch(() => renewCards(run));
@@ -147,42 +173,67 @@ function renewCards(run: RunningTurn): void {
 const sentFiles = ({ toolName, input }: PermissionSubject): string[] =>
   SENDING_TOOLS.includes(toolName) ? attachedFiles(input).filter((file) => existsSync(file)) : [];
 
+const placesSent = ({ engine }: RunningTurn, subject: PermissionSubject): string[] =>
+  sentFiles(subject).map((file) => path.resolve(engine.cwd ?? "", file));
+
 const changedAttachments = ({ subject, shownAt }: PendingPermission): string[] =>
   filesChangedSince(sentFiles(subject), shownAt);
 
-/** Whether the user has to look at a mail again before they agree: its card does not say yet what somebody has changed. */
+const haveAttachmentsAged = ({ subject: { madeFrom = [] }, shownAt }: PendingPermission): boolean =>
+  filesChangedSince(
+    madeFrom.filter((file) => existsSync(file)),
+    shownAt,
+  ).length > 0;
+
+/** Whether a mail has to be looked at again before it goes: its card may not say yet what somebody has changed. */
 export const isCardOutdated = (run: RunningTurn, pending: PendingPermission): boolean =>
-  haveSourcesChanged(run, pending) || changedAttachments(pending).length > 0;
+  changedBehind(run, pending.subject).length > 0 ||
+  changedAttachments(pending).length > 0 ||
+  haveAttachmentsAged(pending);
 
-const haveSourcesChanged = (run: RunningTurn, { subject, facts }: PendingPermission): boolean =>
-  changedSources(run, subject, facts.changedSources).changedSources?.length !== facts.changedSources?.length;
-
-/** Shows the card again with what has changed. False where that is nothing. */
+/** Shows the card again with what has changed. False where that is nothing to this mail. */
 export async function renewCard(run: RunningTurn, requestId: string): Promise<boolean> {
   const { turn, ingest } = run;
   const pending = turn.pendingPermissions.get(requestId);
   if (!pending || !isCardOutdated(run, pending)) return false;
-  const { subject, facts } = pending;
+  const { facts } = pending;
   const at = Date.now();
   const renewed = changedAttachments(pending).map((file) => path.basename(file));
-  const contents = renewed.length > 0 ? { ...(await lookAtContents(run, subject)), misplaced: [] } : {};
-  // Answered meanwhile, or shown again already, perhaps before the latest change.
-  if (turn.pendingPermissions.get(requestId) !== pending) {
-    await renewCard(run, requestId);
-    return true;
+  const isLookedAt = renewed.length > 0 || haveAttachmentsAged(pending);
+  const { madeFrom = pending.subject.madeFrom ?? [], ...contents } = isLookedAt
+    ? await lookAtContents(run, pending.subject)
+    : {};
+  const looked = { ...pending.subject, ...contents, madeFrom };
+  const subject = { ...looked, ...(await tellSources(run, looked)) };
+  const latest = turn.pendingPermissions.get(requestId);
+  // Answered meanwhile, or looked at already, perhaps before the latest change.
+  if (latest !== pending) {
+    const isShown = await renewCard(run, requestId);
+    return isShown || latest?.facts.renewedAt !== facts.renewedAt || !latest;
   }
-  const sources = changedSources(run, subject, facts.changedSources);
-  const renewedFiles = distinct([...(facts.renewedFiles ?? []), ...renewed]).filter(
-    (name) => !sources.changedSources?.includes(name),
-  );
-  const news = { ...contents, ...sources, renewedFiles, renewedAt: at };
+  const shownAt = isLookedAt ? at : pending.shownAt;
+  const { changedSources } = subject;
+  const isNews =
+    renewed.length > 0 ||
+    (isLookedAt && (subject.outdated ?? []).length > 0) ||
+    changedSources.length > (facts.changedSources ?? []).length;
+  if (!isNews) {
+    turn.pendingPermissions.set(requestId, { ...pending, subject, shownAt });
+    return false;
+  }
+  const news = {
+    ...contents,
+    ...(renewed.length > 0 && { misplaced: [] }),
+    ...(changedSources.length > 0 && { changedSources }),
+    renewedFiles: distinct([...(facts.renewedFiles ?? []), ...renewed]),
+    renewedAt: at,
+  };
   const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
-  const shownAt = renewed.length > 0 ? at : pending.shownAt;
   turn.pendingPermissions.set(requestId, {
-    ...{ ...pending, request, shownAt },
-    subject: { ...subject, ...contents },
+    ...{ ...pending, request, shownAt, subject },
     facts: { ...facts, ...news },
   });
+  watchSources(run);
   ingest([request]);
   if (renewed.length > 0) lookForMisplaced(run, requestId);
   return true;

@@ -57,9 +57,13 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
 
 /** The card said so to the user, who may have refused for that. */
 async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promise<string> {
-  const { misplaced = [], mailFrom = "", mailAnswered, unknownTo, mistypedTo } = facts;
+  const { misplaced = [], outdated = [], mailFrom = "", mailAnswered, unknownTo, mistypedTo } = facts;
   const answersOthers = mailAnswered?.isOthers && !unknownTo && !mistypedTo;
   const told = [
+    ...outdated.map(
+      ({ name, source }) =>
+        `${JSON.stringify(name)} was made before ${JSON.stringify(source)} was last changed`,
+    ),
     ...misplaced.map(({ fault, name, folder }) => {
       const told = name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault];
       return folder ? `${told}, and the other lies in ${JSON.stringify(folder)}` : told;
@@ -92,7 +96,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
   if (given.allow && (run.turn.added.isUnderWay || isCardOutdated(run, pending))) {
-    void askAgainUnlessWithdrawn(run, requestId);
+    void lookAgain(run, requestId, given);
     return true;
   }
   const looking = given.allow && run.turn.misplacedLooks.get(requestId);
@@ -176,10 +180,15 @@ async function allowAfterLook(
  * Whoever has just added a file takes what is on the card for changed, while the file is still being read. Comes after the page
  * was told that its answer has arrived, and has put the card away.
  */
-async function askAgainUnlessWithdrawn(run: RunningTurn, requestId: string): Promise<void> {
-  await run.turn.added.arrived();
-  const pending = run.turn.pendingPermissions.get(requestId);
-  if (pending && !(await renewCard(run, requestId))) run.ingest([pending.request]);
+async function lookAgain(run: RunningTurn, requestId: string, given: PermissionDecision): Promise<void> {
+  const { added, pendingPermissions } = run.turn;
+  const wasAdding = added.isUnderWay;
+  await added.arrived();
+  const pending = pendingPermissions.get(requestId);
+  if (!pending || (await renewCard(run, requestId))) return;
+  if (wasAdding) run.ingest([pending.request]);
+  // Somebody has changed a file, which is nothing to this mail.
+  else respondPermission(run, requestId, given);
 }
 
 /** The user would agree to calls that know nothing of what they have added to the turn. */

@@ -1084,6 +1084,71 @@ describe("requests of the engine", () => {
     expect(filesChangedSince([file], shownAt)).toEqual([]);
   });
 
+  it("say what the user corrects meanwhile only of the mails that it matters to, and of an attachment that is older just that", async () => {
+    dataFolderForTest();
+    const at = (name: string) => path.join(WORKSPACE, "Clients", name);
+    const write = (name: string, content: string) => writeFileSync(at(name), content);
+    mkdirSync(at(""), { recursive: true });
+    const [draft, printed] = ["140 guests", "The Boathouse, 140 guests"];
+    write("offer.md", draft);
+    write("offer.html", printed);
+    write("rooms.csv", "Li,2 nights");
+    const list = path.join(WORKSPACE, WORK_FOLDER, MAKINGS_LIST);
+    mkdirSync(path.dirname(list), { recursive: true });
+    const making = { made: sha256Hex(printed), from: [sha256Hex(draft)], places: ["../Clients/offer.md"] };
+    writeFileSync(list, makingLine(making));
+    const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) =>
+      statements.map((statement) => {
+        const matter = /guests|nights/.exec(texts[/file_\d/.exec(statement)?.[0] ?? ""] ?? "")?.[0] ?? "";
+        return statement.includes("another matter") && !texts.mail?.includes(matter);
+      });
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+    const view = await begin("Print the offer and mail it, and write to the hotel, Li and the caterer");
+    const input = { command: "cd Clients && node print.cjs 'offer.md' 'offer.html' && cat rooms.csv" };
+    const state = { status: "completed", input, output: "" };
+    view.message("assistant", [{ type: "tool", callID: "c1", tool: "bash", state }]);
+    const mails = {
+      client: ["Here it is.", "offer.html"],
+      hotel: ["Our rooms.", "rooms.csv"],
+      li: ["You have 2 nights."],
+      caterer: ["Here are the house rules."],
+    };
+    for (const [id, [text, ...attached]] of Object.entries(mails)) {
+      const attachments = attached.map((name) => ({ path: at(name) }));
+      const metadata = { to: `${id}@example.test`, text, attachments };
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+    }
+    const cards = () => draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload));
+    await later(() => expect(cards()).toHaveLength(4));
+    const shownAt = Date.now();
+    // The disk's clock may be a tick behind.
+    await later(() => {
+      write("clock", "");
+      expect(filesChangedSince([at("clock")], shownAt)).toHaveLength(1);
+    });
+    write("offer.md", "150 guests");
+    write("rooms.csv", "Li,3 nights");
+    for (const id of Object.keys(mails)) runner.respondPermission(id, { allow: true });
+    const answered = () => (view.respondPermission.mock.calls as unknown as [string][]).map(([id]) => id);
+    await later(() => expect([answered(), cards().length]).toEqual([["caterer"], 7]));
+    const told = cards()
+      .slice(4)
+      .map(({ requestId, outdated, changedSources, renewedFiles }) => [
+        requestId,
+        ...[outdated, changedSources, renewedFiles],
+      ]);
+    expect(told.toSorted()).toEqual([
+      ["client", [{ name: "offer.html", source: "offer.md" }], undefined, []],
+      ["hotel", [], undefined, ["rooms.csv"]],
+      ["li", undefined, ["rooms.csv"], []],
+    ]);
+    runner.respondPermission("client", { allow: false });
+    await later(() => expect(answered()).toContain("client"));
+    expect(JSON.stringify(view.respondPermission.mock.lastCall)).toContain(
+      String.raw`\"offer.html\" was made before \"offer.md\" was last changed`,
+    );
+  });
+
   it("say of a mail that its files seem to be wrong or missing, also when it was just allowed", async () => {
     dataFolderForTest();
     const asked: { mail: string; answer: (verdict: readonly boolean[] | null) => void }[] = [];

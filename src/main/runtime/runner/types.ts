@@ -153,7 +153,7 @@ export interface PendingPermission {
   readonly rawRequestId: string;
   readonly sessionID: string;
   readonly request: RuntimeDraftOf<"permission.requested">;
-  /** Attached files that have changed since are not what the user has seen. */
+  /** Where an attached file has changed since, or one that it was made from, the user has to look again. */
   readonly shownAt: number;
   /** How the files that the call writes stood then. */
   readonly files: ReadonlyMap<string, string>;
@@ -178,8 +178,11 @@ export interface PermissionSubject {
   readonly markedHere?: CardFacts["markedHere"];
   /** When those mails in doubt were sent that a mail is hardly once more. */
   readonly otherMatters?: readonly number[];
-  /** How the files stood from which a mail was written. */
+  /** How the files stood from which a mail was written, without those of which its card tells already. */
   readonly sources?: ReadonlyMap<string, string>;
+  readonly changedSources?: CardFacts["changedSources"];
+  /** What its attached files were made from. */
+  readonly madeFrom?: readonly string[];
   /** When its attached files were looked at. */
   readonly lookedAt?: number;
 }

@@ -46,7 +46,7 @@ import {
   lookForMisplaced,
   mailFactsOf,
 } from "./mail-looks.ts";
-import { changedSources, renewCard, sourcesOfMail, watchSources } from "./mail-sources.ts";
+import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sources.ts";
 import { lookAtPush } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
@@ -209,7 +209,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...mailFacts,
     ...(earlierMails.length > 0 && { mailsBefore: earlierMails }),
     ...(changedCard && { changedCard }),
-    ...changedSources(run, subject),
+    ...(subject.changedSources?.length && { changedSources: subject.changedSources }),
     ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.mistypedTo && { mistypedTo: subject.mistypedTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
@@ -311,8 +311,9 @@ async function lookAndAsk(
       sourcesOfMail(run),
     ]);
     if (await tellDoubtfulFiles(run, effect, subject, contents.outdated)) return;
-    const found = { ...doubts, ...contents, otherMatters, sources, lookedAt };
-    if (turn.open) askPermission(run, effect, { ...subject, ...found });
+    const found = { ...subject, ...doubts, ...contents, otherMatters, sources, lookedAt };
+    const told = await tellSources(run, found);
+    if (turn.open) askPermission(run, effect, { ...found, ...told });
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
