@@ -112,12 +112,12 @@ function write(turnId: string | null, name: string, content: string, input: obje
 }
 
 /** What a command of the agent looks like from here. `command` names the files that it changes. */
-async function run(id: string, turnId: string, work: () => void, command = String(work)) {
+async function run(id: string, turnId: string, work: () => void, command = String(work), startsIn = 20) {
   const input = { command };
   const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
   const letGo = await changes.holdUnkept(folder, [], { ...turn, id, input });
   const startedAt = Date.now();
-  await pause(20);
+  await pause(startsIn);
   work();
   await pause(20);
   // The comparison that follows is no part of it, and takes seconds on a busy machine.
@@ -3459,7 +3459,11 @@ it("takes nothing for the user's that a task has made, whatever other conversati
       isLeftByTurn: (file) => changes.isLeftByTurn(file),
     });
   const offer = "Bookcase in oak, 1800 wide, with five shelves and a door.\n";
+  put("printed.pdf", "Bookcase in pine.\n");
   const baseline = await versions.captureBaseline(folder);
+  // The user could have saved something there meanwhile, but nothing speaks for that.
+  await run("print", "t1", () => put("printed.pdf", offer), undefined, 1100);
+  expect(diffOf("printed.pdf")?.userWork).toBe("perhaps");
   const convert = { id: "convert", startedAt: Date.now(), endedAt: Date.now() + 20 };
   const tellOfCall = () => changes.emitDiffForTool("s1", convert.id, "t1", { calls: [convert] });
   put("converted.txt", offer);
@@ -3486,7 +3490,7 @@ it("takes nothing for the user's that a task has made, whatever other conversati
   const end = await changes.holdUnkept(folder, [], { ...turn, input });
   const since = Date.now();
   await pause(20);
-  const names = ["converted.txt", "edited.txt", "letter.txt", "offer.txt", "plan.txt"];
+  const names = ["converted.txt", "edited.txt", "letter.txt", "offer.txt", "plan.txt", "printed.pdf"];
   for (const name of names) put(name, "Kitchen table, 2000 long.\n");
   const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), "t2"), end()]);
   const [, named = ""] = /thrown away, in these files: (.+?)\. What/.exec(told) ?? [];

@@ -257,12 +257,14 @@ export class TurnFileChanges {
     return entry.userWork !== "unclear" && entry.digest === digestOf(contentIfReadable(file));
   }
 
-  /** Whether the file stands as a turn has left it, of whichever conversation, and has no part of the user's. */
+  /** Whether the file stands as a turn has left it, of whichever conversation, and nothing speaks for a part of the user's. */
   isLeftByTurn(file: string): boolean {
     const own = this.#records
       .conversations()
       .flatMap(([, { changes }]) =>
-        changes.filter(({ location, entry }) => location === file && !entry.userWork),
+        changes.filter(
+          ({ location, entry }) => location === file && (!entry.userWork || entry.userWork === "perhaps"),
+        ),
       );
     if (own.length === 0) return false;
     // To read a thousand photos would take seconds.
