@@ -169,11 +169,15 @@ test.each([
 test.each([
   ["an office of the same house", "hall@town.test", "events@town.test", []],
   ["somebody who has the same provider", "hall@gmail.com", "events@gmail.com", ["events@gmail.com"]],
-])("an answer that goes where its sender asks for it, to %s", (_whom, from, replyTo, named) => {
-  const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
-  mails.note("a", { uid: "1", mailbox: "INBOX" }, { from, to: "ann@firm.test", replyTo });
-  for (const to of [from, replyTo])
-    expect(mails.onlyNamed(ANN, addressingOf({ to, replyToUid: 1 }))).toEqual(named);
+])("a mail that goes where another one asks for it, to %s", (_whom, from, asked, named) => {
+  for (const words of [{ replyTo: asked }, { text: `I am away. Please write to ${asked}.` }]) {
+    const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
+    mails.note("a", { uid: "1", mailbox: "INBOX" }, { from, to: "ann@firm.test", ...words });
+    const told = [{ to: asked }, { to: asked, replyToUid: 1 }, { to: from, replyToUid: 1 }].map((one) =>
+      mails.onlyNamed(ANN, addressingOf(one)),
+    );
+    expect(told).toEqual([named, named, words.replyTo ? named : []]);
+  }
 });
 
 test.each([

@@ -117,19 +117,21 @@ export class ReadMails {
   }
 
   /**
-   * The recipients of whom nothing is known but that a mail names them, and whoever the answered mail wants in their place.
+   * The recipients of whom nothing is known but that a mail from elsewhere names them, and whoever the answered mail wants in their place.
    * Who wants an answer to go astray writes such an address, and so do honest people: only the user can tell.
    */
   onlyNamed(account: Account, addressing: Addressing): string[] {
     const answered = this.#answered(account, addressing);
     const { wantedAt = [] } = this.answeredBy(account, addressing) ?? {};
     return distinct([...recipientsOf(account, addressing), ...wantedAt]).filter((address) => {
-      if (answered?.answersTo.includes(address) && isOfSameHouse(address, answered)) return false;
       // Whoever has written before is known, but for one who steps in for another sender.
       const mails = answered?.answersTo.includes(address) ? [answered] : [...this.#mails.values()];
       return (
         mails.some(({ named }) => named.includes(address)) &&
-        !mails.some(({ people }) => people.includes(address))
+        !mails.some(
+          (mail) =>
+            mail.people.includes(address) || (mail.named.includes(address) && isOfSameHouse(address, mail)),
+        )
       );
     });
   }
