@@ -183,7 +183,8 @@ export class CommandChanges {
     const unsent = await versions.findUnsent(turn.folder, pushes, turn.turnId, findTurnsWork, atWork);
     const unclear = records
       .of(turn.sessionId)
-      .changes.flatMap((one) => (one.entry.userWork === "unclear" ? nameIn(turn.folder, one) : []));
+      .changes.flatMap((one) => (one.entry.userWork === "unclear" ? nameIn(turn.folder, one) : []))
+      .concat(unsent.unclear ?? []);
     return { ...unsent, unclear: unsent.committed.filter((file) => unclear.includes(file)) };
   }
 

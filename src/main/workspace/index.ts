@@ -14,6 +14,7 @@ export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
 export {
   CLOCK_STEP_MS,
+  describePushCard,
   findWithSecrets,
   type KeptBeforeReject,
   NOTHING_UNSENT,

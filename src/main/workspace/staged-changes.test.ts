@@ -8,7 +8,7 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import type { AskWhether } from "./by-hand.ts";
-import { recordChanges } from "./folder-fixture.ts";
+import { numberedLines, recordChanges } from "./folder-fixture.ts";
 import { FileVerdicts, type TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 import { CLOCK_STEP_MS } from "./versions/policy.ts";
 import { SavedMeanwhile } from "./versions/saved-meanwhile.ts";
@@ -271,6 +271,51 @@ describe("a push", () => {
     expect(git("show", "HEAD:price.ts")).toBe("14\n");
     expect(await look("t1")).toEqual({ committed: [], open: [] });
   });
+
+  it.each([
+    { what: "nothing", open: "", named: [] },
+    { what: "the user's open line", open: "draft()\n", named: ["money.ts"] },
+  ])(
+    "names $what in what the assistant has made out of a committed file, in parts and after a restart",
+    async ({ open, named }) => {
+      git("stash", "-qu");
+      const lines = numberedLines(20);
+      put("utils.ts", `old()\n${lines}`);
+      git("add", ".");
+      git("commit", "-qm", "utils");
+      git("push", "-q");
+      put("utils.ts", `old()\n${open}${lines}`);
+      const end = (...names: string[]) =>
+        versions.autoSaveTurn({
+          ...{ workspacePath: folder, request: "", terminal: "turn.completed" },
+          changed: names.map(at),
+        });
+      const split = `${open}${lines}`;
+      await turn("t1", () => {
+        put("money.ts", split);
+        rmSync(at("utils.ts"));
+      });
+      await end("money.ts", "utils.ts");
+      const rounded = split.replace("line 7\n", "round(7)\n");
+      await turn("t2", () => put("money.ts", rounded));
+      await end("money.ts");
+      changes.close();
+      start();
+      const told = await turn("t3", () => {
+        put("money.ts", split);
+        git("add", "-A");
+        git("commit", "-qm", "Split");
+        put("money.ts", rounded);
+        git("commit", "-qam", "Round");
+      });
+      expect(told === "").toBe(named.length === 0);
+      expect(told).not.toContain("line 1");
+      const asked = { sessionId: "s1", turnId: "t3", turnStartedAt: Date.now(), folder };
+      const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+      // The note said that nobody knows for certain whose that is, and so does the card.
+      expect(await changes.findUnsent(asked, [push])).toMatchObject({ committed: named, unclear: named });
+    },
+  );
 
   it.each([
     ["a line of the assistant's", "for p\n\nnew\n  warn"],

@@ -2,6 +2,7 @@ import type { MisplacedFile, UserQuestion } from "../../../shared/records/index.
 import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
 import { findUnseen } from "../../documents/index.ts";
 import { tellChangedCard } from "../../engine-text/index.ts";
+import { describePushCard } from "../../workspace/index.ts";
 import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { toldInWords } from "./added-messages.ts";
@@ -109,14 +110,18 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const { words } = given;
   if (!given.allow && words) {
     const changedCard = changedCardOf(run);
-    const news = changedCard ? ` ${tellChangedCard(changedCard)}` : "";
-    const answer = { reply: "reject", message: toldInWords(words) + news } as const;
+    const news = changedCard ? tellChangedCard(changedCard) : "";
     const answered = [...run.turn.pendingPermissions].filter(([, one]) => !run.turn.allowedMails.has(one));
     run.turn.added.noteAnswer(
       words,
       answered.map(([, { sessionID }]) => sessionID),
     );
-    for (const [id, waiting] of answered) withdraw(run, id, waiting, answer);
+    for (const [id, waiting] of answered) {
+      const { publishes = [], publishesUnclear = [] } = waiting.facts;
+      const ofPush = describePushCard(run.engine.cwd ?? "", publishes, publishesUnclear);
+      const message = [toldInWords(words), ofPush, news].filter(Boolean).join(" ");
+      withdraw(run, id, waiting, { reply: "reject", message });
+    }
     return true;
   }
   const { subject } = pending;

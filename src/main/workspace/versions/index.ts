@@ -9,7 +9,13 @@ export { CLOCK_STEP_MS, MAX_FILE_BYTES, MOMENT_MS } from "./policy.ts";
 export { closeAsThen } from "./private-then.ts";
 export type { LastLook, Standing } from "./repository.ts";
 export { findWithSecrets } from "./secret-files.ts";
-export { type FindAtWork, NOTHING_UNSENT, type PlannedPush, type UnsentWork } from "./sent-work.ts";
+export {
+  describePushCard,
+  type FindAtWork,
+  NOTHING_UNSENT,
+  type PlannedPush,
+  type UnsentWork,
+} from "./sent-work.ts";
 export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";
 export type { SavedBeside, WhoseIs } from "./taken-in.ts";

@@ -2,6 +2,7 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../../shared/values/index.ts";
 import { type FileState, ownWorkOn } from "../own-lines.ts";
+import { readPlace } from "./moved-folders.ts";
 import type { RepositoryCopies } from "./repository.ts";
 
 /** What a turn has made of a file. */
@@ -34,6 +35,8 @@ export interface OpenFile {
 export interface OthersChange {
   readonly made: Buffer;
   readonly from: Buffer;
+  /** Nobody knows whether it is others'. */
+  readonly isUnclear?: boolean;
 }
 
 /** What others have changed in a file since the last commit. */
@@ -54,6 +57,9 @@ export interface TurnsSources {
   idsAt(names: readonly string[]): Promise<readonly string[]>;
 }
 
+/** The ids of what the last commit has in these places of the workspace; empty for nothing. */
+type FindCommitted = (places: readonly string[]) => Promise<readonly string[]>;
+
 /** So many turns are looked at for each file. What others had open before, nobody knows then. */
 const MOST_TURNS = 20;
 
@@ -69,6 +75,7 @@ export async function findOpenWork(
   { findTurnsWork, read, idsAt }: TurnsSources,
   repository: RepositoryCopies,
   files: readonly OpenFile[],
+  findCommitted: FindCommitted,
 ): Promise<ReadonlyMap<string, OpenWork>> {
   const turns = files.length > 0 ? findTurnsWork() : new Map<string, readonly TurnsWork[]>();
   const changed = files.map((one) => ({ ...one, works: turns.get(one.file)?.slice(-MOST_TURNS) ?? [] }));
@@ -78,7 +85,12 @@ export async function findOpenWork(
   const ids = await idsAt(names);
   const idOf = new Map(names.map((name, index) => [name, ids[index] || "unknown"]));
   const own = changed.flatMap(({ works, made, committed }) => (works.length > 0 ? [made, committed] : []));
-  const asked = distinct([...own, ...ids]).filter(Boolean);
+  const formerPlaces = distinct(
+    changed.flatMap(({ file, works }) => works.flatMap(({ found }) => formerPlaceOf(file, found) ?? [])),
+  );
+  const formerIds = formerPlaces.length > 0 ? await findCommitted(formerPlaces) : [];
+  const formerIdOf = new Map(formerPlaces.map((place, index) => [place, formerIds[index]]));
+  const asked = distinct([...own, ...ids, ...formerIds]).filter(Boolean);
   const contents = new Map([
     ["", Buffer.alloc(0)],
     ...(await read(asked)),
@@ -100,7 +112,12 @@ export async function findOpenWork(
         found && "revision" in found
           ? contents.get(idOf.get(placeOf(file, found) ?? "") ?? "unknown")
           : found;
-      return { ...work, before: content === null ? Buffer.alloc(0) : content };
+      const before = content === null ? Buffer.alloc(0) : content;
+      const formerPlace = formerPlaceOf(file, found);
+      const formerId = formerPlace && formerIdOf.get(formerPlace);
+      // Once the move is committed, so is what had come along.
+      const moved = formerId ? contents.get(formerId) : formerPlace && one.committed ? before : undefined;
+      return { ...work, before, moved };
     });
     const isWhole = works.length === turns.get(file)?.length;
     const own = all.filter(({ isOwn }) => isOwn);
@@ -128,7 +145,7 @@ function changesOfOthers(committed: Buffer, states: readonly FileState[]): reado
   const begun = linesOf(committed).filter((line) => !later.has(line));
   return since.flatMap(({ content, by }, index) => {
     const from = since[index - 1]?.content ?? Buffer.from(begun.join("\n"), "latin1");
-    return by === "own" ? [] : { made: content, from };
+    return by === "own" ? [] : { made: content, from, isUnclear: by === "unclear" };
   });
 }
 
@@ -138,15 +155,24 @@ const placeOf = (file: string, found: TurnsWork["found"]): string | undefined =>
   return found.revision.includes(":") ? found.revision : `${found.revision}:${file}`;
 };
 
+/** Where the file stood that a turn has moved here, and then written to. */
+const formerPlaceOf = (file: string, found: TurnsWork["found"]): string | undefined => {
+  const place = found && "revision" in found ? readPlace(found.revision).place : "";
+  return place && place !== file ? place : undefined;
+};
+
+interface TurnsContents extends TurnsWork {
+  readonly before: Buffer | undefined;
+  /** What the turn has moved here and git had there, which is nobody's open work. */
+  readonly moved: Buffer | undefined;
+}
+
 /** What stood in the file as each turn had found and left it, until it held this. */
-function statesOf(
-  turns: readonly (TurnsWork & { readonly before: Buffer | undefined })[],
-  made: Buffer,
-  isWhole: boolean,
-): readonly FileState[] {
+function statesOf(turns: readonly TurnsContents[], made: Buffer, isWhole: boolean): readonly FileState[] {
   const states: FileState[] = [];
   let by: FileState["by"] = isWhole ? "others" : "unclear";
-  for (const [index, { before, between, isUnclear, ...turn }] of turns.entries()) {
+  for (const [index, { before, between, isUnclear, moved, ...turn }] of turns.entries()) {
+    if (moved && states.length === 0) states.push({ content: moved, by: "own" });
     if (before) states.push({ content: before, by });
     if (between) states.push({ content: between, by: "unclear" });
     // Of what is no text, or too long, the record has nothing.

@@ -22,7 +22,7 @@ export interface PastContent {
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
  * what the user had saved while something ran that has written over it, with the digest of what they had made that of as `version`. "stashes": those that commands have made, by their ids. "lost":
  * what commands and jobs have cost, and no version of the history has. "commits": those that commands have made, by their ids, each
- * with the files in which it has the user's work, or with none. "commands": when these ran, each with its end as `version` and its start as
+ * with the files in which it has the user's work, or with none, and "unclear" as `version` where nobody knows whether that is theirs. "commands": when these ran, each with its end as `version` and its start as
  * `before`. "waiting": when the turn began that has left a stash which git takes out only after a merge or the like.
  */
 type Kind =
@@ -63,6 +63,23 @@ export async function readPassedOver(store: Place): Promise<ReadonlyMap<string, 
   return contents;
 }
 
+/** A file in which a commit has work of the user's. */
+export interface UsersPart {
+  readonly file: string;
+  /** Nobody knows whether it is theirs. */
+  readonly isUnclear: boolean;
+}
+
+/** Each file once. */
+export function joinParts(parts: readonly UsersPart[]): readonly UsersPart[] {
+  const joined = new Map<string, boolean>();
+  for (const { file, isUnclear } of parts) joined.set(file, isUnclear && joined.get(file) !== false);
+  return [...joined].map(([file, isUnclear]) => ({ file, isUnclear }));
+}
+
+/** Stands in place of a version. */
+export const UNCLEAR = "unclear";
+
 /** By the version that has them, the files that held what is lost. */
 export async function readLost(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
   const lost = new Map<string, string[]>();
@@ -75,12 +92,13 @@ export async function readLost(store: Place): Promise<ReadonlyMap<string, readon
   return lost;
 }
 
-/** By the commits that commands have made, the files in which these have the user's work. */
-export async function readCommits(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
-  const commits = new Map<string, string[]>();
+/** By the commits that commands have made, the files in which these have the user's work, or may have it. */
+export async function readCommits(store: Place): Promise<ReadonlyMap<string, readonly UsersPart[]>> {
+  const commits = new Map<string, UsersPart[]>();
   for (const record of await readPast(store, "commits")) {
-    const [, id = "", ...words] = record.split(" ");
-    commits.set(id, [...(commits.get(id) ?? []), ...(words.join(" ") ? [words.join(" ")] : [])]);
+    const [mark, id = "", ...words] = record.split(" ");
+    const part = { file: words.join(" "), isUnclear: mark === UNCLEAR };
+    commits.set(id, [...(commits.get(id) ?? []), ...(part.file ? [part] : [])]);
   }
   return commits;
 }

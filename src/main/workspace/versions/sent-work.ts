@@ -4,7 +4,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mapFew } from "./disk.ts";
 import { nameSome, withoutPrivate } from "./lost-files.ts";
-import { notePast, readCommits } from "./past-contents.ts";
+import { joinParts, notePast, readCommits, UNCLEAR, type UsersPart } from "./past-contents.ts";
 import type { RepositoryCopies } from "./repository.ts";
 import type { CommandTimes } from "./rewritten-settings.ts";
 import type { VersionStore } from "./store.ts";
@@ -71,19 +71,19 @@ interface Commits {
   readonly times: Pick<CommandTimes, "include" | "recall">;
 }
 
-/** The files in which these commits have the user's work: whatever no command has committed is theirs. */
+/** The files in which these commits have the user's work, or may have it: whatever no command has committed is theirs. */
 export async function findUsersWork(
   store: VersionStore,
   { repository, folder, times }: Commits,
   commits: readonly string[],
-): Promise<readonly string[]> {
+): Promise<readonly UsersPart[]> {
   if (commits.length === 0) return [];
   const known = await readCommits(store);
   await times.recall(store);
   const unknown = commits.filter((id) => !known.has(id));
   const own = await repository.changedBy(await repository.usersOwn(unknown, times));
-  const files = own.map((name) => path.posix.join(folder, name));
-  return distinct([...files, ...commits.flatMap((id) => known.get(id) ?? [])]);
+  const parts = own.map((name) => ({ file: path.posix.join(folder, name), isUnclear: false }));
+  return joinParts([...parts, ...commits.flatMap((id) => known.get(id) ?? [])]);
 }
 
 /** The files in which `last` holds just what one of these commits had with the user's work. */
@@ -94,7 +94,7 @@ export async function findSameWork(
 ): Promise<readonly string[]> {
   const { repository, folder } = known;
   const same = await mapFew(commits, async (id) => {
-    const files = await findUsersWork(store, known, [id]);
+    const files = (await findUsersWork(store, known, [id])).map(({ file }) => file);
     const names = files.map((file) => path.posix.relative(folder, file));
     const ids = await repository.idsAt([id, last].flatMap((one) => names.map((name) => `${one}:${name}`)));
     return files.filter((_, index) => ids[index] === ids[files.length + index]);
@@ -121,20 +121,35 @@ export async function findUnfinishedIn(
   });
 }
 
-/** Keeps in which files commits have the user's work. */
+/** Keeps in which files commits have the user's work, or may have it. */
 export async function noteCommits(
   store: VersionStore,
   repository: RepositoryCopies,
   { folder, made }: MadeCommits,
-  taken: readonly string[],
+  taken: readonly UsersPart[],
 ): Promise<void> {
-  const users = new Set(taken);
+  const users = new Map(joinParts(taken).map(({ file, isUnclear }) => [file, isUnclear ? UNCLEAR : ""]));
   const notes = await mapFew(made, async (id) => {
     const changed = users.size > 0 ? await repository.changedBy([id]) : [];
     const files = changed.map((name) => path.posix.join(folder, name)).filter((file) => users.has(file));
-    return (files.length > 0 ? files : [""]).map((file) => ({ file, before: id, version: "" }));
+    return (files.length > 0 ? files : [""]).map((file) => {
+      return { file, before: id, version: users.get(file) ?? "" };
+    });
   });
   await notePast(store, "commits", notes.flat());
+}
+
+/** For the model, which has not seen the card of a push: the user may ask about what that said. */
+export function describePushCard(root: string, own: readonly string[], unclear: readonly string[]): string {
+  if (own.length + unclear.length === 0) return "";
+  const { places } = findPrivatePlaces(root);
+  const [users, perhaps] = [own, unclear].map((files) => nameSome(withoutPrivate(root, places, files)));
+  const said = [
+    ...(users ? [`has work of their own in ${users}`] : []),
+    ...(perhaps ? [`has changes that may not be yours in ${perhaps}`] : []),
+  ];
+  if (said.length === 0) return "";
+  return `The card told them that the push ${said.join(", and ")}. If they ask about that, look at the commits, and tell them what it is.`;
 }
 
 /** For the model. */

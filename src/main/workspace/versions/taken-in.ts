@@ -170,7 +170,9 @@ export async function findTakenIn(
     const file = path.posix.join(folder, name);
     return isKnown(file) && !merge?.conflicts.has(file) ? { name, file } : [];
   });
-  const trees = [last, parent, former, merge?.merged || begun || former];
+  const nameOf = (file: string) => path.posix.relative(folder, file);
+  const begunAt = merge?.merged || begun || former;
+  const trees = [last, parent, former, begunAt];
   // Without a commit, git would take the name for one in the index.
   const ids = await repository.idsAt(
     named.flatMap(({ name }) => trees.map((tree) => (tree ? `${tree}:${name}` : ""))),
@@ -189,7 +191,9 @@ export async function findTakenIn(
     return now || staged.has(file) ? { file, now, before, earlier, committed, digest } : [];
   });
   const findSteps = async (files: readonly OpenFile[]) => {
-    const open = [...(await findOpenWork(found ?? NO_TURNS, repository, files)).values()];
+    const findCommitted = (places: readonly string[]) =>
+      repository.idsAt(places.map((place) => (begunAt ? `${begunAt}:${nameOf(place)}` : "")));
+    const open = [...(await findOpenWork(found ?? NO_TURNS, repository, files, findCommitted)).values()];
     const steps = await mapFew(open, async ({ file, made, committed, from, ...rest }) => {
       const step: Step = { made, from: from === undefined ? committed : from && (await idOf(from)), ...rest };
       return [file, step] as const;
@@ -223,7 +227,6 @@ export async function findTakenIn(
     ].filter(({ made, from }) => made !== from);
     if (steps.length > 0) changed.push({ ...one, steps });
   }
-  const nameOf = (file: string) => path.posix.relative(folder, file);
   const hadOf = await mapFew(changed, async ({ file }) =>
     distinct(await repository.idsAt(had.map((id) => `${id}:${nameOf(file)}`))),
   );
@@ -301,7 +304,9 @@ export async function findOpen(
     const last = committed.get(file) ?? "";
     return last !== digest && isAsked(file) ? { file, made: digest, committed: last } : [];
   });
-  const open = await findOpenWork(found, repository, changed);
+  const open = await findOpenWork(found, repository, changed, async (places) =>
+    places.map((place) => committed.get(place) ?? ""),
+  );
   return [...open.values()].flatMap(({ file, isTurns }) => (isTurns ? [] : file));
 }
 
@@ -418,12 +423,16 @@ async function takeOut(
       rest = next;
       continue;
     }
-    const theirs = base ? [{ made: content, from: base }] : changes;
-    const found = (theirs ?? [{ made: content, from: Buffer.alloc(0) }]).flatMap((change) =>
-      findTakenOver(change, rest, { known, present }),
+    const theirs: readonly OthersChange[] = base
+      ? [{ made: content, from: base }]
+      : (changes ?? [{ made: content, from: Buffer.alloc(0), isUnclear: true }]);
+    const found = theirs.flatMap((change) =>
+      findTakenOver(change, rest, { known, present }).map((one) => ({
+        ...one,
+        mayBeOwn: change.isUnclear === true,
+      })),
     );
-    const mayBeOwn = !theirs;
-    if (!next) takenOver.push(...found.map((one) => ({ ...one, mayBeOwn })));
+    if (!next) takenOver.push(...found);
     // Where their lines were left out of a commit, its own may only stand in another order than in the merged text.
     else if (found.length > 0) rest = next;
     isUnclear ||= !next && !isText && !known.some((text) => text.equals(whole));

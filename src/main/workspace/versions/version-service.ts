@@ -70,6 +70,7 @@ import { type FindTurnsWork, NO_TURNS } from "./open-work.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
 import { isPassedOver, piecesOf } from "./passed-over.ts";
 import {
+  joinParts,
   noteHeld,
   noteMade,
   notePast,
@@ -79,6 +80,7 @@ import {
   readPast,
   recordOf,
   stashWaitsSince,
+  type UsersPart,
   writePast,
 } from "./past-contents.ts";
 import {
@@ -875,7 +877,8 @@ export class WorkspaceVersionService {
       return { ...push, project, file: path.posix.join(project, REPOSITORY) };
     });
     const all: string[] = [];
-    const [committed, secret, open]: [string[], string[], string[]] = [[], [], []];
+    const committed: UsersPart[] = [];
+    const [secret, open]: [string[], string[]] = [[], []];
     const unfinished: UnsentWork["unfinished"][number][] = [];
     const conflicts: string[] = [];
     const finding = this.#askRepositories(root, inside, async (repository, own) => {
@@ -906,9 +909,10 @@ export class WorkspaceVersionService {
     await finding.catch(without(undefined));
     const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, distinct(open)));
     const known = [...secret, ...unfinished.map(({ file }) => file)];
-    const work = distinct(committed).filter((file) => !known.includes(file));
+    const work = joinParts(committed).filter(({ file }) => !known.includes(file));
     return {
-      ...{ commits: all, committed: work, secret: distinct(secret), unfinished, conflicts },
+      ...{ commits: all, committed: work.map(({ file }) => file), secret: distinct(secret) },
+      ...{ unclear: work.flatMap(({ file, isUnclear }) => (isUnclear ? file : [])), unfinished, conflicts },
       ...{ open: distinct(open), named },
     };
   }
@@ -974,7 +978,8 @@ export class WorkspaceVersionService {
         findUsersWork(store, { repository, folder: project, times }, commits),
       );
       sent.commits.push(...commits);
-      sent.files.push(...files.filter((file) => !toldOfPush?.includes(file)));
+      const known = files.flatMap(({ file, isUnclear }) => (isUnclear ? [] : file));
+      sent.files.push(...known.filter((file) => !toldOfPush?.includes(file)));
     });
     return sent;
   }
@@ -1082,8 +1087,8 @@ export class WorkspaceVersionService {
         };
         const files = await findIn(asked);
         const usersIn = (taken: readonly TakenIn[]) =>
-          taken.flatMap(({ file, mayBeUsers }) => (mayBeUsers ? file : []));
-        const keep = (ids: Iterable<string>, users: readonly string[]) =>
+          taken.flatMap(({ file, mayBeUsers, isUnclear }) => (mayBeUsers ? { file, isUnclear } : []));
+        const keep = (ids: Iterable<string>, users: readonly UsersPart[]) =>
           this.#read(root, (store) => noteCommits(store, repository, { folder, made: [...ids] }, users));
         // Until a rebase is over, the branch still leads to what that makes anew. It may be another branch than the one before it.
         const former = commit.open || commit.now === commit.former ? "ORIG_HEAD" : commit.former;
@@ -1097,11 +1102,12 @@ export class WorkspaceVersionService {
           const base = `${replaced.at(-1)}^`;
           const isLeft = (id: string) => !replaced.includes(id);
           const since = { former: base, begun: base, parent: isLeft(parent) ? parent : base };
-          const found = usersIn(await findIn({ ...asked, ...since, had: had.filter(isLeft) }));
+          const taken = usersIn(await findIn({ ...asked, ...since, had: had.filter(isLeft) }));
+          const found = taken.map(({ file }) => file);
           const same = await this.#read(root, (store) =>
             findSameWork(store, { repository, folder, times, last }, replaced.slice(0, MOST_COMMITS)),
           );
-          return replacedWork.filter((file) => found.includes(file) || same.includes(file));
+          return replacedWork.filter(({ file }) => found.includes(file) || same.includes(file));
         };
         // In lines that have met others' in a conflict, nobody finds them again.
         const isSearched = revision && replacedWork.length > 0 && !commit.open;
