@@ -148,6 +148,8 @@ export type PermissionRequest = {
   withoutVersion?: boolean;
   /** The names of the files that this is about, when a version holds all others. */
   largeFiles?: string[];
+  /** The branches and tags that a push deletes. */
+  deletesOnServers?: string[];
   /** The files in which a push sends their own work, by their places in the workspace. */
   publishes?: string[];
   /** The files of which nobody knows whether it sends their own work there. */

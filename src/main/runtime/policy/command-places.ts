@@ -14,6 +14,7 @@ import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import {
   movedBy,
+  readDeletions,
   readPushes,
   removedPlaces,
   replacedBy,
@@ -33,6 +34,10 @@ export const pushesOf = (input: Input, cwd: string): PlannedPush[] =>
   readPushes(readCall(input, cwd, homedir()) ?? { calls: [] }).filter(
     ({ place }) => !place.includes(UNKNOWN),
   );
+
+/** The names of branches and tags that a command deletes on servers. */
+export const deletedOnServers = (input: Input, cwd: string): string[] =>
+  distinct(readDeletions(readCall(input, cwd, homedir()) ?? { calls: [] }));
 
 /** Null when there is none to be read. */
 export function readCall(input: Input, cwd: string, home: string): CommandReading | null {

@@ -3,6 +3,7 @@ export * from "./capabilities.ts";
 export {
   changesWorkspace,
   countRemovedOutside,
+  deletedOnServers,
   filesEndangeredBy,
   filesMovedBy,
   filesNamedIn,

@@ -17,6 +17,7 @@ import { copyForConversation } from "../../files/index.ts";
 import {
   countRemovedOutside,
   decidePermission,
+  deletedOnServers,
   describeSkill,
   filesEndangeredBy,
   filesMovedBy,
@@ -207,6 +208,14 @@ it("tells of lost commits only where a branch of the server alone has some, or n
   expect(Object.fromEntries(Object.keys(cases).map((command) => [command, reasonOf(command)]))).toEqual(
     cases,
   );
+});
+
+it.each([
+  ["git push origin main --delete old || (git push origin main && git push origin :old)", ["main", "old"]],
+  ['git push -d up "$BRANCH" v1', ["$BRANCH", "v1"]],
+  ["git push origin main :; git push -n origin :old", []],
+])("names what %s deletes on the server", (command, names) => {
+  expect(deletedOnServers({ command }, "/folder/app")).toEqual(names);
 });
 
 it.each([

@@ -839,6 +839,7 @@ describe("requests of the engine", () => {
   });
 
   it("name the user's own work on the card of a push, and have the model commit first where more is open", async () => {
+    dataFolderForTest();
     const findUnsent = vi.fn(async (_turn: unknown, pushes: readonly PlannedPush[]) => {
       const open = pushes.some(({ mayCommit }) => mayCommit) ? ["notes.txt"] : [];
       return {
@@ -883,6 +884,20 @@ describe("requests of the engine", () => {
     // What was allowed for good takes something else along now.
     permission(view, "later", "cd docs && timeout 60 git push");
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    permission(view, "slip", "git push origin main --delete old");
+    const slip = { payload: { deletesOnServers: ["main", "old"] } };
+    await later(() => expect(draftsOf("permission.requested")[2]).toMatchObject(slip));
+    runner.respondPermission("later", { allow: false, words: "What own work?" });
+    const message = expect.stringMatching(
+      /What own work\?.*has work of their own in "own\.txt", and has changes that may not be yours in "list\.json"/,
+    );
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "later",
+        { reply: "reject", message },
+        expect.anything(),
+      ),
+    );
   });
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {

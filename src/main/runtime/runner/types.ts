@@ -370,6 +370,7 @@ export type CardFacts = Pick<
   | "closedByTovix"
   | "deletes"
   | "removedOutside"
+  | "deletesOnServers"
   | "withoutVersion"
   | "largeFiles"
   | "publishes"

@@ -21,6 +21,7 @@ import {
   assessGrounding,
   countRemovedOutside,
   decidePermission,
+  deletedOnServers,
   describeLearnedWrite,
   describeSkill,
   grantScopeOf,
@@ -172,6 +173,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
+  const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
   const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
@@ -196,6 +198,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...askedAgain(run, subject),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
+    ...(deletesOnServers.length > 0 && { deletesOnServers }),
     ...(opened.length > 0 && { opened }),
     ...(closedByTovix.length > 0 && { closedByTovix }),
     ...(withoutVersion && { withoutVersion }),

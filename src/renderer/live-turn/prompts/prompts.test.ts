@@ -583,6 +583,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     const deletes = {
       decisionReason: "deletes",
       removedOutside: 23,
+      deletesOnServers: ["main", "old"],
       publishes: ["own.txt"],
       publishesUnclear: ["list.json"],
       publishesSecret: [".env"],
@@ -628,7 +629,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .waitFor();
   for (const stake of [
     "with your own work in own.txt",
-    "may hold work of your own: list.json",
+    "Deleted on the server: main, old",
+    "may not be the assistant’s: list.json",
     "passwords or keys: .env",
     "Another task, “Insure parcels”, is writing in price.ts right now",
     "unsettled conflict, with both sides and git’s marks: vat.ts",

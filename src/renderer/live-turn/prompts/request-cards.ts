@@ -140,6 +140,7 @@ export function permissionCard(
     publishesUnfinished = [],
     publishesConflicts = [],
     removedOutside,
+    deletesOnServers = [],
   } = request;
   const card = promptCard(
     permissionSign,
@@ -159,6 +160,8 @@ export function permissionCard(
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
+  if (deletesOnServers.length > 0)
+    warn(t("permission.deletesOnServers", { names: tellNames(deletesOnServers) }), destroys);
   if (closedByTovix) warn(t("permission.closedByTovix", { names: tellNames(closedByTovix) }));
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
@@ -200,7 +203,7 @@ export function permissionCard(
   // A long mail has its beginning out of view when its button is pressed.
   if (publishes.length > 0) warn(t("permission.publishesWork", { names: tellNames(publishes) }), true);
   if (publishesUnclear.length > 0)
-    warn(t("permission.publishesUnclear", { names: tellNames(publishesUnclear) }), true);
+    warn(t("permission.publishesUnclear", { names: tellNames(publishesUnclear) }));
   if (publishesUnfinished.length > 0) {
     const names = tellNames(publishesUnfinished.map(({ file }) => file));
     const titles = tellNames(distinct(publishesUnfinished.map(({ title }) => title)));

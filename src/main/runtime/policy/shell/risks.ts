@@ -65,6 +65,18 @@ function revisionsPushed(push: Arguments): string[] {
   return branches.map((branch) => branch.replace(/^\+/, "").split(":")[0] ?? "").filter(Boolean);
 }
 
+/** The names of what a command takes away on servers, as its words have them. */
+export function readDeletions({ calls }: Pick<CommandReading, "calls">): string[] {
+  return calls.flatMap(({ program, words }) => {
+    const { action, words: given } = readGitCall(words);
+    const push = readArguments(given, PUSH_VALUES);
+    if (program !== "git" || action !== "push" || hasOption(push, "-n", "--dry-run")) return [];
+    const [, ...names] = push.operands;
+    const deleted = hasOption(push, "-d", "--delete") ? names : names.filter((name) => /^:./.test(name));
+    return deleted.map((name) => name.replace(/^:/, ""));
+  });
+}
+
 const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"];
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
