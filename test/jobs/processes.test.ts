@@ -167,7 +167,7 @@ test.skipIf(process.platform !== "linux").each([
   }
 });
 
-test("a conversation learns of the server that another one runs in its workspace", async () => {
+test("a conversation learns of the server that another one runs in its workspace, and how the user can have it stopped", async () => {
   const { call } = await serve();
   const scopeToken = tokenFor({ ...SCOPE, sessionId: "other" });
   const server = { command: "echo up; exec sleep 600", ...untilLogged("up") };
@@ -177,6 +177,15 @@ test("a conversation learns of the server that another one runs in its workspace
   expect(await call("start", { ...server, jobId: "second", scopeToken })).toMatchObject(besides);
   const elsewhere = tokenFor({ ...SCOPE, sessionId: "other", projectId: "else" });
   expect(await call("list", { scopeToken: elsewhere })).toEqual({ ok: true, jobs: [] });
+  const { note, jobs } = (await call("list", { scopeToken })).otherConversations as {
+    readonly note: string;
+    readonly jobs: readonly { readonly pid: number }[];
+  };
+  const [, command = ""] = /`TOVIX_ASK=1 (kill [^`]+)`/.exec(note) ?? [];
+  spawnSync("/bin/sh", ["-c", command.replace("PID", String(jobs[0]?.pid))]);
+  await expect
+    .poll(async () => (await call("status", { jobId: "first" })).state, { timeout: 10_000 })
+    .toBe("failed");
 });
 
 test("whoever may wait for a job is told that its end will not be reported", async () => {

@@ -1,5 +1,6 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
+import { MORE_REACH } from "../../../../shared/engine-plugins/index.ts";
 import { textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import {
@@ -224,10 +225,14 @@ function runningBeside({ store, isAlive }: JobWatch, scope: ProcessJobScope) {
   if (jobs.length === 0) return {};
   return {
     otherConversations: {
-      note: "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again, unless it runs code that has changed since. Only the conversation that started it can stop it, or the user with 'Stop' above its composer; the list of what runs, at the top right, leads there.",
+      note:
+        "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again, unless it " +
+        "runs code that has changed since. Where the user wants one stopped or restarted, end it with " +
+        `\`${MORE_REACH} kill -- -PID\`, and start it anew as a job of yours. They are asked about that command, so say in its ` +
+        "description what it stops. The tools for jobs reach only your own.",
       jobs: jobs.map((job) => {
-        const { command, args, cwd, startedAt } = processJobSummary(job);
-        return { command, args, cwd, startedAt };
+        const { command, args, cwd, pid, startedAt } = processJobSummary(job);
+        return { command, args, cwd, pid, startedAt };
       }),
     },
   };
