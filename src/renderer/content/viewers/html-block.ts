@@ -33,8 +33,10 @@ async function fill(
 ): Promise<void> {
   const page = given || (localFilePathFromUrl(location) ? await readLocalText(location) : "");
   // What its scripts write would be missing here, and it would look like a page gone wrong.
-  if (!given && page && runsScripts(page)) {
-    section.append(el("p", "renderer-note", { textContent: t("renderer.htmlNeedsBrowser") }));
+  const isTemplate = !given && page && isProgramsTemplate(page);
+  if (isTemplate || (!given && page && runsScripts(page))) {
+    const note = t(isTemplate ? "renderer.htmlIsTemplate" : "renderer.htmlNeedsBrowser");
+    section.append(el("p", "renderer-note", { textContent: note }));
     return;
   }
   const frame = el("iframe", "renderer-html-frame", {
@@ -53,6 +55,13 @@ const runsScripts = (page: string): boolean =>
   new DOMParser()
     .parseFromString(page, "text/html")
     .querySelector('script:is(:not([type]), [type=""], [type="module" i], [type$="javascript" i])') !== null;
+
+/** Whether loops and conditions stand in its text that a program has yet to run. A letter with gaps for names can be looked at. */
+function isProgramsTemplate(page: string): boolean {
+  const { body } = new DOMParser().parseFromString(page, "text/html");
+  for (const quoted of body.querySelectorAll("code, pre, script, style")) quoted.remove();
+  return /\{%.+?%\}|<%.+?%>|\{\{#.+?\}\}/s.test(body.textContent);
+}
 
 function messagePage(message: string): string {
   return el("p", "", { textContent: message, style: "font-family: system-ui; color: #56574f" }).outerHTML;

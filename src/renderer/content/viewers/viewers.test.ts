@@ -165,6 +165,8 @@ test("a web page is shown with its pictures and styles, runs nothing and stays i
 test.each([
   { name: "writes itself", head: "<script>document.body.append('Rows')</script>", isFramed: false },
   { name: "loads its program", head: '<script type="module" src="a.js"></script>', isFramed: false },
+  { name: "a program fills in", head: "{% for o in orders %}{{ o.number }}{% endfor %}", isFramed: false },
+  { name: "explains that", head: "<p>Dear {{ name }}</p><code>{% for %}</code>", isFramed: true },
   { name: "only describes itself", head: '<script type="application/ld+json">{}</script>', isFramed: true },
 ])("a page that $name is framed: $isFramed, and can be opened", async ({ head, isFramed }) => {
   const { page } = bench;
@@ -176,7 +178,8 @@ test.each([
     const block = { type: "artifact", path: "/home/site/sales.html" };
     document.querySelector("#host")?.append(globalThis.content.renderHtmlBlock(block));
   }, `${head}<h1>Sales</h1>`);
-  await page.getByText(isFramed ? "Previewed safely" : "This page works in your browser only.").waitFor();
+  const note = isFramed ? "Previewed safely" : /works in your browser only|is a template/;
+  await page.getByText(note).waitFor();
   expect(await page.locator("iframe").count()).toBe(isFramed ? 1 : 0);
   await page.getByRole("button", { name: "Open", exact: true }).click();
   await expect.poll(() => bench.calls("openLocalFile")).toHaveLength(1);
