@@ -90,5 +90,10 @@ export const namesLock = remembering((text) => IS_LOCK.test(forSearch(text)));
 /** Named so, a number can open a door, an alarm or a safe. */
 export const namesCode = remembering((text) => IS_CODE.test(forSearch(text)) || namesPassword(text));
 
+/** By such a code a program says how something has ended. */
+export const namesResult = remembering((text) =>
+  /(?:status|exit(?:ed with)?|error|return|response)[ _-]?code[^\p{L}\p{N}]*$/u.test(forSearch(text)),
+);
+
 /** The number of a lock may open it. */
 export const namesNumber = remembering((text) => IS_NUMBER.test(forSearch(text)) && !namesLock(text));

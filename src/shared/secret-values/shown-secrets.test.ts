@@ -206,6 +206,37 @@ it.each([
     "| Eingang | Digicode |\n| Nord | A4512 |\n| Ost | A0934 |\n| Süd | A7721 |",
     "| Eingang | Digicode |\n| Nord | ? |\n| Ost | ? |\n| Süd | ? |",
   ],
+  // Numbers of three digits open lockers and bikes.
+  [
+    "settings.py",
+    'SECRET_KEY = "insecure-8#k2v9$x1m"\nALARM_CODE = 4410\nLOCKER_CODE = 512\nDOOR = {"pin": 482, "code": 735}',
+    'SECRET_KEY = "?"\nALARM_CODE = ?\nLOCKER_CODE = ?\nDOOR = {"pin": ?, "code": ?}',
+  ],
+  [
+    "letter.docx",
+    "The PIN of your card is 4821.\nThe key box opens with the code 7350, the bike lock with 512.",
+    "The PIN of your card is ?.\nThe key box opens with the code ?, the bike lock with ?.",
+  ],
+  [
+    "App.java",
+    'import com.acme.shop2.Db;\nclass App {\n  static final int PIN = 4821;\n  Db db = new Db("shop", "Mondsee2019");\n}',
+    'import com.acme.shop2.Db;\nclass App {\n  static final int PIN = ?;\n  Db db = new Db("shop", "?");\n}',
+  ],
+  [
+    "main.go",
+    `import "example.test/shop2"\nconst apiToken = "x7k2p9qm4tB8"\nconst wallet = "0x${KEY}${KEY}"\nfunc main() {\n}`,
+    'import "example.test/shop2"\nconst apiToken = "?"\nconst wallet = "?"\nfunc main() {\n}',
+  ],
+  [
+    "git commit",
+    "[main 4e2f1c9] Safe: left 41, right 17\n 1 file changed, 2 insertions(+)",
+    "[main 4e2f1c9] Safe: ?\n 1 file changed, 2 insertions(+)",
+  ],
+  [
+    "app.log",
+    "status code 502 for user=kai, token=x7k2p9qm4tB8\nreset code 739204 sent, exit code: 4410",
+    "status code 502 for user=kai, token=?\nreset code ? sent, exit code: ?",
+  ],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
   expect(hide(source, text)).toBe(hidden);
@@ -365,6 +396,29 @@ it.each([
     "200 g Mehl, 3 Eier, 20 min bei 180 Grad\nDann links 200 m, rechts 50 m\nBankdrücken 3 x 12, 60 kg\nDer Alarm geht um 7:30 Uhr.",
   ],
   ["notes.md", "We travel in winter. Reset your password by mail."],
+  // A developer's day.
+  [
+    "test_orders.py",
+    "from kettle.legacy.utils2 import euro, slug\n\ndef test_order(client):\n    assert client.get('/').status_code == 201\n    assert int(x * 100) == 390",
+  ],
+  [
+    "git commit",
+    "[main 4e2f1c9] Make the backup safe while the shop runs\n scripts/backup.sh | 13 +++++--------\n 3 files changed, 9 insertions(+), 14 deletions(-)",
+  ],
+  [
+    "node --test",
+    "    4900 !== 4950\n  code: 'ERR_ASSERTION'\n  expected: 4950\n  actual: 4900\n  operator: 'strictEqual'",
+  ],
+  [
+    "docker logs",
+    'GET /api 400 {"error":{"code":400}}\nprovider answered with status code 502\nworker exited with code 137',
+  ],
+  ["ci.yml", "steps:\n  - uses: actions/checkout@v4\n  - uses: actions/setup-python@v5"],
+  [
+    "guests.xlsx",
+    "| Rob | rob.quill@example.test | paid cash |\n| Eva | eva.ott@example.test | came late |\neva@kulturhaus.test  true true",
+  ],
+  ["mysql", "ERROR: Access denied for user 'shop'@'localhost' (using password: YES)"],
   ["Makefile", "test:\n\t@python3 -m unittest -q\nfmt:\n\t-@python3 scripts/fmt.py"],
   ["git submodule status", "+92d7e41 tides (92d7e41)"],
   ["failover.md", "2. Move the address with `scripts/move-address.sh quay-2`."],

@@ -8,12 +8,13 @@ import {
   namesLock,
   namesNumber,
   namesPassword,
+  namesResult,
   namesSecret,
   PASSWORD,
   SECRET,
   SIGN_IN,
 } from "./secret-names.ts";
-import { coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
+import { comparedIn, coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
 import {
   couldBePassword,
   isCodeNumber,
@@ -43,6 +44,8 @@ export interface Candidate {
   readonly isLikely: boolean;
   /** It may tell in words how to open a lock, and only its numbers are secret. */
   readonly isInWords?: boolean;
+  /** Raised only since something else in the text was. */
+  readonly isBeside?: boolean;
   /** What stands around it in its line. */
   readonly around: readonly [before: string, after: string];
 }
@@ -110,6 +113,7 @@ export function changeInPieces(text: string, source: string, change: Change): st
     isProgram: isProgram(text),
     isData: dataIn(text),
     isPlace: placesIn(text),
+    isCompared: comparedIn(text),
   };
   const withoutKeys = text.replace(
     PRIVATE_KEY,
@@ -123,13 +127,16 @@ export function changeInPieces(text: string, source: string, change: Change): st
       parts.map((part) => (typeof part === "string" ? part : changeInPart(part, known, change))).join(""),
     );
   };
-  let isWary = false;
-  const unchanged = changeAll(({ value }) => {
-    isWary = true;
-    return value;
+  const first = new Set<string>();
+  const unchanged = changeAll((candidate) => {
+    first.add(placeOf(candidate));
+    return candidate.value;
   }, false);
-  return isWary ? changeAll(change, true) : unchanged;
+  if (first.size === 0) return unchanged;
+  return changeAll((candidate) => change({ ...candidate, isBeside: !first.has(placeOf(candidate)) }), true);
 }
+
+const placeOf = ({ value, around }: Candidate): string => around.join(`\0${value}\0`);
 
 /** What is known of a line before it is read. */
 interface Surroundings {
@@ -142,6 +149,7 @@ interface Surroundings {
   readonly isProgram: boolean;
   readonly isData: ReturnType<typeof dataIn>;
   readonly isPlace: ReturnType<typeof placesIn>;
+  readonly isCompared: ReturnType<typeof comparedIn>;
   /** Something else in the text could open something. */
   readonly isWary: boolean;
 }
@@ -157,6 +165,8 @@ const EXPLAINED = [
   // Files, also their copies, and commits.
   /⟧(?: \([^()]{1,20}\)| \d{1,3})+\.[a-z][a-z\d]{1,4}(?![\p{L}\d])/iu,
   /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
+  // What a program takes from elsewhere.
+  /\bfrom ⟦[\w.]+⟧ import |\bimport (?:["']⟦|⟦\w+\.\w)/,
   // What a program calls, also on a number, such as the type that it prints with each figure.
   /⟦[a-z_]\w*(?:\.\w+)+⟧\((?:["']|-?(?:\d|nan|inf))/,
   /⟦[a-z_]\w*(?:\.[a-z_]+)+⟧\(/,
@@ -208,7 +218,18 @@ function isProgram(text: string): boolean {
 
 function changeInPart(
   { text: line, label, lock, isCell, row }: Part,
-  { hasNames, hasLocks, isList, isAboutLock, isAboutCodes, isProgram, isData, isPlace, isWary }: Surroundings,
+  {
+    hasNames,
+    hasLocks,
+    isList,
+    isAboutLock,
+    isAboutCodes,
+    isProgram,
+    isData,
+    isPlace,
+    isCompared,
+    isWary,
+  }: Surroundings,
   change: Change,
 ): string {
   const isLikely = (value: string, name: string) =>
@@ -268,8 +289,7 @@ function changeInPart(
       return namesPassword(name) || (!isCode && isCodeAt(name, value, before, after) && !isOneOfMany());
     if (namesCode(name) && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}-]{5,}$/u.test(value))
       return couldBePassword(value) && (namesPassword(name) || !isOneOfMany(true));
-    if (!isList && !/\p{N}/u.test(value))
-      return isShort && /^[a-z]{4,}$/.test(value) && !/^(?:":|\[)/.test(after) && ACCOUNT.test(before);
+    if (!isList && !/\p{N}/u.test(value)) return isShort && isWordAlone(value, after) && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
     const isNumbered = /^\p{L}+-?\d$/u.test(value) && !/[:=：]\s*$/.test(before);
     if (isOdd(value) || isMachineMade(value)) return namesPassword(name) || !(isNumbered || isOneOfMany());
@@ -280,13 +300,16 @@ function changeInPart(
   }
 
   function isCodeAt(name: string, value: string, before: string, after: string): boolean {
-    if (namesCode(name)) return isKeyedIn(value);
+    // Programs name what they keep.
+    const isMember = /"\s*:\s*$/.test(before);
+    const isStatus = /^[1-5]\d\d$/.test(value) && (namesResult(name) || (isMember && !isWary && !hasLock));
+    if (namesCode(name)) return isKeyedIn(value) && !isStatus;
+    if (isCompared(value) && !isWary) return false;
     // With four digits it may be the PIN of what the name says.
     if (namesNumber(name) && !/^\p{N}{4}$/u.test(value)) return false;
     // Else it is a total, an extension or a port.
     const isNoted = isWary || isAboutCodes || /(?:[:：]|\s[=–—-])\s*$/.test(before);
-    // Programs name what they keep.
-    if (!isCodeNumber(value, isNoted, isWary) || /"\s*:\s*$/.test(before)) return false;
+    if (!isCodeNumber(value, isNoted, isWary) || isMember) return false;
     const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
     // Before a word it counts or measures something.
     const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext) && !/^\s?\p{L}/u.test(after);
@@ -338,7 +361,7 @@ function changeInPart(
     const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
     const found = line.slice(match.index + from, match.index + from + folded.length);
-    const value = found.replace(named ? /[.,]$|(?<=^\w+)[)}\]]+$/ : AROUND_VALUE, "");
+    const value = found.replace(named ? /[.,]$|(?<=^\d+);$|(?<=^\w+)[)}\]]+$/ : AROUND_VALUE, "");
     const start = match.index + from + found.lastIndexOf(value);
     const before = line.slice(0, start);
     const after = line.slice(start + value.length);
@@ -367,6 +390,10 @@ function changeInPart(
   }
   return changed + withoutSteps(end, line.length);
 }
+
+/** Further words make it a remark, such as "paid cash". */
+const isWordAlone = (value: string, after: string) =>
+  /^[a-z]{4,}$/.test(value) && couldBePassword(value) && !/^(?:":|\[| [a-z])/.test(after);
 
 /** The rest of a path with a space in it. */
 const isCutOff = (value: string, before: string) =>

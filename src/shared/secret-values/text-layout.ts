@@ -79,8 +79,9 @@ function numberBefore(line: string, around: readonly (string | undefined)[]): st
   return LINE_NUMBER.exec(line)?.[0] ?? (around.some(isNext) ? found : "");
 }
 
-/** Files as `ls` lists them, and the headings of our own extractor. */
-const PRINTED = /^[-bcdlps](?:[-r][-w][-xsStT]){3}|^## (?:Sheet:|Headers and footers)/;
+/** Files as `ls` lists them, how much Git has changed in each, and the headings of our own extractor. */
+const PRINTED =
+  /^[-bcdlps](?:[-r][-w][-xsStT]){3}|^ \S.* \| +\d+ [+-]+$|^ \d+ files? changed, \d|^## (?:Sheet:|Headers and footers)/;
 
 export const nameIn = (before: string): string =>
   before
@@ -136,6 +137,17 @@ export function dataIn(text: string): (place: Place, isCode?: boolean) => boolea
     if (NUMBER.test(forSearch(value))) return column?.hasData === true;
     if (cells.length < 2 || !column) return false;
     return (isCode ? column.isCounted : column.hasIds) || (column.hasNames && isIssuedNumber(value));
+  };
+}
+
+/** Tells whether a program has held a number against another one, as a failed test does with an amount: "4900 !== 4950". */
+export function comparedIn(text: string): (value: string) => boolean {
+  let numbers: ReadonlySet<string> | undefined;
+  return (value) => {
+    numbers ??= new Set(
+      Array.from(text.matchAll(/(?<![\w.])(\d+) [!=]==? (\d+)(?![\w.])/g), ([, ...both]) => both).flat(),
+    );
+    return numbers.has(value);
   };
 }
 

@@ -20,10 +20,12 @@ const KNOWN_FORMS = [
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
   // Length, width and height.
   /^(?:\d+(?:[.,]\d+)?x){2}\d+(?:[.,]\d+)?(?:[cm]?m)?$/i,
-  // Short hashes, also as Git prints a range, and places in memory.
-  /^0x[\dA-F]+$|^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
+  // Short hashes, also as Git prints a range, and places in memory. The key of a purse is longer.
+  /^0x[\dA-Fa-f]{1,16}$|^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
   // Programs and licences with their version, as in "AGPL-3.0-or-later".
   /^[a-z][\w-]*[/-]v?\d+(?:\.\d+)+(?:-[a-z-]+)?$/i,
+  // What a pipeline runs, as in "actions/checkout@v4".
+  /^[\w-]+\/[\w./-]+@v\d[\w.]*$/,
   // A language with its country, and kinds of files.
   /^(?:application|audio|image|message|text|video)\//,
 ];
@@ -134,4 +136,4 @@ export const isPasswordLike = (value: string): boolean =>
 export const couldBePassword = (value: string): boolean =>
   /[\p{L}\d]{3}|\d(?:[ -]?\d){3}/u.test(value) &&
   !/\p{sc=Han}|[\p{L}\d_$)\]][([]|^\$?[([{<%]|^\$[\p{L}_]+$|[,;{]$|(?:\s\S+){4}/u.test(value) &&
-  !/^(?:string|null|none|true|false|undefined)$/i.test(value);
+  !/^(?:string|null|none|true|false|yes|undefined)$/i.test(value);
