@@ -514,7 +514,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         })();
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
-        findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
+        findSecrets: async (excerpt, values) =>
+          (await askHost({ ...call, excerpt, values }, end)).secretMarks ?? null,
         ask: (secretLines) =>
           putToHost(
             {

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { expect, it, vi } from "vitest";
@@ -14,6 +14,10 @@ const call = { sessionID: "s", args: { command: "cat .env" } };
 
 /** As a model that takes each mark for a secret. */
 const findAll = async (excerpt: string) => [...excerpt.matchAll(/⟦(\d+)/g)].map(([, mark]) => Number(mark));
+/** What a model was shown each time. */
+const excerptsOf = ({ mock }: { mock: { calls: readonly (readonly [string, ...unknown[]])[] } }) =>
+  mock.calls.map(([excerpt]) => excerpt);
+
 const whoAsks = (ask: Deciders["ask"], findSecrets: Deciders["findSecrets"] = findAll) => ({
   ask,
   findSecrets,
@@ -48,8 +52,8 @@ it("lets a model decide without the values, once for the same lines", async () =
   };
   expect(await read(text)).toMatch(new RegExp(`password: \\[.*\\]\nbuild: ${KEY}`));
   expect(await read(`7: build: ${KEY}`)).toBe(`7: build: ${KEY}`);
-  expect(findSecrets.mock.calls).toEqual([
-    ["name = ⟦1 Aa0-aaaa0⟧\npassword: ⟦2 Aaaaa00!⟧\nbuild: ⟦3 0a00a000000a0a000a0aaaa0a00aa000⟧"],
+  expect(excerptsOf(findSecrets)).toEqual([
+    "name = ⟦1 Aa0-aaaa0⟧\npassword: ⟦2 Aaaaa00!⟧\nbuild: ⟦3 0a00a000000a0a000a0aaaa0a00aa000⟧",
   ]);
   expect(ask.mock.calls).toEqual([[["password: …"]]]);
 });
@@ -74,8 +78,8 @@ it("shows the model the heading of a column, however far above it stands", async
   const findSecrets = vi.fn(findAll);
   const result = { output: ["| Raum | Person | Türcode |", ...rows].join("\n") };
   await new SecretQuestions().check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
-  expect(findSecrets.mock.calls).toEqual([
-    [expect.stringMatching(/\(Türcode:\)\n\| Raum 20 \| Weiß \| ⟦1 0000⟧/)],
+  expect(excerptsOf(findSecrets)).toEqual([
+    expect.stringMatching(/\(Türcode:\)\n\| Raum 20 \| Weiß \| ⟦1 0000⟧/),
   ]);
   expect(result.output).not.toContain("4852");
 });
@@ -95,7 +99,7 @@ it("lets a model decide by its words what may tell how to open a lock, also afte
   expect(result.output.split("\n\n")[0]).toBe(
     `Safe\n${harmless}\n- [hidden by Tovix]\n- [hidden by Tovix]\n${road}\nHall safe: [hidden by Tovix]`,
   );
-  expect(findSecrets.mock.calls).toEqual([[expect.not.stringMatching(/41|17|200|forty/)]]);
+  expect(excerptsOf(findSecrets)).toEqual([expect.not.stringMatching(/41|17|200|forty/)]);
 });
 
 it("shows no model a value where it stands once more in a sentence", async () => {
@@ -106,7 +110,7 @@ it("shows no model a value where it stands once more in a sentence", async () =>
     ask: async () => ({ allow: false }),
     findSecrets,
   });
-  expect(findSecrets.mock.calls).toEqual([[expect.not.stringContaining("1975x")]]);
+  expect(excerptsOf(findSecrets)).toEqual([expect.not.stringContaining("1975x")]);
 });
 
 it("has a slow model look at the results of many calls at once", async () => {
@@ -258,7 +262,7 @@ it("takes an agreement for what was shown, also after a restart", async () => {
   const read = async (output: string) => {
     const told = [kept("a", "1: Safe: 4821\n2: Mondsee2019")];
     await new SecretQuestions().check(call, { output }, told as never, { ask, findSecrets });
-    return findSecrets.mock.calls.splice(0).flat();
+    return findSecrets.mock.calls.splice(0).map(([excerpt]) => excerpt);
   };
   expect(await read("Safe: 4821")).toEqual([]);
   expect(await read("Gate: 4821")).toEqual(["Gate: ⟦1 0000⟧"]);
@@ -271,9 +275,11 @@ it("asks no model about the names of files, nor about what the call itself says"
   const directory = folderForTest();
   const names = ["Angebot_2024-05-01_KRÄMER (1).txt", "Anna wedding.mp4", "Netflix Sommer2019"];
   for (const name of names) writeFileSync(path.join(directory, name), "");
+  // The scratch folder of a conversation.
+  mkdirSync(path.join(directory, ".tovix-work/11b1ba"), { recursive: true });
   const findSecrets = vi.fn(findAll);
   const args = { command: "ls; git push -u origin fix/invoice-404" };
-  const output = `${names.slice(0, 2).join("\n")}\n * [new branch] fix/invoice-404 -> fix/invoice-404`;
+  const output = `${names.slice(0, 2).join("\n")}\n11b1ba\n * [new branch] fix/invoice-404 -> fix/invoice-404`;
   const deciders = { ask: async () => ({ allow: false }), findSecrets };
   await new SecretQuestions().check({ ...call, args, directory }, { output }, [], deciders);
   expect(findSecrets).not.toHaveBeenCalled();
@@ -460,6 +466,47 @@ it("asks no model again about what it would be shown in the same way, unless som
   expect(findSecrets).toHaveBeenCalledTimes(4);
   findSecrets.mockResolvedValue([1, 2]);
   expect(await read("Safe: 17-45-03\nReceipt: 4711")).toMatch(/^Safe: \[.*\]\nReceipt: \[/);
+});
+
+it("asks about what stands beside a code, but not beside something harmless", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn(async () => []);
+  const read = async (output: string, told: string) => {
+    findSecrets.mockClear();
+    await questions.check(call, { output }, said(told), { ask: vi.fn(), findSecrets });
+    return findSecrets.mock.calls.length;
+  };
+  expect(await read("voucher: SPRING10\nmembers 180", "The voucher is SPRING10")).toBe(0);
+  expect(await read('"name": "Earl Grey 100 g", "slug": "earl-grey-100-g"\nmembers 180', "")).toBe(0);
+  expect(await read("Garage: 4711\nBike 512", "The garage has 4711 now")).toBe(1);
+});
+
+it("names what may be harmless in every conversation, a code only in the same file and lines, and no password", async () => {
+  const digests = async (filePath: string, output: string) => {
+    const findSecrets = vi.fn(async (_excerpt: string, _values: readonly string[]) => []);
+    const read = { sessionID: filePath + output, args: { filePath } };
+    await new SecretQuestions().check(read, { output }, [], { ask: vi.fn(), findSecrets });
+    return findSecrets.mock.calls.flatMap(([, values]) => values);
+  };
+  const known = await digests("a.py", 'voucher = "SPRING10"');
+  expect(known).toHaveLength(1);
+  expect(await digests("b.sql", "('SPRING10', 20)")).toEqual(known);
+  for (const line of ["Gate: 4711", "Wi-Fi: SPRING10"]) {
+    const first = await digests("a.txt", line);
+    expect(first).toHaveLength(1);
+    expect(await digests("a.txt", line)).toEqual(first);
+    expect([known, first]).not.toContainEqual(await digests("b.txt", line));
+    expect(first).not.toEqual(await digests("a.txt", `Prices\n${line}`));
+  }
+  expect(await digests("a.txt", "Gate: 4711\npassword: winter")).toEqual([]);
+});
+
+it("takes no other value for harmless where one was known to be so from another conversation", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn<Deciders["findSecrets"]>(async () => "harmless");
+  for (const output of ["Guests: SPRING10", "Guests: WINTER20", "Guests: SPRING10"])
+    await questions.check(call, { output }, [], { ask: vi.fn(), findSecrets });
+  expect(findSecrets).toHaveBeenCalledTimes(2);
 });
 
 it("asks the model about a code that is called like a price in another file", async () => {

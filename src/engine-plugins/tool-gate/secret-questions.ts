@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { type GateVerdict, openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
@@ -23,7 +24,15 @@ import { withoutCutNotice } from "../cut-notice.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
-import { type Conversation, fileNamesIn, gitNamesIn, shownBy, shownIn, writtenIn } from "./spared-values.ts";
+import {
+  type Conversation,
+  fileNamesIn,
+  gitNamesIn,
+  shownBy,
+  shownIn,
+  titlesIn,
+  writtenIn,
+} from "./spared-values.ts";
 
 /** Of an excerpt. */
 const MARK = /(⟦\d+ [^⟧]*⟧)/;
@@ -65,8 +74,11 @@ interface Call {
 }
 
 export interface Deciders {
-  /** Which marks of an excerpt stand for what opens something. Null when no model can tell. */
-  findSecrets(excerpt: string): Promise<readonly number[] | null>;
+  /**
+   * Which marks of an excerpt stand for what opens something. Null when no model can tell. When nothing does, that holds in other
+   * conversations too for these digests of `values`, if there are any: there they are "harmless", and no model sees the excerpt.
+   */
+  findSecrets(excerpt: string, values: readonly string[]): Promise<readonly number[] | "harmless" | null>;
   /** Puts to the user the secrets of these lines, in which "…" stands for each. */
   ask(lines: readonly string[]): Promise<GateVerdict>;
   /** All of the conversation. */
@@ -132,6 +144,7 @@ export class SecretQuestions {
     const spares = [
       ({ value }: Candidate) => isWritten(value),
       shownIn(told),
+      titlesIn(`${source}\n${text}`),
       ...(directory ? [fileNamesIn(args, directory), gitNamesIn(text, args, directory)] : []),
     ];
     const isSpared = (candidate: Candidate) => spares.some((spares) => spares(candidate));
@@ -140,9 +153,10 @@ export class SecretQuestions {
 
     // Not one after the other: with a slow model the waits of many calls would add up.
     if (excerpt)
-      await decide(excerpt, source, known, (lines) => {
+      await decide(excerpt, source, known, (lines, values) => {
         const question = `${source}\n${lines}`;
-        const asked = conversation.asked.get(question) ?? deciders.findSecrets(lines).catch(() => null);
+        const asked =
+          conversation.asked.get(question) ?? deciders.findSecrets(lines, values).catch(() => null);
         conversation.asked.set(question, asked);
         return asked.finally(() => conversation.asked.delete(question));
       });
@@ -263,15 +277,22 @@ function lookAt(
   isSpared: (candidate: Candidate) => boolean = () => false,
 ) {
   const found = new Map<string, string>();
+  let isReason = false;
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
     const isHidden = known.isRefused === true && candidate.isLikely;
     if ((candidate.isSure || isHidden) && !isSpared(candidate)) known.found.set(value, lineOf(candidate));
     if (isSecret(value, known) && !found.has(value)) found.set(value, lineOf(candidate));
-    return found.has(value) || isHarmless(candidate, source, known) || isSpared(candidate);
+    if (found.has(value) || isHarmless(candidate, source, known)) return true;
+    const isSettled = isSpared(candidate);
+    // A code that the user has written is one too.
+    const mayOpen = !isSettled || candidate.isLikely || !/\p{L}/u.test(value);
+    isReason ||= mayOpen && !candidate.isBeside;
+    return isSettled;
   });
   for (const [value, line] of knownIn(text, known)) if (!found.has(value)) found.set(value, line);
-  return { found, excerpt };
+  // What was raised only since it stands beside something harmless is no reason to ask.
+  return { found, excerpt: isReason || found.size > 0 ? excerpt : null };
 }
 
 /** Between the signs that programs set around a value. */
@@ -296,9 +317,12 @@ async function decide(
     )
     .join("");
   const forms = formsOf(lines, marked, source);
-  const isKnown = forms.every((form) => known.harmless.has(form));
-  const opening = isKnown ? [] : await findSecrets(lines);
-  if (opening?.length === 0) for (const form of forms) known.harmless.add(form);
+  const isKnown = forms.every(({ form }) => known.harmless.has(form));
+  const digests = rest.length > 0 ? [] : digestsOf(forms, source);
+  const answer = isKnown ? "harmless" : await findSecrets(lines, digests);
+  const opening = answer === "harmless" ? [] : answer;
+  // Other values in such lines are harmless only where a model has seen these.
+  if (answer !== "harmless" && answer?.length === 0) for (const { form } of forms) known.harmless.add(form);
   const leaveOpen = (candidate: Candidate) => {
     if (candidate.isLikely) known.undecided.set(coreOf(candidate.value), lineOf(candidate));
   };
@@ -325,6 +349,25 @@ const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): 
 
 const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
 
+/** Of one question. */
+const MOST_KEPT = 200;
+
+/** By what harmless values are known again in other conversations. What looks like a secret or is called one is asked about in each. */
+function digestsOf(forms: ReturnType<typeof formsOf>, source: string): string[] {
+  const all = forms.flatMap(({ candidates }) => candidates);
+  if (all.length > MOST_KEPT || all.some(({ isLikely }) => isLikely)) return [];
+  const known = forms.flatMap(({ form, candidates }) =>
+    candidates.map((candidate) => {
+      const { value, name, isInWords } = candidate;
+      // A word, a number or a code may open something elsewhere, so it counts only in the same lines of the same file.
+      if (isInWords || namesCode(name) || !IS_DISTINCT.test(value) || !/\p{L}/u.test(value))
+        return `${form}\n${value}`;
+      return isIssuedNumber(value) ? value : placeOf(candidate, source);
+    }),
+  );
+  return distinct(known).map((each) => createHash("sha256").update(each).digest("hex").slice(0, 32));
+}
+
 /** Data, such as a booking. A note says less, so what it means depends on the lines before it. */
 const LONG_LINE = /(?:[^\s|;,]+[\s|;,]+){8}/;
 
@@ -332,7 +375,7 @@ const LONG_LINE = /(?:[^\s|;,]+[\s|;,]+){8}/;
  * The lines with marks as a model is shown them, but for other digits: its verdict on a receipt holds for the next one. The
  * file's name counts too, since "Garage: 4500" may be a price in one file and a code in another.
  */
-function formsOf(excerpt: string, marked: Excerpt["marked"], source: string): string[] {
+function formsOf(excerpt: string, marked: Excerpt["marked"], source: string) {
   const file = [...new Set(source.match(/\p{L}+/gu))].sort().join(" ");
   const lines = excerpt.split("\n");
   const forms = lines.map((line) =>
@@ -347,7 +390,7 @@ function formsOf(excerpt: string, marked: Excerpt["marked"], source: string): st
     // The heading of a column may stand far above.
     const names = marks.map(([first]) => first?.name.replace(/\p{N}+/gu, "0"));
     const before = LONG_LINE.test(line) ? [] : forms.slice(Math.max(0, index - 2), index);
-    return [file, ...names, ...before, forms[index]].join("\n");
+    return { form: [file, ...names, ...before, forms[index]].join("\n"), candidates: marks.flat() };
   });
 }
 

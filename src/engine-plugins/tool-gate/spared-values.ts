@@ -3,8 +3,9 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { Message, Part } from "@opencode-ai/sdk";
-import { type Candidate, LINE_NUMBER } from "../../shared/secret-values/index.ts";
-import { distinct, escapeRegExp } from "../../shared/values/index.ts";
+import { type Candidate, LINE_NUMBER, namesPassword } from "../../shared/secret-values/index.ts";
+import { distinct, escapeRegExp, forSearch } from "../../shared/values/index.ts";
+import { WORK_FOLDER } from "../work-folder.ts";
 
 /*
  * What needs no question about a value: the conversation holds it already, or it is the name of a file, of a branch or of
@@ -65,6 +66,17 @@ export function shownIn(told: Conversation): (candidate: Candidate) => boolean {
   };
 }
 
+/** Tells whether a text has the same words as an address writes them: "earl-grey-100-g" for "Earl Grey 100 g". */
+export function titlesIn(text: string): (candidate: Candidate) => boolean {
+  let folded: string | undefined;
+  return ({ value, name, isLikely }) => {
+    const words = value.split("-");
+    if (isLikely || namesPassword(name) || words.length < 3) return false;
+    folded ??= forSearch(text);
+    return folded.includes(forSearch(words.join(" ")));
+  };
+}
+
 const withoutNumber = (line: string): string => line.replace(LINE_NUMBER, "").trim();
 
 const MOST_WORDS = 200;
@@ -89,6 +101,8 @@ export function fileNamesIn(args: unknown, directory: string): (candidate: Candi
     });
   }
   return ({ value, around: [before, after] }) => {
+    // Conversations have folders there, with names of ours.
+    if (isFile(`${WORK_FOLDER}/${value}`)) return true;
     const starts = Array.from(before.matchAll(NAME_START), ({ index }) => before.slice(index));
     const ends = Array.from(after.matchAll(NAME_END), ({ index }) => after.slice(0, index));
     const names = starts

@@ -13,6 +13,7 @@ export {
 export { evaluateAnswerEvidenceWithJudge, whenToCheck } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
 export { fewAtOnce } from "./judge/few-at-once.ts";
+export { HarmlessValues } from "./judge/harmless-values.ts";
 export { findSecretMarks } from "./judge/secret-marks.ts";
 export { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 export { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "./ledger/attempts.ts";

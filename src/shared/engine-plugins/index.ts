@@ -133,6 +133,8 @@ export interface ReadExcerpt {
   readonly sessionID: string;
   readonly args: unknown;
   readonly excerpt: string;
+  /** Digests by which the host knows again what has opened nothing. */
+  readonly values: readonly string[];
 }
 
 /** A picture as a data URL, to be made smaller for the model if it is large. */
@@ -152,8 +154,8 @@ export interface GateVerdict {
   readonly copyText?: string;
   /** Or what is in the private folder. */
   readonly names?: readonly string[];
-  /** Missing when no model could tell. */
-  readonly secretMarks?: readonly number[];
+  /** "harmless" when a model has said so of these values before. Missing when none could tell. */
+  readonly secretMarks?: readonly number[] | "harmless";
   /** The smaller one. Missing for a picture that can be sent as it is. */
   readonly picture?: string;
 }

@@ -8,9 +8,15 @@ import {
 } from "../../context/index.ts";
 import { stageLargeInputText } from "../../documents/index.ts";
 import { resolveContextBudget } from "../../engine-text/index.ts";
-import { askYesOrNo, assessWorkspaceWrite, fewAtOnce, findSecretMarks } from "../../evidence/index.ts";
+import {
+  askYesOrNo,
+  assessWorkspaceWrite,
+  fewAtOnce,
+  findSecretMarks,
+  HarmlessValues,
+} from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
-import { askModel } from "../../models/index.ts";
+import { askModel, directConnectionOf } from "../../models/index.ts";
 import {
   appendProcessJobProtocolGuidance,
   buildProcessJobTurnGuidance,
@@ -87,6 +93,7 @@ export function wireEngine(
   const ask = (sessionId: string, question: Parameters<typeof askModel>[1]) =>
     askModel(app.models.environmentOf(sessionId), question);
   const askOfCards = fewAtOnce(ask);
+  const harmless = new HarmlessValues();
   const engine = createEngineHost({
     sessions,
     projects,
@@ -126,7 +133,9 @@ export function wireEngine(
         const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));
         const runner = runners.find((each) => each?.agentResumeId === engineSessionId);
         if (runner?.showsSecrets(read.question)) return [];
-        return findSecretMarks({ ask }, runner?.sessionId ?? "", read, signal);
+        const sessionId = runner?.sessionId ?? "";
+        const { model } = directConnectionOf(app.models.environmentOf(sessionId));
+        return harmless.judge(model, read.values, () => findSecretMarks({ ask }, sessionId, read, signal));
       },
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,

@@ -194,7 +194,8 @@ export async function openToolGate(
     if (isPlainRecord(body) && typeof body.excerpt === "string") {
       const input = inputOf(body.args);
       const question = secretsQuestion(input, []).metadata;
-      const read = { question, source: JSON.stringify(input), excerpt: body.excerpt };
+      const source = JSON.stringify(input);
+      const read = { question, source, excerpt: body.excerpt, values: textsOf(body.values) };
       const answer = findSecrets(textOf(body.sessionID), read, signal).catch(() => null);
       void answer.then((secretMarks) =>
         sendJson(response, { allow: true, ...(secretMarks && { secretMarks }) } satisfies GateVerdict),

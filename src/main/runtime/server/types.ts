@@ -29,14 +29,16 @@ export interface ReadByCall {
   /** The call's arguments. */
   readonly source: string;
   readonly excerpt: string;
+  /** Digests of what the marks stand for. None where the answer holds in this conversation alone. */
+  readonly values: readonly string[];
 }
 
-/** Which marks of an excerpt stand for passwords and keys. Null when nobody can tell. */
+/** Which marks of an excerpt stand for passwords and keys. "harmless" without a look at it, and null when nobody can tell. */
 export type FindSecrets = (
   engineSessionId: string,
   read: ReadByCall,
   signal: AbortSignal,
-) => Promise<readonly number[] | null>;
+) => Promise<readonly number[] | "harmless" | null>;
 
 export interface EngineEvent {
   readonly type: string;
