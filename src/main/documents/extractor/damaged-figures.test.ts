@@ -7,7 +7,10 @@ const [PAPER, INK] = [230, 40];
 
 type Shade = (x: number, y: number, shade: number) => number;
 
-/** Each sign but a blank is a ring with a bar, as an 8 is, and the recogniser sees those in `read`. */
+/**
+ * Each sign but a blank is a ring with a bar, as an 8 is, and the recogniser sees those in `read`. Of an "l" there it gives only the
+ * edge, beside the next sign.
+ */
 function page(
   printed: string,
   read: string,
@@ -26,11 +29,12 @@ function page(
     }
   const words = Array.from(read.matchAll(/[^ _]+/g), ({ 0: text, index }) => {
     const symbols = Array.from(text, (sign, at) => {
-      const x0 = (index + at) * STEP;
-      return { text: sign, bbox: { x0, x1: x0 + 12, y0: TOP, y1: FOOT } };
+      const x0 = (index + at + (sign === "l" ? 1 : 0)) * STEP;
+      const x1 = x0 + (sign === "l" ? 1 : 12);
+      return { text: sign.replace("l", "1"), bbox: { x0, x1, y0: TOP, y1: FOOT } };
     });
-    const bbox = { x0: index * STEP, x1: (index + text.length) * STEP - 4, y0: TOP, y1: FOOT };
-    return { text, symbols, bbox };
+    const bbox = { x0: symbols[0]?.bbox.x0 ?? 0, x1: (index + text.length) * STEP - 4, y0: TOP, y1: FOOT };
+    return { text: text.replace("l", "1"), symbols, bbox };
   });
   const [line] = withoutDamagedFigures([{ words: [...words, ...others] } as unknown as Line], {
     data,
@@ -61,6 +65,7 @@ test.each([
   ["has lost its faded last digit", "   6160", "   616_", faded(6)],
   ["has lost a faded digit within", "   16258", "   162_8", faded(6)],
   ["has a faded digit that may be another one", "   6160", "   6160", faded(4)],
+  ["has a faded first digit that is hardly seen", "   1160", "   l160", faded(3)],
   ["has lost a clear digit", "   6160", "   616_"],
   ["has lost clear digits before a comma that stands alone", "   616, 60", "   ___, 60"],
 ] satisfies [string, string, string, Shade?][])(
@@ -75,6 +80,11 @@ test("a figure whose first digits a ring of coffee covers is not told, also when
   const letter = { text: "a", symbols: [], bbox: { x0: 28, x1: 92, y0: 0, y1: HEIGHT } };
   expect(page("    13850", "     _3850", ring)).toBe("[?]");
   expect(page("    13850", "     _3850", ring, [letter])).toBe("[?]");
+});
+
+test("the ink beside a first digit of which only the edge was seen is its own", () => {
+  expect(page("    1822", "    l822")).toBe("1822");
+  expect(page("   61822", "   _l822")).toBe("[?]");
 });
 
 test.each([

@@ -20,6 +20,10 @@ const LEAST_HEIGHT = 10;
 // In heights of a digit.
 const RIM = 0.3;
 const DIGIT_WIDTH = 0.6;
+/** From one digit to the next. */
+const STEP = 0.85;
+/** No digit is as narrow. */
+const EDGE = 0.1;
 const WIDEST_SEAM = 0.4;
 const WINDOW = 0.4;
 const HIGHEST_WORD = 2.5;
@@ -65,10 +69,12 @@ export function withoutDamagedFigures(lines: readonly Line[], picture: GreyPictu
 
 function isDamaged(word: Word, all: readonly Word[], picture: GreyPicture): boolean {
   // The recogniser gives some boxes that end before they begin.
-  const digits = digitsOf(word).flatMap(({ bbox }) => (bbox.x0 < bbox.x1 ? [bbox] : []));
+  const boxes = digitsOf(word).flatMap(({ bbox }) => (bbox.x0 < bbox.x1 ? [bbox] : []));
+  const digits = boxes.map((bbox, index) => (index === 0 ? withInkBefore(bbox) : bbox));
   // The box of a digit that has a stain is as high as the stain.
   const figure = {
     ...word.bbox,
+    x0: Math.min(word.bbox.x0, digits[0]?.x0 ?? word.bbox.x0),
     y0: -quartileOf(digits.map(({ y0 }) => -y0)),
     y1: quartileOf(digits.map(({ y1 }) => y1)),
   };
@@ -95,6 +101,13 @@ function isDamaged(word: Word, all: readonly Word[], picture: GreyPicture): bool
     )
   );
 }
+
+/** Of a first "1" among Arabic words the recogniser often gives no more than the edge, right behind its ink. */
+const withInkBefore = (bbox: Bbox): Bbox => {
+  const height = bbox.y1 - bbox.y0;
+  const isEdge = bbox.x1 - bbox.x0 < EDGE * height && bbox.x0 > 0;
+  return isEdge ? { ...bbox, x0: Math.max(0, bbox.x0 - STEP * height), x1: bbox.x0 } : bbox;
+};
 
 /** Paper that is darker behind one digit than behind the next. In a shadow, or below a marker, it is not. */
 function hasStain(figure: Bbox, picture: GreyPicture): boolean {
