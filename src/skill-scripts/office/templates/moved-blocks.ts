@@ -59,11 +59,13 @@ const changedByOthers = () =>
     "Nothing was written. A table or a picture can't move in tracked changes while others' changes in it wait for a decision. Leave it in its place with its chapter, and tell the user.",
   );
 
+const rowsOf = (block: Element) => [...(block.localName === "tr" ? [block] : []), ...elementsIn(block, "tr")];
+
 /** Those that say whether the whole of it is new. */
 const formatsOf = (block: Element): (Element | undefined)[] =>
   block.localName === "p"
     ? [childOf(childOf(block, "pPr") ?? block, "rPr")]
-    : elementsIn(block, "tr").map((row) => childOf(row, "trPr"));
+    : rowsOf(block).map((row) => childOf(row, "trPr"));
 
 export function wrapAsNew(run: Element, tracking: Tracking): void {
   if (isOwn(run, "ins", tracking)) return;
@@ -109,7 +111,7 @@ export function strikeBlock(block: Element, tracking: Tracking): void {
 
 function markWhole(block: Element, kind: "ins" | "del", tracking: Tracking): void {
   if (block.localName === "p") markEnd(block, kind, tracking);
-  for (const row of elementsIn(block, "tr")) markRow(row, kind, tracking);
+  for (const row of rowsOf(block)) markRow(row, kind, tracking);
 }
 
 export function markRow(row: Element, kind: "ins" | "del", tracking: Tracking): void {

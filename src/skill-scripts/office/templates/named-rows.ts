@@ -10,7 +10,7 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { isNewPicture } from "../word/new-pictures.ts";
 import { bare, MARKS, picturesIn } from "../word/pictures.ts";
-import { cellsOf, columnsOf, type NewRows } from "./new-rows.ts";
+import { cellsOf, columnsOf, type NewRows, type RowsThatMove } from "./new-rows.ts";
 import { childOf, linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
 import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
@@ -69,6 +69,9 @@ const keyOf = (cells: readonly string[]) =>
     .join("\n")
     .trimEnd();
 
+/** What it is known by where its number changes. */
+const wordsOf = (cells: readonly string[]) => keyOf(cells).replace(/\p{N}+/gu, "");
+
 const namesAbove = (phrase: string) => linesAbove(ROW.exec(phrase)?.[1] ?? "").map(nameOfLine);
 
 /** What is to stand in place of the row, without the lines above it. Null where these would change. */
@@ -92,9 +95,9 @@ function rowsOf(
     .filter((line) => linesAbove(line).length)
     .map((line) => (line.trimStart().startsWith("|") ? cellsNamed(line) : null));
   if (!rows.every((row) => row !== null)) return null;
-  const likeness = rows.map(
-    (row) => row.filter((cell, column) => keyOf([cell]) === keyOf([old[column] ?? ""])).length,
-  );
+  const countSame = (row: readonly string[], textOf: typeof keyOf) =>
+    row.filter((cell, column) => textOf([cell]) === textOf([old[column] ?? ""])).length;
+  const likeness = rows.map((row) => countSame(row, keyOf) + countSame(row, wordsOf));
   const place = Math.max(0, likeness.indexOf(Math.max(...likeness)));
   return { own: rows[place] ?? [], above: rows.slice(0, place), below: rows.slice(place + 1) };
 }
@@ -153,6 +156,8 @@ export interface NamedRows {
   readonly leaving: ReadonlyMap<Element, string>;
   /** Those that come, each beside one that is there. */
   readonly coming: ReadonlyMap<Element, NewRows>;
+  /** By the texts with which they come in elsewhere in their table. */
+  readonly moving: RowsThatMove;
   /** Empty cells that get a picture. */
   readonly filling: ReadonlyMap<Element, string>;
 }
@@ -203,6 +208,19 @@ export async function rowsNamed(
     if (group) group.changes[old] = fresh;
     else rewordings.push({ paragraphs: [paragraph], changes: { [old]: fresh } });
   };
+  const rewordCells = (row: Element, phrase: string, texts: readonly string[]) => {
+    const [columns, named] = [columnsOf(row), cellsNamed(phrase) ?? []];
+    for (const [column, wording] of texts.entries()) {
+      const cell = columns[column] ?? null;
+      if (!keepsPictures(cell, named[column], wording)) throw pictureStays(phrase);
+      if (keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
+      const words = wording.replace(MARKS, "").trim();
+      const change = cell && rewordingOf(cell, words);
+      if (change) reword(change.paragraph, change.old, change.fresh);
+      else if (cell && isNewPicture(words)) filling.set(cell, words);
+      else throw notAsRow(phrase, wording);
+    }
+  };
   for (const [row, phrase] of await findRows(file, parts, changes, isForAll)) {
     const columns = columnsOf(row);
     places.set(phrase, [...(places.get(phrase) ?? []), `[${phrase}]`]);
@@ -214,7 +232,6 @@ export async function rowsNamed(
     const added = [...fresh.above, ...fresh.below];
     if (row.nodeName === "w:tr" && ![fresh.own, ...added].flat().some(Boolean)) {
       leaving.set(row, phrase);
-      for (const paragraph of paragraphsIn(row)) reword(paragraph, linesOfParagraph(paragraph).trim(), "");
       continue;
     }
     // A cell that goes over several columns has its text in the first.
@@ -227,18 +244,36 @@ export async function rowsNamed(
     )
       throw notAsRow(phrase, text ?? "");
     if (added.length) coming.set(row, fresh);
-    for (const [column, wording] of fresh.own.entries()) {
-      const cell = columns[column] ?? null;
-      if (!keepsPictures(cell, named[column], wording)) throw pictureStays(phrase);
-      if (keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
-      const words = wording.replace(MARKS, "").trim();
-      const change = cell && rewordingOf(cell, words);
-      if (change) reword(change.paragraph, change.old, change.fresh);
-      else if (cell && isNewPicture(words)) filling.set(cell, words);
-      else throw notAsRow(phrase, wording);
-    }
+    rewordCells(row, phrase, fresh.own);
   }
-  return { places, paragraphs, rewordings, leaving, coming, filling };
+  const moving = rowsThatMove(leaving, coming);
+  for (const [texts, row] of moving) {
+    rewordCells(row, leaving.get(row) ?? "", texts);
+    leaving.delete(row);
+  }
+  for (const paragraph of [...leaving.keys()].flatMap(paragraphsIn))
+    reword(paragraph, linesOfParagraph(paragraph).trim(), "");
+  return { places, paragraphs, rewordings, leaving, coming, moving, filling };
+}
+
+/**
+ * The text of a row doesn't tell where a paragraph ends, or which words are bold. So one that comes in again is the old one, also
+ * with the number of its new place.
+ */
+function rowsThatMove(leaving: NamedRows["leaving"], coming: NamedRows["coming"]): RowsThatMove {
+  const moving = new Map<readonly string[], Element>();
+  const left = new Set([...leaving.keys()].filter((row) => !elementsIn(row, "vMerge").length));
+  for (const [beside, { above, below }] of coming)
+    for (const texts of [...above, ...below]) {
+      const isSame = (row: Element) =>
+        row.parentNode === beside.parentNode &&
+        wordsOf(columnsOf(row).map(textOfCell)) === wordsOf(texts) &&
+        picturesIn(row).length === marksIn(texts.join());
+      const row = [...left].find(isSame);
+      if (row) moving.set(texts, row);
+      if (row) left.delete(row);
+    }
+  return moving;
 }
 
 /** To be called once their words have gone. Names those that stay. */
@@ -258,15 +293,15 @@ const MAX_ROWS_SHOWN = 5;
 
 /** To be called before a change. Its answer after that names the rows of Word's tables that have lost their words, and stay. */
 export function watchRowsLeftEmpty(parts: readonly Document[]): () => { rowsLeftEmpty?: string } {
-  const wordsOf = (row: Element) => columnsOf(row).map(textOfCell);
+  const cellsIn = (row: Element) => columnsOf(row).map(textOfCell);
   const before = parts
     .flatMap((part) => elementsIn(part, "tr"))
-    .map((row) => ({ row, cells: wordsOf(row) }))
+    .map((row) => ({ row, cells: cellsIn(row) }))
     .filter(({ row, cells }) => row.nodeName === "w:tr" && cells.some(Boolean));
   return () => {
     const isLeaving = (row: Element) => Boolean(childOf(childOf(row, "trPr") ?? row, "del"));
     const empty = before.filter(
-      ({ row }) => !wordsOf(row).some(Boolean) && !isLeaving(row) && !holdsMore(row),
+      ({ row }) => !cellsIn(row).some(Boolean) && !isLeaving(row) && !holdsMore(row),
     );
     if (!empty.length) return {};
     const named = empty.slice(0, MAX_ROWS_SHOWN).map(({ cells }) => [asPhrase(cells), ""]);

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import JSZip from "jszip";
 import sharp from "sharp";
 import { expect, test } from "vitest";
@@ -74,6 +75,65 @@ test.each([
     expect(await rowsOf("c.docx")).toEqual(rows);
     await change({}, "b.docx c.docx --reject Ann");
     expect(await rowsOf("c.docx")).toEqual(OLD);
+  },
+);
+
+test("a new row above sums that stand out looks like what they add up", async () => {
+  const { change, rows, run, write } = await desk();
+  write(
+    "a.md",
+    "| Work | Fee |\n|---|---|\n| Letter | 90 |\n| **Sum** | **90** |\n| Tax | 9 |\n| **Due** | **99** |",
+  );
+  await run(makeWordDocument, "a.md a.docx");
+  await change({ "| Sum | 90 |": "| Call | 45 |\n| Sum | 135 |" }, "a.docx b.docx");
+  expect((await rows("b.docx")).slice(1, 4)).toEqual(["Letter|90", "Call|45", "*Sum|*135"]);
+});
+
+test.each([
+  [{ "3 Quality": "", "2 Price": "3 Quality|2 Price" }, "1 Goods|3 Quality|2 Price|4 Term"],
+  [{ "3 Quality": "", "2 Price": "2 Quality|3 Price" }, "1 Goods|2 Quality|3 Price|4 Term"],
+  [{ "1 Goods": "", "2 Price": "", "4 Term": "4 Term|2 Price|1 Goods" }, "3 Quality|4 Term|2 Price|1 Goods"],
+])(
+  "a row that goes out and comes in again keeps the paragraphs of its cells and their looks: %j",
+  async (changes, rows) => {
+    const { change, textOf, write } = await desk();
+    const old = ["1 Goods", "2 Price", "3 Quality", "4 Term"];
+    const cell = (name: string) =>
+      new TableCell({
+        children: [{ text: name, bold: true }, { text: `${name.slice(2)} is due.` }].map(
+          (run) => new Paragraph({ children: [new TextRun(run)] }),
+        ),
+      });
+    const children = [
+      new Table({ rows: old.map((name) => new TableRow({ children: [cell(name), cell(name)] })) }),
+    ];
+    write("a.docx", await Packer.toBuffer(new Document({ sections: [{ children }] })));
+    const phrasesOf = (names: string) =>
+      names
+        .split("|")
+        .filter(Boolean)
+        .map((name) => `| ${name} ${name.slice(2)} is due. `.repeat(2).concat("|"))
+        .join("\n");
+    const wordings = Object.entries(changes).map((change) => change.map(phrasesOf));
+    /** "*" stands before bold words. */
+    const paragraphsIn = async (file: string) =>
+      ((await textOf(file)).match(/<w:p>.*?<\/w:p>/gs) ?? [])
+        .map((one) => (one.includes("<w:b/>") ? "*" : "") + one.replace(/<[^>]+>/g, ""))
+        .filter(Boolean);
+    const linesOf = (names: readonly string[]) =>
+      names.flatMap((name) => [
+        `*${name}`,
+        `${name.slice(2)} is due.`,
+        `*${name}`,
+        `${name.slice(2)} is due.`,
+      ]);
+    expect(await change(Object.fromEntries(wordings), "a.docx b.docx")).toMatchObject({ ok: true });
+    expect(await paragraphsIn("b.docx")).toEqual(linesOf(rows.split("|")));
+    await change(Object.fromEntries(wordings), "a.docx t.docx --track Ann");
+    await change({}, "t.docx b.docx --accept Ann");
+    expect(await paragraphsIn("b.docx")).toEqual(linesOf(rows.split("|")));
+    await change({}, "t.docx b.docx --reject Ann");
+    expect(await paragraphsIn("b.docx")).toEqual(linesOf(old));
   },
 );
 

@@ -3,7 +3,8 @@ import type { Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { MARKS } from "../word/pictures.ts";
 import { addParagraph } from "./clauses.ts";
-import { markRow, wrapAsNew } from "./moved-blocks.ts";
+import { NOT_SET, settingOf } from "./looks.ts";
+import { markRow, moveBlock, wrapAsNew } from "./moved-blocks.ts";
 import { childOf, childrenOf, nearest, paragraphsIn, setText, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
@@ -23,12 +24,25 @@ export interface NewRows {
   readonly below: readonly (readonly string[])[];
 }
 
+export type RowsThatMove = ReadonlyMap<readonly string[], Element>;
+
 /** To be called before the words of `row` change. */
-export function addRows(row: Element, { above, below }: NewRows, tracking: Tracking | null): void {
-  const next = row.nextSibling;
+export function addRows(
+  row: Element,
+  { above, below }: NewRows,
+  moving: RowsThatMove,
+  tracking: Tracking | null,
+): void {
   const [likeAbove, likeBelow] = [rowLike(row, -1), rowLike(row, 1)];
-  for (const texts of above) addRow(row, row, { like: likeAbove, texts, tracking });
-  for (const texts of below) addRow(row, next, { like: likeBelow, texts, tracking });
+  const add = (texts: readonly string[], like: Element, next: Node | null): Element => {
+    const moved = moving.get(texts);
+    if (!moved) return addRow(row, next, { like, texts, tracking });
+    if (moved !== next) moveBlock(moved, { parent: row.parentNode, next }, tracking);
+    return moved;
+  };
+  for (const texts of above) add(texts, likeAbove, row);
+  let last = row;
+  for (const texts of below) last = add(texts, likeBelow, last.nextSibling);
 }
 
 const rowsAround = (row: Element): Element[] => {
@@ -36,13 +50,21 @@ const rowsAround = (row: Element): Element[] => {
   return table ? elementsIn(table, "tr").filter((one) => nearest(one, ["tbl"]) === table) : [row];
 };
 
-/** The first row of a table is often its header and the last one its sum, so one between them tells more. */
+const boldCellsIn = (row: Element) =>
+  cellsOf(row).filter((cell) => elementsIn(cell, "b").some((one) => !NOT_SET.test(settingOf(one)))).length;
+
+/**
+ * The first row of a table is often its header and the last one its sum, so one between them tells more. There may be sums and
+ * headings among these too, which stand out.
+ */
 function rowLike(row: Element, side: -1 | 1): Element {
   const rows = rowsAround(row);
   const beside = rows[rows.indexOf(row) + side];
   const formOf = (one: Element) => columnsOf(one).map(Boolean).join();
   const rankOf = (one: Element) => (one === rows[0] ? 0 : one === rows.at(-1) ? 1 : 2);
-  return beside && formOf(beside) === formOf(row) && rankOf(beside) > rankOf(row) ? beside : row;
+  if (!beside || formOf(beside) !== formOf(row)) return row;
+  const isPlainer = rankOf(beside) === rankOf(row) && boldCellsIn(beside) < boldCellsIn(row);
+  return rankOf(beside) > rankOf(row) || isPlainer ? beside : row;
 }
 
 const OF_ONE_ROW = ["ins", "del", "trPrChange", "cellIns", "cellDel", "cellMerge", "tcPrChange", "vMerge"];
@@ -54,7 +76,7 @@ interface Row {
 }
 
 /** It stands in its place before it is filled, since each mark of a change looks there for a number of its own. */
-function addRow(beside: Element, next: Node | null, { like, texts, tracking }: Row): void {
+function addRow(beside: Element, next: Node | null, { like, texts, tracking }: Row): Element {
   const row = elementLike(like, "tr");
   beside.parentNode?.insertBefore(row, next);
   for (const one of childrenOf(like))
@@ -67,6 +89,7 @@ function addRow(beside: Element, next: Node | null, { like, texts, tracking }: R
   remove(...formats.flatMap((format) => OF_ONE_ROW.flatMap((name) => elementsIn(format, name))));
   if (tracking) markRow(row, "ins", tracking);
   goOnFromAbove(row);
+  return row;
 }
 
 /** Whoever copies a row names its picture, which belongs to that row alone. */

@@ -237,7 +237,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
   const levelOf = canHaveNotes ? await headingLevels(file) : () => null;
   const isHeading = (paragraph: Element) => levelOf(paragraph) !== null;
-  for (const [row, fresh] of rows.coming) addRows(row, fresh, tracking);
+  for (const [row, fresh] of rows.coming) addRows(row, fresh, rows.moving, tracking);
   for (const [cell, picture] of rows.filling) fillEmptyCell(cell, picture, tracking);
   const ofRows = rows.rewordings.map((one) =>
     replacePhrases(one.paragraphs, one.changes, {
