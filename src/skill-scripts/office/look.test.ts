@@ -8,22 +8,34 @@ test("amounts line up on the right in any currency, and codes, dates and telepho
   expect([...figures, ...texts].filter(isFigures)).toEqual(figures);
 });
 
-test.each(["سند صرف رقم 5789", "Payment voucher 5789"])(
-  "in a table of bookings, %s has one line, since figures leave it their room",
-  (description) => {
-    const usual = { letters: 9.5, width: 459, padding: 8 };
-    const row = ["8763", "01/08/2026", description, "140,632.837", "201,510.447", "160,015.152"];
-    const { padding, shares } = narrowedTable([row], usual) ?? {
-      ...usual,
-      shares: columnShares([row], usual),
-    };
-    const letters = shares.map((share) => (share * usual.width - 2 * padding) / usual.letters);
-    // As Arial has them, which is narrower than most.
-    expect(letters[2]).toBeGreaterThan(10.3);
-    for (const figure of letters.slice(3)) expect(figure).toBeGreaterThan(5.6);
-    expect(padding).toBeGreaterThan(5);
-  },
-);
+test.each([
+  ["سند صرف رقم 5789", 9.2],
+  ["Payment voucher 5789", 10.3],
+])("in a table of bookings, %s has one line, since figures leave it their room", (description, width) => {
+  const usual = { letters: 9.5, width: 459, padding: 8 };
+  const row = ["8763", "01/08/2026", description, "140,632.837", "201,510.447", "160,015.152"];
+  const { padding, shares } = narrowedTable([row], usual) ?? {
+    ...usual,
+    shares: columnShares([row], usual),
+  };
+  const letters = shares.map((share) => (share * usual.width - 2 * padding) / usual.letters);
+  // As typefaces without serifs have them.
+  expect(letters[2]).toBeGreaterThan(width);
+  for (const figure of letters.slice(3)) expect(figure).toBeGreaterThan(5.6);
+  expect(padding).toBeGreaterThan(5);
+});
+
+test("in an Arabic invoice, the column with the texts is wider than those with a short word below a heading", () => {
+  const rows = [
+    ["التاريخ", "العمل", "المحامية", "الساعات", "سعر الساعة", "المبلغ (دينار)"],
+    ["16/12/2026", "مراسلات مع المشتري", "رنا", "0.75", "90", "67.50"],
+    ["ضريبة المبيعات 16%", "", "", "", "", "132.84"],
+  ];
+  const room = { letters: 10.5, width: 420, padding: 8 };
+  expect(narrowedTable(rows, room)).toBeNull();
+  const [, work = 0, ...others] = columnShares(rows, room);
+  expect(work).toBeGreaterThan(1.1 * Math.max(...others));
+});
 
 test.each([
   ["توقيع المبلِّغة", "توقيع المسؤولة"],

@@ -68,8 +68,10 @@ const WORDY_CELL_WIDTH = 20;
 const EMPTY_COLUMN_WIDTH = 24;
 /** Of a letter's size. */
 const DIGIT_WIDTH = 0.556;
-/** In a header that is bold. Short words are the ones with an "M" or a "W". */
-const LETTER_WIDTH = 0.6;
+/** Of a longer word, which may break. */
+const LONGEST_WORD = 10;
+/** Beside a word, whose typeface may be wider than the usual one. */
+const SPARE = 0.35;
 
 /** Of those that are not as wide as a digit. */
 const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
@@ -78,7 +80,8 @@ const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
   [/[\s.,:;'’!|()[\]/ijl-]/g, 0.33],
   [/[MWmw@%]/g, 0.95],
   [/\p{Lu}/gu, 0.72],
-  [/\p{Script=Arabic}/gu, 0.65],
+  [/[سشصض]/g, 0.95],
+  [/\p{Script=Arabic}/gu, 0.5],
   [WIDE_CHARACTERS, 1],
 ];
 /** A bold header, or another typeface than Arial. */
@@ -180,10 +183,10 @@ export function columnShares(
   const columns = (rows[0] ?? []).map((_, column) => {
     const cells = rows.map((row) => row[column] ?? "");
     const widest = Math.max(...cells.map(textWidth));
-    const word = Math.min(16, Math.max(0, ...cells.flatMap(unbrokenWidths)));
+    const word = Math.max(SPARE, ...cells.flatMap(unbrokenWidths));
     const least = isEmpty[column]
       ? (partToWriteIn({ letters, width, padding }, lines.length) + 2 * padding) / width
-      : shareFor((1 + word) * LETTER_WIDTH);
+      : shareFor(word);
     const isWordy = widest > WHOLE_CELL_WIDTH;
     return {
       least,
@@ -216,7 +219,7 @@ export function columnShares(
 const missing = ({ whole, least }: { whole: number; least: number }) => whole - least;
 
 const LEAST_PADDING = 2.5;
-/** What a table may lose so that each of its rows is one line. */
+/** What a table may lose so that its texts have fewer lines. */
 const PADDING_FOR_LINES = 0.6;
 const LEAST_SCALE = 0.55;
 
@@ -234,6 +237,10 @@ export function narrowedTable(rows: readonly (readonly string[])[], { letters, w
   const words = wordWidths(rows, letters);
   const room = (width - sumOf(words)) / (2 * words.length);
   if (room >= padding) return null;
+  // Long texts need more than their longest word, or their column would be the narrowest.
+  const less = padding * PADDING_FOR_LINES;
+  if (room > less)
+    return { scale: 1, padding: less, shares: columnShares(rows, { letters, width, padding: less }) };
   const left = Math.max(room, LEAST_PADDING);
   const scale = Math.max(LEAST_SCALE, Math.min(1, (width - 2 * left * words.length) / sumOf(words)));
   return { scale, padding: left, shares: sharesOf(words.map((word) => word * scale + 2 * left)) };
@@ -244,11 +251,14 @@ const wordWidths = (rows: readonly (readonly string[])[], letters: number): numb
   (rows[0] ?? []).map((_, column) =>
     rows
       .flatMap((row) => unbrokenWidths(row[column] ?? ""))
-      .reduce((most, one) => Math.max(most, (1 + Math.min(16, one)) * LETTER_WIDTH * letters), 0),
+      .reduce((most, one) => Math.max(most, one * letters), 0),
   );
 
-const unbrokenWidths = (text: string) =>
-  textWidth(text) <= SHORT_CELL_WIDTH ? [textWidth(text)] : (text.match(/[!-\u2e7f]+/g) ?? []).map(textWidth);
+/** By the size of a letter. */
+const unbrokenWidths = (text: string): number[] =>
+  (textWidth(text) <= SHORT_CELL_WIDTH ? [text] : (text.match(/[!-\u2e7f]+/g) ?? [])).map((word) =>
+    Math.min(LONGEST_WORD, lineWidth(word) + SPARE),
+  );
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 const sharesOf = (values: readonly number[]) => values.map((value) => value / sumOf(values));
