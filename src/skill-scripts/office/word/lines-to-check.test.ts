@@ -1085,6 +1085,7 @@ const CHAPTERS: readonly [label: string, chapter: string][] = [
   ["Art. %", "Titre %"],
   ["%.", "Chapter %"],
   ["المادة %", "الباب %"],
+  ["المادة (%):", "الباب %"],
 ];
 
 test.each(CHAPTERS)(
