@@ -50,6 +50,9 @@ const IS_NUMBER =
 /** Before what a program shows to a service, as in "Authorization: Bearer …". A part for larger expressions, too. */
 export const SIGN_IN = String.raw`(?:["'\x60]?authori[sz]ation\\?["'\x60]?\s?[:=,]\s?\\?["'\x60]?[a-z-]{3,20}|(?<![\p{L}\p{N}])bearer)\s{1,3}`;
 
+/** Alone, the word is also a formal notice, as in most contracts and letters of lawyers, with its days and sums. */
+const ARABIC_ALARM = "(?:جهاز|اجهزه|نظام|لوحه|اطفاء|ايقاف|تعطيل|تشغيل|تفعيل) (?:ال)?انذار";
+
 /**
  * What opens when somebody turns or presses something in an order, which they may tell in words. The locks of programs are
  * files, such as `yarn.lock`, `package-lock.json` and `.~lock.a.xlsx#`. A part for larger expressions, too.
@@ -58,7 +61,7 @@ export const LOCK = [
   "[ck]ombina[tc]?i",
   "tresor(?!erie)|schloss|schliessfach|geldkassette|alarm|padlock|lock ?box|kluis|hangslot|coffre|cadenas|caja fuerte|candado",
   "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|kłodk|zamek|trezor|kilit",
-  "сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|انذار|گاوصندوق|तिजोरी",
+  `сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|${ARABIC_ALARM}|گاوصندوق|तिजोरी`,
   "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<![\\p{L}~]|\\p{L}\\.)(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L}|\\.(?:json|ya?ml|hcl))",
 ].join("|");
 const IS_LOCK = new RegExp(LOCK, "u");

@@ -186,6 +186,11 @@ it.each([
     "| Coffre | gauche 41, droite 17 | Anna |\n保险箱：左转41，右转17\nالخزنة: يمين ٤١ ثم يسار ١٧",
     "| Coffre | ? | Anna |\n保险箱：?\nالخزنة: ?",
   ],
+  [
+    "a.txt",
+    "لإطفاء الإنذار اضغط النجمة ثم 4 ثم 4 ثم 1 ثم 9\nجهاز الإنذار: 4 ثم 4 ثم 1\nالإنذار: 4419",
+    "لإطفاء الإنذار ?\nجهاز الإنذار: ?\nالإنذار: ?",
+  ],
   ["a.txt", "Alarm: 4419, Tresor: links 41, rechts 17", "Alarm: ?, Tresor: ?"],
   ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],
   ["a.txt", `BitLocker: ${Array(8).fill("482913").join("-")}`, "BitLocker: ?"],
@@ -394,6 +399,11 @@ it.each([
   [
     "a.md",
     "200 g Mehl, 3 Eier, 20 min bei 180 Grad\nDann links 200 m, rechts 50 m\nBankdrücken 3 x 12, 60 kg\nDer Alarm geht um 7:30 Uhr.",
+  ],
+  // A formal notice, which is called as an alarm is.
+  [
+    "عقد.docx",
+    "إذا تأخر عن دفع القسط المبين في المادة (4) أكثر من ثلاثين يوماً من إنذاره جاز فسخ العقد.\nبالإشارة إلى الإنذار المؤرخ في 22/12/2026 نطالبكم بدفع 780 ديناراً خلال 7 أيام.",
   ],
   ["notes.md", "We travel in winter. Reset your password by mail."],
   // A developer's day.
