@@ -4,7 +4,7 @@ import { degrees, PDFDocument, PDFString, StandardFonts } from "pdf-lib";
 import { expect, test, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { pageText } from "./page-text.ts";
-import { readPdf } from "./pdf.ts";
+import { lookBesideText, readPdf } from "./pdf.ts";
 import { findTables } from "./pdf-tables.ts";
 
 vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null }));
@@ -82,6 +82,9 @@ test("lam-alef keeps its order, and so do the article and a formula that begins 
   expect(
     (await read([["mLsla L"], ["lmHa 12 la"], ["mTs"], ["5=N mLsla"], ["5 = N mLsla"]])).split("\n"),
   ).toEqual(["لا السلام", "ال 12 الأمل", "سلام", "السلام 5=N", "السلام 5 = N"]);
+  // The file's title is sought there.
+  const { beginning } = await lookBesideText(path.join(folder, "a.pdf"));
+  expect(beginning).toContain("لا السلام\nال 12 الأمل");
 });
 
 test("a vowel sign whose font has no text for it is no figure, which the codes of other fonts may be", async () => {

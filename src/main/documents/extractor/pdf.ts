@@ -74,12 +74,15 @@ export async function lookBesideText(filePath: string) {
   const document = await openPdf(filePath, { maxImageSize: 0 });
   const comments: Comment[] = [];
   let [beginning, words] = ["", ""];
+  // The library gives some Arabic letters, and those that are spread over a line, in the order in which they are drawn.
+  const asWritten = async (page: PDFPageProxy) =>
+    textOfPieces((await piecesOf(page, async () => page)).pieces);
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
     comments.push(...(await readAdditions(page, [])).comments);
     const items = number <= MAX_READ_PAGES ? (await page.getTextContent()).items : [];
     for (const item of items) if ("str" in item) words += item.hasEOL ? `${item.str}\n` : item.str;
-    if (number <= TITLE_PAGES) beginning = words;
+    if (number <= TITLE_PAGES) beginning += `${(await unlessItFails(asWritten(page))) ?? ""}\n`;
     page.cleanup();
   }
   const about = fieldsOf((await document.getMetadata()).info);
