@@ -1257,3 +1257,18 @@ test("what an old document still says at the foot of each page and in its boxes 
     keptFromTemplate: ["File no. 2023-090"],
   });
 });
+
+test("a title whose letters stand apart in the form keeps Arabic words joined", async () => {
+  const form = new Document({
+    styles: { default: { title: { run: { characterSpacing: 5 } } } },
+    sections: [{ children: [new Paragraph({ heading: "Title", text: "Old" }), new Paragraph("Text.")] }],
+  });
+  const titles = { "ar.md": "فاتورة أتعاب", "en.md": "Invoice" };
+  const files = Object.entries(titles).map(([name, title]) => [name, `---\ntitle: ${title}\n---\nA.`]);
+  const { make, part } = desk({ ...Object.fromEntries(files), "f.docx": await Packer.toBuffer(form) });
+  const isJoined = async (name: string) => {
+    await make(`${name}.md ${name}.docx --template f.docx`);
+    return (await part(`${name}.docx`, "word/document.xml")).includes('<w:spacing w:val="0"/>');
+  };
+  expect([await isJoined("ar"), await isJoined("en")]).toEqual([true, false]);
+});

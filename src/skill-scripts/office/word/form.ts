@@ -71,6 +71,7 @@ import {
   isPlainText,
   isRunningText,
   isTextAlone,
+  keepLettersJoined,
   keepLinesBelowTitle,
   keepLinesTogether,
   keepLookOfNotes,
@@ -310,6 +311,7 @@ export async function putInto(
     if (isListed(copy)) wearMark(copy, face);
   }
   await keepLinesTogether(copies, form);
+  await keepLettersJoined(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
   else if (titleLook) keepLinesBelowTitle(replaced, copies);
 

@@ -299,6 +299,22 @@ export async function keepLinesTogether(copies: readonly Element[], form: Office
   }
 }
 
+/** The letters of a title often stand further apart, which would tear Arabic words to pieces. */
+export async function keepLettersJoined(copies: readonly Element[], form: OfficePackage): Promise<void> {
+  const styles = elementsIn(await form.part("word/styles.xml"), "style");
+  const isSpread = (copy: Element) =>
+    styles.some(
+      (one) =>
+        one.getAttribute("w:styleId") === styleOf(copy) &&
+        childOf(childOf(one, "rPr"), "spacing") !== undefined,
+    );
+  for (const copy of copies.filter((one) => /\p{sc=Arabic}/u.test(textOf(one)) && isSpread(one))) {
+    const none = elementLike(copy, "spacing");
+    none.setAttribute("w:val", "0");
+    wearFace(copy, [none]);
+  }
+}
+
 /** Of a paragraph, by itself or by its style. */
 export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
   const styles = await form.part("word/styles.xml");
