@@ -277,12 +277,12 @@ test.each([
   expect([/<w:insideV w:val="single"/.test(xml), /w:fill=/.test(xml)]).toEqual([isRuled, !isRuled]);
 });
 
-test("the days of a calendar stand alike in their fields, however much is written there, and marks as ever", async () => {
+test("the days of a calendar stand alike in their fields, however much is written there, as do texts in two languages, and marks as ever", async () => {
   const days = ["1<br>Luca<br><br>", ...Array.from({ length: 27 }, (_, day) => `**${day + 2}**`)];
   const weeks = [0, 7, 14, 21].map((first) => `| ${days.slice(first, first + 7).join(" | ")} |`);
   const head = (names: string) => `| ${[...names].join(" | ")} |\n${"|---".repeat(names.length)}|\n`;
   const { file } = await paragraphsOf(
-    `---\ntables: ruled\n---\n${head("MTWTFSS")}${weeks.join("\n")}\n\nMarks\n\n${head("?abcde")}${"| Clear?<br>Short? | 1 | 2 | 3 | 4 | 5 |\n".repeat(4)}`,
+    `---\ntables: ruled\n---\n${head("MTWTFSS")}${weeks.join("\n")}\n\nMarks\n\n${head("?abcde")}${"| Clear?<br>Short? | 1 | 2 | 3 | 4 | 5 |\n".repeat(4)}\n\nClauses\n\n${head("ab")}| ${"It runs a year. ".repeat(9)} | ${"مدته سنة. ".repeat(9)} |\n`,
   );
   const fieldsOf = (table?: Element) =>
     (table ? elementsIn(table, "tr") : []).slice(1).flatMap((row) =>
@@ -291,9 +291,10 @@ test("the days of a calendar stand alike in their fields, however much is writte
         return sides.map((side) => side.getAttribute("w:val")).join(" ");
       }),
     );
-  const [calendar, marks] = elementsIn(await file.part("word/document.xml"), "tbl");
+  const [calendar, marks, clauses] = elementsIn(await file.part("word/document.xml"), "tbl");
   expect(new Set(fieldsOf(calendar))).toEqual(new Set(["top left"]));
   expect(new Set(fieldsOf(marks))).toEqual(new Set(["center left", "center right"]));
+  expect(fieldsOf(clauses)).toEqual([expect.stringMatching(/^top/), expect.stringMatching(/^top/)]);
 });
 
 test("a question stands on the page of its figure", async () => {

@@ -897,6 +897,9 @@ function rowsKeeper({ rows, hasHeader }: TableBlock): (row: number) => boolean {
   };
 }
 
+/** Of a cell that is read line by line. */
+const LONG_TEXT = 80;
+
 function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction, isKept = false): Table {
   const { rows, hasHeader, isCalendar, columns, scale, padding } = table;
   const width = twips(textWidthOf(manuscript));
@@ -921,6 +924,7 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
     const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
     const style = !isHeader || isWrittenIn ? "TableText" : hasAllLines ? "RuledHeader" : "TableHeader";
     const keepNext = row === rows.length - 1 ? isKept : staysWithNext(row);
+    const hasTexts = cells.filter((one) => plainText(one).length > LONG_TEXT).length > 1;
     const children = cells.map((given, column) => {
       // LibreOffice draws formulas in black, whatever they stand on.
       const spans = isHeader
@@ -930,8 +934,8 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
       const letters = scale === tableScale(manuscript) ? undefined : Math.floor(manuscript.size * scale * 2);
       return new TableCell({
         width: { size, type: "dxa" },
-        // The days of a week stand at one height, however much is written below them.
-        verticalAlign: hasHeader && (isHeader || !isCalendar) ? "center" : "top",
+        // The days of a week stand at one height, however much is written below them, and so do texts in two languages.
+        verticalAlign: hasHeader && (isHeader || !(isCalendar || hasTexts)) ? "center" : "top",
         ...(isHeader && isThreeLine && { borders: { bottom: lineOf("000000", 6) } }),
         ...(isHeader && !hasAllLines && !isThreeLine && { shading: { fill: manuscript.accent } }),
         children: [
