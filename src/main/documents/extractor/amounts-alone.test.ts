@@ -63,6 +63,11 @@ test("an amount of which only a part was read is read again as far as its ink go
   expect((await amountOf("¥1,800.50", "__,800.50", "¥1,800.50", 60, 40))[0]).toBe("[?]");
 });
 
+test("a whole figure that was taken for a Chinese sign is told by the page's other digits, and never by half", async () => {
+  expect((await amountOf("835", "隐__", "", 60, 0))[0]).toBe("835");
+  expect((await amountOf("8X5", "隐__", "", 60, 0))[0]).toBe("隐");
+});
+
 test("figures behind a real Chinese sign, or with a first digit like the page's others, take no second look", async () => {
   expect(await amountOf("约620", "约620", "")).toEqual(["约620", 0]);
   expect(await amountOf("620", "620", "")).toEqual(["620", 0]);

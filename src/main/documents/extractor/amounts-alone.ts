@@ -5,8 +5,8 @@
  */
 
 import type { Bbox, Line, Symbol as Sign, Word } from "tesseract.js";
-import { digitsOf } from "./figure-signs.ts";
-import { isLikeOthers } from "./look-alikes.ts";
+import { digitsOf, markIn } from "./figure-signs.ts";
+import { isLikeOthers, signsLike } from "./look-alikes.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 import { LEAST_CONFIDENCE } from "./second-reading.ts";
@@ -40,6 +40,7 @@ export async function withAmountsReadAlone(
   readAlone: ReadAlone,
 ): Promise<Line[]> {
   const inner = lines.flatMap(({ words }) => words.flatMap((word) => digitsOf(word).slice(1)));
+  const height = heightOfFigures(lines);
   const result: Line[] = [];
   for (const line of lines) {
     let words: readonly Word[] = line.words;
@@ -53,7 +54,7 @@ export async function withAmountsReadAlone(
       words = withAmount(words, amount, alone);
     }
     for (const word of words) {
-      if (!words.includes(word) || !isDoubtful(word)) continue;
+      if (!words.includes(word) || !(isDoubtful(word) || mayBeFigure(word, height))) continue;
       const place = stretchAround(word.bbox, picture);
       if (place) words = withWholeAmount(words, place, await readAlone(place));
     }
@@ -63,7 +64,60 @@ export async function withAmountsReadAlone(
       words: words.map((word) => (isBroken(word) ? { ...word, symbols: [], text: UNREAD_FIGURE } : word)),
     });
   }
-  return result;
+  return withFiguresByShape(result, picture);
+}
+
+/**
+ * In a column of figures, the recogniser takes a whole one for a Chinese sign or for letters, or loses a digit of it. Within a
+ * typeface each digit looks the same, so the page's other figures tell what stands there.
+ */
+function withFiguresByShape(lines: readonly Line[], picture: GreyPicture): Line[] {
+  const height = heightOfFigures(lines);
+  const isOpen = (word: Word) => isDoubtful(word) || mayBeFigure(word, height);
+  if (height === 0 || !lines.some(({ words }) => words.some(isOpen))) return [...lines];
+  const clear = lines.flatMap(({ words }) => words.filter((word) => AMOUNT.test(word.text) && !isOpen(word)));
+  const signLike = signsLike(
+    clear.flatMap((word) => signsByInk(word, picture)),
+    picture,
+  );
+  return lines.map((line) => {
+    let words: readonly Word[] = line.words;
+    for (const word of words) {
+      if (!words.includes(word) || !isOpen(word)) continue;
+      const place = stretchAround(word.bbox, picture);
+      if (!place) continue;
+      const runs = runsIn(place, picture);
+      const digit = runs.find((run) => run.y1 - run.y0 > HIGHEST_MARK * height);
+      const symbols = runs.map((bbox) => ({
+        text: (digit && markIn(bbox, digit)) ?? signLike(bbox) ?? "",
+        bbox,
+      })) as Sign[];
+      if (symbols.every(({ text }) => text))
+        words = withWholeAmount(words, place, [wordOf({ ...word, confidence: SURE_ALONE }, symbols)]);
+    }
+    return { ...line, words: [...words] };
+  });
+}
+
+const mayBeFigure = ({ text, confidence, bbox }: Word, height: number): boolean =>
+  !/\d/.test(text) &&
+  confidence < LEAST_CONFIDENCE &&
+  Math.abs(bbox.y1 - bbox.y0 - height) <= Math.max(1, MOST_UNEVEN * height);
+
+/** 0 without any. */
+function heightOfFigures(lines: readonly Line[]): number {
+  const figures = lines.flatMap(({ words }) => words.filter(({ text }) => /^\d[\d.,]+$/.test(text)));
+  const heights = figures.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
+  return heights[heights.length >> 1] ?? 0;
+}
+
+/** The recogniser tells their places roughly. None where some touch. */
+function signsByInk({ text, bbox }: Word, picture: GreyPicture): Sign[] {
+  const place = stretchAround(bbox, picture);
+  const runs = place ? runsIn(place, picture) : [];
+  if (runs.length !== text.length) return [];
+  const signs = runs.map((run, index) => ({ text: text[index], bbox: run }) as Sign);
+  return signs.filter((sign) => !/[.,]/.test(sign.text));
 }
 
 const isDoubtful = ({ text, confidence }: Word): boolean =>
@@ -89,13 +143,7 @@ function stretchAround(word: Bbox, picture: GreyPicture): Bbox | undefined {
     y0: Math.max(0, word.y0 - Math.round(height / 4)),
     y1: Math.min(picture.height, word.y1 + Math.round(height / 4)),
   };
-  const isInk = inkIn(band, picture);
-  const rowsAt = (x: number): [top: number, foot: number] | undefined => {
-    let rows: [number, number] | undefined;
-    for (let y = band.y0; y < band.y1; y++) if (isInk(x, y)) rows = [rows?.[0] ?? y, y + 1];
-    return rows;
-  };
-  const runs = runsBetween(word.x0 - 8 * height, word.x1 + 8 * height, picture.width, rowsAt);
+  const runs = runsIn(band, picture, word.x0 - 8 * height, word.x1 + 8 * height);
   const inside = runs.filter(({ x0, x1 }) => x0 + x1 > 2 * word.x0 && x0 + x1 < 2 * word.x1);
   const high = inside.filter(({ y0, y1 }) => y1 - y0 > height / 2);
   const [top, foot] = (["y0", "y1"] as const).map(
@@ -125,15 +173,13 @@ function stretchAround(word: Bbox, picture: GreyPicture): Bbox | undefined {
   return { x0: from.x0, x1: last.x1, y0: Math.max(0, top - 1), y1: Math.min(picture.height, foot + rim) };
 }
 
-function runsBetween(
-  start: number,
-  end: number,
-  width: number,
-  rowsAt: (x: number) => [top: number, foot: number] | undefined,
-): Bbox[] {
+/** Of columns with ink, each as high as that. */
+function runsIn(band: Bbox, picture: GreyPicture, start = band.x0, end = band.x1): Bbox[] {
+  const isInk = inkIn(band, picture);
   const runs: Bbox[] = [];
-  for (let x = Math.max(0, start); x < Math.min(width, end); x++) {
-    const rows = rowsAt(x);
+  for (let x = Math.max(band.x0, start); x < Math.min(band.x1, end); x++) {
+    let rows: [top: number, foot: number] | undefined;
+    for (let y = band.y0; y < band.y1; y++) if (isInk(x, y)) rows = [rows?.[0] ?? y, y + 1];
     if (!rows) continue;
     const [y0, y1] = rows;
     const last = runs.at(-1);

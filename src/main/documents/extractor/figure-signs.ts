@@ -78,7 +78,7 @@ function withClearSigns(word: Word): Word {
     if (isBracket(sign))
       return isAsHighAs(sign, before) || isAsHighAs(sign, next) ? { ...sign, text: "1" } : sign;
     if (!isDigit(before) || !isDigit(sign) || !isDigit(next)) return sign;
-    return { ...sign, text: markIn(sign.bbox, before) ?? sign.text };
+    return { ...sign, text: markIn(sign.bbox, before.bbox) ?? sign.text };
   });
   return textOf(symbols) === textOf(word.symbols) ? word : { ...word, symbols, text: textOf(symbols) };
 }
@@ -92,7 +92,8 @@ function isAsHighAs({ bbox: { y0, y1 } }: Sign, digit: Sign | undefined): boolea
   return Math.max(Math.abs(y0 - digit.bbox.y0), Math.abs(y1 - digit.bbox.y1)) < COMMA_FOOT * height;
 }
 
-function markIn(ink: Bbox, { bbox: { y0, y1 } }: Sign): string | undefined {
+/** Undefined where the ink reaches too high for a comma or a point beside the digit. */
+export function markIn(ink: Bbox, { y0, y1 }: Bbox): string | undefined {
   const height = y1 - y0;
   if (ink.y0 < y1 - HIGHEST_MARK * height) return undefined;
   return ink.y1 > y1 + COMMA_FOOT * height ? "," : ".";
@@ -146,7 +147,7 @@ function partsOf(word: Word, usual: number, picture: GreyPicture): Word[] {
   for (const [index, sign] of word.symbols.entries()) {
     const step = wide.find(({ to }) => to.bbox.x1 === sign.bbox.x1);
     const ink = step && inkBetween(step, picture);
-    const mark = step && ink && markIn(ink, step.from);
+    const mark = step && ink && markIn(ink, step.from.bbox);
     // Boxes that overlap stand in the wrong place, and the ink is that of a digit.
     const isMisplaced = (word.symbols[index + 1]?.bbox.x0 ?? sign.bbox.x1) < sign.bbox.x1;
     if (ink && !mark) return [isMisplaced ? word : { ...word, text: UNREAD_FIGURE }];

@@ -2,9 +2,9 @@ import type { Bbox, Line } from "tesseract.js";
 import { isMostlyArabic } from "./arabic.ts";
 import { isBeside } from "./line-beginnings.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
-import { chineseShareOf, lineText, meanConfidence } from "./recognised-lines.ts";
+import { CLEAR_CONFIDENCE, chineseShareOf, lineText, meanConfidence } from "./recognised-lines.ts";
 import { LEAST_CONFIDENCE, type ReadWord, type TextLine } from "./second-reading.ts";
-import { around } from "./sign-places.ts";
+import { around, isChinese } from "./sign-places.ts";
 
 /** Those of tables, before what stands below them. */
 export function withLinesBetween(lines: readonly Line[], ofTables: readonly Line[]): Line[] {
@@ -23,10 +23,12 @@ const isDoubtfulSign = ({ text, confidence }: ReadWord): boolean =>
 export function withPassedOver(lines: readonly TextLine[], passedOver: readonly TextLine[]): TextLine[] {
   const result = [...lines];
   for (const { words: all, bbox } of passedOver) {
-    const isChinese =
+    // Specks don't read as a clear Chinese sign, and the others beside one are the rest of a name.
+    const isText =
       chineseShareOf({ lines: [{ words: all, bbox }] }) > 1 / 2 &&
-      meanConfidence([{ words: all }]) >= LEAST_CONFIDENCE;
-    const words = isChinese
+      (meanConfidence([{ words: all }]) >= LEAST_CONFIDENCE ||
+        all.some(({ text, confidence }) => isChinese(text) && confidence >= CLEAR_CONFIDENCE));
+    const words = isText
       ? all.map((word) => (isDoubtfulSign(word) ? { ...word, text: UNREAD_FIGURE } : word))
       : all.filter(
           ({ text, confidence }) =>

@@ -1,6 +1,7 @@
 /* Behind an amount the recogniser expects a digit, and takes the S of "72,10 S" for a 5. The page's other letters tell. */
 
 import type { Bbox, Symbol as Sign, Word } from "tesseract.js";
+import { distinct } from "../../../shared/values/index.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 
 /** Each letter is compared in so many points. */
@@ -32,6 +33,19 @@ export const isLikeOthers = (digit: Sign, signs: readonly Sign[], picture: GreyP
     signs.filter(({ text }) => text === digit.text),
     picture,
   ) !== undefined;
+
+/** Answers what the ink at a place shows: undefined where it looks like none of the signs, or like several. */
+export function signsLike(signs: readonly Sign[], picture: GreyPicture): (bbox: Bbox) => string | undefined {
+  const known = signs.map(({ text, bbox }) => ({ text, bbox, shape: shapeOf(bbox, picture) }));
+  return (bbox) => {
+    const shape = shapeOf(bbox, picture);
+    const alike = known.filter(
+      (other) => isAsLarge(other.bbox, bbox) && differenceOf(shape, other.shape) < SAME_SHAPE,
+    );
+    const [text, ...others] = distinct(alike.map((other) => other.text));
+    return others.length === 0 ? text : undefined;
+  };
+}
 
 function likeliest(sign: Sign, signs: readonly Sign[], picture: GreyPicture): Sign | undefined {
   const shape = shapeOf(sign.bbox, picture);

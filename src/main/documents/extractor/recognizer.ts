@@ -80,7 +80,13 @@ import {
   withRowsJoined,
 } from "./ruled-tables.ts";
 import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling-lines.ts";
-import { compared, LAST_COMPARISON_SECONDS, LEAST_CONFIDENCE, settled } from "./second-reading.ts";
+import {
+  compared,
+  figuresMissing,
+  LAST_COMPARISON_SECONDS,
+  LEAST_CONFIDENCE,
+  settled,
+} from "./second-reading.ts";
 import { isChinese, withPlaces, withPlacesOfSigns } from "./sign-places.ts";
 import { withSignsOfSums } from "./signs-of-sums.ts";
 
@@ -217,8 +223,10 @@ export async function startRecognizer(): Promise<Recognizer> {
       if (isSmall && scale < MIN_ENLARGEMENT) return textOf(page);
       const again = await readAt(Math.round(scale * first), page.rotateRadians, !isSmall);
       if (!again) return textOf(page);
-      const both = isSmall ? compared(again, page, scale) : compared(page, again, 1 / scale);
-      return textOf(await settled(both, ({ bbox }) => readAlone(both.upright, bbox)));
+      const [better, other, ratio] = isSmall ? [again, page, scale] : [page, again, 1 / scale];
+      const both = compared(better, other, ratio);
+      const lines = withPassedOver(both.lines, figuresMissing(better, other, ratio));
+      return textOf(await settled({ ...both, lines }, ({ bbox }) => readAlone(both.upright, bbox)));
     },
     async placeWords(picture, dotsPerInch) {
       const page = await recognize(picture, dotsPerInch);

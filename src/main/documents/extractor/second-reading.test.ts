@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { compared, type ReadWord, secondReadings, settled } from "./second-reading.ts";
+import { compared, figuresMissing, type ReadWord, secondReadings, settled } from "./second-reading.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -45,6 +45,18 @@ test.each([
   expect(
     lines.flatMap(({ words }) => words).map((word) => (word.confidence < 70 ? "unsure" : word.text)),
   ).toEqual([told]);
+});
+
+test("a sure figure that only the other reading has seen comes in at its place, once the word alone tells the same", async () => {
+  vi.spyOn(process, "uptime").mockReturnValue(1);
+  const other = lineOf("菊@0+2%92  55@4+2%96  17@20+2%96  46@30+2%60", 0.5);
+  const lines = figuresMissing(lineOf("菊@0+2%92  5@4+2%90"), other, 2);
+  expect(lines.map(({ bbox }) => bbox)).toEqual([{ x0: 200, x1: 219, y0: 0, y1: 20 }]);
+  const told = async (text: string) => {
+    const [line] = (await settled({ lines }, async () => ({ text, confidence: 92 }))).lines;
+    return line?.words.map((word) => (word.confidence < 70 ? "unsure" : word.text));
+  };
+  expect([await told("17"), await told("11")]).toEqual([["17"], ["unsure"]]);
 });
 
 test.each([

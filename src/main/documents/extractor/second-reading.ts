@@ -72,6 +72,29 @@ export function compared<Page extends ReadLines>(page: Page, again: ReadLines, s
 }
 
 /**
+ * The sure figures of the other reading where this one has found nothing: at another size, the layout analysis passes over
+ * others. They are still to be settled. `scale` is as above.
+ */
+export function figuresMissing(page: ReadLines, again: ReadLines, scale: number): TextLine[] {
+  const scaled = ({ x0, x1, y0, y1 }: Bbox): Bbox => ({
+    x0: Math.round(x0 * scale),
+    x1: Math.round(x1 * scale),
+    y0: Math.round(y0 * scale),
+    y1: Math.round(y1 * scale),
+  });
+  const known = page.lines.flatMap(({ words }) => words.map(({ bbox }) => bbox));
+  const isFree = (bbox: Bbox) =>
+    !known.some((one) => one.x0 < bbox.x1 && one.x1 > bbox.x0 && one.y0 < bbox.y1 && one.y1 > bbox.y0);
+  return again.lines.flatMap(({ words }) =>
+    words.flatMap((word) => {
+      const bbox = scaled(word.bbox);
+      if (!/\p{N}/u.test(word.text) || word.confidence < LEAST_CERTAIN || !isFree(bbox)) return [];
+      return { words: [{ ...word, bbox, confidence: 0, otherwise: figuresIn([word]) }], bbox };
+    }),
+  );
+}
+
+/**
  * Rare signs, as in names, are hard to read even where they are read right: the other reading may have found the same one
  * with more certainty. The recogniser tells the places of signs not well enough to say which of two others' it is, unless it
  * stands alone.
