@@ -150,13 +150,8 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
 
     alertTaskDue({ id, sessionId, scheduled, isAsking }) {
       if (wasClosedDue(id)) return;
-      const { title, prompt, reminds } = scheduled;
-      // Its own words may be all that the user needs, as a number to call.
-      const words = saysMore({ title, prompt }) ? `${cutWithMark(prompt, TASK_CHARS)}\n` : "";
-      const waitsFor = isAsking ? "notify.taskDueAsks" : "notify.taskDue";
-      // Whoever reads it has been reminded, and the assistant has nothing to do.
-      const late = reminds && lateInWords(scheduled, Date.now());
-      const body = words + t(reminds ? "notify.reminderDue" : waitsFor) + (late ? ` (${late})` : "");
+      const { title, reminds } = scheduled;
+      const body = dueWords(scheduled, isAsking ? "notify.taskDueAsks" : "notify.taskDue");
       if (reminds) toldWhenDue.add(id);
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
@@ -205,6 +200,16 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       }
     },
   };
+}
+
+/** What is due, and for a run that does more than remind, what it waits for. */
+export function dueWords(scheduled: ScheduledRequest, waitsFor = ""): string {
+  const { title, prompt, reminds } = scheduled;
+  // Its own words may be all that the user needs, as a number to call.
+  const words = saysMore({ title, prompt }) ? `${cutWithMark(prompt, TASK_CHARS)}\n` : "";
+  // Whoever reads it has been reminded, and the assistant has nothing to do.
+  const late = reminds && lateInWords(scheduled, Date.now());
+  return words + t(reminds ? "notify.reminderDue" : waitsFor) + (late ? ` (${late})` : "");
 }
 
 /** One line is enough to find it again, and leaves the room to other work. */

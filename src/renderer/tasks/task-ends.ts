@@ -6,7 +6,7 @@ import {
 } from "../../shared/conversation/index.ts";
 import { client } from "../base/index.ts";
 import { runtimeStore, type TurnOutcome } from "../live-turn/index.ts";
-import type { EndedTask } from "./completion-alerts.ts";
+import { dueWords, type EndedTask } from "./completion-alerts.ts";
 
 /**
  * Hands on the ends of tasks. A turn that failed may be repeated at once, or gone over again: that is decided after its
@@ -25,8 +25,11 @@ export function createTaskEnds(tell: (task: EndedTask) => void): (turn: TurnOutc
     if (type === "turn.interrupted") return;
     const answer = await client.getTurnSuccessor(task.sessionId, turnId);
     if (answer.ok && answer.successorId) spentBefore.set(answer.successorId, { id, durationMs, scheduled });
-    else if (!(scheduled && task.ok && isSilentAnswer(task.snippet)))
-      tell({ ...task, id, durationMs, ...(scheduled && { scheduled }) });
+    else if (!(scheduled && task.ok && isSilentAnswer(task.snippet))) {
+      // What only reminds needs no model: without an answer, its own words do.
+      const reminder = !task.ok && scheduled?.reminds && { ok: true, snippet: dueWords(scheduled) };
+      tell({ ...task, ...reminder, id, durationMs, ...(scheduled && { scheduled }) });
+    }
   };
 }
 

@@ -412,6 +412,10 @@ test("a task is over once nothing repeats its turn, counts from the first attemp
     runtimeStore.syncCommittedMessages("s", requests as never);
     await end("quiet", "turn.completed", "–");
     await end("loud", "turn.completed", "Buy eggs.");
+    const reminder = buildTaskPrompt({ title: "Flowers", prompt: "Water them", reminds: true });
+    const request = { role: "user", turnId: "offline", content: reminder };
+    runtimeStore.syncCommittedMessages("s", [request] as never);
+    await end("offline", "turn.failed", "The model cannot be reached.");
     return told;
   });
   const scheduled = { title: "Eggs", prompt: "Tell me when they are out" };
@@ -419,6 +423,8 @@ test("a task is over once nothing repeats its turn, counts from the first attemp
     { id: "first", sessionId: "s", ok: true, durationMs: 10_000, snippet: "" },
     { id: "alone", sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
     { id: "loud", sessionId: "s", ok: true, durationMs: 5000, snippet: "Buy eggs.", scheduled },
+    // The user has what they asked for.
+    expect.objectContaining({ id: "offline", ok: true, snippet: "Water them\nThis is your reminder." }),
   ]);
 });
 
