@@ -428,7 +428,7 @@ test("the question tells each fate once with all its files, and names the tasks 
         /^To the trash, created in “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
       ),
       "To the trash, created in “its 18.50 after all”:\nb.docx, c.docx",
-      "Edited since, and left as it is:\nedited.md",
+      "Edited since, and left as it is:\nedited.md\nTo have it back as it was, ask the assistant.",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
       `What was done there for “${nuts}…” stays until you reject that too.`,
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",
@@ -575,7 +575,7 @@ test("what could not be taken back stays, with the reason", async () => {
   await expect.poll(shownFiles).toEqual(["/ws/open.db", "/ws/edited.md"]);
   expect(await textsOf(".toast-msg")).toEqual([
     "New files removed: added.md. They are in the trash, or in “Versions”.",
-    "Edited since, and left as it is: edited.md",
+    "Edited since, and left as it is: edited.md. To have it back as it was, ask the assistant.",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
   ]);
