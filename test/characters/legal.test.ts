@@ -22,6 +22,14 @@ test("the legal counsel does not answer without its law texts, and cites them on
   onTestFinished(() => endRun(app, gateway, service));
   const { page } = app;
   const sessionId = await app.activeSessionId();
+  const offersSearch = () =>
+    JSON.stringify(gateway.turns().at(-1)?.body.tools).includes("tovix_legal_search");
+
+  // Without law texts a search would only fail.
+  gateway.reply("Here it is.");
+  await app.say("Write a contract with the hotel");
+  await untilQuiet(app, sessionId);
+  expect([gateway.turns().length, offersSearch()]).toEqual([1, false]);
 
   // The service switches characters on just after the window has opened.
   await expect
@@ -38,7 +46,7 @@ test("the legal counsel does not answer without its law texts, and cites them on
   await app.say("How long may a probation last?");
   await expect.poll(() => page.locator("body").innerText()).toContain("it needs law texts");
   await untilQuiet(app, sessionId);
-  expect(gateway.turns()).toEqual([]);
+  expect(gateway.turns()).toHaveLength(1);
   await expect.poll(() => page.locator("#promptInput").inputValue()).toBe("How long may a probation last?");
 
   gateway.reply(
@@ -46,8 +54,9 @@ test("the legal counsel does not answer without its law texts, and cites them on
     "Six months.",
   );
   await page.locator("#promptInput").press("Enter");
-  await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(2);
-  const cited = String(gateway.turns()[1]?.body.messages.at(-1)?.content);
+  await expect.poll(() => gateway.turns().length, { timeout: 60_000 }).toBe(3);
+  expect(offersSearch()).toBe(true);
+  const cited = String(gateway.turns()[2]?.body.messages.at(-1)?.content);
   expect(cited).toContain("第十九条");
   expect(cited).toContain("2026.1");
 });

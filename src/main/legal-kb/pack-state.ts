@@ -29,6 +29,8 @@ export function installedLegalKnowledgePack(root: string): InstalledLegalPack | 
   return isVersion(version) && existsSync(folder) ? { version, path: folder } : null;
 }
 
+export const hasLegalTexts = (root: string): boolean => installedLegalKnowledgePack(root) !== null;
+
 export function recordInstalledPack(root: string, pack: InstalledLegalPack, sha256: string): void {
   const state = readLegalKnowledgePackState(root);
   const entry = { packId: PACK_ID, ...pack, sha256, installedAt: new Date().toISOString() };

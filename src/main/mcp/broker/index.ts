@@ -40,7 +40,11 @@ await serveOverStdio("tool-broker-mcp", () =>
       characters: createLazyCharacterLibrary(),
       readTasks: createTaskReader(),
       provideLearningGuide: learningGuideFrom(process.env),
-      legalKnowledgeManager: { search: (request) => searchLegalKnowledge(legalKnowledgePackRoot(), request) },
+      ...(process.env.TOVIX_LEGAL_TEXTS && {
+        legalKnowledgeManager: {
+          search: (request) => searchLegalKnowledge(legalKnowledgePackRoot(), request),
+        },
+      }),
       runtimePackInstaller: { PACK_SPECS, installedRuntimePackIds, runtimePackJob, startRuntimePackInstall },
     },
     runtimeIdentity: identityOfEnvironment(),

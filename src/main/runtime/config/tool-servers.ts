@@ -5,11 +5,13 @@ import { isPlainRecord, OWNER_ONLY, readJsonFile, writeJsonFileAtomic } from "..
 import {
   type LearnedSystem,
   learnedMapsStamp,
+  legalKnowledgePackRoot,
   longTaskDbPath,
   PROJECT_ROOT,
   readLearnedSystems,
   userDataPath,
 } from "../../config/index.ts";
+import { hasLegalTexts } from "../../legal-kb/index.ts";
 import { learnedToolsOf, serverNameForSystem, withOwnToolNames } from "../../tools/index.ts";
 import { type BrowserRuntime, playwrightMcpServer, resolvePlaywrightRuntime } from "./browser-runtime.ts";
 import type {
@@ -108,6 +110,8 @@ function buildToolBrokerMcpEntry(
     process.env.TOVIX_RUNTIME_IDENTITY_V1 !== "0" && identity?.secret && identity.registryPath;
   return ownServer(OWN_TOOL_SERVERS.tovix_tool_broker.script, {
     ...(process.env.TOVIX_CHARACTER_WORLDS === "0" && { TOVIX_CHARACTER_WORLDS: "0" }),
+    // A search without them fails in front of a user who has asked for none. Once they are there, a new server offers it.
+    ...(hasLegalTexts(legalKnowledgePackRoot()) && { TOVIX_LEGAL_TEXTS: "1" }),
     ...(context && { TOVIX_TOOL_BROKER_CONTEXT: context }),
     ...(identified && {
       TOVIX_RUNTIME_IDENTITY_V1: "1",
