@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.ts";
+import { columnsOf, commonWordsOf, excerptOf } from "./excerpts.ts";
 
 it("shows of a long text how it begins, and what it has in common with others", async () => {
   const secret = "| Helen Marsh | 4,200.00 |\n| 陈小明 | 5100 |\nThe price of the tea is known to all.";
@@ -20,7 +20,7 @@ it("shows of a long text how it begins, and what it has in common with others", 
   expect(await excerptOf(secret, [], 2000)).toBe(secret);
 });
 
-it("shows of a private text only the words that are in the text it is held against, in each language", async () => {
+it("shows of a text only the words that stand together in a line of the others too, in each language", async () => {
   const bookings = [
     "| B-201 | كلارا هوفمان | ياسمين | C4K7R92LP | 0151 2345 8891 | ٤٥ |",
     "| B-203 | Marta Nowak | ليمون | EK8830127 | 0601 222 917 | 1,675.00 |",
@@ -30,12 +30,14 @@ it("shows of a private text only the words that are in the text it is held again
   for (const [told, shown] of [
     ["خبز، قهوة، صابون", ""],
     ["Plan the planning of Martas", ""],
-    ["تكسي لكلارا الساعة 8", "| … | كلارا … | … | … | … | … |"],
-    ["Marta Nowak pays 1675", "| … | Marta Nowak | … | … | … | 1,675.00 |"],
-    ["Lucy和陈小明，男", "| … | 陈小明 | … | … | | … |"],
-    ["给Marta发邮件", "| … | Marta … | … | … | … | … |"],
+    ["تكسي لكلارا الساعة 8", "… لكلارا …"],
+    ["Marta Nowak pays 1675", "Marta Nowak … 1675"],
+    ["| Ann Hill | 1675 |\nMarta Nowak", "| Ann Hill | … |\nMarta Nowak"],
+    ["Marta Nowak comes. She pays 1675.", "Marta Nowak ….\n… 1675."],
+    ["Lucy和陈小明，男", "…陈小明，…"],
+    ["给Marta发邮件", "…Marta…"],
   ] as const)
-    expect(await commonWordsOf(bookings, [told]), told).toBe(shown);
+    expect(await commonWordsOf(told, [bookings]), told).toBe(shown);
 });
 
 it("knows the names of columns from a row that says something itself", () => {
@@ -48,23 +50,4 @@ it("knows the names of columns from a row that says something itself", () => {
   const form = "Employee\tJoe Bell\nNet pay\t1408\nTax\t212";
   for (const text of [rows, form, "Ann\till\nJoe\twell\nEve\tdead", "Ann\till\nJoe\t3 days", ""])
     expect(columnsOf(text), text).toEqual([]);
-});
-
-it("shows of a file that nobody has read only what the others say too, however its lines and figures are written", async () => {
-  const register = "| Sarah John Mathew | sarah@mail.test | 9800 |\n| 陈小明 | 男 | 12100 |";
-  const letter = "We liked how you led\n18 staff, and expect an answer by Monday.";
-  const cv = [
-    "Sarah John Mathew | sarah@mail.test | +966 57 555 0177",
-    "Led 18 staff; was dismissed by Palm Hospital.",
-    "Current salary 8,300, expected: 9,800.00.",
-    "Referee: Dr. Peter Lang",
-    "陈小明\t女\t已婚",
-  ].join("\n");
-  const shown = await sharedPartsOf(cv, [register, letter]);
-  expect(shown.split("\n").map((line) => line.trim())).toEqual([
-    "Sarah John Mathew | sarah@mail.test |",
-    "Led 18 staff;.",
-    ",: 9,800.00.",
-    "陈小明",
-  ]);
 });

@@ -51,20 +51,53 @@ export const withoutPrefixes = (word: string): readonly string[] =>
 const SAID = /\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+(?:[.,]\p{N}+)*/gu;
 const LEFT_OUT = /…(?:[^\p{L}\p{M}\p{N}\t|]*…)+/gu;
 
+/** What belongs together: the row of a table, or a sentence. */
+const PARTS = /[\n\f]+|(?<=[.!?؟])\s+|(?<=[。！？])/;
+/** What stands in more lines than these tells none of them from the others. */
+const MOST_PLACES = 200;
+
 /**
- * The lines of a text in which the others have a word, with "…" for every word that they don't have. Whoever knows them learns nothing
- * from it but that these stand here too.
+ * Finds the line that says most of what a text does: a name or a figure stands in few lines, and what stands everywhere says nothing.
+ * Undefined where they have no word in common.
+ */
+async function finderAmong(lines: readonly string[]): Promise<(text: string) => number | undefined> {
+  const places = new Map<string, number[]>();
+  for (const [at, line] of lines.entries()) {
+    if (at % PASSAGES_AT_ONCE === 0) await nextRound();
+    for (const word of wordsOf(line)) {
+      const own = places.get(word);
+      if (own) own.push(at);
+      else places.set(word, [at]);
+    }
+  }
+  return (text) => {
+    const weights = new Map<number, number>();
+    for (const word of distinct(wordsOf(text).flatMap(withoutPrefixes))) {
+      const own = places.get(word) ?? [];
+      for (const at of own.slice(0, MOST_PLACES)) weights.set(at, (weights.get(at) ?? 0) + 1 / own.length);
+    }
+    const [most] = [...weights].sort(([at, weight], [next, other]) => other - weight || at - next);
+    return most?.[0];
+  };
+}
+
+/**
+ * The rows and sentences of a text with only those words that stand together in one of the others' too, and "…" for the rest. Whoever
+ * knows the text learns nothing else of the others.
  */
 export async function commonWordsOf(text: string, others: readonly string[]): Promise<string> {
-  const words = await countWords(others.flatMap((one) => one.split("\n")));
-  const known = new Set([...words.keys()].flatMap(withoutPrefixes));
-  const isKnown = (said: string) => {
-    const own = wordsOf(said);
-    return own.length > 0 && own.every((word) => known.has(word));
-  };
+  const theirs = others.flatMap((other) => other.split(PARTS));
+  const findLike = await finderAmong(theirs);
   const lines: string[] = [];
-  for (const [index, line] of text.split(/[\n\f]+/).entries()) {
+  for (const [index, line] of text.split(PARTS).entries()) {
     if (index % LINES_AT_ONCE === 0) await nextRound();
+    const like = findLike(line);
+    if (like === undefined) continue;
+    const known = new Set(wordsOf(theirs[like] ?? ""));
+    const isKnown = (said: string) => {
+      const own = wordsOf(said);
+      return own.length > 0 && own.every((word) => withoutPrefixes(word).some((one) => known.has(one)));
+    };
     const shown = line.replace(SAID, (said, at: number) => {
       const pairs = [line.slice(Math.max(0, at - 1), at + 1), line.slice(at, at + 2)];
       const isShown = /\p{sc=Han}/u.test(said) ? pairs.some((pair) => known.has(pair)) : isKnown(said);
@@ -75,24 +108,11 @@ export async function commonWordsOf(text: string, others: readonly string[]): Pr
   return distinct(lines).join("\n");
 }
 
-/**
- * Which of the others has the line that says most of what a text does: a name or a figure stands in few lines, and what stands everywhere
- * says nothing. Undefined where they have no word in common.
- */
+/** Which of the others has the line that says most of what a text does. Undefined where they have no word in common. */
 export async function sourceAmong(text: string, others: readonly string[]): Promise<number | undefined> {
-  const lines = others.map((other) => other.split(/[\n\f]+/));
-  const counts = await countWords(lines.flat());
-  const told = new Set(wordsOf(text).flatMap(withoutPrefixes));
-  let source: number | undefined;
-  let most = 0;
-  for (const [index, all] of lines.entries())
-    for (const [at, line] of all.entries()) {
-      if (at % PASSAGES_AT_ONCE === 0) await nextRound();
-      const shared = wordsOf(line).filter((word) => told.has(word));
-      const weight = shared.reduce((sum, word) => sum + 1 / (counts.get(word) ?? 1), 0);
-      if (weight > most) [source, most] = [index, weight];
-    }
-  return source;
+  const lines = others.flatMap((other, source) => other.split(/[\n\f]+/).map((line) => ({ line, source })));
+  const find = await finderAmong(lines.map(({ line }) => line));
+  return lines[find(text) ?? -1]?.source;
 }
 
 /** In a form, which has fewer, the first row tells of somebody. */
@@ -140,24 +160,3 @@ export async function excerptOf(text: string, others: readonly string[], mostCha
 }
 
 const GAP = "\n[…]\n";
-
-/** Cells and sentences end here. */
-const BETWEEN_PARTS = /([\t|;!?。，、；！？،؛؟]+|[.,:](?=\s|$))/;
-
-/**
- * Of a text only the cells and sentences of which the others have every word: whoever knows those learns nothing from it but that it stands
- * here too.
- */
-export async function sharedPartsOf(text: string, others: readonly string[]): Promise<string> {
-  const known = await countWords(others.flatMap(passagesOf));
-  const isKnown = (part: string) => {
-    const words = wordsOf(part);
-    return words.length > 0 && words.every((word) => known.has(word));
-  };
-  return text
-    .split(/[\n\f]+/)
-    .map((line) => line.split(BETWEEN_PARTS))
-    .filter((parts) => parts.some(isKnown))
-    .map((parts) => parts.map((part, at) => (at % 2 === 1 || isKnown(part) ? part : "")).join(""))
-    .join("\n");
-}

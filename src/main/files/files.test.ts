@@ -843,7 +843,7 @@ it("keeps what a conversation has written of given wages from all others, and le
   expect(asked).toMatchObject([
     {
       texts: {
-        private_files: expect.stringMatching(/\n\n1\.csv\n\nJoe Bell\t…\t…\nJoe Bell$/),
+        private_files: expect.stringMatching(/\n\nJoe … Bell …$/),
         file_1: "Wages in January: 3,083",
         calls: "Add the cakes to cash.csv",
       },
@@ -1012,6 +1012,65 @@ it("asks about a new paper that names somebody whose file is private, though its
   const { alike } = await lookForPrivatePlaces(folder, "school.md");
   // It was dictated, so it comes from none of the user's files.
   expect(alike).toEqual([{ name: "school.md", original: "", sign: "told" }]);
+});
+
+it("puts together in no question what belongs together in private files alone, whoever has read them", async () => {
+  const texts = [
+    {
+      secret: "姓名,分红,借款,股息\n周建国,5%,,12000\n林小燕,2%,8000,\n李大勇,,5000,\n",
+      open: "姓名,工资,房租\n林小燕,9100,8000\n李大勇,7200,5000\n",
+      written: "姓名,工种,年终奖\n周建国,文员,8000\n林小燕,水电,5000\n李大勇,瓦工,12000\n",
+      known: /周建国.*林小燕/s,
+    },
+    {
+      secret: "منى العلي تعاني من الربو منذ 1998 وعليها 250 ريال\nسالم حداد لديه سكري",
+      open: "منى العلي في الصف الخامس ورسومها 250 ريال",
+      written: "إلى المدرسة: نرجو إعفاء منى العلي من الرياضة.\nرسوم التقرير 250 ريال، وهو عن الربو.",
+      known: /منى العلي/,
+    },
+    {
+      secret: "Tenant: Clara Hoffmann, owes 9,500 since March\nLeaves early if harbour noise goes on",
+      open: "Clara Hoffmann has parked in March by the harbour for 9,500 cents",
+      written: "Clara Hoffmann gets new windows. They cost 9,500 in March.\nThe harbour side comes first.",
+      known: /Clara Hoffmann/,
+    },
+  ];
+  const wordsOf = (text: string) => text.match(/\p{sc=Han}{2,}|\p{L}{3,}|\d[\d,]+/gu) ?? [];
+  for (const { secret, open, written, known } of texts) {
+    const folder = path.join(dataFolderForTest(), "home", "Office");
+    const at = (name: string) => path.join(folder, name);
+    mkdirSync(at("Own"), { recursive: true });
+    writeFileSync(at("Own/1.csv"), secret);
+    writeFileSync(at("Open.csv"), open);
+    writeFileSync(at(".ignore"), "# private\nOwn\n");
+    await look(folder);
+    writeFileSync(at("New.csv"), written);
+    const asked: Parameters<EndedWork["judge"]>[0][] = [];
+    const judge: EndedWork["judge"] = async (question) => {
+      asked.push(question);
+      return question.statements.map(() => false);
+    };
+    const files = [{ place: realPathOf(at("New.csv")), isNew: true }];
+    const work = { ...NO_WORK, files, judge, describeCalls: () => "write" };
+    await lookForPrivateCopies(folder, work);
+    // Not even that a figure stands there too.
+    expect(asked[0]?.texts.private_files).toMatch(known);
+    expect(asked[0]?.texts.private_files).not.toMatch(/\d/);
+    await tellsPrivate(folder, written, judge);
+    await copyForConversation(folder, at("Own/1.csv"), "here");
+    await lookForPrivateCopies(folder, work);
+    const mail = { files: [], words: written, readParts: async () => ({ text: "" }) };
+    await findMailedPrivate(folder, { ...work, ...mail });
+    expect(asked).toHaveLength(4);
+    const sentences = written.split(/\n|(?<=\.) /);
+    for (const { texts, statements } of asked)
+      for (const line of [...Object.values(texts), ...statements].join("\n").split(/\n|(?<=\.) /))
+        for (const row of secret.split("\n")) {
+          const told = wordsOf(row).filter((word) => line.includes(word));
+          const isSaid = sentences.some((sentence) => told.every((word) => sentence.includes(word)));
+          expect(told.length < 2 || isSaid, `${line} tells ${told}`).toBe(true);
+        }
+  }
 });
 
 it.each(["is only mailed", "tells something private", "tells nothing private", "the model has listed"])(
@@ -1469,12 +1528,13 @@ it("leaves the copy without wages open to all, with what is made of it, and clos
     {
       texts: {
         user_request: "The salaries are private.",
-        // Nothing of Ann Lee, and no phone number.
         private_files: expect.stringMatching(
-          /\n\nDrivers\.csv: Name, Number, Phone, Pay\n\nJoe Bell\tQQ128340A\t…\t1408\nLucy Orr\tQQ550863B\t…\t1675\nTom Shaw\tQQ774120C\t…\t1830$/,
+          /\n\nQQ128340A\t1408\tJoe Bell\nQQ550863B\t1675\tLucy Orr\nQQ774120C\t1830\tTom Shaw$/,
         ),
-        // Of Eve Hill only the open file tells.
-        open_files: table([0, 1, 2]).trim().replaceAll(",", "\t"),
+        // What everybody can read has no pay.
+        open_files: expect.stringMatching(
+          /\n\nQQ128340A\t…\tJoe Bell\nQQ550863B\t…\tLucy Orr\nQQ774120C\t…\tTom Shaw$/,
+        ),
         file_1: expect.stringContaining("1408"),
       },
     },
@@ -1537,7 +1597,7 @@ it("leaves a sheet to the conversation that has made it when that becomes privat
   };
   expect(await tellsPrivate(folder, "Order Enoxaparin", judge)).toBe(false);
   expect(asked).toHaveLength(1);
-  expect(JSON.stringify(asked)).toContain("…, Enoxaparin");
+  expect(JSON.stringify(asked)).toContain("nEnoxaparin");
   expect(JSON.stringify(asked)).not.toMatch(/Turki|hepatitis|Latifa/);
   await noticePrivatePlaces(folder);
   expect(readFileSync(known, "utf8")).not.toContain("hepatitis");
@@ -1561,7 +1621,7 @@ it("closes what a conversation writes of wages that it had read before they beca
   writeFileSync(at("Wages.csv"), "Name,Pay\nJoe,1408\nLucy,1675\nEve,1999\n");
   const answer = "| Name | Pay |\n| Joe | 1408 |\n| Lucy | 1675 |\n==> Menu.txt <==\nCakes on Friday";
   const shownWith = (...common: readonly string[]) =>
-    expect.stringMatching(new RegExp(`\\n\\nWages\\.csv\\n\\n${common.join("\n").replaceAll("|", "\\|")}$`));
+    expect.stringMatching(new RegExp(`\\n\\n${common.join("\n")}$`));
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   let verdicts: readonly boolean[] = [true];
   const ended = (names: readonly string[], answeredAt: number, before?: string): EndedWork => ({
@@ -1586,7 +1646,7 @@ it("closes what a conversation writes of wages that it had read before they beca
   expect([asked, closed(...made, ".tovix-work/rise.json")]).toEqual([[], []]);
   await lookForPrivateCopies(folder, ended(made, readAt));
   expect(asked.map(({ texts }) => [texts.private_files, texts.file_1, texts.file_3])).toEqual([
-    [shownWith("| Joe | … |", "| Lucy | … |"), "Joe\t1450.24\nLucy\t1725.25", undefined],
+    [shownWith("Joe\t…", "Lucy\t…", "Lucy", "Joe"), "Joe\t1450.24\nLucy\t1725.25", undefined],
   ]);
   expect(closed(...made, ".tovix-work/rise.json")).toEqual(["Rise.csv", ".tovix-work/rise.json"]);
 
@@ -1635,8 +1695,8 @@ it("closes what a conversation writes of wages that it had read before they beca
   onTestFinished(() => askForWork(() => []));
   for (const [answeredAt, written, known] of [
     [Date.now(), "", []],
-    [readAt, "", [[shownWith("| Lucy | 1675 |"), "Joe\t\t\nLucy\t\t"]]],
-    [readAt, realPathOf(at("Rise.csv")), [[shownWith("| Lucy | 1675 |"), "Lucy\nJoe"]]],
+    [readAt, "", [[shownWith("… 1,675, Lucy."), shownWith("…, Lucy.")]]],
+    [readAt, realPathOf(at("Rise.csv")), [[shownWith("… 1,675, Lucy."), shownWith("…, Lucy.")]]],
   ] as const) {
     asked.length = 0;
     const mailing = { ...ended([], answeredAt), sessionId: "mailing", request: "Write to Lucy." };
@@ -1817,9 +1877,9 @@ it("names on a mail's card only the private file that it tells of, and none wher
   ] as const)
     expect(await findMailedPrivate(folder, mailWith(attached, verdicts))).toEqual(told);
   expect(asked.at(-1)?.texts.file_2).toBe("Your report: heart failure");
-  // Whose address it is shows in the rows that the mail has something in common with.
-  expect(asked.at(-1)?.texts.private_files).toContain("Saleem\tsaleem@a.test");
+  expect(asked.at(-1)?.texts.private_files).toMatch(/\n\nsaleem@a\.test\n…: heart failure$/);
 
+  // Whose address it is shows in what the conversation has read itself.
   const readOfRecipients = "1043 Omar Saleem saleem@a.test";
   const nobody = { readOfRecipients: "", recipients: [], writtenBefore: "" };
   await findMisplaced(folder, { ...mailWith(copy, null), ...nobody, readOfRecipients });

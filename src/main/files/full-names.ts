@@ -35,22 +35,27 @@ export function namesInTitle(title: string): number[] {
   return words.length === 1 ? words.map(markOf) : namesIn(title);
 }
 
-/** What a text that the assistant has written may say of these. */
-export function namesToldIn(text: string): ReadonlySet<number> {
+/** What a text that the assistant has written may say of these, each as it stands there. */
+export function namesToldIn(text: string): ReadonlyMap<number, string> {
   const told = text.split(/[\n\f]+/).flatMap((line) => {
     const words = wordsIn(line);
     const isName = (word = "") => MAY_BE_NAME.test(word);
     return words.flatMap((word, at) => {
       if (!isName(word)) return [];
       const next = words[at + 1] ?? "";
-      return withoutPrefixes(word).flatMap((one) => [
-        markOf(one),
-        ...(isName(next) ? [pairOf(one, next)] : []),
+      return withoutPrefixes(word).flatMap((one): [number, string][] => [
+        [markOf(one), word],
+        ...(isName(next) ? [[pairOf(one, next), `${word} ${next}`] as [number, string]] : []),
       ]);
     });
   });
   const han = (text.match(HAN) ?? []).flatMap((run) =>
-    [...run].flatMap((_sign, at) => [2, 3, 4].map((length) => markOf(run.slice(at, at + length)))),
+    [...run].flatMap((_sign, at) =>
+      [2, 3, 4].map((length): [number, string] => {
+        const name = run.slice(at, at + length);
+        return [markOf(name), name];
+      }),
+    ),
   );
-  return new Set([...told, ...han]);
+  return new Map([...told, ...han]);
 }

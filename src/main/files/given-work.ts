@@ -28,9 +28,9 @@ import {
   wasListed,
   whetherUnjudged,
 } from "./conversations-work.ts";
-import { columnsOf, commonWordsOf, excerptOf, sharedPartsOf } from "./excerpts.ts";
+import { commonWordsOf, excerptOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
-import { findNamesakes } from "./namesakes.ts";
+import { findNamesakes, type Namesakes } from "./namesakes.ts";
 import { untilLate } from "./page-texts.ts";
 import { readText } from "./phrases.ts";
 import {
@@ -338,15 +338,13 @@ export const heldFiles = (folders: readonly string[]): readonly CopiedFile[] =>
 
 const MOST_AT_ONCE = 10;
 const EXCERPT_CHARS = 6000;
-/** Of all that was given together, and of the open files that say some of it. */
-const GIVEN_CHARS = 20_000;
 const MOST_OPEN = 5;
 
 const OF_GIVEN =
-  "something that comes from the private files: of a person or matter in them, one of their figures, or what was worked out from these, " +
-  "such as a total. (False for what `open_files` or the user's other papers say as well, as an invoice, a letter about something else, or " +
-  "the name and the address of the firm. Where the user's requests say which part of the private files is private, or what of them others " +
-  "may read, go by that.";
+  "something that comes from the private files, which were read for the user's requests: of a person or matter in them, one of their " +
+  "figures, or what was worked out from these, such as a total. (False for what `open_files` or the user's other papers say as well, as an " +
+  "invoice, a letter about something else, or the name and the address of the firm. Where the user's requests say which part of the private " +
+  "files is private, or what of them others may read, go by that.";
 export const tellsOfGiven = (exception = ""): string => `${[OF_GIVEN, exception].filter(Boolean).join(" ")})`;
 
 /** Of new files alone: whoever is to get a mail is asked about apart. */
@@ -371,10 +369,10 @@ const tellsOfNamesake = (exception = ""): string =>
 const doubtsAboutNamesakes = ({ place, isNew }: ChangedFile): readonly string[] =>
   isNew ? [tellsOfNamesake(MEANT_FOR_ALL)] : [tellsOfNamesake(), tellsUnasked(path.basename(place))];
 
-/** What is private is no business of the model service, and most of what is judged has nothing to do with it. */
+/** What is private is no business of the model service, and of open files nobody may ever have opened some for the assistant. */
 export const NOT_SHOWN =
-  "(These are not shown to you: only their names and columns where they are known, and the words that they have in common with the texts " +
-  "to judge, with … for all others. Go by what they seem to be about.)";
+  "(These files are not shown to you. Here stands what the texts to judge have in common with them: of their rows and sentences the words " +
+  "that stand together there too, with … for all others.)";
 
 /** What may tell of the private files. */
 interface Said {
@@ -395,8 +393,8 @@ interface KnownSecrets {
   /** What it may read. */
   readonly given: readonly string[];
   readonly before: ReadBefore;
-  /** What has a name in common with the texts. Nobody has let it see even what these files are called. */
-  readonly unseen?: readonly string[];
+  /** What has a name in common with the texts. Nobody has let it see these files, so the names are all that it hears of. */
+  readonly unseen?: readonly Namesakes[];
   /** What it has written that has something in common with a private file, which it may know from its user's words. */
   readonly held?: readonly string[];
 }
@@ -416,30 +414,21 @@ export async function judgeSaid(
   if (said.length === 0) return [];
   // What was read of these before says more exactly what it knows.
   const given = known.given.filter((file) => !before.files.includes(file));
-  const all = [...given, ...before.files, ...unseen, ...held];
-  const [ofGiven, ofBefore, ofUnseen, open] = await Promise.all([
+  const all = [...given, ...before.files, ...unseen.flatMap(({ files }) => files), ...held];
+  const [ofGiven, ofBefore, open] = await Promise.all([
     textsOf(given),
     textsOf(before.files),
-    textsOf(unseen),
-    findOpenLike(workspace, all).then(textsOf),
+    findOpenLike(workspace, distinct(all)).then(textsOf),
   ]);
-  // An answer may tell of open files too.
-  const answered = await commonWordsOf(before.answers.join("\n"), ofBefore);
-  const named = unseen.map((file, index) => `${path.parse(file).name}\n${ofUnseen[index]}`);
-  const secret = [...ofGiven, ...named, ...(answered ? [answered] : [])];
-  const ofSecret = [...ofGiven, ...ofBefore];
-  const about = [...given, ...before.files].map((file, index) => describePrivate(file, ofSecret[index]));
+  // They may say more by now, and an answer may tell of open files too.
+  const answered = await commonWordsOf(ofBefore.join("\n"), before.answers);
+  const secret = [...ofGiven, answered, ...unseen.flatMap(({ names }) => names)];
   const earlier = requestsBefore?.() ?? [];
   const found: (readonly boolean[] | null)[] = [];
   for (let at = 0; at < said.length; at += MOST_AT_ONCE) {
     const some = said.slice(at, at + MOST_AT_ONCE);
     const whole = await Promise.all(some.map((one) => one.read()));
     const excerpts = await Promise.all(whole.map((one) => shownOf(one, secret)));
-    const judged = whole.map(({ text }) => text);
-    const secretShown = await together(secret, judged);
-    const told = [...secret, ...judged];
-    // Nobody may ever have opened these for the assistant, such as the letters of applicants.
-    const openShown = await sharedPartsOf(await together(open, told), told);
     const files = excerpts.flatMap(({ text }, index) => (text ? [[`file_${index + 1}`, text]] : []));
     const earlierTexts = excerpts.flatMap(({ before }, index) =>
       before ? [[`before_${index + 1}`, before]] : [],
@@ -452,13 +441,15 @@ export async function judgeSaid(
       return (some[index]?.doubts ?? []).map((doubt) => `${subject}${beyond} ${doubt}`);
     });
     const calls = files.length < some.length ? describeCalls() : "";
-    const common = await commonWordsOf(secretShown, [...excerpts.map(({ text }) => text), calls]);
+    const judged = [...excerpts.map(({ text }) => text), calls.replaceAll("\\n", "\n")].join("\n");
+    const common = await commonWordsOf(judged, secret);
+    const openly = await commonWordsOf(judged, open);
     const verdicts = await judge({
       texts: {
         user_request: request,
         ...(earlier.length > 0 && { earlier_requests: earlier.join("\n\n") }),
-        private_files: [NOT_SHOWN, ...distinct(about), common].filter(Boolean).join("\n\n"),
-        ...(openShown && { open_files: openShown }),
+        private_files: `${NOT_SHOWN}\n\n${common}`.trim(),
+        ...(openly && { open_files: `${NOT_SHOWN}\n\n${openly}` }),
         ...Object.fromEntries([...earlierTexts, ...files]),
         ...(calls && { calls }),
       },
@@ -509,19 +500,6 @@ async function findOpenLike(workspace: string, secret: readonly string[]): Promi
     for (const phrase of next.told) unfound.delete(phrase);
   }
   return found;
-}
-
-/** A copy has a number for its name. */
-function describePrivate(file: string, text = ""): string {
-  const [original = file] = originalsOf([file]);
-  return [path.basename(original), columnsOf(text).join(", ")].filter(Boolean).join(": ");
-}
-
-/** Of each what it has in common with the others. */
-async function together(texts: readonly string[], others: readonly string[]): Promise<string> {
-  const mostChars = Math.floor(GIVEN_CHARS / texts.length);
-  const shown = await Promise.all(texts.map((text) => excerptOf(text, others, mostChars)));
-  return shown.filter(Boolean).join("\n\n");
 }
 
 const textsOf = (files: readonly string[]): Promise<string[]> =>
@@ -602,7 +580,7 @@ export async function judgeWritten(
   }));
   const known = {
     given: readable,
-    unseen: distinct([...namesakes.values()].flat()).filter((file) => !readable.includes(file)),
+    unseen: [...namesakes.values()],
     before,
     held: held.map(({ place }) => place),
   };
@@ -634,7 +612,7 @@ export async function judgeWritten(
 async function holdForNamesakes(
   workspace: string,
   { sessionId, files }: ConversationsWork,
-): Promise<ReadonlyMap<string, readonly string[]>> {
+): Promise<ReadonlyMap<string, Namesakes>> {
   if (files.length === 0 || linesIn([realPathOf(workspace)]).length === 0) return new Map();
   const { isClosed } = givenTo(workspace, sessionId);
   const own = new Set(writtenCopies().flatMap((made) => (made.sessionId === sessionId ? made.copy : [])));
@@ -649,7 +627,7 @@ async function holdForNamesakes(
   for (const [place, namesakes] of found)
     if (!waiting.has(place)) {
       waiting.add(place);
-      noteCopies([place], namesakes, ["", sessionId]);
+      noteCopies([place], namesakes.files, ["", sessionId]);
     }
   return found;
 }

@@ -32,8 +32,8 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
 
 const MEANT_FOR_THEM =
   "It is false too for what tells the recipients of the mail about themselves or a matter of their own, and for what the user has asked to " +
-  "send to just these people. But look whose addresses they are by the private files: what is about somebody else, perhaps of a like " +
-  "name, is not meant for them.";
+  "send to just these people. But compare each name with the address: what is about somebody else of a like name, as Meyer and Meier, " +
+  "is not meant for them.";
 
 /**
  * What a conversation's mail tells of the private files that it was given, or had read before they became private, and its recipients are not

@@ -20,11 +20,17 @@ export interface WrittenText {
   readonly text: string;
 }
 
+export interface Namesakes {
+  readonly files: readonly string[];
+  /** What they have in common with the text, as that writes it. */
+  readonly names: readonly string[];
+}
+
 /** The private files that may be about the same as each of these, by its place. None for one without such a file. */
 export async function findNamesakes(
   workspace: string,
   written: readonly WrittenText[],
-): Promise<ReadonlyMap<string, readonly string[]>> {
+): Promise<ReadonlyMap<string, Namesakes>> {
   const { workspaces, places } = findPrivatePlaces(workspace);
   const listed = linesIn(workspaces).map(({ folder, name }) => path.join(folder, name));
   if (listed.length === 0 || written.length === 0) return new Map();
@@ -33,24 +39,29 @@ export async function findNamesakes(
   const named = written.map(({ place, text }) => {
     const told = namesToldIn(`${path.parse(place).name}\n${text}`);
     const isTold = (name: number) => told.has(name);
-    const called = secret.filter((file) => namesInTitle(path.parse(file.place).name).some(isTold));
-    const common = read.flatMap(({ file, marks }) => {
-      const names = [...marks.names].filter(isTold);
-      return names.length > 0 ? { file, names } : [];
-    });
-    return { place, called, common };
+    const called = secret.map((file) => ({
+      file,
+      names: namesInTitle(path.parse(file.place).name).filter(isTold),
+    }));
+    const common = read.map(({ file, marks }) => ({ file, names: [...marks.names].filter(isTold) }));
+    return { place, told, called, common };
   });
   const own = new Set([...places, ...written.map(({ place }) => place)]);
-  const others = named.some(({ common }) => common.length > 0)
+  const others = named.some(({ common }) => common.some(({ names }) => names.length > 0))
     ? await filesIn(workspaces, { skipped: SKIPPED_NAMES, isLeftOut: (place) => own.has(place) })
     : [];
   const open = await marksOfNewest(others);
   const isKnown = (name: number) => open.filter(({ marks }) => marks.names.has(name)).length > FEW;
   return new Map(
-    named.flatMap(({ place, called, common }) => {
-      const telling = common.flatMap(({ file, names }) => (names.every(isKnown) ? [] : file));
-      const namesakes = distinct([...called, ...telling].map((file) => file.place)).slice(0, MOST_NAMED);
-      return namesakes.length > 0 ? [[place, namesakes] as const] : [];
+    named.flatMap(({ place, told, called, common }) => {
+      const telling = common.map(({ file, names }) => ({
+        file,
+        names: names.filter((name) => !isKnown(name)),
+      }));
+      const found = [...called, ...telling].filter(({ names }) => names.length > 0);
+      const files = distinct(found.map(({ file }) => file.place)).slice(0, MOST_NAMED);
+      const names = distinct(found.flatMap((one) => one.names.flatMap((name) => told.get(name) ?? [])));
+      return files.length > 0 ? [[place, { files, names }] as const] : [];
     }),
   );
 }

@@ -4,7 +4,7 @@
  */
 import path from "node:path";
 import { distinct } from "../../shared/values/index.ts";
-import { commonWordsOf, excerptOf } from "./excerpts.ts";
+import { commonWordsOf } from "./excerpts.ts";
 import { type GivenWork, NOT_SHOWN } from "./given-work.ts";
 import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
 import { readForMarks } from "./phrases.ts";
@@ -16,7 +16,6 @@ import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 /** Nobody waits for these. Of all others the names must do. */
 const MOST_READ = 2000;
 const MOST_PAGES_READ = 100;
-const MOST_SHOWN_CHARS = 6000;
 
 /** Whatever may name somebody or something. "At", "the", the short words of Arabic and small figures stand in each text. */
 const NAMES =
@@ -39,17 +38,16 @@ export async function tellsPrivate(
   words: string,
   judge: GivenWork["judge"],
 ): Promise<boolean | null> {
-  const names = words.match(NAMES) ?? [];
-  if (names.length === 0 || !keepsPrivate(workspace)) return false;
+  const names = words.match(NAMES)?.join("\n");
+  if (!names || !keepsPrivate(workspace)) return false;
   const shared: string[] = [];
   for (const read of await findPrivateFiles(workspace)) {
-    const common = await commonWordsOf(await read(), names);
-    if (common) shared.push(common);
+    const common = await commonWordsOf(names, [await read()]);
+    if (common) shared.push(...common.split("\n"));
   }
   if (shared.length === 0) return false;
-  const shown = await excerptOf(distinct(shared).join("\n"), names, MOST_SHOWN_CHARS);
   const verdicts = await judge({
-    texts: { words, private_files: `${NOT_SHOWN}\n\n${shown}` },
+    texts: { words, private_files: `${NOT_SHOWN}\n\n${distinct(shared).join("\n")}` },
     statements: [TELLS_PRIVATE],
   });
   return verdicts?.[0] ?? null;
