@@ -11,7 +11,7 @@ const ENDS_OF_NAMES = [
   /\p{sc=Latin}\S*\d\s+(?=\d{1,2}(?!\d|\s\d))/u,
   /\p{sc=Latin}\s\d+(?:[./]\d+)?\s+(?=\d{1,2}\s\p{L})/u,
   // A sign stands behind it, as in "Panadol 120mg/5ml: 6 مل". In "localhost:8080 على", it parts nothing.
-  /\p{sc=Latin}[^\p{L}\n]{0,40}[%:;,،)]\s+/u,
+  /\p{sc=Latin}[^\p{L}\n\u200f]{0,40}[%:;,،)]\s+/u,
   /(?<!\S)\d\S*\p{sc=Latin}[:,،]/u,
   // "x - 2 حيث" is a formula.
   /\p{sc=Latin}{2}\S* [–—×*/|-]\s+/u,

@@ -22,7 +22,7 @@ import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
-import { keepRunsFromLeft } from "./word/printed-runs.ts";
+import { keepSidesOfRuns } from "./word/printed-runs.ts";
 import { keepSums } from "./word/printed-sums.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
@@ -142,7 +142,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   );
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
-  const isFromRight = [await keepRunsFromLeft(file), await keepNumbersOutOfMargin(file)].includes(true);
+  const isFromRight = [await keepSidesOfRuns(file), await keepNumbersOutOfMargin(file)].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
   const toCheck = hints.filter(Boolean).join(" ");

@@ -1,10 +1,15 @@
 /* Arabic words turn a number behind them, as in "فاتورة 003-2027". Our scripts prevent that, other programs do not. */
 import type { Document, Element } from "@xmldom/xmldom";
-import { partsInOrder, turnsNumbers, withDigitsInOrder } from "../../../shared/text-direction/index.ts";
+import {
+  asTyped,
+  partsInOrder,
+  turnsNumbers,
+  withDigitsInOrder,
+} from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
-import { keepRunsFromLeft } from "../word/printed-runs.ts";
+import { keepSidesOfRuns } from "../word/printed-runs.ts";
 import {
   formulaAround,
   linesOfParagraph,
@@ -25,10 +30,10 @@ const HOW_TO_MEND =
 /** What the agent is told of them in a letter or on slides. A workbook's cells may be data. */
 export async function numbersInText(content: Uint8Array, name: string) {
   const file = await OfficePackage.open(content, name);
-  await keepRunsFromLeft(file);
+  await keepSidesOfRuns(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
-  const texts = distinct(lines.filter((line) => turnsNumbers(line)));
+  const texts = distinct(lines.filter((line) => turnsNumbers(line)).map(asTyped));
   return texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } };
 }
 
