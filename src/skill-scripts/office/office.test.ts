@@ -2658,6 +2658,28 @@ test.each([
   expect(labels).toBe(side === "row" ? `$B$1:$${end}$1` : `$A$2:$A$${beside.length + 1}`);
 });
 
+test.each([
+  ["half a year, then a quarter", ["2025-03-15", "2025-09-10", "2026-03-20", "2026-06-20"], "3 months"],
+  ["years, the newest first", ["2026-12-31", "2025-12-31", "2023-12-31"], "1 years"],
+  ["ends of months", ["2026-01-31", "2026-02-28", "2026-03-31"], null],
+  ["a day twice", ["2026-01-05", "2026-01-05", "2026-03-31"], null],
+  ["names", ["Ann", "Bo", "Cy"], null],
+])("the points of a line stand as far apart as their days: %s", async (_, labels, step) => {
+  const rows = labels.map((label, index) => [label, 90 + index]);
+  const columns = [{ header: "Day", format: "date" }, { header: "cm" }];
+  const { run, part } = desk({
+    "w.json": { sheets: [{ name: "S", columns, rows }] },
+    "c.json": { D1: { chart: "line", of: `A1:B${labels.length + 1}`, min: 80, max: 100 } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  await run(setCells, "w.xlsx c.json");
+  const xml = await part("w.xlsx", "xl/charts/chart1.xml");
+  const [, count, unit] = /<c:majorUnit val="(\d+)"\/><c:majorTimeUnit val="(\w+)"/.exec(xml) ?? [];
+  expect(count ? `${count} ${unit}` : null).toBe(step);
+  expect(xml.includes("<c:dateAx>")).toBe(step !== null);
+  expect(xml).toContain('<c:max val="100"/><c:min val="80"/>');
+});
+
 test("a filter that is on is named when rows among its own change, since its sum counts what shows", async () => {
   const workbook = new ExcelJS.Workbook();
   const orders = workbook.addWorksheet("Orders");

@@ -19,6 +19,8 @@ export const chartSchema = z.strictObject({
   of: z.string(),
   title: z.string().optional(),
   labels: z.enum(["row", "column"]).optional(),
+  min: z.number().optional(),
+  max: z.number().optional(),
 });
 type Chart = z.infer<typeof chartSchema>;
 
@@ -37,6 +39,7 @@ interface Figures {
   readonly marks: number;
   /** Whether a cell is one of its values. */
   readonly includes: (cell: { readonly column: number; readonly row: number }) => boolean;
+  readonly isLabel: (cell: { readonly column: number; readonly row: number }) => boolean;
   readonly sheet: string;
 }
 
@@ -55,6 +58,14 @@ const USUAL_ROW_POINTS = 15;
 const POINTS_PER_CM = 72 / 2.54;
 /** More would make the letters too small. */
 const MAX_PAGES_ON_ONE = 1.6;
+const MOST_DAYS_NAMED = 16;
+/** Between the labels of days. The longest is counted in days too. */
+const STEPS = [
+  ...[1, 2, 7, 14].map((count) => ({ longest: count, count, unit: "days" })),
+  ...[1, 2, 3, 6].map((count) => ({ longest: 31 * count, count, unit: "months" })),
+  ...[1, 2, 5, 10, 20].map((count) => ({ longest: 366 * count, count, unit: "years" })),
+];
+type Step = (typeof STEPS)[number];
 /** Of an axis that reaches so far, no step has decimals. */
 const LEAST_WITH_WHOLE_STEPS = 20;
 /** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
@@ -75,12 +86,15 @@ export async function addChart(
   const [least, most] = extremesOf(cells, figures);
   // Excel cuts off what long bars have in common, and a small difference then looks large.
   const isFromZero = ["column", "bar"].includes(chart.chart) && most > 0 && least > 0.8 * most;
+  const min = chart.min ?? (isFromZero ? 0 : undefined);
+  // Bars over days would be as thin as a day.
+  const step = chart.chart === "line" ? stepOfDays(cells, figures, styles) : undefined;
   const ofCells = styles.numberFormat(styleOf(cells, figures));
   const format = most >= LEAST_WITH_WHOLE_STEPS ? ofCells.replace(/\.[0#?]+/g, "") : ofCells;
   const hasTheme = workbook.names(/^xl\/theme\//).length > 0;
   workbook.write(
     name,
-    chartText(chart, figures, { isFromZero, format, isOfCells: format === ofCells, hasTheme }),
+    chartText(chart, figures, { min, step, format, isOfCells: format === ofCells, hasTheme }),
   );
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
@@ -153,6 +167,7 @@ async function figuresOf(
         name: cells(column, head),
         values: cells(column, head + 1, column, last),
       })),
+      isLabel: ({ column, row }) => column === label && row > head && row <= last,
       ...common,
     };
   return {
@@ -161,6 +176,7 @@ async function figuresOf(
       name: cells(label, row),
       values: cells(start, row, end, row),
     })),
+    isLabel: ({ column, row }) => row === head && others.includes(column),
     ...common,
   };
 
@@ -197,6 +213,28 @@ function extremesOf(xml: string, { includes }: Figures): [least: number, most: n
     },
   });
   return [least, most];
+}
+
+/** From one label to the next. Undefined where the labels are no days, or one day stands there twice. */
+function stepOfDays(xml: string, { isLabel }: Figures, styles: CellStyles): Step | undefined {
+  const days: number[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (!isLabel(cell)) return;
+      const isDay = /^n?$/.test(attributeOf(cell, "t") ?? "") && styles.isOfDays(attributeOf(cell, "s"));
+      days.push(isDay && cell.value ? Number(cell.value) : Number.NaN);
+    },
+  });
+  if (days.length < 2 || !days.every(Number.isInteger)) return undefined;
+  days.sort((one, other) => one - other);
+  const gaps = days.slice(1).map((day, index) => day - (days[index] ?? 0));
+  const [shortest, longest] = [Math.min(...gaps), Math.max(...gaps)];
+  if (shortest === 0) return undefined;
+  const least = Math.max(shortest, gaps.reduce((sum, gap) => sum + gap) / MOST_DAYS_NAMED);
+  const step = STEPS.find((one) => one.longest >= least) ?? STEPS.at(-1);
+  // A month after the 31st of January, LibreOffice writes the 3rd of March. Ends of months have equal steps anyway.
+  const isOfEnds = Number(styles.dayOf(String(days[0])).slice(-2)) > 28 && longest < 1.12 * shortest;
+  return step?.unit === "months" && isOfEnds ? undefined : step;
 }
 
 /** That of its first value. */
@@ -237,8 +275,10 @@ async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string
 }
 
 interface ChartSetting {
-  /** Whether bars begin at zero. */
-  readonly isFromZero: boolean;
+  /** Where the axis of the values begins, if not where the program wants. */
+  readonly min: number | undefined;
+  /** With one, the points stand as far apart as their days: at equal distances, a line would bend where nothing changed. */
+  readonly step: Step | undefined;
   readonly format: string;
   /** Excel then takes theirs. Other programs go by this one. */
   readonly isOfCells: boolean;
@@ -247,7 +287,7 @@ interface ChartSetting {
 }
 
 function chartText(
-  { chart, title }: Chart,
+  { chart, title, max }: Chart,
   { labels, series, marks }: Figures,
   setting: ChartSetting,
 ): string {
@@ -262,12 +302,14 @@ function chartText(
       .join("");
   };
   const text = (reference: string) => `<c:strRef><c:f>${escapeXml(reference)}</c:f></c:strRef>`;
+  const numbers = (reference: string) => `<c:numRef><c:f>${escapeXml(reference)}</c:f></c:numRef>`;
+  const labelled = (setting.step ? numbers : text)(labels);
   // Without that, a line swings to values that nobody measured.
   const straight = chart === "line" ? '<c:smooth val="0"/>' : "";
   const drawn = (isPie ? series.slice(0, 1) : series).map(
     ({ name, values }, index) =>
-      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx>${ownLook(index)}<c:cat>${text(labels)}</c:cat>` +
-      `<c:val><c:numRef><c:f>${escapeXml(values)}</c:f></c:numRef></c:val>${straight}</c:ser>`,
+      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx>${ownLook(index)}<c:cat>${labelled}</c:cat>` +
+      `<c:val>${numbers(values)}</c:val>${straight}</c:ser>`,
   );
   const all = drawn.join("");
   const axisIds = '<c:axId val="1"/><c:axId val="2"/>';
@@ -289,7 +331,7 @@ function chartText(
   return (
     `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
     `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
-    `${isPie ? "" : axesText(chart === "bar", setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/></c:chart></c:chartSpace>`
+    `${isPie ? "" : axesText(chart === "bar", max, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/></c:chart></c:chartSpace>`
   );
 }
 
@@ -305,15 +347,27 @@ function lookText(index: number, isLine = false): string {
 }
 
 /** Bars begin at the top, as the rows of their table do. */
-function axesText(isBar: boolean, { isFromZero, format, isOfCells }: ChartSetting): string {
-  const axis = (id: number, order: string, side: string, least = "") =>
-    `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
+function axesText(
+  isBar: boolean,
+  max: number | undefined,
+  { min, step, format, isOfCells }: ChartSetting,
+): string {
+  const ends = [
+    max === undefined ? "" : `<c:max val="${max}"/>`,
+    min === undefined ? "" : `<c:min val="${min}"/>`,
+  ];
+  const axis = (id: number, order: string, side: string, reach = "") =>
+    `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${reach}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
   const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
   const lines = `<c:majorGridlines><c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="${COLOURS.line}"/></a:solidFill></a:ln></c:spPr></c:majorGridlines>`;
+  const labels = step ? "dateAx" : "catAx";
+  const steps = step
+    ? `<c:baseTimeUnit val="days"/><c:majorUnit val="${step.count}"/><c:majorTimeUnit val="${step.unit}"/>`
+    : "";
   return (
-    `<c:catAx>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
-    '<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/></c:catAx>' +
-    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", isFromZero ? '<c:min val="0"/>' : "")}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}` +
+    `<c:${labels}>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
+    `<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/>${steps}</c:${labels}>` +
+    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", ends.join(""))}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}` +
     `<c:tickLblPos val="nextTo"/><c:crossAx val="1"/><c:crosses val="${isBar ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`
   );
 }
