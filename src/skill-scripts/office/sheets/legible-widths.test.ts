@@ -39,6 +39,27 @@ test("texts get more lines on paper rather than tiny letters, and what nothing h
   expect(sheet?.getRow(2).height).toBeGreaterThanOrEqual(15 * lines);
 });
 
+test("a name keeps its one line where the sheet has the room for that, and not for all around it", async () => {
+  const cwd = scratchFolder();
+  const days = Array.from({ length: 9 }, (_, month) => ({ header: `Month ${month}`, format: "date" }));
+  const rows = ["Samir Aziz (twin)", "Omar Haddad"].map((name) => [
+    name,
+    ...days.map(() => "2026-01-05"),
+    "",
+  ]);
+  const note = ["Lina Haddad", ...days.map(() => ""), "Fever after the second vaccine"];
+  const columns = [{ header: "Child" }, ...days, { header: "Note" }];
+  writeFileSync(
+    path.join(cwd, "a.json"),
+    JSON.stringify({ sheets: [{ name: "S", columns, rows: [...rows, note] }] }),
+  );
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("S");
+  const [twin, single, withNote] = [2, 3, 4].map((row) => sheet?.getRow(row).height);
+  expect(twin).toBe(single);
+  expect(withNote).toBeGreaterThan(single ?? 0);
+});
+
 test("a shop's name stays whole beside a year's figures, and breaks where names fill the sheet", async () => {
   const cwd = scratchFolder();
   const months = Array.from({ length: 12 }, (_, month) => `${month + 1}月`);

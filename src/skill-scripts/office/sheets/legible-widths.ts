@@ -47,24 +47,27 @@ export function legibleWidths(widths: readonly number[], needOf: (column: number
   const narrower = sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
   return withRoomLeft(
     narrower,
-    widths,
+    needs.map(({ width, text }) => Math.min(width, text + 2)),
     needs.map(
       ({ lines }, column) => lines.filter((line) => textWidth(line) + 2 > (narrower[column] ?? 0)).length,
     ),
   );
 }
 
-/** One more line for all may be more than it takes. Columns with the most texts in several lines become wide again first. */
+/**
+ * One more line for all may be more than it takes. Columns with the most texts in several lines get the width for one line
+ * first.
+ */
 function withRoomLeft(
   narrower: readonly number[],
-  widths: readonly number[],
+  inOneLine: readonly number[],
   broken: readonly number[],
 ): number[] {
   const filled = [...narrower];
   const order = [...broken.keys()].sort((one, other) => (broken[other] ?? 0) - (broken[one] ?? 0));
   for (const column of order) {
-    const more = (widths[column] ?? 0) - (filled[column] ?? 0);
-    if (broken[column] && sumOf(filled) + more <= LEGIBLE_WIDTH) filled[column] = widths[column] ?? 0;
+    const more = (inOneLine[column] ?? 0) - (filled[column] ?? 0);
+    if (broken[column] && sumOf(filled) + more <= LEGIBLE_WIDTH) filled[column] = inOneLine[column] ?? 0;
   }
   return filled;
 }
