@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { buildTaskPrompt } from "../../shared/conversation/index.ts";
+import { buildTaskPrompt, readTaskPrompt } from "../../shared/conversation/index.ts";
 import { watchDueRuns } from "./due-runs.ts";
 
 test("a scheduled run that has to wait is told of once and until it starts, and one that starts at once is not", () => {
@@ -89,4 +89,43 @@ test("a reminder is told at its time, once for each run, while the model has not
   expect(pass("own work", waiting("run 4", "Take two"))).toBe(5);
   expect(takeBack.mock.calls.flat().slice(3)).toEqual(["withdrawn"]);
   expect(told.mock.lastCall).toMatchObject([{ id: "run 4", scheduled: { prompt: "Take two" } }]);
+});
+
+test("a reminder with a condition is not told before that was checked, unless the check waits for the user", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const scheduled = { title: "Diaries", prompt: "Collect them", reminds: true, dueAt: "2027-01-01T17:37" };
+  const text = buildTaskPrompt({ ...scheduled, onlyIf: "it is no holiday" });
+  const record = { queue: [] as object[], liveTurn: { turnId: "run 1", final: null } };
+  const status = { asking: false };
+  let changed: () => void = () => undefined;
+  const runtime = {
+    getCachedRuntimeSessionIds: () => ["s"],
+    peekRuntimeSession: () => record,
+    peekSessionRuntimeStatus: () => status,
+    subscribeRuntime: (listener: () => void) => {
+      changed = listener;
+    },
+  };
+  const told = vi.fn();
+  watchDueRuns(runtime as never, () => readTaskPrompt(text) ?? undefined, told, vi.fn());
+  const wait = (...queue: string[]) => {
+    record.queue = queue.map((id) => ({ id, turnId: id, text, origin: "scheduled_task" }));
+    changed();
+    vi.advanceTimersByTime(60_000);
+  };
+  wait("behind work");
+  expect(told).not.toHaveBeenCalled();
+  status.asking = true;
+  wait("behind work", "behind a question");
+  // It is no reminder yet, so it is told as work that is due.
+  const due = {
+    title: "Diaries",
+    prompt: "Collect them",
+    dueAt: "2027-01-01T17:37",
+    onlyIf: "it is no holiday",
+  };
+  expect(told.mock.calls).toEqual([
+    [{ id: "behind a question", sessionId: "s", scheduled: due, isAsking: true }],
+  ]);
 });

@@ -18,8 +18,9 @@ interface ToldRun {
 
 /**
  * Tells once of each scheduled run that is due and has to wait for the work of its conversation, and of each reminder whose
- * run the model has not answered yet: whoever set one waits for its time. `takeBack` is called with its id once a run waits
- * no longer, as when its task was changed, and for a reminder that has begun once its run is over.
+ * run the model has not answered yet: whoever set one waits for its time. Of a run with a condition nobody knows before its
+ * answer whether it has something to tell, so the user hears of it only where it waits for them. `takeBack` is called with its
+ * id once a run waits no longer, as when its task was changed, and for a reminder that has begun once its run is over.
  */
 export function watchDueRuns(
   runtime: Runtime,
@@ -54,7 +55,7 @@ export function watchDueRuns(
     known.add(turnId);
     setTimeout(() => {
       const scheduled = requestOf(sessionId, turnId);
-      if (scheduled?.reminds && !told.has(turnId) && isRunning(sessionId, turnId))
+      if (scheduled?.reminds && !scheduled.onlyIf && !told.has(turnId) && isRunning(sessionId, turnId))
         tellOf(turnId, sessionId, scheduled);
     }, MAY_START_MS);
   };
@@ -72,7 +73,12 @@ export function watchDueRuns(
         const scheduled = origin === "scheduled_task" && !known.has(id) && readTaskPrompt(text);
         if (!scheduled) continue;
         known.add(id);
-        setTimeout(() => isWaiting(sessionId, turnId) && tellOf(turnId, sessionId, scheduled), MAY_START_MS);
+        setTimeout(() => {
+          if (!isWaiting(sessionId, turnId)) return;
+          const { reminds, ...unsure } = scheduled;
+          if (!scheduled.onlyIf) tellOf(turnId, sessionId, scheduled);
+          else if (runtime.peekSessionRuntimeStatus(sessionId).asking) tellOf(turnId, sessionId, unsure);
+        }, MAY_START_MS);
       }
     }
   });
