@@ -50,11 +50,19 @@ export const cleaned = (text: string): string => text.replace(BLANK_IN_CHINESE, 
 export const lineText = ({ words }: Pick<TextLine, "words">): string =>
   words.map(({ text }) => text).join(" ");
 
-/** Many of its words are read all the same, with certainty, and its rows are lost. */
+const isUpright = ({ bbox: { x0, x1, y0, y1 } }: { readonly bbox: Bbox }): boolean => y1 - y0 > x1 - x0;
+
+/**
+ * Many of its words are read all the same, with certainty, and its rows are lost. In a column of Chinese each sign is mostly a word
+ * of its own, and only the whole line stands.
+ */
 export function liesOnItsSide({ lines }: Pick<ReadPage, "lines">): boolean {
-  const words = lines.flatMap((line) => line.words).filter(({ text }) => lettersIn(text) > 1);
-  const standing = words.filter(({ bbox: { x0, x1, y0, y1 } }) => y1 - y0 > x1 - x0);
-  const [all = 0, some = 0] = [words, standing].map((each) => lettersIn(each.map(({ text }) => text).join()));
+  const pieces = lines
+    .flatMap((line) => (isUpright(line) ? { text: lineText(line), bbox: line.bbox } : line.words))
+    .filter(({ text }) => lettersIn(text) > 1);
+  const [all = 0, some = 0] = [pieces, pieces.filter(isUpright)].map((each) =>
+    lettersIn(each.map(({ text }) => text).join()),
+  );
   return some >= FEW_LETTERS && some > all / 2;
 }
 

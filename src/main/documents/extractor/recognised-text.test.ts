@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { liesOnItsSide } from "./recognised-lines.ts";
 import { textOf } from "./recognised-text.ts";
 
 /** "Lindqvist 15" is a word with its confidence in percent. */
@@ -19,4 +20,25 @@ test("a name or a month that is hard to read stays, marked as doubtful, and a do
   expect(read("H.", "Lindqvist 15", "MRICS")).toBe("H. Lindqvist(?) MRICS");
   expect(read("2", "April 30", "2026")).toBe("2 April(?) 2026");
   expect(read("Flat", "12 40", "costs", "GBP900 30")).toBe("Flat [?] costs [?]");
+});
+
+test("columns of Chinese stand also where each sign was read as a word, and rows of them don't", () => {
+  const page = (isColumn: boolean) => ({
+    lines: ["余憶童稚時能張目對日", "明察秋毫見藐小之物必", "細察其紋理"].map((text, index) => {
+      const boxOf = (from: number, to: number) => {
+        const [along, across] = [
+          [60 * from, 60 * to - 15],
+          [80 * index, 80 * index + 50],
+        ];
+        const [[x0 = 0, x1 = 0], [y0 = 0, y1 = 0]] = isColumn ? [across, along] : [along, across];
+        return { x0, x1, y0, y1 };
+      };
+      const words = [...text].map((sign, place) => ({
+        ...{ text: sign, confidence: 90 },
+        bbox: boxOf(place, place + 1),
+      }));
+      return { words, bbox: boxOf(0, text.length) };
+    }),
+  });
+  expect([liesOnItsSide(page(true)), liesOnItsSide(page(false))]).toEqual([true, false]);
 });
