@@ -254,11 +254,38 @@ const wordWidths = (rows: readonly (readonly string[])[], letters: number): numb
       .reduce((most, one) => Math.max(most, one * letters), 0),
   );
 
+const unbrokenIn = (text: string): string[] =>
+  textWidth(text) <= SHORT_CELL_WIDTH ? [text] : (text.match(/[!-\u2e7f]+/g) ?? []);
+
 /** By the size of a letter. */
 const unbrokenWidths = (text: string): number[] =>
-  (textWidth(text) <= SHORT_CELL_WIDTH ? [text] : (text.match(/[!-\u2e7f]+/g) ?? [])).map((word) =>
-    Math.min(LONGEST_WORD, lineWidth(word) + SPARE),
-  );
+  unbrokenIn(text).map((word) => Math.min(LONGEST_WORD, lineWidth(word) + SPARE));
+
+/** Whoever gives each column its part doesn't see that a heading breaks there. The others then give way as far as they can. */
+export function withWordsWhole(
+  given: readonly number[],
+  rows: readonly (readonly string[])[],
+  { letters, width, padding }: TableRoom,
+): readonly number[] {
+  const least = given.map((_, column) => {
+    const words = rows.flatMap((row) => unbrokenIn(row[column] ?? ""));
+    const widths = words.flatMap((word) => (textWidth(word) <= WHOLE_CELL_WIDTH ? lineWidth(word) : []));
+    return (Math.max(0, ...widths) * letters + 2 * padding) / width;
+  });
+  if (sumOf(least) >= 1) return given;
+  let shares = given;
+  const short = new Set<number>();
+  for (let count = -1; count < short.size; ) {
+    count = short.size;
+    for (const [column, share] of shares.entries()) if (share < (least[column] ?? 0)) short.add(column);
+    const taken = sumOf([...short].map((column) => least[column] ?? 0));
+    const others = sumOf(given.filter((_, column) => !short.has(column)));
+    shares = given.map((share, column) =>
+      short.has(column) ? (least[column] ?? 0) : (share * (1 - taken)) / others,
+    );
+  }
+  return shares;
+}
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 const sharesOf = (values: readonly number[]) => values.map((value) => value / sumOf(values));

@@ -108,6 +108,14 @@ test("a text says how wide the columns of a table are, such as those of weekdays
   );
   expect(given).toEqual([0.2, 0.4, 0.4]);
   expect(usual?.[1]).toBeGreaterThan(usual?.[2] ?? 1);
+  // No heading is parted for that, and the others keep their proportion.
+  const lessons = "<!-- widths: 1 6 6 -->\n| 时间 | 怎么上 | 学生做什么 |\n|-|-|-|\n| 5′ | 导入 | 讨论 |";
+  const lesson = await manuscriptOf(lessons, "a.md", ".");
+  const [narrow] = lesson.blocks.flatMap((block) => (block.kind === "table" ? block : []));
+  const [time = 0, ...others] = (narrow?.columns ?? []).map(({ share }) => share * textWidthOf(lesson));
+  expect(time - 2 * (narrow?.padding ?? 0)).toBeGreaterThan(2 * lesson.size);
+  expect(time).toBeLessThan(4.5 * lesson.size);
+  expect(others[0]).toBeCloseTo(others[1] ?? 0);
   await expect(manuscriptOf(`<!-- widths: 1 2 -->\n${table}`, "a.md", ".")).rejects.toMatchObject({
     members: { message: expect.stringContaining("has 2 numbers, and the table below it 3 columns") },
   });

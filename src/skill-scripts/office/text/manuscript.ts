@@ -22,6 +22,7 @@ import {
   isFigureColumn,
   narrowedTable,
   withEvenRoomToWrite,
+  withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
 import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
@@ -948,13 +949,17 @@ export const fittedToPage = (
       canGiveWay: !rows.flat(2).some(({ formula }) => formula),
     });
     const whole = block.columns.reduce((sum, { width }) => sum + (width ?? 0), 0);
+    const given = block.columns.map(({ width }) => (width ?? 0) / whole);
+    const set = whole
+      ? withWordsWhole(given, texts, { ...room, letters: room.letters * scale, padding })
+      : shares;
     return {
       ...block,
       scale: usual.scale * scale,
       padding,
       columns: block.columns.map((column, index) => ({
         ...column,
-        share: column.width ? column.width / whole : (shares[index] ?? 0),
+        share: set[index] ?? 0,
       })),
     };
   });
