@@ -277,6 +277,15 @@ test.each([
   expect([/<w:insideV w:val="single"/.test(xml), /w:fill=/.test(xml)]).toEqual([isRuled, !isRuled]);
 });
 
+test("in a table with small letters, a row with an empty cell is no higher for it", async () => {
+  const rows = [Array(14).fill("语文"), Array(14).fill("---"), [...Array(13).fill("100.5"), " "]];
+  const { paragraphs } = await paragraphsOf(rows.map((cells) => `| ${cells.join(" | ")} |`).join("\n"));
+  const [full = [], empty] = paragraphs
+    .slice(-2)
+    .map((one) => elementsIn(one, "sz").map((size) => size.getAttribute("w:val")));
+  expect(empty).toEqual(full.slice(-1));
+});
+
 test("the days of a calendar stand alike in their fields, however much is written there, as do texts in two languages, and marks as ever", async () => {
   const days = ["1<br>Luca<br><br>", ...Array.from({ length: 27 }, (_, day) => `**${day + 2}**`)];
   const weeks = [0, 7, 14, 21].map((first) => `| ${days.slice(first, first + 7).join(" | ")} |`);

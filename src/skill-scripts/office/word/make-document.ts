@@ -850,7 +850,15 @@ function paragraph(
     if (isReversed) alignment = isOnLeft ? "end" : undefined;
     else alignment = isOnLeft ? "left" : "right";
   }
-  return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
+  return new Paragraph({
+    ...options,
+    alignment,
+    children,
+    widowControl: true,
+    bidirectional: isReversed,
+    // The paragraph's own mark makes its line as high as large letters would, also in an empty cell.
+    ...(size && { run: { size } }),
+  });
 }
 
 /** As a column of English sentences beside their translation, while names that fit on one line stand as in any Arabic column. */
