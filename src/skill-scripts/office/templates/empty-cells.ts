@@ -119,7 +119,8 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
   const lists = new Map<string, readonly string[]>();
   const [formats, left] = [new Set<string>(), new Set<string>()];
   const repetitions = repetitionsIn(parts);
-  const fillWith = ({ paragraph, field }: Place, place: string) => {
+  const fillWith = ({ paragraph, field, lineBreak }: Place, place: string) => {
+    if (lineBreak) return writeBelow(lineBreak, `{{${place}}}`);
     if (!field) return write(paragraph, `{{${place}}}`);
     const reason = wanted.includes(place) ? "" : reasonToLeave(field);
     if (reason) return left.add(`${place}: ${reason}`);
@@ -342,6 +343,8 @@ interface Place {
   readonly paragraph: Element;
   readonly name: string;
   readonly field?: FormField;
+  /** The line break behind which it stands, in a paragraph with words. */
+  readonly lineBreak?: Element;
 }
 
 /** What stands behind the last place or line. Brackets may stand around the line itself. */
@@ -456,8 +459,19 @@ function roomsIn(cells: readonly Cell[], index: number): Place[] {
     const text = block?.localName === "p" ? textOfParagraph(block) : "";
     // A typed line is the place of the words before it.
     words = hasTypedLine(text) ? "" : text && plainName(`${words} ${text}`);
+    const lineBreak = block && words && breakBeforeRoom(block);
+    if (!lineBreak) continue;
+    rooms.push({ paragraph: block, name: words, lineBreak });
+    words = "";
   }
   return rooms;
+}
+
+/** Blank lines may also be line breaks at the end of the words. */
+function breakBeforeRoom(paragraph: Element): Element | undefined {
+  const pieces = piecesAndBreaksOf(paragraph);
+  const breaks = pieces.slice(pieces.findLastIndex((piece) => textOfPiece(piece).trim()) + 1);
+  return breaks.length > 1 ? breaks.find(({ localName }) => localName === "br") : undefined;
 }
 
 const isBlank = (block: Element | undefined): boolean =>
@@ -518,6 +532,19 @@ function cellsOf(row: Element, heads: ReadonlyMap<number, string>): Cell[] {
     column += Number(elementsIn(element, "gridSpan")[0]?.getAttribute("w:val")) || 1;
     return cell;
   });
+}
+
+/** In a run of its own: the words above it are often bold. */
+function writeBelow(lineBreak: Element, text: string): void {
+  const run = lineBreak.parentNode as Element;
+  const [answer, rest] = [run.cloneNode(false), run.cloneNode(false)] as [Element, Element];
+  for (const format of childrenOf(run, "rPr"))
+    for (const part of [answer, rest]) part.appendChild(format.cloneNode(true));
+  remove(...["b", "bCs"].flatMap((name) => elementsIn(answer, name)));
+  answer.appendChild(elementLike(run, "t", text));
+  while (lineBreak.nextSibling) rest.appendChild(lineBreak.nextSibling);
+  run.parentNode?.insertBefore(rest, run.nextSibling);
+  run.parentNode?.insertBefore(answer, rest);
 }
 
 function write(paragraph: Element, text: string): void {
