@@ -1096,6 +1096,7 @@ test("slides for a room have large text, but for a slide that would not hold it"
     { layout: "cover", title: "F", subtitle: "Friday" },
     { title: "G", bullets: ["放学路上请走人行道"], image: "square.png" },
     { title: "H", bullets: ["Elternbeiratssitzung"], table: [["Ort"], ["Aula"]] },
+    { title: "I", lines: ["国破山河在，城春草木深。"] },
   ];
   const { run, part } = desk({ "a.json": { textSize: 28, slides }, "square.png": PNG });
   expect(await run(makePresentation, "a.json o.pptx")).toMatchObject({ warnings: [] });
@@ -1103,10 +1104,13 @@ test("slides for a room have large text, but for a slide that would not hold it"
     new RegExp(`sz="(\\d+)"(?:(?!sz=).)*<a:t>${word}`).exec(
       await part("o.pptx", `ppt/slides/slide${slide}.xml`),
     )?.[1];
-  const words = ["Why", "x", "Words", "Iron", "Iron", "Friday", "放学", "Eltern"];
+  const words = ["Why", "x", "Words", "Iron", "Iron", "Friday", "放学", "Eltern", "国破"];
   const sizes = await Promise.all(words.map((word, index) => sizeOf(word, index + 1)));
   // A few words get larger, but no word or short line breaks for that.
-  expect(sizes).toEqual(["4400", "2800", "2200", "2800", "2800", "4400", "4400", "2800"]);
+  expect(sizes).toEqual(["4400", "2800", "2200", "2800", "2800", "4400", "4400", "2800", "4400"]);
+  // Verses are no list.
+  const verses = await part("o.pptx", "ppt/slides/slide9.xml");
+  expect([verses.includes("<a:buChar"), verses.includes('algn="ctr"')]).toEqual([false, true]);
   // Titles still stand out, and the cover's second line is no smaller.
   for (const [layout, size] of Object.entries({ 2: "4400", 4: "5600" }))
     expect(await part("o.pptx", `ppt/slideLayouts/slideLayout${layout}.xml`)).toContain(`sz="${size}"`);
@@ -3171,6 +3175,8 @@ describe("a template", () => {
             new TableCell({ children: lines.map((text) => new Paragraph({ text, run: { bold: true } })) }),
         ),
       });
+    const withBreaks = (text: string, count: number) =>
+      new Paragraph({ children: [new TextRun(text), ...Array(count).fill(new TextRun({ break: 1 }))] });
     const rows = [
       row(["1. Aims", "(200 words)", "", "", "2. Methods", "", "", "Date: ______", "", ""]),
       row(["Remarks", ""]),
@@ -3178,9 +3184,12 @@ describe("a template", () => {
       row(["Name", "", ""], [""]),
       row(["Opinion", "", ""], ["", "", "Signature"]),
       row(["First", "", "Second"], ["Third", ""]),
+      new TableRow({
+        children: [new TableCell({ children: [withBreaks("评语：", 3), withBreaks("Two", 1)] })],
+      }),
     ];
     const places = ["1. Aims (200 words)", "2. Methods", "Date", "Remarks"];
-    places.push("Strengths", "Weaknesses", "Name", "Opinion");
+    places.push("Strengths", "Weaknesses", "Name", "Opinion", "评语：");
     const { run, part } = desk({
       "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: [new Table({ rows })] }] })),
       "d.json": Object.fromEntries(places.map((place, index) => [place, `#${index}`])),
@@ -3189,7 +3198,7 @@ describe("a template", () => {
     await run(fillTemplate, "t.docx d.json o.docx");
     const made = await part("o.docx", "word/document.xml");
     expect(wordsOf(made)).toBe(
-      "1. Aims|(200 words)|#0||2. Methods|#1||Date: #2|||Remarks|#3|Strengths|#4||Weaknesses|#5||Name|||#6|Opinion|||#7||Signature|First||Second|Third||",
+      "1. Aims|(200 words)|#0||2. Methods|#1||Date: #2|||Remarks|#3|Strengths|#4||Weaknesses|#5||Name|||#6|Opinion|||#7||Signature|First||Second|Third||评语：\n#8\n\n|Two\n|",
     );
     expect(made).toContain('<w:rPr/><w:t xml:space="preserve">#0</w:t>');
   });

@@ -95,6 +95,7 @@ export function addBullets(
   box: Box,
   look: DeckLook,
   usual = [22, 20, 18],
+  hasMarks = true,
 ): boolean {
   const sizes = [...largerSizes(bullets, box.w, look), ...sizesFor(look, usual)];
   const type = typeOf(
@@ -111,14 +112,16 @@ export function addBullets(
       ...type,
       fontSize: points - 3 * level,
       color: level ? COLOURS.quiet : COLOURS.text,
-      bullet: { indent: Math.max(18, Math.round(points * 0.65)), ...(level && { characterCode: "2013" }) },
+      ...(hasMarks && {
+        bullet: { indent: Math.max(18, Math.round(points * 0.65)), ...(level && { characterCode: "2013" }) },
+      }),
       indentLevel: level,
       paraSpaceAfter: points * 0.7,
-      align: type.rtlMode ? ("right" as const) : ("left" as const),
+      align: hasMarks ? (type.rtlMode ? ("right" as const) : ("left" as const)) : ("center" as const),
       breakLine: true,
     },
   }));
-  slide.addText(paragraphs, { ...box, valign: "top", margin: 0 });
+  slide.addText(paragraphs, { ...box, valign: hasMarks ? "top" : "middle", margin: 0 });
   return fits(points);
 }
 

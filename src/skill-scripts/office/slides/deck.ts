@@ -47,6 +47,8 @@ const slideSchema = z
     title: z.string().min(1).transform(inOrder),
     subtitle: line.optional(),
     bullets: bulletsSchema.optional(),
+    /** Without bullets, and centred: verses, a quotation or a question. */
+    lines: z.array(line).min(1).optional(),
     figures: z
       .array(z.strictObject({ value: line, label: line }))
       .min(1)
@@ -64,9 +66,10 @@ const slideSchema = z
     notes: z.string().optional(),
   })
   .refine(
-    ({ columns, table, chart, image, bullets }) =>
-      [columns, table, chart, image].filter(Boolean).length < 2 && !(columns && bullets),
-    "a slide takes one of table, chart and image, with or without bullets, or else columns",
+    ({ columns, table, chart, image, bullets, lines }) =>
+      [columns, table, chart, image].filter(Boolean).length < 2 &&
+      [columns, bullets, lines].filter(Boolean).length < 2,
+    "a slide takes one of table, chart and image, with or without bullets or lines, or else columns",
   )
   .refine(
     ({ layout, title, subtitle, notes, ...content }) =>

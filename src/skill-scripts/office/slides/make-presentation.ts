@@ -120,10 +120,13 @@ const wordsIn = (value: unknown): string[] =>
 
 /** By all its words at once: a title or a table's cell alone may be a name of the other language. */
 function directionOfSlide(
-  { title, subtitle, bullets, figures, columns, table, chart }: SlidePlan,
+  { title, subtitle, bullets, lines, figures, columns, table, chart }: SlidePlan,
   around: Direction,
 ): Direction {
-  const words = wordsIn([title, subtitle, bullets, figures, columns, table, chart?.title, chart?.labels]);
+  const words = wordsIn([
+    ...[title, subtitle, bullets, lines, figures, columns, table],
+    ...[chart?.title, chart?.labels],
+  ]);
   return around === "rtl" && words.some(hasReversedLetter)
     ? directionOf(words.join("\n"))
     : directionWithin(around, words.join(" "));
@@ -167,12 +170,13 @@ function addContents(
   look: DeckLook,
   body: Box,
 ): boolean {
-  const { figures, bullets, columns, table, chart, title } = plan;
+  const { figures, columns, table, chart, title } = plan;
+  const list = plan.bullets ?? plan.lines;
   const hasExhibit = Boolean(table ?? chart ?? picture);
   const fitting: boolean[] = [];
   let room = body;
   if (figures) {
-    const isAlone = !hasExhibit && !bullets && !columns;
+    const isAlone = !hasExhibit && !list && !columns;
     fitting.push(
       addFigures(
         slide,
@@ -183,21 +187,22 @@ function addContents(
     );
     room = { ...room, y: room.y + FIGURES_HEIGHT + GAP * 1.5, h: room.h - FIGURES_HEIGHT - GAP * 1.5 };
   }
-  if (bullets && hasExhibit) {
+  if (list && hasExhibit) {
     const least = room.w * BULLETS_SHARE;
     const most = room.w - least - GAP * 1.5;
     const w = least + most - (picture ? fitInto(picture, most, room.h).width : most);
     fitting.push(
       addBullets(
         slide,
-        bullets,
+        list,
         { x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 },
         look,
         [20, 18, 16],
+        !plan.lines,
       ),
     );
     room = { ...room, w: room.w - w - GAP * 1.5 };
-  } else if (bullets) fitting.push(addBullets(slide, bullets, room, look));
+  } else if (list) fitting.push(addBullets(slide, list, room, look, undefined, !plan.lines));
   if (columns) fitting.push(addColumns(slide, columns, room, look));
   if (table) fitting.push(addTable(slide, table, room, look));
   if (chart) addChart(slide, chart, room, look);
