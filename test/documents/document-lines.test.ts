@@ -80,6 +80,12 @@ const books = (...rows: Cell[][]) => [
 ];
 const pupil = (name: string): Cell[] => [name, "Maths", 18];
 const TESTS = ["Nr", "Name", "Test 1", "Test 2"];
+/** In `row`, a formula gives what else is a number. */
+const SUMS = (row: number | null, test: Cell, sum: Cell): Cell[][] => [
+  ["Pupil", "Test", "Sum"],
+  ["Ann", 7, row ? { formula: `100+B${row}`, result: 107 } : 107],
+  ["Zoe", test, sum],
+];
 
 test.each<[what: string, before: Cell[][], after: Cell[][], changes: string[]]>([
   [
@@ -91,6 +97,18 @@ test.each<[what: string, before: Cell[][], after: Cell[][], changes: string[]]>(
       "(3, Elif) Nr: 3 → 2 Book: Maths → Biology Paid: 18 → 12",
       "(4, Finn · Maths) Nr: 4 → 3",
     ],
+  ],
+  [
+    "no formula in place of the number that it gives, beside what else has changed",
+    SUMS(null, 5, 105),
+    SUMS(2, 6, { formula: "100+B3", result: 106 }),
+    ["(3, Zoe) Test: 5 → 6 Sum: 105 → =100+B3"],
+  ],
+  [
+    "such a formula where nothing else has changed",
+    SUMS(null, 5, 105),
+    SUMS(2, 5, 105),
+    ["(2, Ann) Sum: 107 → =100+B2"],
   ],
   [
     "rows that have changed places",

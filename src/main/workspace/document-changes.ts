@@ -22,16 +22,19 @@ export function compareParts(
   const rows = [...before, ...after].filter(isRow);
   const hasSheets = distinct(rows.map(({ sheet }) => sheet)).length > 1;
   const columnsOf = columnFinder();
-  const changeOf = ([old, now]: Pair<Compared>): DocumentChange[] => {
+  const changeOf = ([old, now]: Pair<Compared>, showsSameResults: boolean): DocumentChange[] => {
     const [one, other] = [old?.part, now?.part];
-    if (isRow(one) && isRow(other)) return changedRow(one, other, columnsOf(one, other), hasSheets);
+    if (isRow(one) && isRow(other))
+      return changedRow(one, other, columnsOf(one, other), { hasSheets, showsSameResults });
     if (typeof one === "string" && typeof other === "string") return [{ words: compareWords(one, other) }];
     return [
       ...(one === undefined ? [] : [whole("del", one, hasSheets)]),
       ...(other === undefined ? [] : [whole("add", other, hasSheets)]),
     ];
   };
-  return align(forComparison(before, after), forComparison(after, before), TESTS).flatMap(changeOf);
+  const pairs = align(forComparison(before, after), forComparison(after, before), TESTS);
+  const changes = pairs.flatMap((pair) => changeOf(pair, false));
+  return changes.length > 0 ? changes : pairs.flatMap((pair) => changeOf(pair, true));
 }
 
 const isRow = (part: DocumentPart | undefined): part is RowPart =>
@@ -195,10 +198,25 @@ function pairColumns(before: readonly string[], after: readonly string[]): Colum
 
 const NO_CELL: TableCell = { text: "", formula: "" };
 
-function changedRow(before: RowPart, after: RowPart, columns: Columns, hasSheets: boolean): DocumentChange[] {
+interface Shown {
+  readonly hasSheets: boolean;
+  /** Whether a formula is shown in the place of the number that it gives. Among other changes, a column of them hides those. */
+  readonly showsSameResults: boolean;
+}
+
+function changedRow(
+  before: RowPart,
+  after: RowPart,
+  columns: Columns,
+  { hasSheets, showsSameResults }: Shown,
+): DocumentChange[] {
   const cells = columns.map(([old, now]) => {
     const [one, other] = [before.cells[old] ?? NO_CELL, after.cells[now] ?? NO_CELL];
-    const [was, is] = shownOf(one, other, now - old, after.number - before.number);
+    const isSameResult = !one.formula && other.formula !== "" && one.text === other.text;
+    const [was, is] =
+      isSameResult && !showsSameResults
+        ? [one.text, other.text]
+        : shownOf(one, other, now - old, after.number - before.number);
     const heading = after.headings[now] ?? before.headings[old] ?? "";
     return { heading: after.isBelowHeadings ? heading : "", before: was, after: is };
   });
