@@ -20,7 +20,7 @@ const HEAD_BYTES = 8192;
 /** Near the beginning of all that is no text stand characters below this one. */
 const LEAST_SIGN = 0x09;
 /** One that was edited has lost what it showed, so it is compared as a whole. */
-const PICTURE = Buffer.from("a picture that stands nowhere else");
+export const PICTURE = Buffer.from("a picture that stands nowhere else");
 
 /** Undefined for what takes long to read, and for a text that is longer than `mostText`. */
 export type AsText = (content: Buffer | null | undefined, mostText?: number) => Promise<Buffer | undefined>;

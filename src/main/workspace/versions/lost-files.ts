@@ -19,6 +19,7 @@ import {
 } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
+import { PICTURE, withDocumentTexts } from "./document-texts.ts";
 import { findInRenamed } from "./moved-folders.ts";
 import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
@@ -244,12 +245,20 @@ export async function findLost(
     [...compared, ...written.map(({ relative }) => relative)],
     listing.stored,
   );
-  const linesBefore = (file: string) => linesIn(contents.get(file)?.content);
-  const gained = await mapFew(written, async ({ relative, absolute }) =>
-    takeAway(linesIn(await contentOf(absolute)), linesBefore(relative)),
-  );
-  const found = findLikeness(new Map(compared.map((file) => [file, linesBefore(file)])), gained);
-  return lost.filter((file) => !found.has(file));
+  return withDocumentTexts(async (asText) => {
+    const linesOfFile = async (content: Buffer | null | undefined) => {
+      const text = await asText(content);
+      // It says nothing of what the picture shows.
+      return linesIn(text === PICTURE ? null : text);
+    };
+    const linesBefore = (file: string) => linesOfFile(contents.get(file)?.content);
+    const gained = await mapFew(written, async ({ relative, absolute }) =>
+      takeAway(await linesOfFile(await contentOf(absolute)), await linesBefore(relative)),
+    );
+    const former = await mapFew(compared, async (file) => [file, await linesBefore(file)] as const);
+    const found = findLikeness(new Map(former), gained);
+    return lost.filter((file) => !found.has(file));
+  });
 }
 
 /** For each line, how many letters of the text stand in it. A formatter changes the rest. */

@@ -685,6 +685,18 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     expect(await lossOf("rm letters/Bo; echo Bye >> letters/Cy")).toContain(' any more: "letters/Bo". ');
     expect(await lossOf("cat letters/Cy >> x; rm letters/Cy")).toBe("");
 
+    // A document is known by what it says, and a picture by nothing but its bytes.
+    const invitation = (day: string) => workbook(["Dear parents", "we meet in the old hall", day]);
+    const picture = (shown: string) => Buffer.from(`\x89PNG\r\n\x1a\n\0${shown}`, "latin1");
+    writeFileSync(at("6 May.xlsx"), await invitation("on 6 May"));
+    writeFileSync(at("photo.png"), picture("the sea"));
+    await service.captureBaseline(root);
+    writeFileSync(at(".tovix-work/new.xlsx"), await invitation("on 7 May"));
+    writeFileSync(at(".tovix-work/chart.png"), picture("a chart"));
+    const edited = "cat .tovix-work/new.xlsx > '6 May.xlsx'; mv '6 May.xlsx' '7 May.xlsx'";
+    expect(await lossOf(edited)).toBe("");
+    expect(await lossOf("cp .tovix-work/chart.png .; rm photo.png")).toContain(' any more: "photo.png". ');
+
     // Without git nobody switches.
     if (mode === "local") return;
     run("git init -q; git add -f c; git -c user.name=me -c user.email=me@example.com commit -qm c");
