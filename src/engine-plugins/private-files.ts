@@ -19,7 +19,14 @@ import {
   trashFolders,
   WORKING_COMMANDS_FILE,
 } from "../shared/engine-plugins/index.ts";
-import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
+import {
+  escapeRegExp,
+  fieldsOf,
+  type LooseRecord,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
 import { addMember, addRemark, resultText, withoutFoundIn } from "./tool-result.ts";
 import { WORK_FOLDER } from "./work-folder.ts";
@@ -227,10 +234,14 @@ export function speaksOfPrivate(directory: string, words: string, reader?: Reade
       .map((rest) => folder + rest),
   );
   return (
-    names.some((name) => name && said.includes(name.normalize())) ||
+    names.some((name) => name && isWholeIn(said, name.normalize())) ||
     inData.some((rest) => !data?.open.some((place) => rest.startsWith(place)))
   );
 }
+
+/** A folder's name, such as 家长, may begin many words that have nothing to do with it. */
+const isWholeIn = (said: string, name: string): boolean =>
+  new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`, "u").test(said);
 
 /** As one text to compare. */
 export const listedPrivate = (directory: string): string =>

@@ -401,6 +401,7 @@ it("speaks of private files only where a failed command has to do with them", as
   const cases: readonly (readonly [command: string, output: string, isTold: boolean])[] = [
     ["node search.js 'Enoxaparin'", "getaddrinfo ENOTFOUND search.test", false],
     [`'${userData}/runtime-bin/node' make.cjs`, "SyntaxError: Unexpected token", false],
+    ["grep -c Newspapers list.txt; grep PapersPlease list.txt", "0", false],
     ["zip -r all.zip .", "zip error: Papers/Wages: Permission denied", true],
     ["mv Papers Old", "mv: cannot move 'Papers' to 'Old': Device or resource busy", true],
     [`cat '${userData}/sessions.json'`, "No such file or directory", true],
