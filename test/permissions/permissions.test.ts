@@ -300,16 +300,18 @@ test("who lets the assistant read one private file opens that to the conversatio
   for (const name of ["Wages", "next.csv", "payments.csv", ".ignore"]) rmSync(at(name), { recursive: true });
 });
 
-test("who says which payslip may be read is asked once, also where the model has to see the names first, and a model that takes no pages is told how to read it", async () => {
+test("who says which papers may be read is asked once, also where the model has to see the names first, and a model that takes no pages is told how to read it", async () => {
   await useMode("ask");
   const slip = path.join(workspace, "Wages", "slip.pdf");
   mkdirSync(path.dirname(slip));
   writeFileSync(slip, await pdfFile((pdf) => pdf.text("Helen Marsh, net pay 2417.30")));
+  const bonus = path.join(path.dirname(slip), "bonus.txt");
+  writeFileSync(bonus, "Helen Marsh, 300");
   writeFileSync(path.join(workspace, ".ignore"), "# private\nWages\n");
   const extract = 'node "$TOVIX_EXTRACT_SCRIPT" --text .tovix-work/given/*.pdf';
   const [folder, look] = [path.dirname(slip), () => read(path.dirname(slip))];
-  gateway.reply([look()], [look()], [read(slip)], [bash(extract)], "She got 2417.30.");
-  await app.say("You may read Helen's payslip.");
+  gateway.reply([look()], [look()], [read(slip), read(bonus)], [bash(extract)], "She got 2417.30.");
+  await app.say("You may read Helen's payslip and bonus.");
   await card().getByText("The assistant could then see the names of the files").waitFor();
   await press("Allow for this conversation");
   await answeredWith("She got 2417.30.");
@@ -319,10 +321,47 @@ test("who says which payslip may be read is asked once, also where the model has
   expect([...toolAnswers(-4), ...toolAnswers(-3)]).toEqual([
     expect.stringContaining("or the names in the folder"),
     expect.stringContaining(
-      `see the names in ${JSON.stringify(folder)}, and read the one file there that they mean: "slip.pdf".`,
+      `see the names in ${JSON.stringify(folder)}, and read the files there that they mean: "bonus.txt", "slip.pdf".`,
     ),
   ]);
   for (const name of ["Wages", ".ignore"]) rmSync(path.join(workspace, name), { recursive: true });
+});
+
+test("what the assistant puts into a private folder is shown as its work, and goes back with all else that it has done", async () => {
+  const at = (name: string) => path.join(workspace, name);
+  const before = {
+    "Patients/Haya.txt": "9 months: missing",
+    "late.csv": "Haya",
+    "call.txt": "from Haya's mother, who asks for the paper",
+  };
+  mkdirSync(at("Patients"));
+  for (const [name, content] of Object.entries(before)) writeFileSync(at(name), content);
+  writeFileSync(at(".ignore"), "# private\nPatients\n");
+  const list = read(at("Patients/Haya.txt"));
+  const make =
+    "printf none > late.csv; printf '9 months: today' > .tovix-work/new.txt; printf 'Dear school' > letter.txt";
+  gateway.reply(
+    ...[[list], [list], [bash(make)], [bash("mv .tovix-work/new.txt Patients/Haya.txt")]],
+    ...[[bash("mv -n letter.txt call.txt Patients/")], `The letter is ready: ${at("Patients/letter.txt")}`],
+  );
+  await app.say("Haya had her 9 months today. Correct her file and the list, and write to her school.");
+  await press("Allow for this conversation");
+  await answeredWith("The letter is ready");
+  await newest().locator("[data-block-file]", { hasText: "letter.txt" }).waitFor();
+  await app.page.getByRole("button", { name: "Reject all" }).click();
+  const question = app.page.getByRole("alertdialog");
+  expect(await question.textContent()).toMatch(/late.*Patients.*Haya/);
+  await question.getByRole("button", { name: "Reject all" }).click();
+  await app.page.getByRole("button", { name: "Undo", exact: true }).waitFor();
+  await expect.poll(() => readFileSync(at("Patients/Haya.txt"), "utf8")).toBe(before["Patients/Haya.txt"]);
+  await expect.poll(() => readdirSync(at("Patients"))).toEqual(["Haya.txt"]);
+  for (const [name, content] of Object.entries(before)) expect(readFileSync(at(name), "utf8")).toBe(content);
+  // What everybody could read before is as open as it was.
+  gateway.reply([bash("cat call.txt")], "Her mother.");
+  await app.say("Who called?");
+  await answeredWith("Her mother.");
+  expect(toolAnswers()).toEqual([before["call.txt"]]);
+  for (const name of ["Patients", ".ignore", "late.csv", "call.txt"]) rmSync(at(name), { recursive: true });
 });
 
 test("a private workbook that the user lets the assistant read is shown as text, and can be changed in its place", async () => {

@@ -14,7 +14,7 @@ import {
   isInsideFolder,
   realPathOf,
 } from "../base/index.ts";
-import { findPrivatePlaces, movePrivateBack } from "../files/index.ts";
+import { findPrivatePlaces, movePrivateBack, whetherPutBy } from "../files/index.ts";
 import type {
   FileVerdicts,
   KeptBeforeReject,
@@ -214,8 +214,12 @@ async function withinWorkspace(context: ChannelContext, sessionId: string, kept?
   const root = workspaceOf(context, sessionId);
   const isInUse = root ? await findFilesInUse(root) : () => false;
   const { places } = root ? findPrivatePlaces(root, sessionId) : { places: [] };
+  const isPut = whetherPutBy(sessionId);
   return {
-    isPrivate: (filePath: string) => places.some((place) => isPathIn(place, realPathOf(filePath))),
+    isPrivate(filePath: string): boolean {
+      const real = realPathOf(filePath);
+      return places.some((place) => isPathIn(place, real)) && !isPut(real);
+    },
     /** A program may have brought the user's own file here, and whoever misses one looks in the trash first. */
     async discard(files: readonly string[]): Promise<void> {
       try {

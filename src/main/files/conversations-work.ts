@@ -17,12 +17,14 @@ import {
   readingLeaves,
   writtenCopies,
 } from "../config/index.ts";
+import { findOpenFiles } from "./live-path.ts";
 import { noteMoves } from "./moved-by-turns.ts";
 import { untilLate } from "./page-texts.ts";
 import { type Marks, marksIn, numbersIn, type SaidMarks, saysSameAs, tellsFigures } from "./phrases.ts";
 import { forgetContents, isOnlyThere, type NamedPlace, Reader, readContents } from "./private-contents.ts";
 import { linesIn, noteFresh, takeOffList } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
+import { notePut } from "./put-by-turns.ts";
 import { marksOfFile } from "./secret-marks.ts";
 import { isClosing, type Suspicion } from "./suspicion.ts";
 import { findJobs } from "./written-by-jobs.ts";
@@ -295,6 +297,7 @@ export async function beforeMove(
 ): Promise<() => Promise<void>> {
   const { places } = findPrivatePlaces(workspace, sessionId);
   const open = files.filter((file) => !places.some((place) => isPathIn(place, realPathOf(file))));
+  const openToAll = open.filter(findOpenFiles(workspace));
   const contents = sessionId ? await Promise.all(open.map(contentAt)) : [];
   const leaves = readingLeaves();
   const before = await Promise.all(leaves.map(({ file }) => contentAt(file)));
@@ -302,10 +305,15 @@ export async function beforeMove(
   return async () => {
     await afterMoves();
     const closed = files.filter((file) => !open.includes(file));
+    const put: Parameters<typeof notePut>[1][number][] = [];
     for (const file of contents.some(Boolean) ? distinct([...filesGivenTo(sessionId), ...closed]) : []) {
       const content = await contentAt(file);
-      if (content && contents.includes(content)) await giveCopy(workspace, file, sessionId);
+      if (!content || !contents.includes(content)) continue;
+      await giveCopy(workspace, file, sessionId);
+      const from = open[contents.indexOf(content)] ?? "";
+      if (closed.includes(file)) put.push({ place: file, from: openToAll.includes(from) ? from : "" });
     }
+    notePut(sessionId, put);
     for (const [index, { file, sessionId: reader }] of leaves.entries()) {
       const content = await contentAt(file);
       const isKnown = reader === sessionId && contents.includes(content);

@@ -45,6 +45,7 @@ import {
   guardPrivatePlaces,
   holdNewWork,
   isArchiveFilePath,
+  isKnownTo,
   keepDraftCopies,
   keepSentCopies,
   lookBesideJobs,
@@ -1574,16 +1575,25 @@ it("leaves a sheet to the conversation that has made it when that becomes privat
   await look(folder);
   for (const name of ["Sheet.txt", "New sheet.txt"]) writeFileSync(at(name), `${name}: Latifa, Enoxaparin`);
   writeFileSync(at("Copy.txt"), "Turki, Latifa and Hessa");
-  writeFileSync(at(".ignore"), "# private\nPatients.txt\nSheet.txt\nNew sheet.txt\nCopy.txt\n");
+  mkdirSync(at("Reports"));
+  for (const name of ["Hessa.txt", "Turki.txt"]) writeFileSync(at(`Reports/${name}`), `Report on ${name}`);
+  writeFileSync(at(".ignore"), "# private\nPatients.txt\nSheet.txt\nNew sheet.txt\nCopy.txt\nReports\n");
   await look(folder);
   // What has taken another one's place is named by that alone.
   renameSync(at("New sheet.txt"), at("Sheet.txt"));
   const listed = takeListedPlaces(folder);
-  expect(listed).toEqual(["Patients.txt", "Sheet.txt", "Copy.txt"]);
-  const made = ["Sheet.txt", "Copy.txt"].map((name) => realPathOf(at(name)));
+  expect(listed).toEqual(["Patients.txt", "Sheet.txt", "Copy.txt", "Reports"]);
+  const made = ["Sheet.txt", "Copy.txt", "Reports/Hessa.txt"].map((name) => realPathOf(at(name)));
   await findToldOf(folder, listed, { ...NO_WORK, request: notes, hasMade: (file) => made.includes(file) });
-  expect(listed.map((name) => isOpenTo("here", name))).toEqual([false, true, false]);
-  expect(listed.map((name) => isOpenTo("elsewhere", name))).toEqual([false, false, false]);
+  expect(listed.map((name) => isOpenTo("here", name))).toEqual([false, true, false, false]);
+  expect(listed.map((name) => isOpenTo("elsewhere", name))).toEqual([false, false, false, false]);
+  // Of a folder it gets what it has made there.
+  const isGiven = (name: string, sessionId: string) => isKnownTo(folder, at(`Reports/${name}`), sessionId);
+  expect(await isGiven("Hessa.txt", "here")).toBe(true);
+  expect([await isGiven("Turki.txt", "here"), await isGiven("Hessa.txt", "elsewhere")]).toEqual([
+    false,
+    false,
+  ]);
 
   // Earlier versions of the application kept these words with the file.
   const known = path.join(data, "private-contents.json");

@@ -11,6 +11,7 @@ import { errorMessage, getLogger, realPathOf } from "../base/index.ts";
 import { dropCopies, noteCopies, noteCopy, noteListed, originalsOf, writtenCopies } from "../config/index.ts";
 import {
   type ConversationsWork,
+  copyForConversation,
   findAtWork,
   findRunning,
   findWorkOf,
@@ -43,6 +44,7 @@ import { keptOf } from "./phrases.ts";
 import { PlaceWatch } from "./place-watch.ts";
 import {
   closedPlaces,
+  filesIn,
   forgetContents,
   forgetGone,
   isKnownAsOpen,
@@ -70,6 +72,7 @@ import {
   tellWritten,
 } from "./private-news.ts";
 import { findPrivatePlaces, usersAmong } from "./private-places.ts";
+import { whetherBack } from "./put-by-turns.ts";
 import { findReadBefore, findReadByRunning } from "./read-before.ts";
 import { foldersBeside, follow, forgetDeleted, noteSaves, SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { type ReadSuspicion, takeUnread } from "./saved-as.ts";
@@ -191,12 +194,16 @@ async function followIn(workspace: string, forgets: boolean): Promise<NamedPlace
   return gone;
 }
 
-/** What the user has taken back of what a conversation had written. */
+/** What the user has taken back of what a conversation had written, or had put into a private place. */
 async function openTakenBack(workspace: string): Promise<void> {
   try {
     const lines = linesIn(findPrivatePlaces(workspace).workspaces);
-    for (const { folder, name } of lines.filter(isAsBefore()))
-      await openAgain(workspace, path.join(folder, name));
+    const isBack = whetherBack();
+    const taken = [
+      ...lines.filter(isAsBefore()),
+      ...lines.filter(({ folder, name }) => isBack(path.join(folder, name))),
+    ];
+    for (const { folder, name } of taken) await openAgain(workspace, path.join(folder, name));
   } catch (error) {
     getLogger("files").warn("what was taken back stays closed: %s", errorMessage(error));
   }
@@ -492,7 +499,7 @@ export async function findToldOf(
   try {
     await judgeEnded(workspace, [work]);
     const told = await inOrder(false, async () => {
-      leaveToMaker(workspace, listed, work);
+      await leaveToMaker(workspace, listed, work);
       await keepWorkingFiles(workspace, work);
       return findTold(workspace, listed, work.sessionId);
     });
@@ -503,17 +510,26 @@ export async function findToldOf(
   }
 }
 
+/** Of what it has made in a folder, as copies. */
+const MOST_LEFT = 100;
+
 /**
  * A conversation goes on with what it has made, as with what the application closes itself. What it has only copied from another private
  * file it may never have read.
  */
-function leaveToMaker(
+async function leaveToMaker(
   workspace: string,
   listed: readonly string[],
   { sessionId, hasMade }: ConversationsWork,
-): void {
+): Promise<void> {
   for (const name of listed) {
     const place = realPathOf(path.join(workspace, name));
+    const inFolder = await filesIn([place], { skipped: SKIPPED_NAMES });
+    const made = inFolder.filter((file) => file.place !== place && hasMade(file.place));
+    for (const file of made.slice(-MOST_LEFT))
+      await copyForConversation(workspace, file.place, sessionId).catch((error) =>
+        getLogger("files").warn("%s is closed to its own writer: %s", file.place, errorMessage(error)),
+      );
     if (!hasMade(place) || existsSync(originalOf(place))) continue;
     const writers = writtenCopies().flatMap((made) => (made.copy === place ? made.sessionId : []));
     waiting.delete(place);

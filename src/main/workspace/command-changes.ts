@@ -263,7 +263,11 @@ export class CommandChanges {
   #tellTakenBack(folder: string, { sessionId, turnStartedAt }: StartingCommand): string {
     const since = Math.max(turnStartedAt, this.#toldUntil.get(sessionId) ?? 0);
     this.#toldUntil.set(sessionId, Date.now());
-    const files = this.#parts.makers.takenBackSince(since).filter((file) => isInsideFolder(folder, file));
+    const isOpen = workIn(folder, sessionId);
+    const { rejected } = this.#parts.records.of(sessionId);
+    const files = this.#parts.makers
+      .takenBackSince(since)
+      .filter((file) => isInsideFolder(folder, file) && (isOpen(file) || rejected.has(file)));
     if (files.length === 0) return "";
     return (
       `[Tovix: while you work, the user has taken changes back in ${nameFiles(folder, files)}. What stands there now is ` +

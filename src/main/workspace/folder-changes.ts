@@ -98,6 +98,7 @@ export class FolderChanges {
     const isNamed = (location: string, call: ChangingCall) =>
       namesFile(call, location) || this.#parts.makers.isNamed(turnId, folder, location);
     const doubts: Doubt[] = [];
+    const mayBeWork = workIn(folder, sessionId);
     await this.#completeChanges(
       sessionId,
       folder,
@@ -105,6 +106,7 @@ export class FolderChanges {
       {
         isNamed,
         isItsWork: (location) =>
+          mayBeWork(location) &&
           hasRunAlone(location) === true &&
           isOfJob(location, lastChangeOf(location)) !== true &&
           !this.#parts.makers.isByHand(location, lastChangeOf(location)),
@@ -113,7 +115,6 @@ export class FolderChanges {
       },
     );
     if (!isRunning) this.#takeSayings(sessionId, work);
-    const mayBeWork = workIn(folder, sessionId);
     const isUnknown = (location: string) =>
       !known.has(location) &&
       mayBeWork(location) &&

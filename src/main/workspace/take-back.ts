@@ -21,7 +21,7 @@ export interface RevertOptions {
   resolvePath(filePath: string): string | null;
   /** The same for a file that only moves from or to there, also outside of the workspace. */
   resolveMoved?(filePath: string): string | null;
-  /** Whether the user has made this place private since a file was moved there. What it holds must not stand openly again. */
+  /** Whether the user has made this place private since the turn wrote or moved a file there. What it holds must not stand openly again. */
   isPrivate?(filePath: string): boolean;
   /** Removes new files. Those that it leaves there count as not taken back. */
   discard(files: readonly string[]): Promise<void>;

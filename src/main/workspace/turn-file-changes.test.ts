@@ -25,7 +25,7 @@ import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
 import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
-import { findPrivatePlaces, lookForPrivatePlaces } from "../files/index.ts";
+import { beforeMove, findPrivatePlaces, lookForPrivatePlaces } from "../files/index.ts";
 import { type ChangingCall, callThatChanged, lastChangeOf, usersPartIn } from "./changing-call.ts";
 import type { EndedWork } from "./found-files.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
@@ -112,13 +112,13 @@ function write(turnId: string | null, name: string, content: string, input: obje
 }
 
 /** What a command of the agent looks like from here. `command` names the files that it changes. */
-async function run(id: string, turnId: string, work: () => void, command = String(work), startsIn = 20) {
+async function run(id: string, turnId: string, work: () => unknown, command = String(work), startsIn = 20) {
   const input = { command };
   const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
   const letGo = await changes.holdUnkept(folder, [], { ...turn, id, input });
   const startedAt = Date.now();
   await pause(startsIn);
-  work();
+  await work();
   await pause(20);
   // The comparison that follows is no part of it, and takes seconds on a busy machine.
   const endedAt = Date.now();
@@ -298,6 +298,25 @@ it("takes nothing for a command's work that the user saves in a private place me
     put("sum.txt", "2");
   });
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["sum.txt"]);
+});
+
+it("takes for a command's work what that has moved into a private place, and nothing that the user saves there later", async () => {
+  const [list, corrected] = [at("Private/list.csv"), at("corrected.csv")];
+  mkdirSync(at("Private"));
+  put(".ignore", "# private\nPrivate\n");
+  put("Private/list.csv", "1\n2\n3\n4\n5\n");
+  await versions.captureBaseline(folder);
+  put("corrected.csv", "one\n2\n3\n4\n5\n");
+  const afterMove = await beforeMove(folder, [corrected, list], "s1");
+  const move = async () => {
+    renameSync(corrected, list);
+    await afterMove();
+  };
+  await run("mv", "t1", move, "mv corrected.csv Private/list.csv");
+  expect(changes.openChanges("s1").map(({ filePath }) => filePath)).toEqual([list]);
+  await run("node", "t1", () => put("Private/list.csv", "one\n2\n3\n4\nfive\n"), "node sum.js");
+  await changes.rejectChange("s1", list, anywhere);
+  expect(read("Private/list.csv")).toBe("1\n2\n3\n4\nfive\n");
 });
 
 it("says where a file is now that a command has moved out of the workspace, and knows no older copy for it", async () => {

@@ -96,6 +96,8 @@ class ArtifactSearch {
   readonly #register: WorkspaceServices["registerArtifactPath"];
   readonly #workspacePath: string;
   readonly #produced = new Set<string>();
+  /** Those on the turn's list of changes. */
+  readonly #changed = new Set<string>();
   readonly #moved = new Set<string>();
   readonly #onlyRead = new Set<string>();
   readonly #artifacts = new Map<string, TurnArtifact>();
@@ -122,6 +124,7 @@ class ArtifactSearch {
       const { filePath, movedFrom, userWork } = change;
       const location = resolveCandidatePath(filePath, this.#workspacePath);
       this.#produced.add(location);
+      this.#changed.add(location);
       if (movedFrom) this.#moved.add(location);
       if (fileChanges.length > MOST_CHANGED_FILES) continue;
       // Files that were renamed or sorted into folders would bury the answer below them, and the user's own are no results.
@@ -164,7 +167,6 @@ class ArtifactSearch {
   /** `unnamed` are private ones that the user is shown all the same. */
   #results(unnamed: readonly string[] = []): TurnArtifact[] {
     const found = [...this.#artifacts.values()].filter((artifact) => this.#isResult(artifact));
-    // Whatever has changed there, the user has done.
     const { sessionId } = this.#turn;
     const { assistantText = "" } = this.#turn;
     const placeInAnswer = ({ fileName }: TurnArtifact) => {
@@ -176,6 +178,8 @@ class ArtifactSearch {
       .filter(
         (artifact) =>
           unnamed.includes(artifact.path) ||
+          // Whatever else has changed there, the user has done.
+          this.#changed.has(artifact.path) ||
           !places.some((place) => isPathIn(place, realPathOf(artifact.path))),
       )
       .sort(

@@ -1,0 +1,54 @@
+/*
+ * What conversations have put into private places, by commands that do nothing but move files. No other call of theirs can write there, so
+ * all else that changes in these places is the user's own work.
+ */
+import { existsSync } from "node:fs";
+import { errorMessage, getLogger, JsonDocument, realPathOf, statOrNull } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+
+interface Put {
+  readonly sessionId: string;
+  readonly place: string;
+  /** Where everybody could read it before. Empty if nobody else could. */
+  readonly from: string;
+  /** The user may have saved something there since. */
+  readonly writtenAt: number;
+}
+
+/** The latest ones. */
+const MOST_KEPT = 500;
+
+/** The user may reject it after the next start. */
+const document = new JsonDocument<readonly Put[]>({
+  file: () => userDataPath("put-into-private.json"),
+  parse: (content) => (Array.isArray(content) ? content : undefined),
+  isExpendable: true,
+});
+
+const writtenAt = (place: string): number => statOrNull(place)?.mtimeMs ?? 0;
+
+export function notePut(sessionId: string, files: readonly Pick<Put, "place" | "from">[]): void {
+  if (files.length === 0) return;
+  const puts = files.map(({ place, from }) => ({
+    ...{ sessionId, place: realPathOf(place), from: from && realPathOf(from) },
+    writtenAt: writtenAt(place),
+  }));
+  const others = document.readOr([]).filter(({ place }) => !puts.some((put) => put.place === place));
+  try {
+    document.write([...others, ...puts].slice(-MOST_KEPT));
+  } catch (error) {
+    getLogger("files").warn("what was put into private places is not kept: %s", errorMessage(error));
+  }
+}
+
+/** Tells of a private file, by its real path, whether it stands as this conversation has put it there. */
+export function whetherPutBy(sessionId: string): (file: string) => boolean {
+  const puts = document.readOr([]).filter((put) => put.sessionId === sessionId);
+  return (file) => puts.some((put) => put.place === file && put.writtenAt === writtenAt(file));
+}
+
+/** The same of one that stands again where everybody could read it before, as after a reject. */
+export function whetherBack(): (file: string) => boolean {
+  const puts = document.readOr([]).filter(({ from, place }) => from && !existsSync(place));
+  return (file) => puts.some((put) => put.from === file && put.writtenAt === writtenAt(file));
+}
