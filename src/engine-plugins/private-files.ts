@@ -153,8 +153,8 @@ export function describePrivateFolder(folder: string, names: readonly string[]):
   const shown = names.slice(0, MOST_NAMES).map((name) => JSON.stringify(name));
   const more = names.length > MOST_NAMES ? `, and ${names.length - MOST_NAMES} more` : "";
   return (
-    `${SEES_NAMES} ${JSON.stringify(folder)}, and read the one file there that they mean: ${shown.join(", ") || "none"}${more}. ` +
-    "Call `read` for it now. If their words don't tell which one it is, ask them. For each other one, and in a later turn, they are asked once more."
+    `${SEES_NAMES} ${JSON.stringify(folder)}, and read the files there that they mean: ${shown.join(", ") || "none"}${more}. ` +
+    "Call `read` for all of these now, in one step. If their words don't tell which ones they mean, ask them. For others, and in a later turn, they are asked once more."
   );
 }
 

@@ -144,8 +144,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const steps = new StepCalls();
   /** By engine session, the private files of its step that the user is about to be asked for. */
   const wanted = new Map<string, { readonly files: string[]; readonly verdict: Promise<GateVerdict> }>();
-  /** By engine session, the private folder of which the user lets it open one file in this turn. */
-  const foldersToOpen = new Map<string, string>();
+  /** By engine session, the private folder of which the user lets it open the files that they mean, in this turn. */
+  const foldersToOpen = new Map<string, FolderToOpen>();
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
   /** By the calls for a private folder, what the model gets in place of what the engine finds there. */
@@ -225,11 +225,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       });
       return true;
     };
-    const folder = foldersToOpen.get(call.sessionID);
+    const toOpen = foldersToOpen.get(call.sessionID);
     const isAllowed =
-      mayBeGiven && folder !== undefined && isPathIn(folder, place) && statSync(place).isFile();
-    // Of several at once the user is asked about the others.
-    if (isAllowed) foldersToOpen.delete(call.sessionID);
+      mayBeGiven && toOpen?.places.some((one) => isPathIn(one, place)) === true && statSync(place).isFile();
+    if (isAllowed) toOpen?.chosen.add(path.dirname(place) === toOpen.folder ? place : path.dirname(place));
     const wanted = { directory, wantedFile: place, sessionId: reader.sessionId, isAllowed };
     const known = isFile ? await askHost(wanted) : null;
     // What another conversation has written may have turned out to be nothing private.
@@ -249,7 +248,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     // Who has answered in words hasn't been asked about the call that the model makes then.
     if (!allow && message) refused.use(conversation).add(place);
     if (names) {
-      foldersToOpen.set(call.sessionID, place);
+      foldersToOpen.set(call.sessionID, { folder: place, places: [place], chosen: new Set() });
       // They are asked about another one as soon as the model calls for it.
       for (const name of names) refused.use(conversation).add(path.join(place, name));
       // The user has agreed, so the call doesn't fail. The model may have had a placeholder for its path.
@@ -361,6 +360,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     async "experimental.chat.messages.transform"(_input, { messages }) {
       const sessionID = messages[0]?.info.sessionID;
       if (sessionID) conversations.use(sessionID).messages = [...messages];
+      const toOpen = foldersToOpen.get(sessionID ?? "");
+      if (toOpen && toOpen.chosen.size > 0) toOpen.places = [...toOpen.chosen];
       for (const part of messages.flatMap(({ parts }) => parts))
         if (part.type === "tool") {
           if (jobToolOf(part.tool)) delete part.state.input[LAUNCH_ARGUMENT];
@@ -534,6 +535,16 @@ const NAMES_HIDDEN =
   `[Tovix: \`${KEPT_PRIVATE_NAME}\` stands for the names of single files, which may tell something too. Edit the other lines by themselves. ` +
   "To take one of these off without knowing its name, call `read` with its path as it stands here: the user can then let you see the names. " +
   "Edit the line by that, or have the user write the name and read this again.]";
+
+interface FolderToOpen {
+  readonly folder: string;
+  /**
+   * All of it until a step of the model has chosen files there, by their names alone. What it reads in these must not lead it to others, but
+   * for those beside them in a folder of their own, such as one patient's.
+   */
+  places: readonly string[];
+  readonly chosen: Set<string>;
+}
 
 /** Said of any file, since nobody may learn that way which names are taken in a private folder. */
 const PUTS_NEW_FILE =

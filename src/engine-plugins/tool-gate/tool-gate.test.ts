@@ -373,21 +373,28 @@ it("says at once that a saved attachment is private, and puts the next call for 
   // The engine finds nothing by the placeholder, and the call would fail.
   expect(wanted).toEqual({ filePath: folder });
   expect(asked.at(-1)).toMatchObject({ privateFiles: [folder] });
-  // With that they have let it read the one that they mean, and are asked for any other, also in the next turn.
+  // With that they have let its next step read those that they mean, and what lies beside these in a folder of its own.
+  const notes = ["Sick notes/May.docx", "Sick notes/June.docx"];
+  for (const name of notes) writeFileSync(`${folder}/${name}`, "flu");
   verdict = ({ isAllowed }) => (isAllowed ? { allow: true, copy: "/given/1.docx" } : { allow: false });
-  const [first, second] = names.map((name) => ({ filePath: `${folder}/${name}` }));
-  await run("read", first ?? {});
-  expect(first).toEqual({ filePath: "/given/1.docx" });
-  await expect(run("read", second ?? {})).rejects.toThrow("rejected");
+  const isGiven = async (name = "") => {
+    const args = { filePath: `${folder}/${name}` };
+    await run("read", args).catch(() => undefined);
+    return args.filePath === "/given/1.docx";
+  };
+  const nextStep = async () => {
+    const messages = [{ info: { sessionID: "ses_9", role: "user" }, parts: [] }];
+    await hooks["experimental.chat.messages.transform"]?.({}, { messages } as never);
+  };
+  await nextStep();
+  expect([await isGiven(names[0]), await isGiven(notes[0])]).toEqual([true, true]);
+  await nextStep();
+  expect([await isGiven(notes[1]), await isGiven(names[1])]).toEqual([true, false]);
   expect(asked.at(-1)).toMatchObject({ privateFiles: [`${folder}/Pay Orr.docx`] });
-  verdict = { allow: true, names };
-  await expect(run("read", read)).rejects.toThrow("keeps this private");
-  expect(await run("read", { ...read }, "again")).toContain("the one file there that they mean");
+  // Nor does it hold in the next turn.
   const idle = { type: "session.idle", properties: { sessionID: "ses_9" } };
   await hooks.event?.({ event: idle } as never);
-  verdict = { allow: false };
-  await expect(run("read", { ...second })).rejects.toThrow("rejected");
-  expect(asked.at(-1)).toMatchObject({ privateFiles: [`${folder}/Pay Orr.docx`] });
+  expect(await isGiven(notes[1])).toBe(false);
 });
 
 it("speaks of private files only where a failed command has to do with them", async () => {
