@@ -7,7 +7,7 @@ import {
   type DraftingTurn,
   dismissMemoryProposal,
   forgetLessons,
-  noteProposalTellsPrivate,
+  noteWhetherPrivate,
   promoteMemoryProposalsFromRecord,
   readMemoryPreferences,
   readOwnConventions,
@@ -69,7 +69,7 @@ export function createContextServices(neighbours: ContextNeighbours) {
     updateSessionSummaryFromRecord,
     noteEvidenceGap,
     promoteMemoryProposalsFromRecord,
-    noteProposalTellsPrivate,
+    noteWhetherPrivate,
     dismissMemoryProposal,
     recordProcedureCardFromTurn,
 

@@ -16,7 +16,7 @@ export {
   approveMemoryProposal,
   dismissMemoryProposal,
   listMemoryProposals,
-  noteProposalTellsPrivate,
+  noteWhetherPrivate,
   promoteMemoryProposalsFromRecord,
 } from "./proposals.ts";
 export {

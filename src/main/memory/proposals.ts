@@ -57,6 +57,7 @@ export function promoteMemoryProposalsFromRecord(
   const { turnId, sessionId } = turn;
   const proposal: MemoryProposal = {
     ...{ key, ...candidate, status: "proposed", turnId, sessionId, createdAt },
+    // Until its words have been judged.
     ...(knowsPrivate(sessionId) && { knowsPrivate: true }),
   };
   writeProposals(projectId, [...known, proposal]);
@@ -64,8 +65,15 @@ export function promoteMemoryProposalsFromRecord(
 }
 
 /** Whoever is asked about it reads that first, also after a restart. */
-export const noteProposalTellsPrivate = (projectId: string, key: string): MemoryProposal | null =>
-  updateProposal(projectId, key, (proposal) => ({ ...proposal, knowsPrivate: true }));
+export const noteWhetherPrivate = (
+  projectId: string,
+  key: string,
+  knowsPrivate: boolean,
+): MemoryProposal | null =>
+  updateProposal(projectId, key, ({ knowsPrivate: _, ...proposal }) => ({
+    ...proposal,
+    ...(knowsPrivate && { knowsPrivate }),
+  }));
 
 export function forgetProposals(
   projectId: string,

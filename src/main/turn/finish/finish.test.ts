@@ -19,7 +19,7 @@ import {
 } from "../../files/index.ts";
 import {
   listMemoryProposals,
-  noteProposalTellsPrivate,
+  noteWhetherPrivate,
   promoteMemoryProposalsFromRecord,
 } from "../../memory/index.ts";
 import { setLocale } from "../../preferences/index.ts";
@@ -801,20 +801,34 @@ it.each<[string, string[], boolean[] | null, boolean]>([
   await expect.poll(outcome).toEqual(isOffered ? [true, 0] : [false, 1]);
 });
 
-it("says of what it offers to remember that it tells of a private file, also where nobody has read that", async () => {
-  fixture.write("patients.csv", "Layla Haddad,panic attacks\n");
-  fixture.write(".ignore", "# private\npatients.csv\n");
-  const { run, done, types, last } = fixture.bench({
-    context: { promoteMemoryProposalsFromRecord, noteProposalTellsPrivate },
-    evidence: {
-      askYesOrNo: async () => [true],
-      evaluateAnswerEvidenceWithJudge: async (_: string, request: AnswerRequest) => asWritten(request),
-    },
-  });
-  run("Remember: Layla has panic attacks in the morning");
-  await done();
-  await expect.poll(() => types().at(-1)).toBe("memory.proposal");
-  expect(last()).toMatchObject({ proposal: { knowsPrivate: true } });
-  // It may be asked about only after a restart.
-  expect(listMemoryProposals("p")).toMatchObject([{ knowsPrivate: true }]);
-});
+it.each([
+  ["Layla has panic attacks in the morning", "whose conversation has read nothing of it", true],
+  ["what patients say stays in their own file", "whose conversation has read all of it", false],
+])(
+  "offers to remember that %s, %s, and says whether that tells of a private file: %s",
+  async (rule, reading, isTold) => {
+    fixture.write("patients.csv", "Layla Haddad,panic attacks,what other patients say\n");
+    fixture.write(".ignore", "# private\npatients.csv\n");
+    const askYesOrNo = vi.fn(async (_: string, { texts }: { texts: object }) => [
+      "private_files" in texts ? isTold : true,
+    ]);
+    const { sessionId, run, done, types, last } = fixture.bench({
+      context: { promoteMemoryProposalsFromRecord, noteWhetherPrivate },
+      evidence: {
+        askYesOrNo,
+        evaluateAnswerEvidenceWithJudge: async (_: string, request: AnswerRequest) => asWritten(request),
+      },
+    });
+    if (reading.includes("all"))
+      await copyForConversation(fixture.folder, path.join(fixture.folder, "patients.csv"), sessionId);
+    run(`Remember: ${rule}`);
+    await done();
+    await expect.poll(() => types().at(-1)).toBe("memory.proposal");
+    const shown = isTold
+      ? { text: rule, knowsPrivate: true }
+      : expect.not.objectContaining({ knowsPrivate: true });
+    expect(last()).toMatchObject({ proposal: shown });
+    // It may be asked about only after a restart.
+    expect(listMemoryProposals("p")).toMatchObject([shown]);
+  },
+);

@@ -303,13 +303,13 @@ async function proposeMemory(
     services.evidence.askYesOrNo(sessionId, question);
   const [isDone, isPrivate] = await Promise.all([
     isOrder(services, sessionId, record, answer.proposal),
-    knowsPrivate || (folder && tellsPrivate(folder, text, judge).then((isTold) => isTold ?? true)),
+    folder ? tellsPrivate(folder, text, judge).then((isTold) => isTold ?? true) : knowsPrivate,
   ]);
   if (isDone) {
     context.dismissMemoryProposal(projectId, key, { dismissedBy: "model" });
     return;
   }
-  const noted = isPrivate && !knowsPrivate ? context.noteProposalTellsPrivate(projectId, key) : null;
+  const noted = isPrivate === knowsPrivate ? null : context.noteWhetherPrivate(projectId, key, isPrivate);
   eventBus.emit(sessionId, {
     type: "memory.proposal",
     turnId: record.turnId,
