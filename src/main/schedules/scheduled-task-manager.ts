@@ -269,6 +269,7 @@ export class ScheduledTaskManager {
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
     const reminds = typeof changes.reminds === "boolean" ? changes.reminds : task.reminds;
+    const hasNewWords = wordsOf({ title, prompt, schedule }) !== wordsOf(task);
     const isKept = (task.knowsPrivate && !task.isUnjudged) || this.#knowsPrivate(writtenIn);
     const changed = this.#book.store.atomically(() => {
       // A stored task never changes its place.
@@ -277,7 +278,7 @@ export class ScheduledTaskManager {
         const isDueStill = waiting.manual || keepsTimes;
         this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
       }
-      const privacy = this.#privacyOf(task.sessionId, isKept);
+      const privacy = hasNewWords && this.#privacyOf(task.sessionId, isKept);
       const saved = this.#book.save({ ...task, ...due, title, prompt, reminds, ...privacy });
       const before = wordsFrom(found, fieldsThatDiffer(found, saved));
       if (Object.keys(before).length > 0)
@@ -445,10 +446,11 @@ export class ScheduledTaskManager {
   }
 
   /** The user may have spoken of something private in a conversation that has read nothing of it. */
-  #judgeWords({ id, sessionId, title, prompt, schedule, isUnjudged }: ScheduledTask): void {
+  #judgeWords(judged: ScheduledTask): void {
+    const { id, sessionId, isUnjudged } = judged;
     this.#judging.delete(id);
     if (!isUnjudged) return;
-    const words = distinct([title, prompt, schedule.onlyIf ?? ""]).join("\n");
+    const words = wordsOf(judged);
     this.#judging.set(id, { words, askedAt: this.#context.now() });
     const { evidence } = this.#context;
     tellsPrivate(this.#folderOf(sessionId), words, (question) =>
@@ -489,6 +491,9 @@ export class ScheduledTaskManager {
     }
   }
 }
+
+const wordsOf = ({ title, prompt, schedule }: Pick<ScheduledTask, "title" | "prompt" | "schedule">): string =>
+  distinct([title, prompt, schedule.onlyIf ?? ""]).join("\n");
 
 /** Null when the new schedule has not come since the run was due. */
 function movedTo(schedule: ScheduleSpec, run: ScheduledTaskRun, now: number): ScheduledTaskRun | null {

@@ -251,6 +251,9 @@ it("keeps from other agents what a reminder tells of private files, also where n
     expect(isKept()).toBe(kept);
     // The model service gets nothing of the file that the reminder doesn't say.
     expect(JSON.stringify(askYesOrNo.mock.calls)).not.toContain("Haddad");
+    // Another time says nothing new.
+    if (ruling) scheduler.change(id, { schedule: EVERY_5 }, {}, "chat");
+    expect([askYesOrNo.mock.calls.length, isKept()]).toEqual([questions, kept]);
     scheduler.remove(id, {});
   }
   // The application is closed before the answer.
