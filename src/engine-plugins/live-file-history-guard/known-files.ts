@@ -73,6 +73,7 @@ interface KnownFile {
 interface CallsStep {
   readonly from: string | undefined;
   readonly to: string;
+  /** By the steady clock: one call may end and the next begin within a millisecond. */
   readonly at: number;
 }
 
@@ -119,7 +120,7 @@ export async function callBegins(
   Object.assign(running.use(call.callID), { args, before, others });
   const looked = [...before.keys(), ...known.slice(-MOST_FILES)];
   const stood = new Map(looked.map((file) => [file, (before.get(file) ?? others.get(file))?.content]));
-  begun.set(call.callID, { at: Date.now(), stood });
+  begun.set(call.callID, { at: performance.now(), stood });
   return before;
 }
 
@@ -134,7 +135,7 @@ async function noteSteps(sessionID: string, callID: string): Promise<void> {
     // A call that ran beside it may have told of the same.
     const last = known.at(-1);
     const from = last && call && last.at >= call.at ? last.to : stood;
-    if (to && to !== from) steps.set(file, [...known, { from, to, at: Date.now() }]);
+    if (to && to !== from) steps.set(file, [...known, { from, to, at: performance.now() }]);
   }
 }
 
