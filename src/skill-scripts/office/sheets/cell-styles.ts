@@ -380,6 +380,39 @@ export class CellStyles {
     return styles.length > 0;
   }
 
+  /**
+   * Where two cells on the right differ only in their number format, LibreOffice sets the second one against its line. So each
+   * format gets a black of its own, which nobody can tell from the others. Answers whether any was needed.
+   */
+  keepFiguresOffLines(): boolean {
+    const indented = this.#styles.filter((one) => {
+      const [alignment] = elementsIn(one, "alignment");
+      return alignment?.getAttribute("horizontal") === "right" && Number(alignment.getAttribute("indent"));
+    });
+    const formats = [...new Set(indented.map((one) => one.getAttribute("numFmtId")))];
+    const made = new Map<string, string>();
+    for (const one of indented) {
+      const shade = formats.indexOf(one.getAttribute("numFmtId"));
+      const key = `${one.getAttribute("fontId")} ${shade}`;
+      const font = this.#fonts[Number(one.getAttribute("fontId"))];
+      const [colour] = font ? elementsIn(font, "color") : [];
+      const isBlack =
+        !colour || colour.getAttribute("theme") === "1" || /^FF0{6}$/.test(colour.getAttribute("rgb") ?? "");
+      if (!shade || !font || !isBlack) continue;
+      if (!made.has(key)) {
+        const copy = font.cloneNode(true) as Element;
+        for (const own of elementsIn(copy, "color")) copy.removeChild(own);
+        const black = elementLike(copy, "color");
+        black.setAttribute("rgb", `FF${shade.toString(16).padStart(6, "0")}`);
+        copy.appendChild(black);
+        font.parentNode?.appendChild(copy);
+        made.set(key, String(this.#fonts.push(copy) - 1));
+      }
+      one.setAttribute("fontId", made.get(key) ?? "");
+    }
+    return made.size > 0;
+  }
+
   /** As in `0 "Pieces"`. */
   hasUnit = (style: string | undefined): boolean =>
     /"[^"]*\p{L}/u.test(this.#formats[Number(style ?? 0)] ?? "");

@@ -118,8 +118,8 @@ export async function numbersTurned(
 export async function readFromFirstLetter(workbook: OfficePackage): Promise<boolean> {
   const found = await cellsWith(workbook, (text) => directionOfFirstWord(text) === "rtl");
   const styles = await CellStyles.of(workbook);
-  const hasUnits = styles.readUnitsFromRight();
-  if (!found.size) return hasUnits;
+  const isChanged = [styles.readUnitsFromRight(), styles.keepFiguresOffLines()].includes(true);
+  if (!found.size) return isChanged;
   for (const [part, cells] of found) {
     const edits = cells.flatMap((cell) => restyled(cell, styles.fromRight(attributeOf(cell, "s"))));
     workbook.write(part, edited(await workbook.text(part), edits));
