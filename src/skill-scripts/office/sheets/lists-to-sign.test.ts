@@ -1,9 +1,45 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
+import { openPdf } from "../pdf/shown-pages.ts";
 import { makeWorkbook } from "./make-workbook.ts";
+
+/** In points, of a page on its side between the usual margins. */
+const [WIDTH, HEIGHT] = [741, 487];
+/** Of a column, for each character, as Excel has it. */
+const CHARACTER = 5.25;
+
+test("a wide list leaves hands the rest of its one page", async () => {
+  const cwd = scratchFolder();
+  const list = (name: string, heads: readonly string[], lines: number) => ({
+    ...{ name, heading: name, lines, columns: heads.map((header) => ({ header })) },
+    rows: Array.from({ length: 18 }, () =>
+      heads.map((head) => (head === "Name" ? "Ann Lee" : /^Pay/.test(head) ? "1,250.00" : null)),
+    ),
+  });
+  const days = Array.from({ length: 31 }, (_, day) => `${day + 1}`);
+  const wages = ["Name", ...days.slice(0, 10).map((one) => `Pay ${one}`), "Signature"];
+  const sheets = [list("Days", ["Name", ...days], 1), list("Wages", wages, 1), list("High rows", wages, 2)];
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+  for (const worksheet of made.worksheets) {
+    const { name, pageSetup } = worksheet;
+    const width = worksheet.columns.reduce((sum, column) => sum + CHARACTER * (column.width ?? 0), 0);
+    const heights = Array.from({ length: 20 }, (_, row) => worksheet.getRow(row + 1).height ?? 0);
+    const printed = Math.min(1, WIDTH / width) * heights.reduce((sum, height) => sum + height);
+    expect([name, pageSetup.orientation, printed > 0.8 * HEIGHT, printed <= HEIGHT]).toEqual([
+      name,
+      "landscape",
+      true,
+      true,
+    ]);
+  }
+  expect(made.getWorksheet("Wages")?.columns.at(-1)?.width).toBeGreaterThanOrEqual(18);
+});
 
 const NAMES = ["No.", "Pupil"];
 const TO_SIGN = [...NAMES, "Signature", "Telephone"];
@@ -40,3 +76,26 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     { scale: fitted, hasFilter: false, hasRoom: false },
   ]);
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "on paper, the figures of a column keep one distance from its line",
+  async () => {
+    const cwd = scratchFolder();
+    const columns = [
+      { header: "No.", format: "integer" },
+      { header: "Bonus", format: "decimal" },
+      { header: "Signature" },
+    ];
+    const sheets = [{ name: "a", heading: "Bonus", columns, rows: [3, 4, 5].map((one) => [one, 100 * one]) }];
+    writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
+    await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+    await runCommand(convertDocument, { cwd, args: ["a.xlsx", "a.pdf"], env: process.env });
+    const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    const ends = items.flatMap((item) =>
+      "str" in item && /^[345]$/.test(item.str) ? Math.round(item.transform[4] + item.width) : [],
+    );
+    expect(ends).toHaveLength(3);
+    expect(new Set(ends).size).toBe(1);
+  },
+);

@@ -18,7 +18,7 @@ import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-t
 import { areTooWide, legibleWidths, smallLetters } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
-import { columnWidth, linesIn, rowHeight, widthWithUnit } from "./row-heights.ts";
+import { columnWidth, LINE_HEIGHT, linesIn, PART_OF_LINE, rowHeight, widthWithUnit } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { streamed } from "./streamed-workbook.ts";
 import {
@@ -43,6 +43,11 @@ import {
 const FIGURE_WIDTH = 13;
 const BESIDE_FIGURE = 2;
 const PORTRAIT_WIDTH = 110;
+/** For a signature. Where there are many columns to fill in, they are for ticks. */
+const HAND_WIDTH = 18;
+const MOST_FOR_HANDS = 2 * HAND_WIDTH;
+/** Of a row to write in, as a share of the page. */
+const MOST_OF_PAGE = 1 / 16;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
 const HEADING_POINTS = 16;
@@ -140,11 +145,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     }
     // Side by side, one would look like a poster.
     const most = Math.max(100, Math.min(...all.map((one) => one.scale)));
-    for (const { worksheet, scale, widenBoxes } of all) {
+    for (const { worksheet, scale, fillPage } of all) {
       const own = Math.min(scale, most);
       // Excel makes a sheet that is to fit its page only smaller, and by its width.
       if (own !== 100) Object.assign(worksheet.pageSetup, { scale: own, fitToPage: false });
-      widenBoxes(own);
+      fillPage(own);
     }
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
@@ -315,11 +320,16 @@ function addSheet(
       return { least: figures, texts: cells.filter(isText).map(({ value }) => String(value)) };
     },
   );
+  const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
+  const isOnSide = sumOf(widths) > PORTRAIT_WIDTH;
+  // An upright page has room left for them.
+  for (const index of isOnSide ? freeBoxes : [])
+    widths[index] = Math.max(widths[index] ?? 0, Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length));
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
-  const sheetWidth = widths.reduce((sum, width) => sum + width, 0);
+  const sheetWidth = sumOf(widths);
   if (hasFilter)
     worksheet.autoFilter = { from: `A${top}`, to: { row: top + rows.length, column: columns.length } };
-  worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
+  worksheet.pageSetup.orientation = isOnSide ? "landscape" : "portrait";
   let height = 0;
   if (heading) {
     const place = worksheet.getCell("A1");
@@ -336,12 +346,14 @@ function addSheet(
     target.commit();
   }
   const isForm = boxes.length > 0;
+  /** By the texts in them. */
+  const linesOfRows: number[] = [];
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
   const styles: Record<string, Partial<ExcelJS.Style>> = {};
   for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
     const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
     const target = worksheet.getRow(top + row);
-    let lines = role === "body" ? sheet.lines : 1;
+    let lines = 1;
     for (const [index, { cells, format, side, isFigures }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
@@ -388,20 +400,39 @@ function addSheet(
       place.value = stored === typed ? text : stored;
       place.style = styles[kind];
     }
-    target.height = rowHeight(top + row, lines);
+    if (role === "body") linesOfRows.push(lines);
+    target.height = rowHeight(top + row, role === "body" ? Math.max(lines, sheet.lines) : lines);
     height += target.height;
     target.commit();
   }
-  const page = heading ? scaleToFillPage(sheetWidth, height) : null;
+  const page = heading ? scaleToFillPage(sheetWidth, height, isOnSide) : null;
   return {
     worksheet,
     scale: page?.scale ?? 100,
-    /** Hands need more room than the heads above, so these columns take what is left of the page. */
-    widenBoxes(scale: number) {
-      const free = boxes.filter((index) => !columns[index]?.width);
-      const more = Math.floor(((page?.room(scale) ?? 0) - sheetWidth) / free.length);
-      for (const index of more > 0 ? free : [])
+    /** Hands need more room than the heads above, so what they write in takes what is left of the page. */
+    fillPage(scale: number) {
+      if (!page || !isForm) return;
+      const more = Math.floor((page.room(scale) - sheetWidth) / freeBoxes.length);
+      for (const index of more > 0 ? freeBoxes : [])
         worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + more;
+      const room = page.height(scale);
+      const heightWith = (least: number) =>
+        sumOf(linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least))));
+      const others = height - heightWith(sheet.lines);
+      let least = Math.max(
+        sheet.lines,
+        PART_OF_LINE * Math.floor((MOST_OF_PAGE * room) / (PART_OF_LINE * LINE_HEIGHT)),
+      );
+      // People add a row later, which is to have its place too.
+      const isTooHigh = () =>
+        others + heightWith(least) + (least === sheet.lines ? 0 : LINE_HEIGHT * least) > room;
+      while (least > 1 && isTooHigh()) least -= PART_OF_LINE;
+      // Much lower rows than somebody wants are worse than a second page.
+      if (least === sheet.lines || least <= sheet.lines / 2) return;
+      for (const [row, lines] of linesOfRows.entries()) {
+        const target = worksheet.findRow(top + row + 1);
+        if (target) target.height = rowHeight(top + row + 1, Math.max(lines, least));
+      }
     },
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
@@ -411,6 +442,8 @@ function addSheet(
       filled.some(({ cells }) => cells.some((cell) => isFormula(cell) && cell.result === undefined)),
   };
 }
+
+const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 
 const valueIn = (cell: z.infer<typeof cellSchema> | undefined) =>
   typeof cell === "object" ? cell?.value : cell;

@@ -25,25 +25,33 @@ const PAPERS = new Map<string | undefined, readonly [number, number]>([
 const TOLERANCE = 1.05;
 
 /** In points, between the usual margins. */
-const UPRIGHT_HEIGHT = 730;
+const [UPRIGHT_HEIGHT, HEIGHT_ON_SIDE] = [730, 483];
 /** More would look like a poster. */
 const LARGEST_SCALE = 200;
+/** LibreOffice draws enlarged rows a little higher than that. */
+const ENLARGED = 0.97;
 /** With letters of eight points. */
 const LEGIBLE_SCALE = 80;
 
 /**
- * In per cent, how large a narrow sheet prints that is to be read from its page: as wide as that, but on no more pages. One that
- * is a few rows too long for a single page gets a little smaller. `room` is what surely fits across the page at a scale, in
- * characters.
+ * In per cent, how large a sheet prints that is to be read from its page: as wide as that, but on no more pages. One that is a
+ * few rows too long for a single page gets a little smaller. `room` is what surely fits across the page at a scale, in
+ * characters, and `height` what surely fits down it, in points, since columns that are too wide make all of it smaller.
  */
-export function scaleToFillPage(characters: number, points: number) {
-  const page = A4[0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
+export function scaleToFillPage(characters: number, points: number, isOnSide: boolean) {
+  const page = A4[isOnSide ? 1 : 0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
+  const pageHeight = isOnSide ? HEIGHT_ON_SIDE : UPRIGHT_HEIGHT;
   const width = surelyWithin(page, CM_PER_CHARACTER * characters);
-  const height = Math.floor((100 * UPRIGHT_HEIGHT) / points);
-  const isLittleTooLong = LEGIBLE_SCALE <= height && height <= Math.min(100, width);
+  const height = Math.floor((100 * pageHeight) / points);
+  const smaller = Math.min(height, width);
+  const isLittleTooLong = height <= 100 && smaller >= LEGIBLE_SCALE;
   return {
-    scale: isLittleTooLong ? height : Math.max(100, Math.min(LARGEST_SCALE, width, height)),
+    scale: isLittleTooLong
+      ? smaller
+      : Math.max(100, Math.min(LARGEST_SCALE, width, Math.floor(ENLARGED * height))),
     room: (wanted: number) => surelyWithin(page, CM_PER_CHARACTER * wanted),
+    height: (wanted: number) =>
+      (100 * pageHeight) / Math.min(wanted, (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters)),
   };
 }
 

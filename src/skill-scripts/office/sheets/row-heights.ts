@@ -15,7 +15,8 @@ import {
   scanSheet,
 } from "./sheet-text.ts";
 
-const LINE_HEIGHT = 15;
+export const LINE_HEIGHT = 15;
+export const PART_OF_LINE = 0.25;
 /** Excel allows no more. */
 const MAX_ROW_HEIGHT = 409;
 const COLUMNS = /<(?:[\w.-]+:)?col(?=\s)([^>]*)>/g;
@@ -23,6 +24,7 @@ const COLUMNS = /<(?:[\w.-]+:)?col(?=\s)([^>]*)>/g;
 /** Beside its lines. */
 const marginOf = (row: number) => (row === 1 ? 9 : 4);
 
+/** In a list to write in, rows may have a part of a line more. */
 export const rowHeight = (row: number, lines: number) =>
   Math.min(MAX_ROW_HEIGHT, marginOf(row) + lines * LINE_HEIGHT);
 
@@ -170,7 +172,7 @@ export function withRoomForTexts(
 
 const isSetByUs = (row: SheetElement) =>
   /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "") &&
-  (Number(attributeOf(row, "ht")) - marginOf(row.row)) % LINE_HEIGHT === 0;
+  (Number(attributeOf(row, "ht")) - marginOf(row.row)) % (LINE_HEIGHT * PART_OF_LINE) === 0;
 
 /** One element may stand for several columns. */
 export function widerColumns(xml: string, widths: ReadonlyMap<number, number>): Edit[] {
