@@ -1,0 +1,89 @@
+import { createDecipheriv, createHash } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Reader } from "@kenjiuno/msgreader/lib/Reader.js";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { convertDocument } from "./convert-document.ts";
+import { lockFile } from "./lock-file.ts";
+
+const hashOf = (...parts: Uint8Array[]) => createHash("sha512").update(Buffer.concat(parts)).digest();
+const number = (value: number) => Buffer.from(new Uint32Array([value]).buffer);
+
+/** As Office opens it. Null with a wrong password. */
+function opened(file: string, password: string): Buffer | null {
+  const reader = new Reader(new Uint8Array(readFileSync(file)).buffer);
+  reader.parse();
+  const [info = "", body = new Uint8Array()] = ["EncryptionInfo", "EncryptedPackage"].map((name) =>
+    Buffer.from(reader.rootFolder().readFile(name) ?? []),
+  );
+  const valuesOf = (name: string) =>
+    Array.from(`${info}`.matchAll(new RegExp(`${name}="([^"]+)"`, "g")), ([, value = ""]) =>
+      Buffer.from(value, "base64"),
+    );
+  const [salt = body, ownSalt = body] = valuesOf("saltValue");
+  const decrypted = (value: Uint8Array, key: Uint8Array, start: Uint8Array) => {
+    const decipher = createDecipheriv("aes-256-cbc", key, start.subarray(0, 16)).setAutoPadding(false);
+    return Buffer.concat([decipher.update(value), decipher.final()]);
+  };
+  let hash = hashOf(ownSalt, Buffer.from(password, "utf16le"));
+  for (let round = 0; round < 100_000; round += 1) hash = hashOf(number(round), hash);
+  const [proof = body, proofHash, key] = (
+    [
+      ["encryptedVerifierHashInput", "fea7d2763b4b9e79"],
+      ["encryptedVerifierHashValue", "d7aa0f6d3061344e"],
+      ["encryptedKeyValue", "146e0be7abacd0d6"],
+    ] as const
+  ).map(([name, purpose]) =>
+    decrypted(valuesOf(name)[0] ?? body, hashOf(hash, Buffer.from(purpose, "hex")).subarray(0, 32), ownSalt),
+  );
+  if (!key || !proofHash?.equals(hashOf(proof))) return null;
+  const pieces: Buffer[] = [];
+  for (let at = 8; at < body.length; at += 4096)
+    pieces.push(decrypted(body.subarray(at, at + 4096), key, hashOf(salt, number((at - 8) / 4096))));
+  return Buffer.concat(pieces).subarray(0, Buffer.from(body).readUInt32LE());
+}
+
+async function desk() {
+  const cwd = scratchFolder();
+  const zip = new JSZip();
+  zip.file("[Content_Types].xml", "<Types/>").file("a.txt", "Bonus 300 ".repeat(2000));
+  writeFileSync(path.join(cwd, "a.xlsx"), await zip.generateAsync({ type: "uint8array" }));
+  const lock = async (words: string, text: string) => {
+    const env = { TOVIX_PASSWORD_TEXT: text };
+    const { stdout } = await runCommand(lockFile, { cwd, env, args: ["a.xlsx", "b.xlsx", words] });
+    return stdout;
+  };
+  return { cwd, lock, made: path.join(cwd, "b.xlsx"), source: path.join(cwd, "a.xlsx") };
+}
+
+test.each([
+  ["密码设成***，别忘了", "密码设成 old1\n补贴名单 密码设成 hz-2026，别忘了\n好的", "hz-2026"],
+  ["with the password ***", "Lock it with the  password Sommer24!", "Sommer24!"],
+  ['is "***".', 'The password is "four blue cats".', "four blue cats"],
+  ["***", "Lock it\nfour blue cats.", "four blue cats."],
+])("%s names the password in the user's words", async (words, text, password) => {
+  const { cwd, lock, made, source } = await desk();
+  const said = await lock(words, text);
+  expect(JSON.parse(said)).toMatchObject({ ok: true, note: expect.stringContaining("a.xlsx itself still") });
+  expect(said).not.toContain(password);
+  expect(opened(made, `${password}1`)).toBeNull();
+  expect(opened(made, password)).toEqual(readFileSync(source));
+  const { stdout } = await runCommand(convertDocument, { cwd, args: ["b.xlsx", "b.pdf"] });
+  expect(JSON.parse(stdout)).toMatchObject({ error: "LOCKED" });
+});
+
+test.each([
+  ["密码***", "密码hz2026只有老板能看", "PASSWORD_UNCLEAR", "Add the user's words"],
+  ["password is ***", "The password is Sommer-24.", "PASSWORD_UNCLEAR", "in a message of its own"],
+  ["the password Sommer-24", "Take the password Sommer-24", "PASSWORD_NOT_FOUND", "Copy them as they are"],
+  ["password ***", "Lock it, please", "PASSWORD_NOT_FOUND", "ask for one"],
+])("%s locks nothing where it may be another one", async (words, text, error, advice) => {
+  const { lock, made } = await desk();
+  expect(JSON.parse(await lock(words, text))).toMatchObject({
+    error,
+    message: expect.stringContaining(advice),
+  });
+  expect(existsSync(made)).toBe(false);
+});
