@@ -6,6 +6,7 @@ const [LEFT, TOP, SIZE] = [40, 10, 20];
 /** Of the sign between two figures, each row and column twice. */
 const SIGNS = {
   "-": ["", "", "", "", "##########", "  ######"],
+  aslant: ["", "", "", "", "####", "##########"],
   "÷": ["    ##", "    ##", "", "", "##########", "", "", "    ##", "    ##"],
   "+": ["    ##", "    ##", "    ##", "##########", "    ##", "    ##", "    ##"],
   "=": ["", "", "", "##########", "", "", "##########"],
@@ -49,6 +50,7 @@ test.each([
   ["+", "十", "+"],
   ["-", "-", "-"],
   ["-", "—", "—"],
+  ["aslant", "-", "-"],
   ["smudge", "-", "[?]"],
   ["smudge", "年", "年"],
 ] as const)("%s behind a figure that was read as %s comes out as %s", (printed, text, told) => {

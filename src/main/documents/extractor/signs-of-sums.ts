@@ -19,6 +19,8 @@ const WIDEST_GAP = 1.8;
 const RIM = 0.12;
 const WIDEST_SIGN = 1.3;
 const LEAST_WIDTH = 0.25;
+/** Only a dash is as flat. On a photo it lies a little aslant, so that its outer rows are short. */
+const FLATTEST = 0.22;
 // In widths of the sign.
 /** The outer rows of a bar are paler, and end earlier. */
 const WIDEST_STROKE = 0.5;
@@ -84,7 +86,9 @@ function signBehind(
   if (!ink) return undefined;
   const width = ink.x1 - ink.x0;
   if (width > WIDEST_SIGN * height || width < LEAST_WIDTH * height) return undefined;
-  const shape = shapeOf(partsOf(ink, isInk));
+  const parts = partsOf(ink, isInk);
+  const isFlat = (parts.at(-1)?.foot ?? 0) - (parts[0]?.top ?? 0) <= FLATTEST * height;
+  const shape = isFlat ? "-" : shapeOf(parts);
   if (shape === "-" && FLAT.test(sign.text)) return undefined;
   return shape ?? (PASSES_FOR_SIGN.test(sign.text) ? UNREAD_FIGURE : undefined);
 }
