@@ -23,6 +23,9 @@ export const GAP = 0.3;
 /** Above and below the text of a table's cell, in inches. */
 const CELL_MARGINS = 0.1;
 const LEAST_CHART_POINTS = 14;
+const USUAL_FIGURE = 40;
+/** Above and below a key figure with its label, in inches. */
+const FIGURE_MARGINS = 0.2;
 /** What the last row of a large room can read. */
 export const SEEN_FROM_AFAR = 28;
 /** Between the sizes of lists, so that those of most slides are alike. */
@@ -132,14 +135,25 @@ export function addFigures(
   look: DeckLook,
 ): boolean {
   const boxOf = sideBySide(box, figures.length, look);
-  const points = [40, 32, 26].find((size) =>
+  const usualLabel = Math.max(16, look.points ?? 0);
+  const hasRoomFor = (size: number) =>
+    figures.every(
+      ({ label }) =>
+        heightOf(label, usualLabel, boxOf(0).w - 0.3) <= box.h - FIGURE_MARGINS - (size * 1.25) / 72,
+    );
+  const largest = 1.5 * (look.largest ?? 0);
+  // Where all is to be read from afar, they stay the largest.
+  const larger = Array.from({ length: 20 }, (_, less) => largest - STEP * less).filter(
+    (size) => size > USUAL_FIGURE && hasRoomFor(size),
+  );
+  const points = [...larger, USUAL_FIGURE, 32, 26].find((size) =>
     figures.every(({ value }) => heightOf(value, size * 1.15, boxOf(0).w - 0.3) < size / 40),
   );
   // Above each other, with the margins of the box.
-  const labelBox = { w: boxOf(0).w - 0.3, h: box.h - 0.2 - ((points ?? 26) * 1.25) / 72 };
+  const labelBox = { w: boxOf(0).w - 0.3, h: box.h - FIGURE_MARGINS - ((points ?? 26) * 1.25) / 72 };
   const labelPoints = pointsFor(
     figures.map(({ label }) => label),
-    { usual: Math.max(16, look.points ?? 0), least: 16 },
+    { usual: usualLabel, least: 16 },
     labelBox,
   );
   figures.forEach(({ value, label }, index) => {

@@ -79,6 +79,17 @@ test.each([
   expect(/<c:valAx>.*?<c:delete val="(\d)"/s.exec(drawn ?? "")?.[1]).toBe(hidden);
 });
 
+test("key figures are the largest texts of a slide, also where all are to be read from afar", async () => {
+  const figures = [{ value: "379.3 万", label: "全年收入" }];
+  const deck = await madeFrom(
+    JSON.stringify({ textSize: 32, slides: [{ title: "Year", figures, bullets: ["九月最好"] }] }),
+  );
+  const slide = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+  const sizeOf = (text: string) =>
+    Number(new RegExp(`sz="(\\d+)"(?:(?!<a:r>).)*<a:t>${text}`, "s").exec(slide)?.[1]);
+  expect(sizeOf("379")).toBeGreaterThan(sizeOf("九月"));
+});
+
 test("no line runs through its own figures", async () => {
   const series = [{ name: "Cost", values: [11.2, 9.7, 11.9] }];
   const drawn = await chartIn({ title: "A", chart: { type: "line", labels: ["Jan", "Feb", "Mar"], series } });
