@@ -98,6 +98,10 @@ const ANSWERS: [written: string, shown?: string][] = [
     "/home/dana/Clients/Okafor/Bill for the month of December 2026.pdf\n/home/dana/Clients/Denholm Ltd/Bill for the month of December.pdf",
     "p(a(/home/dana/Clients/Okafor/Bill for the month of December 2026.pdf)⏎a(/home/dana/Clients/Denholm Ltd/Bill for the month of December.pdf))",
   ],
+  [
+    "PDF：/home/li/Tovix Workbench/报价/李静家的报价单.pdf\n表格：/home/li/Tovix Workbench/报价/李静家的报价单.xlsx",
+    "p(PDF：a(/home/li/Tovix Workbench/报价/李静家的报价单.pdf)⏎表格：a(/home/li/Tovix Workbench/报价/李静家的报价单.xlsx))",
+  ],
   ["- Anna<br>\n  Head of Sales\n- Bob", "ul(li(Anna⏎Head of Sales)li(Bob))"],
   [
     "This was wrapped at the place where the next word did not fit,\nso it goes on in the same line when somebody reads it in a wide\nwindow.",

@@ -2,8 +2,9 @@
 const NARROWEST = 60;
 const WIDEST = 120;
 
-/** Chinese and Japanese have no blanks, one of which a joined line would put into a sentence. */
-const UNSPACED_END = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3001-\u303f\uff01-\uff65][*_~]*\n/u;
+/** Chinese and Japanese have no blanks, one of which a joined line would put into a sentence. Nobody wraps them by hand. */
+const UNSPACED = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3001-\u303f\uff01-\uff65]`;
+const HAS_UNSPACED_LINE = new RegExp(String.raw`${UNSPACED}[*_~]*\n|\n\s*[*_~]*${UNSPACED}`, "u");
 
 const TAG = /<\/?[a-z][^<>\n]*>/gi;
 
@@ -20,7 +21,7 @@ export function endsLinesOnPurpose(source: string): boolean {
   if (!source.includes("\n")) return false;
   // Tags take no room on the page, and pinyin has two for each character.
   const paragraph = source.replace(TAG, "");
-  if (UNSPACED_END.test(paragraph)) return true;
+  if (HAS_UNSPACED_LINE.test(paragraph)) return true;
   const lines = paragraph.split("\n").map((line) => line.trim());
   if (lines.slice(0, -1).every((line) => SENTENCE_END.test(line))) return true;
   if (lines.slice(1).every((line) => PATH_START.test(line))) return true;
