@@ -440,6 +440,7 @@ it.each([
       "A".repeat(1_000_000),
     ]),
   ],
+  ["认证结果.xls", "增值税发票勾选认证结果通知书 所属期：202612\n纳税人名称：恒筑装饰"],
   // What the application tells of the model's own command.
   [
     "yarn",

@@ -24,6 +24,7 @@ import {
   isKeyedIn,
   isKeyLike,
   isMachineMade,
+  isMonth,
   isOdd,
   isPasswordLike,
   isRandom,
@@ -316,7 +317,7 @@ function changeInPart(
     return (
       namesCode(line) ||
       (hasLock && isCodeNumber(value, isNoted, false)) ||
-      (isAlone && isNoted && (isShort || isWary))
+      (isAlone && isNoted && (isWary || (isShort && !isMonth(value))))
     );
   }
 

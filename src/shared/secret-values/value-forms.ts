@@ -89,6 +89,9 @@ export function isCodeNumber(value: string, mayBeYear: boolean, isWary: boolean)
   );
 }
 
+/** As 202612, by which taxes and wages name the month that they are for. */
+export const isMonth = (value: string): boolean => /^20\d\d(?:0[1-9]|1[0-2])$/.test(forSearch(value));
+
 /** A lock has up to eight digits, a card with money on it about 15. Others number goods, banks and invoices. */
 export function isKeyedIn(value: string): boolean {
   const { length } = value.replace(/\P{N}/gu, "");
