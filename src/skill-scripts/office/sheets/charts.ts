@@ -4,15 +4,24 @@ import { DOMParser } from "@xmldom/xmldom";
 import * as z from "zod";
 import { asChartLine } from "../../../shared/text-direction/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
-import { ACCENT, COLOURS, SERIES_COLOURS } from "../look.ts";
+import { ACCENT, COLOURS, colourSchema, SERIES_COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
+import { shortList } from "../short-list.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-charts.ts";
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
 import { fitChart, widthBefore } from "./page-width.ts";
-import { attributeOf, cellName, type SheetElement, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
+import {
+  attributeOf,
+  cellName,
+  type SheetElement,
+  scanSheet,
+  sharedTexts,
+  textOfCell,
+} from "./sheet-text.ts";
 
 export const chartSchema = z.strictObject({
   chart: z.enum(["column", "bar", "line", "pie"]),
@@ -21,6 +30,8 @@ export const chartSchema = z.strictObject({
   labels: z.enum(["row", "column"]).optional(),
   min: z.number().optional(),
   max: z.number().optional(),
+  /** By the names of series, or by labels where there is one series. */
+  colours: z.record(z.string(), colourSchema).default({}),
 });
 type Chart = z.infer<typeof chartSchema>;
 
@@ -35,12 +46,21 @@ interface Place {
 interface Figures {
   readonly labels: string;
   readonly series: { readonly name: string; readonly values: string }[];
+  readonly colours: Colours;
   /** How many bars or points it has. */
   readonly marks: number;
   /** Whether a cell is one of its values. */
   readonly includes: (cell: { readonly column: number; readonly row: number }) => boolean;
   readonly isLabel: (cell: { readonly column: number; readonly row: number }) => boolean;
   readonly sheet: string;
+  /** The first and the last row of its cells. */
+  readonly rows: readonly [head: number, last: number];
+}
+
+/** Those asked for, by the places of the series, and of the labels of a single one. */
+interface Colours {
+  readonly series: readonly (string | undefined)[];
+  readonly labels: readonly (string | undefined)[];
 }
 
 const FORMATS = "http://schemas.openxmlformats.org";
@@ -54,6 +74,7 @@ const EMU_PER_CM = 360_000;
 /** What an upright A4 page has between its margins. */
 const PAGE_WIDTH_CM = 17;
 const LANDSCAPE_CM = [25.5, 16.5] as const;
+const WIDEST_CM = 28;
 const USUAL_ROW_POINTS = 15;
 const POINTS_PER_CM = 72 / 2.54;
 /** More would make the letters too small. */
@@ -66,8 +87,6 @@ const STEPS = [
   ...[1, 2, 5, 10, 20].map((count) => ({ longest: 366 * count, count, unit: "years" })),
 ];
 type Step = (typeof STEPS)[number];
-/** Of an axis that reaches so far, no step has decimals. */
-const LEAST_WITH_WHOLE_STEPS = 20;
 /** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
 const BEFORE_DRAWING =
   /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins|pageSetup|headerFooter|rowBreaks|colBreaks|customProperties|cellWatches|ignoredErrors|smartTags)$/;
@@ -84,17 +103,18 @@ export async function addChart(
   const name = `xl/charts/chart${number}.xml`;
   const cells = await workbook.text(parts.get(figures.sheet) ?? "");
   const [least, most] = extremesOf(cells, figures);
-  // Excel cuts off what long bars have in common, and a small difference then looks large.
-  const isFromZero = ["column", "bar"].includes(chart.chart) && most > 0 && least > 0.8 * most;
-  const min = chart.min ?? (isFromZero ? 0 : undefined);
+  const ofFigures = ["column", "bar"].includes(chart.chart) ? beginningOfBars(least, most) : "";
+  const beginning =
+    (chart.min === undefined ? ofFigures : `<c:min val="${chart.min}"/>`) +
+    (least === Number.NEGATIVE_INFINITY ? FIGURES_TO_COME : "");
   // Bars over days would be as thin as a day.
   const step = chart.chart === "line" ? stepOfDays(cells, figures, styles) : undefined;
   const ofCells = styles.numberFormat(styleOf(cells, figures));
-  const format = most >= LEAST_WITH_WHOLE_STEPS ? ofCells.replace(/\.[0#?]+/g, "") : ofCells;
+  const format = formatOfSteps(ofCells, most);
   const hasTheme = workbook.names(/^xl\/theme\//).length > 0;
   workbook.write(
     name,
-    chartText(chart, figures, { min, step, format, isOfCells: format === ofCells, hasTheme }),
+    chartText(chart, figures, { beginning, step, format, isOfCells: format === ofCells, hasTheme }),
   );
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
@@ -104,7 +124,8 @@ export async function addChart(
   const sheet = parts.get(place.sheet) ?? "";
   await turnPage(workbook, sheet, { before: place.column, width });
   await fitOnPage(workbook, sheet, { place, width, height });
-  const text = anchorText({ width, height }, { place, id, number });
+  const end = chart.chart === "pie" ? null : endOfTableAbove(cells, place, figures, { width, height });
+  const text = anchorText({ width, height, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
 }
@@ -120,85 +141,131 @@ interface Book {
  * line runs through times, not from one shop to the next.
  */
 async function figuresOf(
-  { chart, of: selected, labels }: Chart,
+  { chart, of: selected, labels, colours }: Chart,
   ownSheet: string,
   { workbook, parts, styles }: Book,
 ): Promise<Figures> {
   const areas = selected.split(",").map(readRange);
   const [first] = areas;
   const sheet = first?.name || ownSheet;
-  const isTable = areas.every((area) => area?.fromRow === first?.fromRow && area?.toRow === first?.toRow);
-  const columns = areas.flatMap((area) =>
-    area
-      ? Array.from({ length: area.toColumn - area.fromColumn + 1 }, (_, index) => area.fromColumn + index)
-      : [],
+  const isBeside = areas.every((area) => area?.fromRow === first?.fromRow && area?.toRow === first?.toRow);
+  const isBelow = areas.every(
+    (area) => area?.fromColumn === first?.fromColumn && area?.toColumn === first?.toColumn,
   );
-  const [label = 0, ...others] = columns;
-  if (!first || !isTable || !parts.has(sheet) || first.toRow === first.fromRow || !others.length)
+  const lines = (from: "fromColumn" | "fromRow", to: "toColumn" | "toRow", isApart: boolean) =>
+    (isApart ? areas : [first]).flatMap((area) =>
+      area ? Array.from({ length: area[to] - area[from] + 1 }, (_, index) => area[from] + index) : [],
+    );
+  const [label = 0, ...columns] = lines("fromColumn", "toColumn", isBeside);
+  const [head = 0, ...rows] = lines("fromRow", "toRow", !isBeside);
+  if (!(isBeside || isBelow) || !parts.has(sheet) || !rows.length || !columns.length)
     throw refusal(
       "NO_SUCH_CELLS",
-      `"${selected}" is no table to draw. Write it as "A1:C9", or "A1:A9,D1:D9" for columns that lie apart, with names in its first column and row.`,
+      `"${selected}" is no table to draw. Write it as "A1:C9", or "A1:A9,D1:D9" for columns and "A1:M1,A9:M9" for rows that lie apart, with names in its first column and row.`,
       { sheets: [...parts.keys()] },
     );
-  const { fromRow: head, toRow: last } = first;
   const cells = (column: number, row: number, toColumn = column, toRow = row) => {
     const ends = [cellName(column, row), cellName(toColumn, toRow)].map((one) => one.replace(/\d+/, "$$$&"));
     return `'${sheet.replaceAll("'", "''")}'!$${[...new Set(ends)].join(":$")}`;
   };
-  const common = {
-    marks: others.length * (last - head),
-    includes: ({ column, row }: { column: number; row: number }) =>
-      row > head && row <= last && others.includes(column),
-    sheet,
-  };
-  const [start = 0, end = start] = [others[0], others.at(-1)];
-  const isWhole = end - start === others.length - 1;
-  if (labels === "row" && !isWhole)
+  const [inColumns, inRows] = [new Set(columns), new Set(rows)];
+  const [start = 0, end = start] = [columns[0], columns.at(-1)];
+  const [top = 0, last = top] = [rows[0], rows.at(-1)];
+  const apart = end - start >= columns.length ? "columns" : last - top >= rows.length ? "rows" : undefined;
+  if (apart && labels === (apart === "columns" ? "row" : "column"))
     throw refusal(
-      "COLUMNS_APART",
-      `The columns of "${selected}" lie apart, so their names cannot be the labels. Draw it with those of the first column, or from a table in which the columns stand together.`,
+      "LINES_APART",
+      `The ${apart} of "${selected}" lie apart, so their names cannot be the labels. Leave "labels" out, or draw it from a table in which the ${apart} stand together.`,
     );
-  const ofTimes = chart === "line" && !labels ? await sideWithTimes() : labels;
-  const isLonger = areas.length === 1 && others.length > last - head;
-  if (!isWhole || (ofTimes ? ofTimes === "column" : !isLonger))
-    return {
-      labels: cells(label, head + 1, label, last),
-      series: others.map((column) => ({
-        name: cells(column, head),
-        values: cells(column, head + 1, column, last),
-      })),
-      isLabel: ({ column, row }) => column === label && row > head && row <= last,
-      ...common,
-    };
+  const names = (chart === "line" && !labels) || Object.keys(colours).length ? await namesOfLines() : null;
+  const isLonger = areas.length === 1 ? columns.length > rows.length : !isBeside;
+  const side = labels ?? (chart === "line" && names ? sideWithTimes(names) : undefined);
+  const isByRow = apart ? apart === "rows" : side ? side === "row" : isLonger;
+  const series = isByRow
+    ? rows.map((row) => ({ name: cells(label, row), values: cells(start, row, end, row) }))
+    : columns.map((column) => ({ name: cells(column, head), values: cells(column, top, column, last) }));
+  const [ofSeries, ofLabels] = isByRow ? [names?.column, names?.row] : [names?.row, names?.column];
   return {
-    labels: cells(start, head, end, head),
-    series: Array.from({ length: last - head }, (_, index) => head + 1 + index).map((row) => ({
-      name: cells(label, row),
-      values: cells(start, row, end, row),
-    })),
-    isLabel: ({ column, row }) => row === head && others.includes(column),
-    ...common,
+    series,
+    labels: isByRow ? cells(start, head, end, head) : cells(label, top, label, last),
+    colours: coloursFor(colours, { chart, series: ofSeries, labels: ofLabels }),
+    marks: columns.length * rows.length,
+    includes: ({ column, row }) => inRows.has(row) && inColumns.has(column),
+    isLabel: ({ column, row }) =>
+      isByRow ? row === head && inColumns.has(column) : column === label && inRows.has(row),
+    sheet,
+    rows: [head, last],
   };
 
-  async function sideWithTimes(): Promise<Chart["labels"]> {
+  /** Those in its first row, and those in its first column. */
+  async function namesOfLines(): Promise<Names> {
     const shared = workbook.has("xl/sharedStrings.xml")
       ? [...sharedTexts(await workbook.text("xl/sharedStrings.xml"))]
       : [];
     const xml = await workbook.text(parts.get(sheet) ?? "");
-    const [row, column]: [boolean[], boolean[]] = [[], []];
+    const found = new Map<string, Name>();
     scanSheet(xml, {
       cell: (cell) => {
-        const isInRow = cell.row === head && others.includes(cell.column);
-        if (!isInRow && !(cell.column === label && cell.row > head && cell.row <= last)) return;
-        const type = attributeOf(cell, "t");
-        const words = type === "inlineStr" ? wordsOf(xml.slice(cell.contentStart, cell.end)) : cell.value;
-        const text = type === "s" ? (shared[Number(words)] ?? "") : words;
-        (isInRow ? row : column).push(styles.isOfDays(attributeOf(cell, "s")) || namesTime(text));
+        const isName =
+          (cell.row === head && inColumns.has(cell.column)) ||
+          (cell.column === label && inRows.has(cell.row));
+        if (!isName || cell.isBlank) return;
+        const isDay = styles.isOfDays(attributeOf(cell, "s"));
+        const text = cell.formula ? cell.value : textOfCell(cell, xml, shared);
+        const shown = isDay && Number(text) ? styles.dayOf(text) : text.trim();
+        found.set(cellName(cell.column, cell.row), { shown, isTime: isDay || namesTime(text) });
       },
     });
-    const [inRow, inColumn] = [row, column].map((found) => found.length > 1 && found.every(Boolean));
-    return inRow === inColumn ? undefined : inRow ? "row" : "column";
+    const nameAt = (column: number, row: number) =>
+      found.get(cellName(column, row)) ?? { shown: "", isTime: false };
+    return {
+      row: columns.map((column) => nameAt(column, head)),
+      column: rows.map((row) => nameAt(label, row)),
+    };
   }
+}
+
+interface Name {
+  readonly shown: string;
+  readonly isTime: boolean;
+}
+type Names = Readonly<Record<"row" | "column", readonly Name[]>>;
+
+function sideWithTimes(names: Names): Chart["labels"] {
+  const [inRow, inColumn] = [names.row, names.column].map((all) => {
+    const filled = all.filter(({ shown }) => shown);
+    return filled.length > 1 && filled.every(({ isTime }) => isTime);
+  });
+  return inRow === inColumn ? undefined : inRow ? "row" : "column";
+}
+
+function coloursFor(
+  asked: Chart["colours"],
+  {
+    chart,
+    series = [],
+    labels = [],
+  }: {
+    readonly chart: Chart["chart"];
+    readonly series: readonly Name[] | undefined;
+    readonly labels: readonly Name[] | undefined;
+  },
+): Colours {
+  const named = {
+    series: chart === "pie" ? [] : series.map(({ shown }) => shown),
+    labels:
+      chart === "pie" || (chart !== "line" && series.length === 1) ? labels.map(({ shown }) => shown) : [],
+  };
+  const all = [...named.series, ...named.labels];
+  const unknown = Object.keys(asked).filter((name) => !all.includes(name));
+  if (unknown.length)
+    throw refusal(
+      "NO_SUCH_NAME",
+      `Nothing in the chart is called ${unknown.map((name) => `"${name}"`).join(" or ")}. Its colours are for series by their names, or for bars and slices of a single series by their labels.`,
+      { names: shortList(all.filter(Boolean)) },
+    );
+  const colourOf = (name: string) => (Object.hasOwn(asked, name) ? asked[name] : undefined);
+  return { series: named.series.map(colourOf), labels: named.labels.map(colourOf) };
 }
 
 function extremesOf(xml: string, { includes }: Figures): [least: number, most: number] {
@@ -275,8 +342,8 @@ async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string
 }
 
 interface ChartSetting {
-  /** Where the axis of the values begins, if not where the program wants. */
-  readonly min: number | undefined;
+  /** Of the axis of the values, if not where the program wants. */
+  readonly beginning: string;
   /** With one, the points stand as far apart as their days: at equal distances, a line would bend where nothing changed. */
   readonly step: Step | undefined;
   readonly format: string;
@@ -288,24 +355,27 @@ interface ChartSetting {
 
 function chartText(
   { chart, title, max }: Chart,
-  { labels, series, marks }: Figures,
+  { labels, series, colours, marks }: Figures,
   setting: ChartSetting,
 ): string {
   const isPie = chart === "pie";
+  const isLine = chart === "line";
   const ownLook = (index: number) => {
-    if (setting.hasTheme) return "";
-    if (!isPie) return lookText(index, chart === "line");
-    // Its labels are black, and the first colour is dark.
-    const slices = Array.from({ length: marks / series.length }, (_, slice) => slice);
-    return slices
-      .map((slice) => `<c:dPt><c:idx val="${slice}"/><c:bubble3D val="0"/>${lookText(slice + 1)}</c:dPt>`)
-      .join("");
+    const colour = colours.series[index] ?? (setting.hasTheme || isPie ? undefined : usualColour(index));
+    // On a pie, labels are black, and the first of the usual colours is dark.
+    const slices = Array.from({ length: marks / series.length }, (_, slice) => {
+      const own = colours.labels[slice] ?? (isPie && !setting.hasTheme ? usualColour(slice + 1) : undefined);
+      return own
+        ? `<c:dPt><c:idx val="${slice}"/>${isPie ? "" : UPRIGHT}<c:bubble3D val="0"/>${lookText(own)}</c:dPt>`
+        : "";
+    });
+    return (colour ? lookText(colour, isLine) + (isLine ? "" : UPRIGHT) : "") + slices.join("");
   };
   const text = (reference: string) => `<c:strRef><c:f>${escapeXml(reference)}</c:f></c:strRef>`;
   const numbers = (reference: string) => `<c:numRef><c:f>${escapeXml(reference)}</c:f></c:numRef>`;
   const labelled = (setting.step ? numbers : text)(labels);
   // Without that, a line swings to values that nobody measured.
-  const straight = chart === "line" ? '<c:smooth val="0"/>' : "";
+  const straight = isLine ? '<c:smooth val="0"/>' : "";
   const drawn = (isPie ? series.slice(0, 1) : series).map(
     ({ name, values }, index) =>
       `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx>${ownLook(index)}<c:cat>${labelled}</c:cat>` +
@@ -335,9 +405,15 @@ function chartText(
   );
 }
 
-function lookText(index: number, isLine = false): string {
+/** Excel would draw coloured bars below zero in white. */
+const UPRIGHT = '<c:invertIfNegative val="0"/>';
+
+function usualColour(index: number): string {
   const colours = [ACCENT, ...SERIES_COLOURS];
-  const colour = colours[index % colours.length];
+  return colours[index % colours.length] ?? ACCENT;
+}
+
+function lookText(colour: string, isLine = false): string {
   const fill = `<a:solidFill><a:srgbClr val="${colour}"/></a:solidFill>`;
   if (!isLine) return `<c:spPr>${fill}</c:spPr>`;
   return (
@@ -350,12 +426,9 @@ function lookText(index: number, isLine = false): string {
 function axesText(
   isBar: boolean,
   max: number | undefined,
-  { min, step, format, isOfCells }: ChartSetting,
+  { beginning, step, format, isOfCells }: ChartSetting,
 ): string {
-  const ends = [
-    max === undefined ? "" : `<c:max val="${max}"/>`,
-    min === undefined ? "" : `<c:min val="${min}"/>`,
-  ];
+  const ends = (max === undefined ? "" : `<c:max val="${max}"/>`) + beginning;
   const axis = (id: number, order: string, side: string, reach = "") =>
     `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${reach}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
   const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
@@ -367,7 +440,7 @@ function axesText(
   return (
     `<c:${labels}>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
     `<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/>${steps}</c:${labels}>` +
-    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", ends.join(""))}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}` +
+    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", ends)}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}` +
     `<c:tickLblPos val="nextTo"/><c:crossAx val="1"/><c:crosses val="${isBar ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`
   );
 }
@@ -375,7 +448,24 @@ function axesText(
 /** In cm. */
 function sizeOf({ chart }: Chart, { marks }: Figures): [width: number, height: number] {
   const between = (least: number, wanted: number, most: number) => Math.min(most, Math.max(least, wanted));
-  return chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, 28), 8.5];
+  return chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, WIDEST_CM), 8.5];
+}
+
+/** The cell at which a chart below its table ends, if it can be as wide as that. */
+function endOfTableAbove(
+  xml: string,
+  place: Place,
+  { sheet, rows: [head, last] }: Figures,
+  { width, height }: { width: number; height: number },
+): Place | null {
+  if (sheet !== place.sheet || place.row <= last) return null;
+  const filled = new Set<number>();
+  scanSheet(xml, { cell: ({ row, column, isBlank }) => row === head && !isBlank && filled.add(column) });
+  let column = place.column + 1;
+  while (filled.has(column)) column += 1;
+  const ofTable = widthBefore(xml, column) - widthBefore(xml, place.column);
+  if (ofTable < 0.8 * width || ofTable > WIDEST_CM) return null;
+  return { sheet, column, row: place.row + Math.round((height * POINTS_PER_CM) / usualHeight(xml)) };
 }
 
 /** A sheet that is fitted to the width of its page gets smaller by what stands beside its table. */
@@ -392,6 +482,9 @@ async function turnPage(
   workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
 }
 
+const usualHeight = (xml: string) =>
+  Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_ROW_POINTS);
+
 /** The end of a page would cut through the chart. A sheet that is little longer than its page is set on one instead. */
 async function fitOnPage(
   workbook: OfficePackage,
@@ -402,7 +495,7 @@ async function fitOnPage(
   const isLandscape = /<(?:\w+:)?pageSetup\b[^>]*\borientation="landscape"/.test(xml);
   const [pageWidth, pageHeight] = isLandscape ? LANDSCAPE_CM : [PAGE_WIDTH_CM, LANDSCAPE_CM[0]];
   const pageEnd = pageHeight / Math.min(1, pageWidth / (widthBefore(xml, place.column) + width));
-  const usual = Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_ROW_POINTS);
+  const usual = usualHeight(xml);
   const heights: number[] = [];
   scanSheet(xml, { row: (row) => (heights[row.row] = Number(attributeOf(row, "ht") ?? usual)) });
   const heightOf = (rows: number) =>
@@ -417,15 +510,18 @@ async function fitOnPage(
 }
 
 function anchorText(
-  { width, height }: { width: number; height: number },
+  { width, height, end }: { width: number; height: number; end: Place | null },
   { place, id, number }: { place: Place; id: string; number: number },
 ): string {
-  const size = `cx="${Math.round(width * EMU_PER_CM)}" cy="${Math.round(height * EMU_PER_CM)}"`;
+  const corner = (name: string, { column, row }: Place) =>
+    `<xdr:${name}><xdr:col>${column - 1}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:${name}>`;
+  const [cx, cy] = [width, height].map((length) => Math.round(length * EMU_PER_CM));
+  const anchor = end ? "xdr:twoCellAnchor" : "xdr:oneCellAnchor";
   return (
-    `<xdr:oneCellAnchor xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}"><xdr:from><xdr:col>${place.column - 1}</xdr:col><xdr:colOff>0</xdr:colOff>` +
-    `<xdr:row>${place.row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:from><xdr:ext ${size}/>` +
+    `<${anchor} xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}">${corner("from", place)}` +
+    `${end ? corner("to", end) : `<xdr:ext cx="${cx}" cy="${cy}"/>`}` +
     `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${1000 + number}" name="Chart ${number}"/><xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr>` +
     `<xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm><a:graphic><a:graphicData uri="${CHARTS}">` +
-    `<c:chart xmlns:c="${CHARTS}" xmlns:r="${LINKS}" r:id="${id}"/></a:graphicData></a:graphic></xdr:graphicFrame><xdr:clientData/></xdr:oneCellAnchor>`
+    `<c:chart xmlns:c="${CHARTS}" xmlns:r="${LINKS}" r:id="${id}"/></a:graphicData></a:graphic></xdr:graphicFrame><xdr:clientData/></${anchor}>`
   );
 }

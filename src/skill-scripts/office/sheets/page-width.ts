@@ -1,6 +1,7 @@
 /* Columns that are added to a table would print on pages of their own, without the names of its rows. */
 
-import type { OfficePackage } from "../office-package.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { RANGES, readRange } from "./growing-ranges.ts";
 import { usualWidth } from "./row-heights.ts";
 import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./sheet-text.ts";
 
@@ -75,17 +76,23 @@ export function widthBefore(xml: string, column: number): number {
   return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
 }
 
-/** The parts of those sheets that print on pages of one width, by their own columns, with that of the columns. */
-export async function partsOnePageWide(
+type Print = ReturnType<typeof printOf>;
+
+/** How those sheets print. `parts` names each sheet's part. */
+export async function printsOf(
   workbook: OfficePackage,
-  parts: readonly string[],
-): Promise<Map<string, number>> {
-  const found = new Map<string, number>();
-  for (const part of parts) {
-    const { isFixed, width, page } = printOf(await workbook.text(part));
-    if (!isFixed && width <= TOLERANCE * page) found.set(part, width);
+  parts: ReadonlyMap<string, string>,
+): Promise<Map<string, Print>> {
+  const printed = elementsIn(await workbook.part("xl/workbook.xml"), "definedName")
+    .filter((one) => one.getAttribute("name") === "_xlnm.Print_Area")
+    .flatMap(({ textContent }) => textContent?.match(RANGES) ?? [])
+    .flatMap((area) => readRange(area) ?? []);
+  const prints = new Map<string, Print>();
+  for (const [sheet, part] of parts) {
+    const areas = printed.filter(({ name }) => name === sheet);
+    prints.set(sheet, printOf(await workbook.text(part), areas));
   }
-  return found;
+  return prints;
 }
 
 /**
@@ -95,19 +102,25 @@ export async function partsOnePageWide(
  */
 export async function keepOnePageWide(
   workbook: OfficePackage,
-  parts: ReadonlyMap<string, number>,
-): Promise<void> {
-  for (const [part, before] of parts) {
+  parts: ReadonlyMap<string, string>,
+  before: ReadonlyMap<string, Print>,
+): Promise<{ pagesTurned?: readonly string[]; smallPrint?: Readonly<Record<string, string>> }> {
+  const wider = new Map<string, string>();
+  for (const [sheet, print] of await printsOf(workbook, parts)) {
+    const [part, former] = [parts.get(sheet) ?? "", before.get(sheet)];
+    if (!former) continue;
+    if (print.width > former.width) wider.set(sheet, part);
+    if (former.isFixed || former.width > TOLERANCE * former.page) continue;
     const xml = await workbook.text(part);
-    const print = printOf(xml);
     const scale = surelyWithin(print.room, print.width);
     const isEnlarged = print.scale > 100;
     if (isEnlarged && scale > 100 && print.setup) {
-      if (scale < print.scale && print.width > before)
+      if (scale < print.scale && print.width > former.width)
         workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));
-    } else if (print.width > (print.isSetUp && !isEnlarged ? print.page : before))
+    } else if (print.width > (print.isSetUp && !isEnlarged ? print.page : former.width))
       workbook.write(part, edited(xml, fittingEdits(print)));
   }
+  return keepLegible(workbook, wider, before);
 }
 
 /** The same for a chart that reaches as far as that. What prints enlarged mostly leaves no room for one. */
@@ -119,7 +132,36 @@ export async function fitChart(workbook: OfficePackage, part: string, reach: num
     workbook.write(part, edited(xml, fittingEdits(print)));
 }
 
-function printOf(xml: string) {
+/** A page that is fitted to its columns prints smaller with each new one. Upright ones are turned then. */
+async function keepLegible(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  before: ReadonlyMap<string, Print>,
+) {
+  const tooSmall = async () =>
+    [...(await printsOf(workbook, parts))].filter(
+      ([sheet, { printed }]) => printed < Math.min(LEGIBLE_SCALE, before.get(sheet)?.printed ?? 0),
+    );
+  const pagesTurned: string[] = [];
+  for (const [sheet, { setup, hasDrawing }] of await tooSmall()) {
+    // The lower page could end within a chart. On a single page, what is long would get smaller still.
+    if (hasDrawing || !setup || isLandscape(setup) || attributeOf(setup, "fitToHeight") !== "0") continue;
+    const part = parts.get(sheet) ?? "";
+    const text = withAttributes(setup, /\sorientation\s*=\s*(?:"[^"]*"|'[^']*')/, 'orientation="landscape"');
+    workbook.write(part, edited(await workbook.text(part), [{ ...setup, text }]));
+    pagesTurned.push(sheet);
+  }
+  const small = (await tooSmall()).map(([sheet, { printed }]) => [sheet, `${Math.floor(printed)}%`]);
+  return {
+    ...(pagesTurned.length && { pagesTurned }),
+    ...(small.length && { smallPrint: Object.fromEntries(small) }),
+  };
+}
+
+const isLandscape = (setup: SheetElement) => attributeOf(setup, "orientation") === "landscape";
+
+/** `areas` are the cells that are printed, where not all are. */
+function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: number }[] = []) {
   const found = new Map<string, SheetElement>();
   let [last, prefix, end] = [0, "", 0];
   scanSheet(xml, {
@@ -138,21 +180,30 @@ function printOf(xml: string) {
   const margins = found.get("pageMargins");
   const ofSetup = (name: string) => setup && attributeOf(setup, name);
   const [short, long] = PAPERS.get(ofSetup("paperSize")) ?? A4;
-  const paper = ofSetup("orientation") === "landscape" ? long : short;
+  const paper = setup && isLandscape(setup) ? long : short;
   const atSides = ["left", "right"].map((side) =>
     Number((margins && attributeOf(margins, side)) ?? USUAL_MARGIN_INCHES),
   );
   const room = paper - CM_PER_INCH * atSides.reduce((sum, one) => sum + one, 0);
   const pageProperties = found.get("pageSetUpPr");
   const scale = Number(ofSetup("scale") ?? 100);
+  const isFitted = isOn(pageProperties && attributeOf(pageProperties, "fitToPage"));
+  const width = areas.length
+    ? Math.max(
+        ...areas.map((area) => widthBefore(xml, area.toColumn + 1) - widthBefore(xml, area.fromColumn)),
+      )
+    : widthBefore(xml, last + 1);
   return {
     room,
     scale,
     /** Somebody has said how it is to be parted. */
-    isFixed: found.has("colBreaks") || isOn(pageProperties && attributeOf(pageProperties, "fitToPage")),
+    isFixed: found.has("colBreaks") || isFitted,
     /** It has what a fitted page would lose. */
     isSetUp: found.has("rowBreaks") || scale !== 100,
-    width: widthBefore(xml, last + 1),
+    width,
+    hasDrawing: found.has("drawing"),
+    /** In per cent, how large its letters are on paper. */
+    printed: isFitted && ofSetup("fitToWidth") !== "0" ? Math.min(100, (100 * room) / width) : scale,
     page: (room * 100) / scale,
     ...{ setup, pageProperties, sheetProperties: found.get("sheetPr"), worksheet: found.get("worksheet") },
     ...{ prefix, end },
@@ -171,10 +222,16 @@ const scaledEdit = ({ start, end, tag, head }: SheetElement, scale: number): Edi
   text: `<${tag}${head.replace(/(?<=\sscale\s*=\s*["'])\d+/, `${scale}`)}>`,
 });
 
-function fittingEdits(print: ReturnType<typeof printOf>): Edit[] {
+const withAttributes = (
+  { tag, head }: Pick<SheetElement, "tag" | "head">,
+  former: RegExp,
+  attributes: string,
+) => `<${tag}${head.replace(former, "").replace(/\s*\/$/, "")} ${attributes}/>`;
+
+function fittingEdits(print: Print): Edit[] {
   const { setup, pageProperties, sheetProperties, worksheet, prefix, end } = print;
   const fitted = (element: Pick<SheetElement, "tag" | "head">, attributes: string) =>
-    `<${element.tag}${element.head.replace(FITTING, "").replace(/\s*\/$/, "")} ${attributes}/>`;
+    withAttributes(element, FITTING, attributes);
   const height = 'fitToWidth="1" fitToHeight="0"';
   const page = fitted(pageProperties ?? { tag: `${prefix}pageSetUpPr`, head: "" }, 'fitToPage="1"');
   const insertion = (at: number, text: string) => ({ start: at, end: at, text });

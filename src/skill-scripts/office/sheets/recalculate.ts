@@ -4,6 +4,7 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call
 import { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { textsPassedOver } from "./figures-as-text.ts";
+import { renewFigures } from "./figures-in-charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { listedCells } from "./listed-cells.ts";
 import { askToCompute } from "./set-cells.ts";
@@ -101,6 +102,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   }
   if (errors.length) await askToCompute(workbook);
   await setToWholeSeconds(workbook);
+  await renewFigures(workbook, parts);
   await writeOutput(file, await workbook.save(), { file, content });
   const { figures: asText, words } = await textsPassedOver(workbook);
   const left = [...sheets].flatMap(([name, { cells }]) =>

@@ -24,6 +24,7 @@ import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
 import { textsCutOff, withRoomBesideNew } from "./cut-off-texts.ts";
 import { dressCells, dressColumn } from "./dressed-cells.ts";
+import { renewFigures } from "./figures-in-charts.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formerRows } from "./former-rows.ts";
@@ -68,7 +69,7 @@ import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
 import { addSheet, dressLike } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
-import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
+import { keepOnePageWide, printsOf } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
@@ -215,10 +216,8 @@ async function changeAll(
   const requests = requestsBySheet(asked, [...parts.keys()]);
   const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
   const styles = await CellStyles.of(workbook);
-  const onePageWide = await partsOnePageWide(
-    workbook,
-    [...requests.keys()].map((sheet) => parts.get(sheet) ?? ""),
-  );
+  const ofRequests = new Map([...parts].filter(([sheet]) => requests.has(sheet)));
+  const prints = await printsOf(workbook, ofRequests);
   await makeRoom(workbook, parts, requests, newColumns, styles);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
@@ -244,7 +243,7 @@ async function changeAll(
   const onOlder = new Map([...requests].filter(([sheet]) => !added.has(sheet)));
   const cells = await newCellsAmong(workbook, parts, written.newValues, onOlder, newColumns);
   const grown = await growAll(workbook, parts, onOlder, newColumns, cells, styles);
-  await keepOnePageWide(workbook, onePageWide);
+  const onPaper = await keepOnePageWide(workbook, ofRequests, prints);
   const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
   const changes = new Map([...onOlder].map(([sheet, request]) => [sheet, request.changes]));
   const filters = await filtersToApply(workbook, parts, changes, cells.isNew);
@@ -282,6 +281,7 @@ async function changeAll(
     workbook.write(part, withHeadsMerged(await workbook.text(part), column, filled));
   }
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
+  if (count && !isToCompute) await renewFigures(workbook, parts);
   const oldNameInTexts: string[] = [];
   for (const [from, to] of names)
     for (const place of await renameSheet(workbook, from, to)) oldNameInTexts.push(place);
@@ -290,6 +290,7 @@ async function changeAll(
     ...(isToCompute && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
     ...(looksChanged && { looksChanged }),
+    ...onPaper,
     ...listed("coloursCovered", coloursCovered),
     // What a formula gives is known after that.
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),

@@ -1,0 +1,125 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { setCells } from "./set-cells.ts";
+
+type Cells = (string | number | null | { formula: string })[][];
+
+async function book(rows: Cells, prepare?: (sheet: ExcelJS.Worksheet) => void) {
+  const cwd = scratchFolder();
+  const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
+  const sheet = workbook.addWorksheet("S");
+  sheet.addRows(rows);
+  prepare?.(sheet);
+  await workbook.xlsx.writeFile(file);
+  const packed = () => JSZip.loadAsync(readFileSync(file));
+  return {
+    async set(changes: object) {
+      writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+      return JSON.parse((await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] })).stdout);
+    },
+    part: async (name: string) => (await (await packed()).file(name)?.async("string")) ?? "",
+    async change(name: string, changed: (xml: string) => string) {
+      const zip = await packed();
+      zip.file(name, changed((await zip.file(name)?.async("string")) ?? ""));
+      writeFileSync(file, await zip.generateAsync({ type: "uint8array" }));
+    },
+  };
+}
+
+const CHART = "xl/charts/chart1.xml";
+const DEPOTS: Cells = [
+  ["Depot", "Jan", "Feb", "Mar"],
+  ["Leeds", 4, 5, 6],
+  ["Hull", 1, 2, 3],
+  ["Total", 5, 7, 9],
+];
+
+test.each([
+  ["a row of totals alone", { of: "A1:D1,A4:D4" }, { Total: "#00695c" }, ["$B$4:$D$4 00695C"]],
+  [
+    "rows that lie apart",
+    { of: "A1:D2,A4:D4" },
+    { Leeds: "E65100" },
+    ["$B$2:$D$2 E65100", "$B$4:$D$4 theme"],
+  ],
+  ["two lines", { chart: "line", of: "A1:D3" }, { Hull: "E65100" }, ["$B$2:$D$2 theme", "$B$3:$D$3 E65100"]],
+  ["one bar", { of: "A1:B3" }, { Hull: "E65100" }, ["$B$2:$B$3 1:E65100"]],
+  ["one slice", { chart: "pie", of: "A1:B3" }, { Leeds: "E65100" }, ["$B$2:$B$3 0:E65100"]],
+])("a chart shows its series in the colours asked for: %s", async (_, asked, colours, drawn) => {
+  const { set, part } = await book(DEPOTS);
+  expect(await set({ F1: { chart: "column", ...asked, colours } })).toMatchObject({ chartsAdded: 1 });
+  const series = (await part(CHART)).match(/<c:ser>.*?<\/c:ser>/g) ?? [];
+  expect(
+    series.map((one) => {
+      const [, point = ""] = /<c:dPt><c:idx val="(\d)"/.exec(one) ?? [];
+      const [, colour = "theme"] = /srgbClr val="(\w+)"/.exec(one) ?? [];
+      const [, values] = /<c:val>.*?!([^<]*)/.exec(one) ?? [];
+      return `${values} ${point && `${point}:`}${colour}`;
+    }),
+  ).toEqual(drawn);
+});
+
+test("a colour for a name that is not in the chart is refused with those that are", async () => {
+  const { set } = await book(DEPOTS);
+  expect(await set({ F1: { chart: "line", of: "A1:D3", colours: { Sum: "E65100" } } })).toMatchObject({
+    error: "NO_SUCH_NAME",
+    names: ["Leeds", "Hull"],
+  });
+});
+
+test("a chart's own copy of its figures follows the cells, and its bars begin at zero once these are known", async () => {
+  const { set, part, change } = await book([
+    ["Depot", "Cost"],
+    ["Leeds", 90],
+    ["Hull", { formula: "B2+1" }],
+  ]);
+  await set({ D1: { chart: "column", of: "A1:B3" } });
+  expect(await part(CHART)).not.toContain("<c:min ");
+  const old =
+    '<c:numCache><c:formatCode>0</c:formatCode><c:ptCount val="1"/><c:pt idx="0"><c:v>9000</c:v></c:pt></c:numCache>';
+  await change(CHART, (xml) => xml.replace("</c:numRef>", `${old}</c:numRef>`));
+  await set({ B3: 95 });
+  const xml = await part(CHART);
+  expect(xml).toContain('<c:orientation val="minMax"/><c:min val="0"/></c:scaling>');
+  expect(xml).toContain(
+    '<c:ptCount val="2"/><c:pt idx="0"><c:v>90</c:v></c:pt><c:pt idx="1"><c:v>95</c:v></c:pt></c:numCache>',
+  );
+});
+
+const NAMES = { B1: { insertColumn: ["Customer", "Acme Logistics and Warehousing (Northern) Limited"] } };
+const DRAWN = { A5: { chart: "bar", of: "A1:B2" } };
+const BESIDE = { D1: [["Remark"], ["late"]] };
+const [UPRIGHT, ACROSS] = [{ orientation: "portrait" }, { orientation: "landscape" }];
+
+test.each([
+  ["is turned where that helps", UPRIGHT, [40, 30, 20], [NAMES], { pagesTurned: ["S"] }],
+  [
+    "is told where its lower end could cut a chart",
+    UPRIGHT,
+    [40, 30, 20],
+    [DRAWN, NAMES],
+    { smallPrint: { S: "70%" } },
+  ],
+  ["is told where it lies already", ACROSS, [60, 40, 50], [NAMES], { smallPrint: { S: "65%" } }],
+  ["stays where the columns fit", UPRIGHT, [10, 10, 10], [NAMES], {}],
+  ["stays where others are printed", { ...UPRIGHT, printArea: "A1:A2" }, [30, 20, 60], [BESIDE], {}],
+])("a fitted page whose letters get too small with a new column %s", async (_, setup, widths, runs, told) => {
+  const rows = [
+    ["Code", "Cost", "Sum"],
+    ["a", 1, 2],
+  ];
+  const { set, part } = await book(rows, (sheet) => {
+    Object.assign(sheet.pageSetup, { fitToPage: true, fitToWidth: 1, fitToHeight: 0, ...setup });
+    for (const [index, width] of widths.entries()) sheet.getColumn(index + 1).width = width;
+  });
+  const answers = [];
+  for (const changes of runs) answers.push(await set(changes));
+  const { pagesTurned, smallPrint } = answers.at(-1);
+  expect({ pagesTurned, smallPrint }).toEqual(told);
+  const isAcross = (await part("xl/worksheets/sheet1.xml")).includes('orientation="landscape"');
+  expect(isAcross).toBe(setup === ACROSS || pagesTurned !== undefined);
+});
