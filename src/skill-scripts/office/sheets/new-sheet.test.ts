@@ -30,13 +30,15 @@ test("a new sheet has the header and the rows of the others, also where a title 
     ["Prices without drinks"],
   ];
   const Titled = { newSheet: [["All caterers that have sent an offer for the gala"], [], ...newSheet] };
-  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Caterers: { newSheet }, Titled }));
+  const Chosen = { newSheet: [["Caterer", "Ada"], ["Day", "Friday"], [], ...newSheet] };
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Caterers: { newSheet }, Titled, Chosen }));
   await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
   const added = await new ExcelJS.Workbook().xlsx.readFile(file);
   const isBold = (name: string, cells: readonly string[]) =>
     cells.map((cell) => added.getWorksheet(name)?.getCell(cell).font?.bold ?? false);
   expect(isBold("Caterers", ["A1", "B1", "A2"])).toEqual([true, true, false]);
   expect(isBold("Titled", ["A1", "A3", "B3", "A4"])).toEqual([false, true, true, false]);
+  expect(isBold("Chosen", ["A1", "B1", "A4", "B4"])).toEqual([false, false, true, true]);
   // A title runs on over the cells beside it.
   expect(added.getWorksheet("Titled")?.getColumn(1).width ?? 0).toBeLessThan(25);
   // The look of most rows: their lines, but neither their currency nor the colour that marks one of them.

@@ -47,7 +47,7 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
 const HEADER_ROWS = [1, 2, 3, 4, 5, 6];
 
 /**
- * Gives the cells of a new sheet's first table the look of those in another sheet, if one has a header: two cells side by
+ * Gives the cells of a new sheet's largest table the look of those in another sheet, if one has a header: two cells side by
  * side that differ from those below them. They are still empty, and what is written there keeps its own number format.
  */
 export async function dressLike(
@@ -65,8 +65,7 @@ export async function dressLike(
   const rows = new Map<number, Change[]>();
   for (const one of values) rows.set(one.row, [...(rows.get(one.row) ?? []), one]);
   const valuesIn = (row: number) => rows.get(row)?.filter(({ value }) => value !== null) ?? [];
-  // A title has nothing beside it, and a remark below the table neither.
-  const first = HEADER_ROWS.find((row) => valuesIn(row).length > 1) ?? 1;
+  const first = headerOf([...rows.keys()].map((row) => [row, valuesIn(row).length]));
   if (!model || !valuesIn(first).length) return;
   const width = Math.max(...valuesIn(first).map(({ column }) => column));
   let end = first + 1;
@@ -84,6 +83,25 @@ export async function dressLike(
   });
   const xml = await workbook.text(part);
   workbook.write(part, xml.replace("<sheetData/>", `<sheetData>${dressed.join("")}</sheetData>`));
+}
+
+/**
+ * The row in which that table begins: a cell to choose in, with its label, often stands above. A title has nothing beside it, and a
+ * remark below the table neither.
+ */
+function headerOf(filled: readonly (readonly [row: number, cells: number])[]): number {
+  const tables: { readonly first: number; cells: number }[] = [];
+  let end = 0;
+  for (const [row, cells] of filled.filter(([, count]) => count > 0)) {
+    if (row === end) end += 1;
+    else if (cells > 1) {
+      tables.push({ first: row, cells: 0 });
+      end = row + 1;
+    }
+    const table = tables.at(-1);
+    if (table && end > row) table.cells += cells;
+  }
+  return tables.sort((one, other) => other.cells - one.cells)[0]?.first ?? 1;
 }
 
 /** As most words and most figures look there: a single one may be marked. */
