@@ -238,6 +238,19 @@ test("a chart that the end of a page would cut is set on one page with a table o
   }
 });
 
+test("without another name the file itself gets the new wording, but never a translation", async () => {
+  const rows = [["Rent"]];
+  const { run, part } = desk({
+    "a.json": { sheets: [{ name: "S", columns: [{ header: "Cost" }], rows }] },
+    "c.json": { Rent: "Miete" },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  expect(await run(replaceText, "a.xlsx c.json --language de-DE")).toMatchObject({ error: "USAGE" });
+  expect(await part("a.xlsx", "xl/sharedStrings.xml")).toContain("Rent");
+  expect(await run(replaceText, "a.xlsx c.json")).toMatchObject({ ok: true });
+  expect(await part("a.xlsx", "xl/sharedStrings.xml")).toContain("Miete");
+});
+
 test("on slides and in cells, a name that has its new part already doesn't get it again", async () => {
   const rows = [["Ann Lee"], ["Ann Lee-Roe"]];
   const { run, part } = desk({

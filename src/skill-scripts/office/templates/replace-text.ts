@@ -132,7 +132,8 @@ export const changesSchema = phrasesSchema.refine(
 
 const FORMS = [
   "FILE",
-  "FILE CHANGES.json OUTPUT [--final] [--accept NAME] [--reject NAME] [--track AUTHOR] [--everywhere] [--any] [--words] [--language de-DE]",
+  "FILE CHANGES.json [OUTPUT] [--track AUTHOR] [--any] [--words]",
+  "FILE CHANGES.json OUTPUT [--final] [--accept NAME] [--reject NAME] [--everywhere] [--language de-DE]",
 ];
 
 /**
@@ -177,7 +178,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const { changes: wordings, notes } = canHaveNotes ? partNotes(worded) : { changes: worded, notes: [] };
   const placed = everywhere ? wordings : looks.prepare(wordings);
   const phrases = canHaveNotes ? partTitles(placed) : placed;
-  const output = call.outputOf(source, extensionOfDocument(source));
+  const extension = extensionOfDocument(source);
+  // A translation, a final copy or one without names is another file, and people need the first one too.
+  const isOther = isDeciding || everywhere || language || extension !== extensionOf(source);
+  const output = call.wordsLeft || isOther ? call.outputOf(source, extension) : source;
   const tracking = author ? { author, date: new Date(), isHidden: await hiddenRunsOf(file) } : null;
   const isWord = canHaveNotes && !language;
   const isSaidAgain =
