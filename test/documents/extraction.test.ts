@@ -366,6 +366,11 @@ test("Excel: formulas that nobody has worked out are shown, and zeros that are r
       const sheet = workbook.addWorksheet("Sums");
       sheet.addRow([20, { formula: "A1*2", result }, { formula: "A1*3", result: other }]);
     });
+  const nextYear = workbookFile((workbook) => {
+    workbook.calcProperties.fullCalcOnLoad = true;
+    workbook.addWorksheet("2027").addRow(["Next", { formula: "SUM(C1:N1)", result: 0 }]);
+    workbook.addWorksheet("2026").addRow(["This", { formula: "SUM(C1:N1)", result: 7 }, 7]);
+  });
   const shared = workbookFile((workbook) => {
     const sheet = workbook.addWorksheet("Sums");
     sheet.addRows([[20], [30], [40]]);
@@ -376,6 +381,7 @@ test("Excel: formulas that nobody has worked out are shown, and zeros that are r
     [sheetWith(0, true, 0), "| 20 | =A1*2 | =A1*3 |"],
     [sheetWith(0, true, 60), "| 20 | 0 | 60 |"],
     [sheetWith(0, false, 0), "| 20 | 0 | 0 |"],
+    [nextYear, "| Next | 0 |"],
     [shared, '| 40 | =A3*$A$1&"A1" |'],
   ] as const;
   for (const [file, row] of cases) expect(await extract("sums.xlsx", file)).toContain(row);

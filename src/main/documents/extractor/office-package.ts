@@ -18,6 +18,7 @@ export interface Relation {
 export class OfficePackage {
   /** Office ignores the case of a part's name. */
   readonly #entries: ReadonlyMap<string, ZipEntry>;
+  readonly #inflated = new Set<ZipEntry>();
   #inflatedBytes = 0;
 
   private constructor(archive: ZipArchive) {
@@ -45,7 +46,8 @@ export class OfficePackage {
   ): Promise<void> {
     const entry = this.#entries.get(part.toLowerCase());
     if (!entry) return;
-    this.#inflatedBytes += entry.declaredBytes;
+    if (!this.#inflated.has(entry)) this.#inflatedBytes += entry.declaredBytes;
+    this.#inflated.add(entry);
     if (this.#inflatedBytes > MAX_INFLATED_BYTES)
       throw new RangeError("The file unpacks to more than 256 MiB.");
     const stream = Readable.from(entry.pieces(), { objectMode: false });

@@ -10,9 +10,15 @@ interface FormulaCell {
   readonly row: number;
 }
 
+/** Other than 0, which a program may write that does not calculate. */
+export const hasResult = (cell: XmlElement): boolean => {
+  const stored = child(cell, "f") && child(cell, "v")?.text;
+  return Boolean(stored) && (cell.attributes.t === "b" || Number(stored) !== 0);
+};
+
 /**
  * The formulas of one sheet that nobody has worked out. Programs that do not calculate store no value with them, or zeros: where no
- * other one of the sheet has a result, and Excel has not saved the file, all zeros are taken for such.
+ * other one of the workbook has a result, and Excel has not saved the file, all zeros are taken for such.
  */
 export class SheetFormulas {
   readonly #first = new Map<string, FormulaCell>();
@@ -42,16 +48,20 @@ export class SheetFormulas {
     if (!stored?.text) {
       const shown = cell.attributes.t === "str" && stored ? "" : this.#show(formula);
       if (shown) cells[column] = shown;
-    } else if (cell.attributes.t === "b" || Number(stored.text) !== 0) this.#isCalculated = true;
+    } else if (hasResult(cell)) this.#isCalculated = true;
     else if (!this.#isCalculated) this.#zeros.push({ cells, formula });
   }
 
   /** By their columns, from 0. Only for the user, who sees whether one has given way to a number. */
   readonly of = (row: number): Readonly<Record<number, string>> | undefined => this.#ofRows.get(row);
 
-  /** Once all rows are read. */
-  showUnsolved(): void {
-    if (!this.#isCalculated)
+  get isCalculated(): boolean {
+    return this.#isCalculated;
+  }
+
+  /** Once all rows are read, if it is not calculated. In next year's empty sheet all sums are 0, so the other sheets tell. */
+  async showUnsolved(isCalculated: () => Promise<boolean>): Promise<void> {
+    if (this.#zeros.length > 0 && !(await isCalculated()))
       for (const { cells, formula } of this.#zeros)
         cells[formula.column] = this.#show(formula) || (cells[formula.column] ?? "");
   }

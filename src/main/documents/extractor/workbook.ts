@@ -8,7 +8,7 @@ import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { type Reading, rangesText, readEachPart } from "./reading.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
-import { SheetFormulas } from "./sheet-formulas.ts";
+import { hasResult, SheetFormulas } from "./sheet-formulas.ts";
 import { columnOf, readStyles, SheetLook, type Styles } from "./sheet-look.ts";
 import { HEAD_ROWS, headIn } from "./table-head.ts";
 import { type EntryKind, typedByHand } from "./typed-by-hand.ts";
@@ -31,6 +31,21 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
   const context = await cellContext(office, workbook);
   const relations = await office.relations(workbook);
   const people = await office.relatedElements(workbook, "person", "person");
+  const sheets = await office.elements(workbook, "sheet");
+  const partOf = (sheet: XmlElement) => relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
+  /** Undefined until one sheet has told, or all have been looked through. */
+  let isCalculated: boolean | undefined;
+  const isAnyCalculated = async () => {
+    if (isCalculated !== undefined) return isCalculated;
+    let hasResults = false;
+    for (const sheet of sheets)
+      if (!hasResults)
+        await office.eachElement(partOf(sheet), "row", ({ children }) => {
+          hasResults ||= children.some(hasResult);
+        });
+    isCalculated = hasResults;
+    return hasResults;
+  };
   const readSheet = async (sheet: XmlElement) => {
     const rows: string[][] = [];
     const places: number[] = [];
@@ -40,7 +55,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const margins: string[] = [];
     const look = new SheetLook(context.styles);
     const formulas = new SheetFormulas(context.calculation);
-    const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
+    const part = partOf(sheet);
     await office.eachElement(part, ["headerFooter", ...SheetLook.elements], (element) => {
       if (element.name === "headerFooter") {
         margins.push(...element.children.map(({ text }) => marginText(text)));
@@ -60,7 +75,8 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       look.addRow(element, place, cells);
       if (isHidden) hidden.add(place);
     });
-    formulas.showUnsolved();
+    if (formulas.isCalculated) isCalculated = true;
+    else await formulas.showUnsolved(isAnyCalculated);
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const entries = places.map((number, index) => {
       const [cells = [], ofRow = []] = [rows[index], kinds[index]];
@@ -86,7 +102,6 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       comments,
     ]);
   };
-  const sheets = await office.elements(workbook, "sheet");
   const names = sheets.map((sheet) => [`Sheet: ${attribute(sheet, "name")}`, sheet] as const);
   return await readEachPart(names, readSheet);
 }
