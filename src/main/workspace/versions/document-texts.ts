@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../../base/index.ts";
 import { documentFormatOf } from "../../documents/index.ts";
 
@@ -15,6 +16,9 @@ const PDF_PART = /\bobj\b((?:(?!\bendobj\b).)*?)\bstream\r?\n(.*?)endstream/gs;
 /** The lists of a file's parts, and its dates. */
 const WRITTEN_ANEW = /\/(?:ObjStm|XRef|Metadata)\b/;
 const XML_PIECE = /<(\/?)(?:[\w.-]+:)?([\w.-]+)((?:"[^"]*"|'[^']*'|[^'">])*?)(\/?)>|<[^>]*>|([^<]+)/g;
+
+/** In a field: each program that saves the document counts anew. */
+const PAGE_NUMBER = /^\d+$/;
 
 const HEAD_BYTES = 8192;
 /** Near the beginning of all that is no text stand characters below this one. */
@@ -99,6 +103,7 @@ const isShared = ({ name }: ZipEntry): boolean => name.endsWith("/sharedStrings.
 async function* linesOfXml(part: ZipEntry, shared: readonly string[]): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   const open: { text: string; isResult: boolean; isNamed: boolean }[] = [];
+  let unread: RegExp | undefined;
   let rest = "";
   for await (const bytes of part.pieces()) {
     const xml = rest + decoder.decode(bytes, { stream: true });
@@ -109,8 +114,11 @@ async function* linesOfXml(part: ZipEntry, shared: readonly string[]): AsyncGene
       .matchAll(XML_PIECE)) {
       const line = open.at(-1);
       if (text !== undefined) {
-        if (line) line.text += text;
-      } else if (name === "f" && line) line.isResult = true;
+        if (line && !unread?.test(text)) line.text += text;
+      } else if (name === "instrText") unread = closes ? undefined : /./;
+      else if (name === "fldSimple") unread = closes ? undefined : PAGE_NUMBER;
+      else if (name === "fldChar") unread = attributes.includes("separate") ? PAGE_NUMBER : undefined;
+      else if (name === "f" && line) line.isResult = true;
       else if (!LINES.has(name) || isEmpty) continue;
       else if (!closes) open.push({ text: "", isResult: false, isNamed: /\bt=["']s["']/.test(attributes) });
       else {
@@ -123,8 +131,4 @@ async function* linesOfXml(part: ZipEntry, shared: readonly string[]): AsyncGene
 
 /** Programs write the same number with more digits or less. */
 const plain = (text: string): string =>
-  /^-?\d+\.\d{9,}(?:E-?\d+)?$/i.test(text)
-    ? String(Number(Number(text).toPrecision(12)))
-    : text.replace(/&#(x?)([\da-f]+);/gi, (_, isHex, code) =>
-        String.fromCodePoint(Number.parseInt(code, isHex ? 16 : 10)),
-      );
+  /^-?\d+\.\d{9,}(?:E-?\d+)?$/i.test(text) ? String(Number(Number(text).toPrecision(12))) : decodeXml(text);

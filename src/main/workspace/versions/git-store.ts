@@ -350,7 +350,7 @@ export class WorkspaceGit implements VersionStore {
     });
   }
 
-  async pastBeside(path: string): Promise<Omit<FoundContent, "isUsers">[]> {
+  async pastBeside(path: string): Promise<Omit<FoundContent, "isUsers" | "isMade">[]> {
     const [latest] = await this.#besides(1);
     const found = latest ? await this.#find(new Set([path]), latest.id) : [];
     const lost = [...(await readPast(this, "lost"))];
@@ -375,12 +375,12 @@ export class WorkspaceGit implements VersionStore {
 
   async pastContents(paths: ReadonlySet<string>, id: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
-    const isOfUser = await readOwners(this);
+    const whoseIs = await readOwners(this);
     const all = await this.#latest.found(id, paths, () => this.#find(paths, id));
     for (const { path, digest, version } of all) {
       const [foundBy = "", seconds, ...subject] = version;
-      const isUsers = isOfUser(path, digest, { isOfTask: subject.join(" ").startsWith(MESSAGES.task) });
-      const found = { digest, isUsers, version: foundBy, foundAt: Number(seconds) * 1000 };
+      const whose = whoseIs(path, digest, { isOfTask: subject.join(" ").startsWith(MESSAGES.task) });
+      const found = { digest, ...whose, version: foundBy, foundAt: Number(seconds) * 1000 };
       contents.set(path, [...(contents.get(path) ?? []), found]);
     }
     return contents;

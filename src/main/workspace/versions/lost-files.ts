@@ -262,7 +262,7 @@ export async function findLost(
 }
 
 /** For each line, how many letters of the text stand in it. A formatter changes the rest. */
-type Lines = Map<string, number>;
+export type Lines = Map<string, number>;
 
 /** With signs such as an emoji or "<=", which no formatter changes. Of lines like "=====" nothing is left. */
 const lettersOf = (line: string): string =>
@@ -288,7 +288,7 @@ function linesOf(content: Buffer | null | undefined): Map<string, string> {
 }
 
 /** How many letters of the lines stand in each word, or pair of signs where no space parts the words. */
-function wordsIn(lines: readonly (readonly [string, string])[]): Lines {
+export function wordsIn(lines: readonly (readonly [string, string])[]): Lines {
   const words: Lines = new Map();
   for (const [, line] of lines)
     for (const [, pair, word = pair] of line.matchAll(WORDS))
@@ -304,9 +304,9 @@ export function wordsBrought(lines: readonly string[], before: readonly string[]
   return new Set([...takeAway(words, former)].flatMap(([word, size]) => (size > 0 ? word : [])));
 }
 
-const sizeOf = (lines: Lines): number => [...lines.values()].reduce((sum, size) => sum + size, 0);
+export const sizeOf = (lines: Lines): number => [...lines.values()].reduce((sum, size) => sum + size, 0);
 
-function takeAway(from: Lines, lines: Lines): Lines {
+export function takeAway(from: Lines, lines: Lines): Lines {
   for (const [line, size] of lines) from.set(line, Math.max((from.get(line) ?? 0) - size, 0));
   return from;
 }
@@ -344,6 +344,8 @@ export interface RewrittenFile {
   /** The digests of both contents. */
   readonly now: string;
   readonly before: string;
+  /** Only what the user had changed there is gone. */
+  readonly isMadeAnew?: boolean;
 }
 
 /** Of the files whose content is nowhere in the workspace any more, those that are meant, by what stands in their place now. */
@@ -532,6 +534,13 @@ const LOSSES = {
     otherwise:
       'what has taken its place, and that to reject these files under "File changes" undoes that, unless the user has ' +
       "asked for just this",
+  },
+  /** Whether the user has asked for that, the model knows. */
+  madeAnew: {
+    what: "this command has written these files anew without what the user had changed in them since a task made them",
+    why: "A script that makes a file a second time knows nothing of that.",
+    putBack: "put back what the user had changed there, and tell them",
+    otherwise: "nothing about this",
   },
   /** What others may have saved, or a command: nobody but the model can tell. */
   thrownAway: {

@@ -5,7 +5,7 @@ import path from "node:path";
 import { distinct } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, writeFileAtomic } from "../../base/index.ts";
 import { mapFew, unlessMissing } from "./disk.ts";
-import type { VersionStore } from "./store.ts";
+import type { FoundContent, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
 export interface PastContent {
@@ -125,18 +125,22 @@ export function writePast(store: Place, kind: Kind, records: readonly string[]):
 
 const asText = (records: readonly string[]): string => records.map((one) => one + END).join("");
 
+/** Stands in place of a version: a task has made it, and the user has accepted that. */
+const ACCEPTED = "accepted";
+
 /** Notes whose it is what these files hold, whoever brings it back. */
 export async function noteHeld(
   store: VersionStore,
   root: string,
-  kind: "users" | "tasks",
+  kind: "users" | "tasks" | typeof ACCEPTED,
   files: readonly string[],
 ): Promise<void> {
+  const isAccepted = kind === ACCEPTED;
   const contents = await mapFew(await examineFiles(root, files), async (file) => {
     const before = await store.digestOfFile(file);
-    return before ? { file: file.relative, before, version: "" } : [];
+    return before ? { file: file.relative, before, version: isAccepted ? ACCEPTED : "" } : [];
   });
-  await notePast(store, kind, contents.flat());
+  await notePast(store, isAccepted ? "users" : kind, contents.flat());
 }
 
 /** Notes that a task has made what these files hold in the newest version, unless they had held that before. */
@@ -155,11 +159,16 @@ export async function noteMade(
   await noteHeld(store, root, "tasks", made);
 }
 
-/** Tells whether a content is the user's, by the version that was the first to hold it. */
+/** Tells whose a content is, by the version that was the first to hold it. */
 export async function readOwners(store: Place) {
   const [users, tasks] = [await readPast(store, "users"), await readPast(store, "tasks")];
-  return (file: string, before: string, { isOfTask }: { readonly isOfTask: boolean }): boolean => {
+  return (
+    file: string,
+    before: string,
+    { isOfTask }: { readonly isOfTask: boolean },
+  ): Pick<FoundContent, "isUsers" | "isMade"> => {
     const record = recordOf({ file, before, version: "" });
-    return users.has(record) || !(isOfTask || tasks.has(record));
+    const isMade = (isOfTask || tasks.has(record)) && !users.has(record);
+    return { isMade, isUsers: !isMade || users.has(recordOf({ file, before, version: ACCEPTED })) };
   };
 }

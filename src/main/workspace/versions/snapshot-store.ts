@@ -125,7 +125,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
 
   async pastContents(paths: ReadonlySet<string>, last: string): Promise<Map<string, FoundContent[]>> {
     const contents = new Map<string, FoundContent[]>();
-    const isOfUser = await readOwners(this);
+    const whoseIs = await readOwners(this);
     const versions = (await this.history(LISTED_VERSIONS)).filter(({ id }) => timeOf(id) <= timeOf(last));
     let before: StoredFiles["stored"] = new Map();
     for (const { id, reason, timestamp } of versions.reverse()) {
@@ -133,8 +133,8 @@ export class WorkspaceSnapshotStore implements VersionStore {
       for (const path of paths) {
         const digest = stored.get(path)?.digest;
         if (!digest || digest === before.get(path)?.digest) continue;
-        const isUsers = isOfUser(path, digest, { isOfTask: reason === "task" });
-        const found = { digest, isUsers, version: id, foundAt: timestamp };
+        const whose = whoseIs(path, digest, { isOfTask: reason === "task" });
+        const found = { digest, ...whose, version: id, foundAt: timestamp };
         contents.set(path, [found, ...(contents.get(path) ?? [])]);
       }
       before = stored;

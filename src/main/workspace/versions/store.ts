@@ -37,6 +37,8 @@ export interface FoundContent {
   readonly digest: string;
   /** No task had made it, or the user has accepted that. */
   readonly isUsers: boolean;
+  /** A task had made it, whoever has accepted that. */
+  readonly isMade: boolean;
   readonly version: string;
   readonly foundAt: number;
 }
@@ -113,7 +115,7 @@ export interface VersionStore {
   /** Of these versions, those that alone have what something has cost the user. The newest first. */
   withLost?(): Promise<WorkspaceVersion[]>;
   /** What others may have saved in a file before a command, and what was lost there, the latest first. */
-  pastBeside?(path: string): Promise<readonly Omit<FoundContent, "isUsers">[]>;
+  pastBeside?(path: string): Promise<readonly Omit<FoundContent, "isUsers" | "isMade">[]>;
   filesOf(id: string): Promise<StoredFiles>;
   /** When the files of a version were last written, as far as it or those before it tell: so many `versions`, or all. */
   writtenTimes(id: string, versions?: number): Promise<ReadonlyMap<string, number>>;

@@ -64,6 +64,7 @@ import {
   type VersionListing,
   withoutPrivate,
 } from "./lost-files.ts";
+import { findMadeAnew } from "./made-anew.ts";
 import { findMoved, pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { type FindTurnsWork, NO_TURNS } from "./open-work.ts";
@@ -542,7 +543,18 @@ export class WorkspaceVersionService {
       await listLost(workspace, store, [...over, ...away, ...passedOver]).catch(without(undefined));
       const told = [
         describeLoss(kept, kind, lost),
-        ...describeEach(over, turnId === undefined ? "writtenMeanwhile" : "writtenOver"),
+        ...(turnId === undefined
+          ? describeEach(over, "writtenMeanwhile")
+          : [
+              ...describeEach(
+                over.filter((one) => !one.isMadeAnew),
+                "writtenOver",
+              ),
+              ...describeEach(
+                over.filter((one) => one.isMadeAnew),
+                "madeAnew",
+              ),
+            ]),
         ...describeEach(away, "thrownAway"),
         ignored,
         ...describeEach(passedOver, "passedOver"),
@@ -733,7 +745,12 @@ export class WorkspaceVersionService {
     });
     const lost = open.filter((_, index) => isLost[index]);
     for (const one of lost) if (back.includes(one)) listing.toldBack.add(one.file);
-    return lost;
+    const rest = open.filter(
+      (one) =>
+        !lost.includes(one) && !back.includes(one) && (found?.has(one.file) || !isToldOver(one, listing)),
+    );
+    const anew = await findMadeAnew(store, root, rest, { last: inHistory, found }).catch(without([]));
+    return [...lost, ...anew.map((one) => ({ ...one, isMadeAnew: true }))];
   }
 
   /**
@@ -1543,7 +1560,7 @@ export class WorkspaceVersionService {
 
   /** The user has accepted what the file holds: from now on that is theirs, whoever brings it back. Never fails. */
   async noteAccepted(folder: string, file: string): Promise<void> {
-    await this.#read(folder, (store, root) => noteHeld(store, root, "users", [file])).catch(
+    await this.#read(folder, (store, root) => noteHeld(store, root, "accepted", [file])).catch(
       without(undefined),
     );
   }

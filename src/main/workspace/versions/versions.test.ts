@@ -1002,6 +1002,93 @@ test("git: of a document or picture the model learns when its content has gone, 
   expect(await service.describeLossSince(root, later, new Set(), `${capturedAt}`)).toBe("");
 });
 
+describe.each(["git", "local"] as const)(
+  "%s: what the user has typed into a file that a task had made",
+  (mode) => {
+    const report = (late: number, ...more: string[]) => [
+      `Weekly report`,
+      `${late} shipments were late, most of them from Hamburg.`,
+      ...more,
+      `The rest of the week was as usual, with ${late * 7} shipments on the road.`,
+    ];
+    const typed = "The export lacks the weekend.";
+    const formats = {
+      "report.docx": (lines: readonly string[]) =>
+        zip({
+          "[Content_Types].xml": "<Types/>",
+          "word/document.xml": `<w:body>${lines.map((line) => `<w:p><w:t>${line}</w:t></w:p>`).join("")}</w:body>`,
+        }),
+      "report.xlsx": (lines: readonly string[]) => workbook(lines),
+      "report.md": async (lines: readonly string[]) => Buffer.from(lines.join("\n\n")),
+    };
+    const cases = {
+      "a script has made it anew": { lines: report(430), isTold: true },
+      "it has made it anew with their words": { lines: report(430, typed), isTold: false },
+      "only a figure was changed": { lines: report(412, typed.replace("weekend", "Sunday")), isTold: false },
+    };
+
+    test.each(Object.entries(cases))("is told where %s", async (_, { lines, isTold }) => {
+      const { root, at, service, begin } = setUp(mode, { notes: "1" });
+      const writeAll = async (lines: readonly string[]) => {
+        for (const [name, make] of Object.entries(formats)) writeFileSync(at(name), await make(lines));
+        return Object.keys(formats).map(at);
+      };
+      const endTask = async (changed: readonly string[]) =>
+        service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
+      const lossBy = async (lines: readonly string[]) => {
+        const { capturedAt } = await begin();
+        const since = Date.now();
+        await pause(10);
+        const changed = await writeAll(lines);
+        const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+        await endTask(changed);
+        return told;
+      };
+      expect(await lossBy(report(412))).toBe("");
+      // The user accepts it.
+      for (const name of Object.keys(formats)) await service.noteAccepted(root, name);
+      expect(await lossBy(report(415))).toBe("");
+      await writeAll(report(415, typed));
+      // The assistant goes on with it.
+      expect(await lossBy(report(415, typed, "Checked by Dana."))).toBe("");
+      const told = await lossBy(lines);
+      expect(/task made them: (.+?)\. A script/.exec(told)?.[1]?.split(", ").toSorted() ?? []).toEqual(
+        isTold ? ['"report.docx"', '"report.md"', '"report.xlsx"'] : [],
+      );
+      if (!isTold) expect(told).toBe("");
+    });
+  },
+);
+
+test("git: a document that the user has only saved anew may be made anew without a word, not one with their correction", async () => {
+  const letter = (name: string, date: string, page: string) =>
+    zip({
+      "[Content_Types].xml": "<Types/>",
+      "word/document.xml": `<w:body><w:p><w:t>${name} is late on ${date}.</w:t></w:p></w:body>`,
+      "word/footer1.xml": `<w:ftr><w:p><w:t>Page </w:t>${page}</w:p></w:ftr>`,
+    });
+  const asMade = '<w:fldSimple w:instr="PAGE"><w:t>1</w:t></w:fldSimple>';
+  const asSaved =
+    '<w:fldChar w:fldCharType="begin"/><w:instrText>PAGE</w:instrText><w:fldChar w:fldCharType="separate"/>' +
+    '<w:t>3</w:t><w:fldChar w:fldCharType="end"/>';
+  const { root, at, service, begin } = setUp("git", { notes: "1" });
+  const make = async (date: string) => {
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    await pause(10);
+    for (const name of ["saved.docx", "corrected.docx"])
+      writeFileSync(at(name), await letter("O&apos;Neil", date, asMade));
+    return service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+  };
+  await make("Monday");
+  const changed = [at("saved.docx"), at("corrected.docx")];
+  await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
+  writeFileSync(at("saved.docx"), await letter("O'Neil", "Monday", asSaved));
+  writeFileSync(at("corrected.docx"), await letter("O'Neill", "Monday", asSaved));
+  const told = await make("Friday");
+  expect(/since a task made them: (.+?)\. A/.exec(told)?.[1]).toBe('"corrected.docx"');
+});
+
 test("git: what the user saves while a background job runs is kept, and told when the job writes over it", async () => {
   const made = "# On call\n\nDrain the queue after 500 ms.\n";
   const { root, at, write, service } = setUp("git", { "docs/on-call.md": made, "plan.md": "one\n" });
