@@ -282,19 +282,30 @@ export class RecordedChanges {
     turnId: string,
     { from, to, present }: { readonly from: string; readonly to: string; readonly present: FileContent },
   ): void {
-    for (const [sessionId, conversation] of this.conversations()) {
-      const { changes } = conversation;
-      const isMeant = ({ location, entry }: Change) =>
-        location === from && entry.turnId !== turnId && isPartlyIn(entry, present);
-      if (this.folderOf(sessionId) !== folder || !changes.some(isMeant)) continue;
-      conversation.changes = changes.map((change) =>
-        isMeant(change) ? renamed(change, folder, to) : change,
-      );
-      for (const change of changes.filter(isMeant)) this.tell(sessionId, change, { isUndone: true });
-      for (const change of conversation.changes)
-        if (!changes.includes(change) && isOpen(change)) this.tell(sessionId, change);
-      this.#open.noteChange(sessionId);
+    const isMeant = ({ location, entry }: Change) =>
+      location === from && entry.turnId !== turnId && isPartlyIn(entry, present);
+    for (const [sessionId] of this.conversations())
+      if (this.folderOf(sessionId) === folder) this.rename(sessionId, to, isMeant);
+  }
+
+  /** What these changes have done stands there now. */
+  rename(sessionId: string, to: string, isMeant: (change: Change) => boolean): void {
+    const conversation = this.of(sessionId);
+    const { changes, mixed } = conversation;
+    const meant = changes.filter(isMeant);
+    if (meant.length === 0) return;
+    const folder = this.folderOf(sessionId) ?? "";
+    conversation.changes = changes.map((change) =>
+      meant.includes(change) ? renamed(change, folder, to) : change,
+    );
+    for (const change of meant) {
+      const turnId = mixed.get(change.location);
+      if (turnId) mixed.set(to, turnId);
+      this.tell(sessionId, change, { isUndone: true });
     }
+    for (const change of conversation.changes)
+      if (!changes.includes(change) && isOpen(change)) this.tell(sessionId, change);
+    this.#open.noteChange(sessionId);
   }
 
   /** They wait for the user again, where they stood in the list: turns go back in its order. */

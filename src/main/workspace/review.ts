@@ -1,5 +1,7 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger } from "../base/index.ts";
+import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import { type Change, type FileDiffEntry, isEditedMove, isOpen, nameIn } from "./file-change.ts";
 import { digestOf, type FileContent, readFileAsItIs, writtenAt } from "./file-content.ts";
@@ -140,6 +142,46 @@ export class Review {
       this.#parts.records.tell(sessionId, change, { isBack: true });
     }
     if (changes.length > 0) this.#parts.records.noteChange(sessionId);
+  }
+
+  /**
+   * Follows files that have only got another place or name since, from the user or another conversation: else their changes could
+   * neither be found nor taken back.
+   */
+  async followMoved(sessionId: string): Promise<void> {
+    const { records, versions } = this.#parts;
+    const folder = records.folderOf(sessionId) ?? "";
+    const open = byPlace(records.of(sessionId).changes.filter(isOpen));
+    const gone = [...open].flatMap(([place, changes]) => {
+      // What the conversation itself has moved goes back by its own changes.
+      const isOwnMove = changes.some(({ entry }) => entry.movedTo ?? entry.movedFrom);
+      const last = changes.at(-1);
+      return !isOwnMove && last?.entry.digest && isInsideFolder(folder, place) && !existsSync(place)
+        ? last
+        : [];
+    });
+    const [first] = gone;
+    if (!first) return;
+    const { turnId } = first.entry;
+    const since = records.foldersOf(sessionId, turnId).workedSince ?? first.changedAt;
+    const { revisionId, capturedAt } =
+      versions.baselineOf(folder, turnId) ?? (await versions.baselineAt(folder, since, turnId)) ?? {};
+    if (!revisionId) return;
+    const touched = await versions.touchedSince(folder, revisionId, { capturedAt });
+    const places = touched.map((file) => path.join(folder, file.path));
+    for (const { location, entry, changedAt } of gone) {
+      const isNamedAlike = (place: string) =>
+        path.basename(place) === path.basename(location) || path.dirname(place) === path.dirname(location);
+      const isItself = (place: string) => {
+        const content = place !== location && isNamedAlike(place) && contentIfReadable(place);
+        // What was written later is another file with the same content.
+        const isOld = (writtenAt(place) ?? 0) <= (changedAt || Number.POSITIVE_INFINITY);
+        return content && content.length > 0 && isOld && digestOf(content) === entry.digest;
+      };
+      const [place, ...others] = places.filter(isItself);
+      if (place && others.length === 0)
+        records.rename(sessionId, place, (change) => change.location === location);
+    }
   }
 
   /**

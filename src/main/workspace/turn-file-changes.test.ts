@@ -1325,6 +1325,44 @@ it.each(["letters 2027", "post/letters"])(
   },
 );
 
+it("finds what it has changed, and takes that back, where the user or another conversation has only moved the file", async () => {
+  const names = ["ledger.xlsx", "list.md"];
+  const hold = (text: string) => names.map((name) => `${name.endsWith("md") ? "" : "PK\0 "}${text}\n`);
+  const putAll = (text: string) => {
+    for (const [index, content] of hold(text).entries()) put(names[index] ?? "", content);
+  };
+  putAll("two columns");
+  await runCommandTurn("t1", () => {
+    putAll("three columns");
+    put("new.md", "made\n");
+    put("later.md", "made too\n");
+  });
+  mkdirSync(at("2026"));
+  // What the user writes later is another file, whatever it holds.
+  rmSync(at("later.md"));
+  put("2026/later.md", "made too\n");
+  const all = [...names, "new.md"];
+  const move = (from: string, to: string) => {
+    for (const name of all) renameSync(at(`${from}${name}`), at(`${to}${name}`));
+  };
+  const listed = async () => {
+    await changes.endCommitted("s1");
+    return changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
+  };
+  move("", "2026/");
+  expect((await listed()).toSorted()).toEqual(all.map((name) => `2026/${name}`));
+  move("2026/", "");
+  expect((await listed()).toSorted()).toEqual(all);
+  move("", "2026/");
+  changes.close();
+  changes = start();
+  const files = (await listed()).map(at);
+  const results = await changes.rejectChanges("s1", files, anywhere);
+  expect(results.map(({ error }) => error)).toEqual([undefined, undefined, undefined]);
+  expect(names.map((name) => read(`2026/${name}`))).toEqual(hold("two columns"));
+  expect([read("2026/new.md"), ...names.map(read)]).toEqual([null, null, null]);
+});
+
 it("takes no folder for new that has got another name while commands of two conversations ran", async () => {
   mkdirSync(at("staff/2026"), { recursive: true });
   put("staff/2026/wages.csv", "Ann;4200\n");
@@ -1892,11 +1930,11 @@ describe("a reject takes back none of the work that another conversation or the 
       await changes.takeFolderChanges(id, work);
     }
     const files = ["anna", "ben"].map((id) => changes.openChanges(id).map(({ filePath }) => filePath));
-    expect(files).toEqual([[at("Rules/pay.txt")], []]);
-    // What the assistant has written there is not brought back beside the renamed file.
+    expect(files).toEqual([[at("House rules/pay.txt")], []]);
+    // What had stood there is not brought back beside the renamed file.
     const [result] = await changes.rejectChanges("anna", files.flat(), anywhere);
-    expect([result?.error, existsSync(at("Rules"))]).toEqual(["FILE_CHANGED_SINCE", false]);
-    expect(read("House rules/pay.txt")).toBe("about sick pay");
+    expect([result?.error, existsSync(at("Rules"))]).toEqual([undefined, false]);
+    expect(read("House rules/pay.txt")).toBe("about pay");
   });
 });
 

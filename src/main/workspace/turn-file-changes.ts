@@ -304,7 +304,9 @@ export class TurnFileChanges {
   async endCommitted(sessionId: string): Promise<void> {
     await this.#review.endCommitted(sessionId);
     const { comparedTurns } = this.#records.of(sessionId);
-    if (!this.#makers.isAtWork(sessionId, comparedTurns)) await this.#review.endAsBefore(sessionId);
+    if (this.#makers.isAtWork(sessionId, comparedTurns)) return;
+    await this.#review.followMoved(sessionId);
+    await this.#review.endAsBefore(sessionId);
   }
 
   /** Whether nobody has written there since the user last took changes back. */
