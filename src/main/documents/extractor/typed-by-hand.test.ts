@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { changeCandidates } from "../../../shared/secret-values/index.ts";
 import { type EntryKind, typedByHand } from "./typed-by-hand.ts";
 
 /** Cells are parted by bars. What begins with "=" is stored as a number, and with "@" as a day. */
@@ -15,9 +16,7 @@ const told = (...lines: readonly string[]) =>
       };
     }),
   ).map(
-    (note) =>
-      /: (.*?)\. (?:Leave|Look at them, and count no amount twice\.(.*)\])/.exec(note)?.slice(1).join("") ??
-      note,
+    (note) => /: (.*?)\. (?:Leave|Look at each: .*? by chance\.(.*)\])/.exec(note)?.slice(1).join("") ?? note,
   );
 
 test.each<[string, string[], string[]]>([
@@ -83,6 +82,40 @@ test.each<[string, string[], string[]]>([
     ["Name|Sum", "Phone 12|=1", "=500|=2", "Pad 7|=4", "Pad 8|=5"],
     ["", ""],
   ],
+  [
+    "members with a running number, of whom some have no address",
+    ["No|Name|Email|Paid", "=1|Ann|a@a.test|=10", "=2|Bo|b@a.test|=20", "=3|Cy||=30", "=4|Di|d@a.test|=1234"],
+    ["", ""],
+  ],
+  [
+    "guests, of whom some have no address",
+    [
+      "Name|Email|Guests|Paid",
+      "Ann|a@a.test|=12|=5",
+      "Bo|b@a.test|=11|=7",
+      "Cy||=23|=9",
+      "Di|d@a.test|=2|=3",
+    ],
+    ["", ""],
+  ],
+  [
+    "few guests without a sum, and a total beside a balance",
+    [
+      ...["Name|Email|Guests|In|Balance", "Ann|a@a.test|=2||=90", "Bo|b@a.test|=1||=95", "Cy||=3||=99"],
+      ...["Di|d@a.test|=1|=40|=139", "Ed|e@a.test|=2|=50|=189", "Total||=9|=90|=189"],
+    ],
+    ["", "7"],
+  ],
 ])("what formulas and scripts misread is told of %s", (_, rows, notes) => {
   expect(told(...rows)).toEqual(notes);
+});
+
+test("no date in such a list is asked about as a password, because of our own words", () => {
+  const [note = ""] = typedByHand([
+    { number: 1, cells: ["Day", "Sum"], kinds: ["text", "text"] },
+    { number: 2, cells: ["2026-09-01", "5"], kinds: ["day", "figure"] },
+    { number: 3, cells: ["02/09/26", "7"], kinds: ["text", "figure"] },
+  ]);
+  expect(note).toContain("02/09/26");
+  expect(changeCandidates(note, "donors.xlsx", () => "?")).toBe(note);
 });

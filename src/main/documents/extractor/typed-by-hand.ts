@@ -37,12 +37,12 @@ export function typedByHand(rows: readonly Row[]): string[] {
   return [
     forms.length
       ? ourWords(
-          `[Texts among figures or dates, which formulas pass over and a script must read for itself: ${forms.slice(0, MAX_FORMS).join("; ")}${more}. Leave none out unsaid: tell the user how you have read them, and ask where one may mean two things.]`,
+          `[Texts among figures or dates, which formulas skip and a script must read for itself: ${forms.slice(0, MAX_FORMS).join("; ")}${more}. Leave none out unsaid: tell the user how you have read them, and ask where one may mean two things.]`,
         )
       : "",
     totals.length
       ? ourWords(
-          `[Rows that are each the sum of rows above, so totals rather than entries: ${rangesText(totals)}. Look at them, and count no amount twice.${below.length ? ` Below the last one stand amounts that it leaves out: ${rangesText(below.map(({ number }) => number))}.` : ""}]`,
+          `[Rows with the sum of those above: ${rangesText(totals)}. Look at each: a total is no entry, so count no amount twice, but an entry can have such an amount by chance.${below.length ? ` Below the last one stand amounts that it leaves out: ${rangesText(below.map(({ number }) => number))}.` : ""}]`,
         )
       : "",
   ];
@@ -102,18 +102,36 @@ function addTo(sums: Sums, column: number, amount: number): void {
   sums.set(column, { sum: sum + amount, count: count + 1 });
 }
 
+/** Those that number their rows. */
+const countingColumns = (rows: readonly Row[], withFigures: ReadonlySet<number>): number[] =>
+  [...withFigures].filter((column) => {
+    const numbers = rows.flatMap(({ cells, kinds }) =>
+      kinds[column] === "figure" ? amountIn(cells[column]) : [],
+    );
+    const steps = numbers.filter((number, index) => number - 1 === numbers[index - 1]);
+    return 2 * steps.length > numbers.length - 1;
+  });
+
+/** Of names, days and the like, those that most rows have. */
+const usualColumns = (rows: readonly Row[]): number[] =>
+  [...columnsWith(rows, ["text", "day"])].filter(
+    (column) =>
+      2 * rows.filter(({ cells, kinds }) => cells[column]?.trim() && kinds[column] !== "figure").length >
+      rows.length,
+  );
+
 /**
- * Rows with the sum of those above, or of all sections. 3 may follow 1 and 2 by chance, so they lack an entry that each of these has,
- * such as a name, or all their figures are such sums and have enough digits. Who adds up by hand takes in the amounts in texts, and
- * a formula does not.
+ * Rows with the sum of those above, or of all sections. 30 may follow 10 and 20 by chance, so they have no number of their own, and
+ * lack what most rows have, such as a name, or all their figures are such sums and have enough digits. Who adds up by hand takes in
+ * the amounts in texts, and a formula does not.
  */
 function totalsIn(rows: readonly Row[]): number[] {
   const totals: number[] = [];
   const withFigures = columnsWith(rows, ["figure"]);
+  const counting = countingColumns(rows, withFigures);
+  const usual = usualColumns(rows);
   const ofAll: readonly [figures: Sums, read: Sums] = [new Map(), new Map()];
   let ofSection: typeof ofAll = [new Map(), new Map()];
-  let filled: readonly number[] = [];
-  let isBegun = false;
   for (const { number, cells, kinds } of rows) {
     const figures = [...kinds.keys()].filter((column) => kinds[column] === "figure");
     const summed = figures.filter((column) => {
@@ -125,16 +143,15 @@ function totalsIn(rows: readonly Row[]): number[] {
     });
     const digits = summed.map((column) => (cells[column] ?? "").replace(/\D|[0.,]+$/g, "")).join("");
     const isNoChance = summed.length === figures.length && digits.length >= LEAST_DIGITS;
-    if (summed.length > 0 && (isNoChance || filled.some((column) => !cells[column]?.trim()))) {
+    const isLikely =
+      2 * summed.length > figures.length &&
+      summed.some((column) => Math.abs(amountIn(cells[column])) >= LEAST_SUM) &&
+      usual.some((column) => !cells[column]?.trim());
+    if ((isNoChance || isLikely) && !figures.some((column) => counting.includes(column))) {
       totals.push(number);
       ofSection = [new Map(), new Map()];
-      isBegun = false;
       continue;
     }
-    filled = (isBegun ? filled : [...cells.keys()]).filter(
-      (column) => cells[column]?.trim() && kinds[column] !== "figure",
-    );
-    isBegun = true;
     kinds.forEach((kind, column) => {
       const amount = kind === "day" || !withFigures.has(column) ? 0 : amountIn(cells[column]);
       if (!kind || !amount) return;
@@ -150,6 +167,8 @@ function totalsIn(rows: readonly Row[]): number[] {
 const HALF_CENT = 0.005;
 /** Without zeros at the end: 100 and 100 make 200 in many lists. */
 const LEAST_DIGITS = 4;
+/** Of guests or pieces, one number is easily that of two others. */
+const LEAST_SUM = 10;
 
 /** As it is shown. 0 for a text with several numbers, or none. */
 function amountIn(text = ""): number {
