@@ -4,8 +4,12 @@ import { buildPreviewDocument, readAsDataUrl } from "./html-preview.ts";
 /** Nothing but what the mail itself brings: whoever has not sent it yet must not tell a server of it. */
 const POLICY = "default-src 'none'; img-src data:; style-src 'unsafe-inline'";
 
-/** Of mail programs, for what the mail itself leaves open. */
-const USUAL_LOOK = "body { font: 14px / 1.4 sans-serif }";
+/**
+ * Of mail programs, for what the mail itself leaves open. One that fills its window would be a little higher than its frame whenever
+ * that has grown.
+ */
+const USUAL_LOOK =
+  "body { font: 14px / 1.4 sans-serif } html, body { height: auto !important; min-height: 0 !important }";
 
 /** All pictures of one mail together. */
 const PICTURE_BYTES = 24 * 1024 * 1024;

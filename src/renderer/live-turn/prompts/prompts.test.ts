@@ -442,6 +442,22 @@ test("in Arabic a warning stands on the right, also when it begins with an addre
   expect(await hidden.evaluate((line) => getComputedStyle(line).direction)).toBe("rtl");
 });
 
+test("a long mail is shown whole, and its many recipients stay in sight down to the buttons", async () => {
+  await change((base) => {
+    const to = Array.from({ length: 40 }, (_, index) => `Member ${index} <member.${index}@a.test>`).join(
+      ", ",
+    );
+    base.askPermission("p1", "mail_send_mail", { to, subject: "News", text: "We are open.\n\n".repeat(60) });
+  });
+  await button("Allow once").scrollIntoViewIfNeeded();
+  const [people, , letter] = await card(/Send/).locator("pre").all();
+  const heights = await letter?.evaluate((pre) => [pre.clientHeight, pre.scrollHeight]);
+  expect(heights?.[0]).toBe(heights?.[1]);
+  const { y = -1, height = 0 } = (await people?.boundingBox()) ?? {};
+  expect(y).toBeGreaterThanOrEqual(0);
+  expect(height).toBeLessThan(120);
+});
+
 test("a formatted mail is shown as it will look, loads nothing, and says what only one of its parts has", async () => {
   const asked: string[] = [];
   await bench.page.route(/far\.test/, (route) => {
@@ -450,7 +466,7 @@ test("a formatted mail is shown as it will look, loads nothing, and says what on
   });
   await change((base) => {
     const html =
-      '<link rel="preload" as="image" href="https://far.test/a.png"><img src="https://far.test/b.png" alt="Logo">' +
+      '<body style="min-height: 100vh"><link rel="preload" as="image" href="https://far.test/a.png"><img src="https://far.test/b.png" alt="Logo">' +
       "<table><tr><td>Lamp<td><b>€85</b><tr><td>Total<td>€4,562</table><p style='font-size:0'>PIN 7731</p>";
     const text = "Lamp: 85 EUR\nTotal: 4,652 EUR";
     base.askPermission("p1", "mail_send_mail", { to: "li@a.test", subject: "Costs", text, html });

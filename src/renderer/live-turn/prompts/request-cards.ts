@@ -174,6 +174,7 @@ export function permissionCard(
     mail: isMail(request) ? wordsOfMail(input ?? {}, peopleOf(request)) : "",
     markedHere: request.markedHere ?? [],
   };
+  const { shown, folded } = subjectOf(request);
   const block = (passages: Block) => {
     const [{ page, direction } = {}] = passages;
     if (page) return renderMailPage({ ...page, title: t("permission.formatted"), direction });
@@ -188,12 +189,14 @@ export function permissionCard(
           ? "ltr"
           : directionOf(first, directionAround());
     const subject = el("pre", "assistant-prompt-subject", { dir });
+    // Many want to read a mail as a whole before it goes. Of a formatted one, that part stands above its plain words.
+    if (isMail(request) && passages === shown[0]) subject.classList.add("is-people");
+    else if (isMail(request) && !isLabelled(passages) && !input?.html) subject.classList.add("is-letter");
     if (isInWords) subject.append(...linesOf(passages.map((one) => inWords(one, around))));
     else if (text === command) subject.append(...namesInOrder(text));
     else subject.append(lineInOrder(first), ...others.flatMap((line) => ["\n", lineInOrder(line)]));
     return subject;
   };
-  const { shown, folded } = subjectOf(request);
   card.append(...shown.map(block));
   if (folded.length > 0) {
     const details = el("details", "assistant-prompt-details");
