@@ -75,20 +75,45 @@ const cellSchema = z.union([
   valueSchema,
   z.strictObject({ value: valueSchema, format: z.string().optional() }),
 ]);
+const rowSchema = z.array(cellSchema);
+/** The heading of a section among the others, and a sum of them, which nobody is to miss. */
+const markedRowSchema = z.union([
+  z.strictObject({ section: rowSchema }),
+  z.strictObject({ total: rowSchema }),
+]);
+type GivenRow = z.infer<typeof rowSchema> | z.infer<typeof markedRowSchema>;
+const cellsIn = (row: GivenRow) => ("section" in row ? row.section : "total" in row ? row.total : row);
+const markOf = (row: GivenRow) => ("section" in row ? "section" : "total" in row ? "total" : null);
 const sheetSchema = z
   .strictObject({
     name: z.string().regex(/^[^*?:\\/[\]]{1,31}$/, "expected at most 31 characters, none of * ? : \\ / [ ]"),
     columns: z.array(columnSchema).min(1),
-    rows: z.array(z.array(cellSchema)).max(MAX_ROWS),
+    rows: z.array(z.union([rowSchema, markedRowSchema])).max(MAX_ROWS),
     totalLabel: z.string().optional(),
     title: titleSchema,
     heading: z.string().min(1).optional(),
     lines: z.int().min(1).max(10).default(1),
   })
   .refine(
-    ({ columns, rows }) => rows.every((row) => row.length <= columns.length),
+    ({ columns, rows }) => rows.every((row) => cellsIn(row).length <= columns.length),
     "a row has more cells than there are columns",
-  );
+  )
+  .refine(
+    ({ columns, rows }) =>
+      !rows.some((row) => markOf(row) === "total") ||
+      !columns.some(({ total }) => total === "sum" || total === "average"),
+    'a column\'s total would count the rows marked as "total" once more: write its formula there',
+  )
+  .transform(({ rows, ...sheet }) => ({
+    ...sheet,
+    rows: rows.map(cellsIn),
+    marks: new Map(
+      rows.flatMap((row, index) => {
+        const mark = markOf(row);
+        return mark ? [[index, mark] as const] : [];
+      }),
+    ),
+  }));
 const workbookSchema = z.strictObject({
   accent: accentSchema,
   title: titleSchema,
@@ -213,7 +238,7 @@ function addSheet(
     results: Results;
   },
 ) {
-  const { name, columns, rows, heading, title = "" } = sheet;
+  const { name, columns, rows, marks, heading, title = "" } = sheet;
   const top = headerRow(sheet);
   const rightToLeft = runsFromRight(sheet);
   // The size stands before the typeface, since a year behind it would be a part of it.
@@ -240,9 +265,10 @@ function addSheet(
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const boxes = [...columns.keys()].filter((index) => isToFillIn(sheet, index));
-  // Paper has no filter, and one would hide the rows of a second block beside the first.
+  // Paper has no filter, one would hide the rows of a second block beside the first, and who sorts by it tears sections apart.
   const hasFilter =
     rows.length >= MIN_ROWS_TO_FILTER &&
+    marks.size === 0 &&
     !(heading && boxes.length) &&
     !columns.slice(1).some(({ header }) => header && header === columns[0]?.header);
   const early: { column: number; row: number }[] = [];
@@ -255,8 +281,8 @@ function addSheet(
     );
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
-    const written = rows.map((row): Cell => {
-      const cell = row[index] ?? column.formula ?? null;
+    const written = rows.map((row, at): Cell => {
+      const cell = row[index] ?? (marks.get(at) === "section" ? null : column.formula) ?? null;
       const own = { format: column.format, ...(typeof cell === "object" && cell ? cell : { value: cell }) };
       return own.format === "date" && momentOf(own)?.time ? { ...own, format: "datetime" } : own;
     });
@@ -352,6 +378,7 @@ function addSheet(
   const styles: Record<string, Partial<ExcelJS.Style>> = {};
   for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
     const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
+    const dress = marks.get(row - 1) ?? role;
     const target = worksheet.getRow(top + row);
     let lines = 1;
     for (const [index, { cells, format, side, isFigures }] of filled.entries()) {
@@ -376,9 +403,9 @@ function addSheet(
           : isToReadFromLeft(text);
       // A narrow column that somebody wants may have no room for that.
       const besideLine = isForm && !columns[index]?.width ? 1 : 0;
-      const kind = [role, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine].join();
+      const kind = [role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine].join();
       styles[kind] ??= {
-        ...styleOf(role, look, isForm),
+        ...styleOf(dress, look, isForm),
         ...numberFormatOf(cell.format),
         alignment: {
           vertical: "middle",
@@ -571,7 +598,7 @@ const isToFillIn = ({ columns, rows }: Sheet, column: number) =>
 
 /** In a form, lines tell to which column a tick belongs. */
 function styleOf(
-  role: "header" | "body" | "total",
+  role: "header" | "body" | "section" | "total",
   { font, accent }: { font: Partial<ExcelJS.Font>; accent: string },
   isForm: boolean,
 ): Partial<ExcelJS.Style> {
@@ -585,9 +612,10 @@ function styleOf(
       fill: fill(accent),
       ...(isForm && { border: { ...sides(COLOURS.paper) } }),
     };
-  if (role === "body") {
+  if (role === "body" || role === "section") {
     const hex = isForm ? COLOURS.quiet : COLOURS.line;
-    return { font, border: { bottom: line(hex), ...sides(hex) } };
+    const letters = role === "section" ? { ...font, bold: true, color: colour(accent) } : font;
+    return { font: letters, border: { bottom: line(hex), ...sides(hex) } };
   }
   return {
     font: { ...font, bold: true },
