@@ -2020,6 +2020,28 @@ test("a heading stands over all columns, and the table below it reads its own ro
   expect((await sheet("c.xlsx", "S"))?.pageSetup).toMatchObject({ fitToPage: true });
 });
 
+test("in a budget the sections and sums stand out, nobody sorts them apart, and no total counts them twice", async () => {
+  const columns = [
+    { header: "Item" },
+    { header: "£", format: "integer" },
+    { header: "Share", formula: "=B{row}/9" },
+  ];
+  const lines = Array.from({ length: 14 }, (_, index) => [`Gift ${index}`, index]);
+  const rows = [{ section: ["INCOME"] }, ...lines, { total: ["Total income", "=SUM(B3:B16)"] }];
+  const summed = columns.map((column) => ({ ...column, total: "sum" }));
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows }] },
+    "b.json": { sheets: [{ name: "S", columns: summed, rows }] },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = await sheet("a.xlsx");
+  const shown = ["A2", "A3", "A17", "B17"].map((place) => made?.getCell(place));
+  expect(shown.map((cell) => cell?.font.bold ?? false)).toEqual([true, false, true, true]);
+  expect(["C2", "C17"].map((place) => made?.getCell(place).value)).toEqual([null, { formula: "B17/9" }]);
+  expect(made?.autoFilter).toBeFalsy();
+  expect((await run(makeWorkbook, "b.json b.xlsx")).message).toContain("once more");
+});
+
 test("a table with columns to be filled in by hand has lines between them", async () => {
   const columns = ["Pupil", "Mon 4", "Tue 5"].map((header) => ({ header }));
   const { run, sheet } = desk({
@@ -3214,6 +3236,29 @@ describe("a template", () => {
       "1. Aims|(200 words)|#0||2. Methods|#1||Date: #2|||Remarks|#3|Strengths|#4||Weaknesses|#5||Name|||#6|Opinion|||#7||Signature|First||Second|Third||评语：\n#8\n\n|Two\n|",
     );
     expect(made).toContain('<w:rPr/><w:t xml:space="preserve">#0</w:t>');
+  });
+
+  test("with an empty line below each heading takes the answers there, by either way", async () => {
+    const heading = (text: string) => [new Paragraph({ heading: "Heading1", text }), new Paragraph("")];
+    const spaced = ["Notes", "We met.", "", "We left."].map((text) => new Paragraph(text));
+    const question = ["What did you do?", ""].map((text) => new Paragraph(text));
+    const children = [...spaced, ...question, ...["Lessons", "Costs"].flatMap(heading)];
+    const { run, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "d.json": { "What did you do?": "Drove.", Costs: "None" },
+      "a.md": "---\nafter: Lessons\nbefore: Costs\n---\nStart early.",
+      "b.md": "---\nafter: We met.\nbefore: We left.\n---\nWe ate.",
+    });
+    const form = await run(fillTemplate, "t.docx");
+    expect([form.places, form.mayBePlaces]).toEqual([[], ["What did you do?", "Lessons", "Costs"]]);
+    await run(fillTemplate, "t.docx d.json o.docx");
+    await run(makeWordDocument, "a.md p.docx --template o.docx");
+    expect(wordsOf(await part("p.docx", "word/document.xml"))).toBe(
+      "Notes|We met.||We left.|What did you do?|Drove.|Lessons|Start early.|Costs|None|",
+    );
+    // Elsewhere the empty line sets paragraphs apart.
+    await run(makeWordDocument, "b.md q.docx --template t.docx");
+    expect(wordsOf(await part("q.docx", "word/document.xml"))).toContain("We met.||We ate.");
   });
 
   test("without marks gets more rows in a list that is too short, and no grey answer", async () => {

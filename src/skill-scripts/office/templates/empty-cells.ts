@@ -34,6 +34,7 @@ import {
   type PrintedLine,
   printedLinesIn,
 } from "./printed-lines.ts";
+import { isBlank, OTHER_CONTENT, roomBelow } from "./room-for-answers.ts";
 import { hasBoxes } from "./tick-boxes.ts";
 
 const MAX_NAME_CHARS = 60;
@@ -59,7 +60,6 @@ const WORD_AFTER = /^(?!\p{sc=Han})\p{L}/u;
 /** As Word writes it. With no text at all the field would go. */
 const BLANK_FIELD = "\u2002".repeat(5);
 const LEAST_HALF_POINTS = 12;
-const OTHER_CONTENT = ["drawing", "pict", "object", "sym", "sdt", "tbl", "fldChar", "fldSimple"];
 /** They say who changed the paragraph's mark, and may not stand in a run. */
 const CHANGES_OF_MARK = ["ins", "del", "moveFrom", "moveTo", "rPrChange"];
 
@@ -74,7 +74,7 @@ export interface OpenedForm {
   readonly formats: ReadonlySet<string>;
   /** Fields that nobody is to type into, unless the `wanted` names them. */
   readonly left: ReadonlySet<string>;
-  /** Other lines with room, which become places only if the `wanted` names them. */
+  /** Other lines with room in them or below, which become places only if the `wanted` names them. */
   readonly unclear: ReadonlySet<string>;
 }
 
@@ -190,7 +190,15 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
     .flatMap((part) => elementsIn(part, "p"))
     .filter((one) => !nearest(one, ["tbl"]) && isOpen(one));
   const linesOf = (paragraph: Element) => piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
-  for (const paragraph of outside)
+  for (const paragraph of outside) {
+    const room = hasBoxes(textOfParagraph(paragraph)) ? null : roomBelow(paragraph);
+    const asked = room && firstUnits(plainName(textOfParagraph(paragraph)), MAX_NAME_CHARS).trim();
+    if (asked) {
+      const place = placeFor(asked);
+      unclear.add(place);
+      if (wanted.includes(place)) write(room, `{{${place}}}`);
+      continue;
+    }
     for (const whole of linesOf(paragraph).split("\n")) {
       const { line, name: words } = openLineIn(whole);
       const name = hasBoxes(line) ? "" : firstUnits(words, MAX_NAME_CHARS).trim();
@@ -205,6 +213,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
         index === start ? `{{${place}}}` : null,
       );
     }
+  }
   const isLacking = (name: string) => wanted.includes(name) && !names.has(name);
   for (const list of growing.reverse())
     for (let { last, next } = list; ; ) {
@@ -473,11 +482,6 @@ function breakBeforeRoom(paragraph: Element): Element | undefined {
   const breaks = pieces.slice(pieces.findLastIndex((piece) => textOfPiece(piece).trim()) + 1);
   return breaks.length > 1 ? breaks.find(({ localName }) => localName === "br") : undefined;
 }
-
-const isBlank = (block: Element | undefined): boolean =>
-  block?.localName === "p" &&
-  !textOfParagraph(block).trim() &&
-  !OTHER_CONTENT.some((name) => elementsIn(block, name).length);
 
 const NUMBER = /\d+/;
 const nextNumber = (text: string) => text.replace(NUMBER, (digits) => String(Number(digits) + 1));

@@ -5,6 +5,7 @@ import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
+import { emptySectionBelow } from "../templates/room-for-answers.ts";
 import { type Manuscript, type Place, plainText } from "../text/manuscript.ts";
 import { childrenOf, joined, piecesOf, shortened, textOf } from "./blocks.ts";
 import { CAPTION, captionIn, isPicture, isSequence, isThing, NO_PICTURE, OLD_PICTURE } from "./captions.ts";
@@ -262,8 +263,12 @@ export function placeIn(
   };
   const isRoom = blocks.slice(from, to).every((_, index) => isEmpty(from + index));
   const isPartOfRoom = (index: number) => isRoom && !isPicture(blocks[index] ?? null);
-  if (after) while (from < to && isEmpty(from) && !(from > last + 1 && isPartOfRoom(from))) from += 1;
-  if (before) while (from < to && isEmpty(to - 1) && !(to < first && isPartOfRoom(to - 1))) to -= 1;
+  const heading = blocks[above];
+  const isAnswer = isRoom && heading !== undefined && emptySectionBelow(heading) === blocks[from];
+  if (after && !isAnswer)
+    while (from < to && isEmpty(from) && !(from > last + 1 && isPartOfRoom(from))) from += 1;
+  if (before && !isAnswer)
+    while (from < to && isEmpty(to - 1) && !(to < first && isPartOfRoom(to - 1))) to -= 1;
   // What is added behind a line stands on the same pages, which may end there. A chapter stands on those of the next one.
   const endOfPages = blocks.findIndex((block, index) => index >= last && index < first && sectionIn(block));
   const [lineOfEnd, next] = [blocks[endOfPages], blocks[below]];

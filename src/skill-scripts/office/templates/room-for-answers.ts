@@ -1,0 +1,36 @@
+/* Forms ask in headings and questions, and leave empty lines below them. Elsewhere such a line only sets paragraphs apart. */
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn } from "../office-package.ts";
+import { textOfParagraph } from "./paragraphs.ts";
+
+export const OTHER_CONTENT = ["drawing", "pict", "object", "sym", "sdt", "tbl", "fldChar", "fldSimple"];
+
+export const isBlank = (block: Element | null | undefined): boolean =>
+  block?.localName === "p" &&
+  !textOfParagraph(block).trim() &&
+  !OTHER_CONTENT.some((name) => elementsIn(block, name).length);
+
+const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val");
+
+function blockBelow({ nextSibling }: Element): Element | null {
+  let next = nextSibling;
+  while (next && !["p", "tbl", "sdt", "sectPr"].includes(next.localName ?? "")) next = next.nextSibling;
+  return next as Element | null;
+}
+
+/** The empty lines below a heading whose section has nothing else, as their looks tell. */
+export function emptySectionBelow(heading: Element): Element | null {
+  const room = blockBelow(heading);
+  if (!room || !isBlank(room) || isBlank(heading) || styleOf(heading) === styleOf(room)) return null;
+  let next = blockBelow(room);
+  while (next && isBlank(next)) next = blockBelow(next);
+  const isNextHeading = next?.localName === "p" && styleOf(next) !== styleOf(room);
+  return !next || next.localName === "sectPr" || isNextHeading ? room : null;
+}
+
+/** What may be the place of an answer. */
+export function roomBelow(line: Element): Element | null {
+  const room = blockBelow(line);
+  const asks = /[?？؟]/.test(textOfParagraph(line)) && isBlank(room);
+  return asks ? room : emptySectionBelow(line);
+}
