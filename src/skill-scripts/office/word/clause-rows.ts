@@ -244,6 +244,10 @@ function isList({ lines }: Row, texts: Texts): boolean {
   return lines.every(({ paragraph }, place) => places.get(paragraph) === first + place);
 }
 
+/** Whether most lines that begin alike count on from others. */
+const isOneOfMany = ({ lines, forms }: Row, all: readonly NumberedLine[]) =>
+  2 * lines.length < all.filter(({ form }) => forms.has(form)).length;
+
 /** Those of `now` that stand below what a row begins under, since the points of a clause above are none of it. */
 function linesBelow(
   title: Element | undefined,
@@ -361,8 +365,8 @@ export function withMixedRows(before: Standing, now: Standing, inWords: CountedI
   for (const [place, row] of inEach.entries()) {
     const present = row.present.filter((line) => rowOf(line) === row);
     if (row.lines.length < 2 || !isMissed([...row.lines, ...present])) continue;
-    // The points of a letter are no clauses.
-    if (!hasClauses && isList(row, before.texts)) continue;
+    // The points of a letter are no clauses, nor are the postcodes of many.
+    if (!hasClauses && (isList(row, before.texts) || isOneOfMany(row, linesBefore))) continue;
     const due = dueIn(row.lines, present);
     const clauseOf = ({ lead, label, word, known, line, number }: Counted): ClauseInWords => ({
       ...{ lead, label, word, known, line, number },

@@ -905,6 +905,21 @@ test.each<[string, string[], Record<string, string>, string, string[]]>([
   },
 );
 
+test("the postcodes of many letters are no clauses, though some of them count on by chance", async () => {
+  const codes = ["WX4 5FL", "WX1 3HN", "WX5 1GN", "WX2 8GN", "WX6 2ES", "WX1 7AN", "WX3 3GQ", "WX2 4AQ"];
+  const letters = codes.flatMap((code, index) => [
+    `${(index * 7) % 10} Quay Row`,
+    code,
+    "Dear friend,",
+    "Thank you.",
+  ]);
+  const { change } = await desk(letters);
+  const answer = await change("a.docx b.docx", { "WX5 1GN": "AB9 1CD" });
+  expect(answer.ok).toBe(true);
+  for (const name of ["numberedLines", "linesToCheck", "otherNumbers"])
+    expect(answer).not.toHaveProperty(name);
+});
+
 test.each([
   ["headings without numbers", ["*Aims", "We ask.", "*Methods", "We dig.", "*Results", "Much."], "*Methods"],
   [
