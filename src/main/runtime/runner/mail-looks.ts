@@ -148,13 +148,17 @@ export async function findBehind(
     const readable = files.filter(({ text }) => text);
     // A letter that a script has filled in may have all that it tells from there.
     if (readable.length === 0 || attached.some(({ text }) => !text)) return changed;
-    const verdicts = await run.collaborators.askYesOrNo?.(run.sessionId, {
+    const question = {
       texts: {
         mail: [wordsOfMail(input), ...attached.map(({ text }) => text)].join("\n\n"),
         ...Object.fromEntries(readable.map(({ text }, index) => [`file_${index + 1}`, text])),
       },
       statements: readable.map((_, index) => `\`file_${index + 1}\` ${IS_OF_OTHER_MATTER}`),
-    });
+    };
+    const verdicts = await run.turn.ofChangedFiles.ask(
+      question,
+      async (all) => (await run.collaborators.askYesOrNo?.(run.sessionId, all)) ?? null,
+    );
     const others = readable.flatMap(({ file }, index) => (verdicts?.[index] ? file : []));
     return changed.filter((file) => !others.includes(file));
   } catch (error) {

@@ -1114,8 +1114,9 @@ describe("requests of the engine", () => {
     writeFileSync(list, makingLine(making));
     const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) =>
       statements.map((statement) => {
-        const matter = /guests|nights/.exec(texts[/file_\d/.exec(statement)?.[0] ?? ""] ?? "")?.[0] ?? "";
-        return statement.includes("another matter") && !texts.mail?.includes(matter);
+        const [file = "", mail = ""] = statement.match(/(?<=`)(?:file|mail)\w*/g) ?? [];
+        const matter = /guests|nights/.exec(texts[file] ?? "")?.[0] ?? "";
+        return statement.includes("another matter") && !texts[mail]?.includes(matter);
       });
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
     const view = await begin("Print the offer and mail it, and write to the hotel, Li and the caterer");

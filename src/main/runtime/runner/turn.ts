@@ -4,6 +4,7 @@ import type { PlaceWatch } from "../../files/index.ts";
 import type { UnsentWork } from "../../workspace/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { AddedMessages } from "./added-messages.ts";
+import { JoinedQuestions } from "./joined-questions.ts";
 import type { TurnWork } from "./turn-before.ts";
 import { TurnTimers } from "./turn-timers.ts";
 import type {
@@ -154,6 +155,8 @@ export class Turn {
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();
+  /** Whether mails have something from files that others have changed. */
+  readonly ofChangedFiles = new JoinedQuestions();
   /** The mails that go out once this look has ended. One that is then shown again has another record, and is asked about anew. */
   readonly allowedMails = new WeakSet<PendingPermission>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */
