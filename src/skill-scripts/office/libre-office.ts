@@ -16,7 +16,12 @@ import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
-import { countNotesOfSections, dropUnmarkedNotes, tellCommentsFromNotes } from "./word/notes.ts";
+import {
+  countNotesOfSections,
+  dropUnmarkedNotes,
+  partMarksOfNotes,
+  tellCommentsFromNotes,
+} from "./word/notes.ts";
 import { withPagesCounted } from "./word/page-references.ts";
 import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
@@ -134,6 +139,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   await removeComments(file);
   await dropUnmarkedNotes(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
+  partMarksOfNotes(await file.part(MAIN_TEXT));
   await keepSums(file);
   const fields = await printFields(file);
   const { isDraft, unknown } = await writeRunningHeads(

@@ -112,12 +112,12 @@ export async function dropComments(file: OfficePackage, comments: readonly Eleme
   }
 }
 
-/** LibreOffice does not count the notes of each section from one, so their numbers are given as text. */
+/** LibreOffice does not count the notes of some sections from one, so all numbers are given as text. */
 export function countNotesOfSections(text: Document): void {
   const marks = elementsIn(text, "*").filter(({ localName }) =>
     ["sectPr", "footnoteReference"].includes(localName ?? ""),
   );
-  const counts = new Map<Element, number>();
+  let [count, last]: [number, Element | undefined] = [0, undefined];
   for (const [index, note] of marks.entries()) {
     if (note.localName === "sectPr" || note.getAttribute("w:customMarkFollows")) continue;
     // That of a section stands at the beginning of its last paragraph, or behind the whole text.
@@ -125,11 +125,22 @@ export function countNotesOfSections(text: Document): void {
     const section = ofLast ?? marks.find((one, place) => place > index && one.localName === "sectPr");
     const [settings] = section ? elementsIn(section, "footnotePr") : [];
     const settingOf = (name: string) => settings && elementsIn(settings, name)[0]?.getAttribute("w:val");
-    if (!settings || settingOf("numRestart") !== "eachSect") continue;
-    const count = (counts.get(settings) ?? 0) + 1;
-    counts.set(settings, count);
+    if (section !== last && settingOf("numRestart") === "eachSect") count = 0;
+    last = section;
+    count += 1;
     note.setAttribute("w:customMarkFollows", "1");
     const number = elementLike(note, "t", spellNumber(count, settingOf("numFmt") ?? "decimal"));
     note.parentNode?.insertBefore(number, note.nextSibling);
+  }
+}
+
+/** LibreOffice prints a mark such as "12" or "**" a second time behind itself, unless each of its signs stands alone. */
+export function partMarksOfNotes(text: Document): void {
+  for (const mark of elementsIn(text, "*").filter((one) => one.getAttribute("w:customMarkFollows"))) {
+    const signs = mark.nextSibling as Element | null;
+    if (signs?.localName !== "t") continue;
+    for (const sign of signs.textContent ?? "")
+      mark.parentNode?.insertBefore(elementLike(signs, "t", sign), signs);
+    remove(signs);
   }
 }
