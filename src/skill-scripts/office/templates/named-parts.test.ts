@@ -164,6 +164,39 @@ test("a part takes its pages along that lie across, and leaves the first page it
 });
 
 test.each([
+  ["two change places", { "# Rivers": "# Lakes", "# Lakes": "# Rivers" }, "(1)Lakes|Rivers|End"],
+  ["the first and the last do", { "# Rivers": "# End", "# End": "# Rivers" }, "(1)End|Lakes|Rivers"],
+  ["the last moves up", { "# End": "", "# Rivers": "# End\n# Rivers" }, "(1)End|Rivers|Lakes"],
+  ["the last goes", { "# End": "" }, "(1)Rivers|Lakes"],
+  [
+    "parts of two chapters do",
+    { "# Rivers\n## Summary": "# Lakes\n## Depth", "# Lakes\n## Depth": "# Rivers\n## Summary" },
+    "(1)Rivers|Lakes|End",
+  ],
+])(
+  "each chapter keeps pages of its own, and the first page its number, when %s",
+  async (_, changes, expected) => {
+    const { change, xml, write } = await desk();
+    await write("s.docx", (text) => {
+      const [section = ""] = /<w:sectPr>.*<\/w:sectPr>/s.exec(text) ?? [];
+      const first = section.replace(/<w:pgNumType[^>]*>/, '<w:pgNumType w:start="1"/>');
+      const endAbove = (all: string, words: string, end: string) => {
+        const place = all.lastIndexOf("<w:p>", all.indexOf(`>${words}<`));
+        return `${all.slice(0, place)}<w:p><w:pPr>${end}</w:pPr></w:p>${all.slice(place)}`;
+      };
+      return endAbove(endAbove(text, "Lakes", first), "End", section);
+    });
+    await change(changes, "s.docx", "b.docx");
+    const sections = (await xml("b.docx")).split("</w:sectPr>").slice(0, -1);
+    const shown = sections.map((one) => {
+      const [, start] = /w:start="(\d)"/.exec(one) ?? [];
+      return (start ? `(${start})` : "") + (one.match(/(?<=>)(?:Rivers|Lakes|End)(?=<)/g) ?? []).join("+");
+    });
+    expect(shown.join("|")).toBe(expected);
+  },
+);
+
+test.each([
   [{ "## Summary": "" }, { error: "PART_NOT_CERTAIN", headings: ["## Summary", "## Summary"] }],
   [{ "# Lakes": "# Seas" }, { error: "PARTS_ALONE", line: "# Seas" }],
   [

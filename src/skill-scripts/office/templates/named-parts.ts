@@ -46,7 +46,7 @@ const within = (phrase: string, outer: string) =>
 const pagesStay = (phrase: string) =>
   refusal(
     "PAGES_NOT_TRACKED",
-    "Nothing was written. This part has pages of another format, which can't go or move in tracked changes. Leave --track out, and tell the user.",
+    "Nothing was written. This part has pages of its own, which can't go or move in tracked changes. Leave --track out, and tell the user.",
     { phrase },
   );
 
@@ -159,7 +159,8 @@ export async function putParts(
   check(parts, tracking);
   const moving = parts.filter(({ phrase, fresh }) => !fresh.includes(phrase));
   const blocks = moving.flatMap((one) => one.blocks);
-  const keepPages = blocks.some((one) => elementsIn(one, "sectPr").length) ? watchPages(body, blocks) : null;
+  const hasSections = !tracking && elementsIn(body, "sectPr").length > 1;
+  const keepPages = hasSections ? watchPages(body, blocks) : null;
   const marks = new Map(
     parts.map(({ phrase, blocks: [first, ...others] }) => {
       const next = (others.at(-1) ?? first)?.nextSibling ?? null;

@@ -2,14 +2,9 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
+import { countPagesFrom } from "../word/turned-pages.ts";
 import { numberIn } from "./clauses.ts";
 import { childrenOf } from "./paragraphs.ts";
-
-/** What follows the numbering of pages in a section. */
-const AFTER_NUMBERING = [
-  ...["cols", "formProt", "vAlign", "noEndnote", "titlePg", "textDirection", "bidi", "rtlGutter", "docGrid"],
-  ...["printerSettings", "sectPrChange"],
-];
 
 /** The text once for each record, each as a section of its own: letterhead, page numbers and clauses begin anew. */
 export async function repeatBody(
@@ -28,11 +23,11 @@ export async function repeatBody(
     await fill(body, index);
     if (index) {
       await countFromStart(file);
-      renamePlaces(body, index);
+      renamePlaces([body], index);
     }
     const [section] = elementsIn(body, "sectPr");
     if (section) {
-      numberFromOne(section);
+      countPagesFrom("1", section);
       numberNotesFromOne(section);
     }
     if (index < count - 1) endSection(body);
@@ -87,9 +82,10 @@ function restarted(list: Element, id: string): Element {
 const MAX_NAME = 40;
 
 /** Names of places in the text may stand once only. What leads to them goes along. */
-function renamePlaces(body: Element, index: number): void {
+export function renamePlaces(parts: readonly (Document | Element)[], index: number): void {
   const names = new Map<string, string>();
-  for (const mark of ["bookmarkStart", "bookmarkEnd"].flatMap((name) => elementsIn(body, name))) {
+  const all = (name: string) => parts.flatMap((part) => elementsIn(part, name));
+  for (const mark of ["bookmarkStart", "bookmarkEnd"].flatMap(all)) {
     mark.setAttribute("w:id", String((Number(mark.getAttribute("w:id")) || 0) + index * 10_000));
     const name = mark.getAttribute("w:name");
     const end = `_${index + 1}`;
@@ -98,28 +94,16 @@ function renamePlaces(body: Element, index: number): void {
   }
   const renamed = (text: string | null) =>
     (text ?? "").replace(/[^\s"]+/g, (word) => names.get(word) ?? word);
-  for (const text of ["instrText", "delInstrText"].flatMap((name) => elementsIn(body, name)))
-    text.textContent = renamed(text.textContent);
+  for (const text of ["instrText", "delInstrText"].flatMap(all)) text.textContent = renamed(text.textContent);
   for (const [element, attribute] of [
     ["fldSimple", "w:instr"],
     ["hyperlink", "w:anchor"],
   ] as const)
-    for (const one of elementsIn(body, element))
+    for (const one of all(element))
       if (one.hasAttribute(attribute)) one.setAttribute(attribute, renamed(one.getAttribute(attribute)));
 }
 
-function numberFromOne(section: Element): void {
-  const children = childrenOf(section);
-  const numbering =
-    children.find(({ localName }) => localName === "pgNumType") ??
-    section.insertBefore(
-      elementLike(section, "pgNumType"),
-      children.find(({ localName }) => AFTER_NUMBERING.includes(localName ?? "")) ?? null,
-    );
-  (numbering as Element).setAttribute("w:start", "1");
-}
-
-function numberNotesFromOne(section: Element): void {
+export function numberNotesFromOne(section: Element): void {
   const restart = elementLike(section, "numRestart");
   restart.setAttribute("w:val", "eachSect");
   const isBefore = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
@@ -135,7 +119,7 @@ function numberNotesFromOne(section: Element): void {
 }
 
 /** The last section stands behind the text; the others stand in their last paragraph. */
-function endSection(body: Element): void {
+export function endSection(body: Element): void {
   const section = childrenOf(body).at(-1);
   if (section?.localName !== "sectPr") return;
   remove(section, ...childrenOf(section).filter(({ localName }) => localName === "type"));

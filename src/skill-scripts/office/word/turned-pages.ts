@@ -59,7 +59,7 @@ export function takeHeaders(section: Element, before: readonly Element[]): void 
 const sectionAt = (block: Element) =>
   block.localName === "sectPr" ? block : childOf(childOf(block, "pPr") ?? block, "sectPr");
 
-/** Its paper and what stands on each page. Where the page numbers begin anew belongs to one place, and not to the page. */
+/** Its paper and what stands on each page. */
 const pageOf = (section: Element) =>
   childrenOf(section)
     .filter(({ localName }) => !["type", "pgNumType", "titlePg"].includes(localName ?? ""))
@@ -67,55 +67,94 @@ const pageOf = (section: Element) =>
     .sort()
     .join("");
 
-const beginsCount = (section: Element) => childOf(section, "pgNumType")?.hasAttribute("w:start");
+const startOf = (section: Element) => childOf(section, "pgNumType")?.getAttribute("w:start") ?? "";
+
+/** What follows the numbering of pages in a section. */
+const AFTER_NUMBERING = [
+  ...["cols", "formProt", "vAlign", "noEndnote", "titlePg", "textDirection", "bidi", "rtlGutter", "docGrid"],
+  ...["printerSettings", "sectPrChange"],
+];
+
+/** Empty: from the pages before it. */
+export function countPagesFrom(start: string, section: Element): void {
+  const known = childOf(section, "pgNumType");
+  const next = childrenOf(section).find(({ localName }) => AFTER_NUMBERING.includes(localName ?? "")) ?? null;
+  if (start) {
+    const counting = known ?? (section.insertBefore(elementLike(section, "pgNumType"), next) as Element);
+    counting.setAttribute("w:start", start);
+  } else known?.removeAttribute("w:start");
+}
 
 /**
- * To be called before some blocks of the body go or change places, of which one ends a section. Its answer after that puts the
- * others on the pages that they had, such as a wide table on one that lies across.
+ * To be called before some blocks of the body go or change places. Its answer after that puts the others on the pages that they
+ * had, such as a wide table on one that lies across, and begins a page where chapters have pages of their own.
  */
 export function watchPages(body: Element, moving: readonly Element[]): () => void {
-  const blocks = childrenOf(body);
-  const ends = blocks.flatMap((block) => sectionAt(block) ?? []);
+  const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
+  const ends = childrenOf(body).flatMap((block) => sectionAt(block) ?? []);
+  const starts = ends.map(startOf);
   const sections = ends.map((one, index) => {
     const section = one.cloneNode(true) as Element;
     takeHeaders(section, ends.slice(0, index));
     return section;
   });
   const pages = new Map<Element, Element>();
+  /** By the first block of a chapter, the last one before. Where only the paper is turned, none begins. */
+  const endsBefore = new Map<Element | undefined, Element>();
   let count = 0;
-  for (const block of blocks) {
-    const section = sections[count];
+  for (const [index, block] of blocks.entries()) {
+    const [section, next] = [sections[count], sections[count + 1]];
     if (section) pages.set(block, section);
-    if (sectionAt(block)) count += 1;
+    if (!sectionAt(block)) continue;
+    count += 1;
+    if (section && next && pageOf(section) === pageOf(next)) endsBefore.set(blocks[index + 1], block);
   }
+  const edges = endsBefore.size ? [blocks[0], blocks.at(-1)] : [];
+  const [first, last] = [[...endsBefore.keys()], [...endsBefore.values()]].map(
+    (all) => new Set([...all, ...edges]),
+  );
+  const runsOn = (block: Element, next: Element) => {
+    const [own, other] = [block, next].map((one) => pages.get(one));
+    if (sectionAt(block) || !own || !other) return false;
+    const end = endsBefore.get(next);
+    const hasLostEnd = end !== undefined && moving.includes(end) && !moving.includes(next);
+    if (hasLostEnd || (own !== other && first?.has(next) && last?.has(block))) return false;
+    return own === other || pageOf(own) === pageOf(other);
+  };
   return () => {
-    const ended = moving.filter(sectionAt);
-    remove(...ended.flatMap((block) => sectionAt(block) ?? []));
-    const standing = childrenOf(body).filter((block) => pages.has(block) && block.localName !== "sectPr");
+    const ended = [...pages.keys()].filter((block) => sectionAt(block));
+    remove(...moving.flatMap((block) => sectionAt(block) ?? []));
+    const standing = childrenOf(body).filter((block) => pages.has(block));
     const used = new Set<Element>();
     let stretch: Element[] = [];
     for (const [index, block] of standing.entries()) {
-      const [own, next] = [block, standing[index + 1]].map((one) => one && pages.get(one));
+      const [own, next] = [pages.get(block), standing[index + 1]];
       if (!own) continue;
       stretch.push(own);
-      if (!sectionAt(block) && next && pageOf(next) === pageOf(own)) continue;
-      const opening = stretch.find((one) => !used.has(one) && beginsCount(one)) ?? (stretch[0] as Element);
+      if (next && runsOn(block, next)) continue;
+      const opening = stretch.find((one) => !used.has(one) && startOf(one)) ?? (stretch[0] as Element);
       const section = opening.cloneNode(true) as Element;
       if (used.has(opening)) goOn(section);
       for (const one of stretch) used.add(one);
       stretch = [];
-      const former = sectionAt(block) ?? (next ? undefined : childOf(body, "sectPr"));
+      const [end, ofBody] = [sectionAt(block), next ? undefined : childOf(body, "sectPr")];
+      if (end && ofBody) remove(end);
+      const former = ofBody ?? end;
       if (former) former.parentNode?.replaceChild(section, former);
       else endSection(block, section);
     }
     remove(...ended.filter((block) => isEmpty(block) && !sectionAt(block)));
+    // Where the page numbers begin anew belongs to a place, such as the first chapter, whichever that is now.
+    const now = childrenOf(body).flatMap((block) => sectionAt(block) ?? []);
+    if (now.length === starts.length)
+      for (const [index, section] of now.entries()) countPagesFrom(starts[index] ?? "", section);
   };
 }
 
 /** On the next page, with the next number, and without the head of a first page. */
 function goOn(section: Element): void {
   remove(...["type", "titlePg"].flatMap((name) => childOf(section, name) ?? []));
-  childOf(section, "pgNumType")?.removeAttribute("w:start");
+  countPagesFrom("", section);
 }
 
 function endSection(last: Element, section: Element): void {
