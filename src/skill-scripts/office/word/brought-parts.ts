@@ -5,8 +5,15 @@ import { addLink, copyPart, linksOf, targetOf } from "../package-links.ts";
 import { childOf, MAIN, usualStyle, valOf } from "./blocks.ts";
 import { hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
 
-/** Styles are the same when their names are: their ids differ with the language of the program. */
-export async function mapStyles(form: OfficePackage, made: OfficePackage): Promise<Map<string, string>> {
+/**
+ * Styles are the same when their names are: their ids differ with the language of the program. Others come along, with the
+ * typefaces of the form where the text is a new one.
+ */
+export async function mapStyles(
+  form: OfficePackage,
+  made: OfficePackage,
+  isNewText = true,
+): Promise<Map<string, string>> {
   const [own, ours] = [await form.part("word/styles.xml"), await made.part("word/styles.xml")];
   const nameOf = (style: Element) => valOf(childOf(style, "name")).toLowerCase();
   const present = new Map(elementsIn(own, "style").map((style) => [nameOf(style), style]));
@@ -28,11 +35,9 @@ export async function mapStyles(form: OfficePackage, made: OfficePackage): Promi
     copy.setAttribute("w:styleId", ids.get(id) ?? id);
     for (const name of ["basedOn", "next", "link"])
       for (const one of elementsIn(copy, name)) one.setAttribute("w:val", ids.get(valOf(one)) ?? valOf(one));
-    // Typefaces come from the template. White letters stand on a colour.
-    remove(
-      ...elementsIn(copy, "rFonts"),
-      ...elementsIn(copy, "color").filter((one) => valOf(one) !== "FFFFFF"),
-    );
+    // White letters stand on a colour.
+    const colors = elementsIn(copy, "color").filter((one) => valOf(one) !== "FFFFFF");
+    if (isNewText) remove(...elementsIn(copy, "rFonts"), ...colors);
     elementsIn(own, "styles")[0]?.appendChild(copy);
   }
   return ids;
@@ -79,31 +84,33 @@ export async function copyNumbering(form: OfficePackage, made: OfficePackage): P
 }
 
 /** Answers the ids that they get beside the form's own. */
-export async function copyFootnotes(
+export async function copyNotes(
   form: OfficePackage,
   made: OfficePackage,
   styles: Ids,
+  kind: "footnote" | "endnote" = "footnote",
 ): Promise<Map<string, string>> {
   const ids = new Map<string, string>();
+  const name = `word/${kind}s.xml`;
   const isNote = (note: Element) => !note.getAttribute("w:type");
-  const fresh = elementsIn(await made.part(NOTES), "footnote").filter(isNote);
+  const fresh = made.has(name) ? elementsIn(await made.part(name), kind).filter(isNote) : [];
   if (!fresh.length) return ids;
-  if (!form.has(NOTES)) {
-    await copyPart(form, NOTES, { from: made });
-    remove(...elementsIn(await form.part(NOTES), "footnote").filter(isNote));
-    const type = "http://schemas.openxmlformats.org/officeDocument/2006/relationships/footnotes";
-    await addLink(form, MAIN, { type, target: "footnotes.xml" });
+  if (!form.has(name)) {
+    await copyPart(form, name, { from: made });
+    remove(...elementsIn(await form.part(name), kind).filter(isNote));
+    const type = `http://schemas.openxmlformats.org/officeDocument/2006/relationships/${kind}s`;
+    await addLink(form, MAIN, { type, target: `${kind}s.xml` });
   }
-  const own = await form.part(NOTES);
-  const taken = elementsIn(own, "footnote").map((note) => Number(note.getAttribute("w:id")) || 0);
-  const links = await copyLinks(form, made, NOTES);
+  const own = await form.part(name);
+  const taken = elementsIn(own, kind).map((note) => Number(note.getAttribute("w:id")) || 0);
+  const links = await copyLinks(form, made, name);
   for (const [index, note] of fresh.entries()) {
     const copy = own.importNode(note as Node, true) as Element;
     const id = String(Math.max(0, ...taken) + 1 + index);
     ids.set(note.getAttribute("w:id") ?? "", id);
     copy.setAttribute("w:id", id);
     rename(copy, { styles, links });
-    elementsIn(own, "footnotes")[0]?.appendChild(copy);
+    elementsIn(own, `${kind}s`)[0]?.appendChild(copy);
   }
   return ids;
 }
@@ -117,7 +124,7 @@ export async function takeNotes(form: OfficePackage, made: OfficePackage): Promi
   };
   remove(...elementsIn(await made.part("word/styles.xml"), "style").filter((style) => !isNeeded(style)));
   const styles = await mapStyles(form, made);
-  const notes = await copyFootnotes(form, made, styles);
+  const notes = await copyNotes(form, made, styles);
   const document = await form.part(MAIN);
   const runs = elementsIn(await made.part(MAIN), "footnoteReference").map((mark) => {
     const run = document.importNode(mark.parentNode as Node, true) as Element;
@@ -138,7 +145,8 @@ export function rename(
     links,
     numbers = new Map(),
     notes = new Map(),
-  }: Record<"styles" | "links", Ids> & Partial<Record<"numbers" | "notes", Ids>>,
+    endnotes = new Map(),
+  }: Record<"styles" | "links", Ids> & Partial<Record<"numbers" | "notes" | "endnotes", Ids>>,
 ): void {
   for (const [element, attribute, ids] of [
     ["pStyle", "w:val", styles],
@@ -146,6 +154,7 @@ export function rename(
     ["tblStyle", "w:val", styles],
     ["numId", "w:val", numbers],
     ["footnoteReference", "w:id", notes],
+    ["endnoteReference", "w:id", endnotes],
     ["hyperlink", "r:id", links],
     ["blip", "r:embed", links],
   ] as const)

@@ -25,7 +25,7 @@ import {
   textOf,
   valOf,
 } from "./blocks.ts";
-import { copyFootnotes, copyLinks, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
+import { copyLinks, copyNotes, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
 import {
   beside,
   CAPTION,
@@ -227,7 +227,7 @@ export async function putInto(
     throw refusal("HEADING_LEFT_ALONE", headingLeftAlone(manuscript));
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
-  const notes = await copyFootnotes(form, made, styles);
+  const notes = await copyNotes(form, made, styles);
   if (isAdded) await useOwnQuotations(form, styles, old);
   const between = replaced.length ? null : lookBetween(neighbours, styles);
   const look = commonLook(old, styles, numbered);

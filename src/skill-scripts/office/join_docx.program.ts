@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { joinDocuments } from "./word/join-documents.ts";
+
+runAsProgram(joinDocuments);

@@ -1,0 +1,93 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
+import { openPdf } from "../pdf/shown-pages.ts";
+import { commentDocument } from "./comments.ts";
+import { joinDocuments } from "./join-documents.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+const NOTES = 12;
+const chapter = (name: string) => {
+  const numbers = Array.from({ length: NOTES }, (_, index) => index + 1);
+  const notes = numbers.map((number) => `[^${number}]: ${name} *${number}*`);
+  const text = numbers.map((number) => `It is so.[^${number}]`).join(" ");
+  return ["---\ntitle: none\n---", `# ${name}`, text, "1. First", "![Figure 1: Fish](p.png)", ...notes].join(
+    "\n\n",
+  );
+};
+
+function desk() {
+  const cwd = scratchFolder();
+  const run = async (command: Command, line: string, env = {}) =>
+    JSON.parse((await runCommand(command, { cwd, args: line.split(" "), env })).stdout);
+  const write = (name: string, content: string | Buffer) => writeFileSync(path.join(cwd, name), content);
+  return {
+    run,
+    write,
+    read: (name: string) => readFileSync(path.join(cwd, name)),
+    async chapters() {
+      write("p.png", PNG);
+      for (const name of ["Lakes", "Seas"]) {
+        write(`${name}.md`, chapter(name));
+        await run(makeWordDocument, `${name}.md ${name}.docx`);
+      }
+    },
+  };
+}
+
+test("chapters become one book, each with its own notes, lists and pictures, and comments are told", async () => {
+  const { run, write, read, chapters } = desk();
+  await chapters();
+  write("c.json", JSON.stringify([{ on: "First", text: "Really?" }]));
+  await run(commentDocument, "Seas.docx c.json Sea.docx --author Li");
+  const { commentsLeftOut } = await run(joinDocuments, "Lakes.docx Sea.docx book.docx");
+  expect(commentsLeftOut.comments).toEqual(["Really?"]);
+  const zip = await JSZip.loadAsync(read("book.docx"));
+  const part = async (name: string) => (await zip.file(`word/${name}`)?.async("string")) ?? "";
+  const [text, notes, links] = await Promise.all(
+    ["document.xml", "footnotes.xml", "_rels/document.xml.rels"].map(part),
+  );
+  const all = (xml = "", pattern: RegExp) => Array.from(xml.matchAll(pattern), ([, found = ""]) => found);
+  const noteOf = (id: string) =>
+    new RegExp(`<w:footnote [^>]*w:id="${id}".*?</w:footnote>`, "s").exec(notes ?? "")?.[0] ?? "";
+  const named = all(text, /footnoteReference [^>]*w:id="(\d+)"/g).map((id) =>
+    noteOf(id)
+      .replace(/<[^>]+>/g, "")
+      .trim(),
+  );
+  const ofChapter = (name: string) => Array.from({ length: NOTES }, (_, index) => `${name} ${index + 1}`);
+  expect(named).toEqual([...ofChapter("Lakes"), ...ofChapter("Seas")]);
+  expect(notes?.match(/<w:i\/>/g)).toHaveLength(2 * NOTES);
+  expect(new Set(all(text, /numId w:val="(\d+)"/g)).size).toBe(2);
+  const pictures = all(text, /r:embed="(\w+)"/g).map(
+    (id) => new RegExp(`Id="${id}"[^>]*Target="/?(?:word/)?([^"]+)`).exec(links ?? "")?.[1],
+  );
+  expect(new Set(pictures).size).toBe(2);
+  for (const name of pictures) expect(zip.file(`word/${name}`)).not.toBeNull();
+  // "See Figure 1" stays true in each chapter when Word counts anew.
+  expect(all(text, /SEQ Figure([^"]*)"/g).map((one) => one.includes("\\r 1"))).toEqual([false, true]);
+});
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a PDF counts the notes of each chapter from one, and shows no number twice (needs LibreOffice)",
+  async () => {
+    const { run, read, chapters } = desk();
+    await chapters();
+    await run(joinDocuments, "Lakes.docx Seas.docx book.docx");
+    await run(convertDocument, "book.docx book.pdf", process.env);
+    const { document } = await openPdf(read("book.pdf"));
+    const pages = Array.from({ length: document.numPages }, async (_, index) => {
+      const { items } = await (await document.getPage(index + 1)).getTextContent();
+      return items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
+    });
+    const numbers = (await Promise.all(pages)).map((page) =>
+      Array.from(page.matchAll(/It is so\.\s*(\d+)/g), ([, number]) => Number(number)),
+    );
+    const each = Array.from({ length: NOTES }, (_, index) => index + 1);
+    expect(numbers).toEqual([each, each]);
+  },
+);
