@@ -195,6 +195,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const nameCaptions = await watchFigures(file);
   const commentsRemoved = final ? await removeComments(file) : [];
   const settled = await decided?.settle();
+  if (settled) looks.lookAgain();
   const keepPlaces = await watchPlaces(file, tracking);
   const nameLeft = isWord ? await watchOwners(file) : null;
   const unparted = { changes: phrases, places: new Map<string, string[]>(), named: new Set<Element>() };
@@ -273,7 +274,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   for (const one of parts.flatMap(paragraphsIn))
     if (one.nodeName === "w:p") dressNewNumber(one, before.get(one));
   await looks.dressNew(tracking);
-  renewLooks?.(tracking);
+  renewLooks?.(tracking, Object.values(changes));
   const isNew = (words: string) =>
     Object.entries(changes).some(([phrase, text]) => text.includes(words) && !phrase.includes(words));
   const linkReferences = addReferences?.(
@@ -461,7 +462,8 @@ const contentOf = (parts: readonly Document[]) => {
         const look = `${linkAround(one) ? "<link>" : ""}${formatOf(one) ?? ""}`;
         const isSame = look === last;
         last = look;
-        return isSame ? textContent : look + textContent;
+        // Plain words too, which may have lost a look.
+        return isSame ? textContent : `<${look}>${textContent}`;
       }
       return /^(?:instrText|fldSimple|ins|del|move\w+|\w+Change)$/.test(localName ?? "")
         ? `<${localName}>`
@@ -752,6 +754,10 @@ export function replacePhrases(
       const phrase = clause && moving.get(clause);
       if (!phrase || moved.has(clause)) continue;
       moveClause(clause, added[1], clauses.has(clause), marks);
+      // Its new wording may have marked some words, and says the same.
+      const [line, words] = [added[0].trim(), textOfParagraph(clause).trim()];
+      if (line !== words && line.replace(SIGNS, "") === words)
+        replaceInParagraph(clause, /\S.*\S/gsu, () => line);
       unclear.delete(added[0]);
       moved.set(clause, phrase);
       places.set(phrase, [placeOf(phrase, 0, phrase.length)]);

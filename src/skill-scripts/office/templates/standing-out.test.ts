@@ -443,3 +443,58 @@ test("a name in italics that is shortened there has lost nothing beside other wo
   ]);
   expect(answer).not.toHaveProperty("looksLost");
 });
+
+test("what stands behind a shorter title is not in italics, and marks take them off again", async () => {
+  const bare = (text: string) => run(text).replace("<w:rPr></w:rPr>", "");
+  const title = (text: string) => run(text, "<w:i/>");
+  const source = bare("G. Amsler, ") + title("Chronik von Hallbruck") + bare(", p.91");
+  const { change, at } = await desk([
+    source,
+    bare("Amsler, ") + title("Bericht, 24."),
+    run("They say the road was never safe in winter."),
+  ]);
+  const marked = { "G. Amsler, Chronik von Hallbruck, p.91": "Amsler, *Chronik*, 91." };
+  for (const wording of ["Amsler, *Bericht*, 24.", "Amsler, <1>Bericht</1>, 24."])
+    for (const option of ["", " --track Ann"]) {
+      const answer = await change(`a.docx c.json b.docx${option}`, {
+        ...marked,
+        "Amsler, Bericht, 24.": wording,
+      });
+      expect(answer).not.toHaveProperty("looksLost");
+      await change("b.docx c.json c.docx --final", {});
+      expect(await shown(at("c.docx"))).toEqual([
+        "Amsler, *Chronik*, 91.",
+        "Amsler, *Bericht*, 24.",
+        expect.any(String),
+      ]);
+      expect(
+        await change(`a.docx c.json b.docx${option}`, { "Amsler, Bericht, 24.": wording }),
+      ).toMatchObject({ ok: true });
+    }
+  // A part of a title that is written anew leaves the rest of it in italics.
+  await change("a.docx c.json b.docx", { "Hallbruck, p.91": "*Halbruck*, p.91" });
+  expect((await shown(at("b.docx")))[0]).toBe("G. Amsler, *Chronik von **Halbruck*, p.91");
+});
+
+test("a line that moves has the italics of its new wording, and refused ones go with their change", async () => {
+  const { change, at } = await desk([
+    run("Favre. Sel."),
+    run("Steiner. Salt and Power."),
+    run("A Summer in Chur, 1824."),
+  ]);
+  const changes = {
+    "Steiner. Salt and Power.": "",
+    "Favre. Sel.": "Steiner. *Salt and Power*.\nFavre. *Sel*.",
+    "A Summer in Chur, 1824.": "*Summer*, 62.",
+  };
+  for (const option of ["", " --track Ann"]) {
+    await change(`a.docx c.json b.docx${option}`, changes);
+    expect((await shown(at("b.docx"))).filter(Boolean)).toEqual([
+      "Steiner. *Salt and Power*.",
+      "Favre. *Sel*.",
+      "*Summer*, 62.",
+    ]);
+  }
+  await change("b.docx c.json c.docx --reject Ann", {});
+  expect(await shown(at("c.docx"))).toEqual(await shown(at("a.docx")));
+});

@@ -74,7 +74,8 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
   const { nameOf, wear } = ofFile;
   const paragraphsOf = () => parts.flatMap(paragraphsIn);
   const raiseMarks = watchRaisedMarks(paragraphsOf(), ofFile);
-  const before = withUsual(new Map(paragraphsOf().map((one) => [one, looksIn(one, nameOf)])));
+  const looksNow = () => withUsual(new Map(paragraphsOf().map((one) => [one, looksIn(one, nameOf)])));
+  let before = looksNow();
   const numbers = new Map<string, number>();
   const known = new Map<string, Look[]>();
   for (const { usual, stretches } of before.values())
@@ -136,6 +137,10 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
 
   return {
     all,
+    /** To be called once tracked changes are decided: words that come back by that have the look that they had. */
+    lookAgain() {
+      before = looksNow();
+    },
     /** For new words of a paragraph, of which nothing tells that they are to stand out. */
     inUsualLook: (paragraph: Element, words: string) =>
       before.has(paragraph) ? inUsualLook(words, NEW_USUAL) : words,
@@ -237,8 +242,9 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
           const isAlways = placesOf(one, old.text).length === same && places.length <= same;
           if (isAlways) await markAll(paragraph, places, one);
         }
-        // Of a long link only the year may be left, since the new text has it too.
+        // Of a long link only the year may be left, since the new text has it too. A short title is no such rest.
         const isRest = (rest: Stretch) =>
+          (isLink(rest.look) || isNumberAlone(rest.words)) &&
           !timesIn(old, rest) &&
           others.some(
             ({ name, words }) =>

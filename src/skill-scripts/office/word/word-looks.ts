@@ -87,7 +87,7 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
   const before = new Map(
     [...all].filter((one) => willChange(textOfParagraph(one))).map((one) => [one, looksIn(one)]),
   );
-  return (tracking: Tracking | null) => {
+  return (tracking: Tracking | null, wordings: readonly string[]) => {
     const now = new Map(
       paragraphsOf()
         .filter((one) => before.has(one) || !all.has(one))
@@ -133,7 +133,12 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
         last = Math.max(last, end);
       }
     }
-    for (const [paragraph, text] of changed) if (text.includes(END)) setTitles(paragraph, tracking);
+    const marked = wordings.filter((text) => text.includes(END));
+    for (const [paragraph, text] of changed)
+      if (text.includes(END)) {
+        for (const wording of marked) leaveOthersPlain(paragraph, wording, tracking);
+        setTitles(paragraph, tracking);
+      }
   };
 }
 
@@ -196,6 +201,28 @@ export function leaveAsterisks(parts: readonly Document[]): void {
       });
 }
 
+/** Whoever marks a part of some words in italics wants the others plain, such as the page behind a title. */
+function leaveOthersPlain(paragraph: Element, wording: string, tracking: Tracking | null): void {
+  const pieces = piecesAndBreaksOf(paragraph);
+  const at = textOf(pieces).indexOf(wording);
+  if (at < 0) return;
+  for (const { index, 0: all } of [...wording.matchAll(MARKED)].reverse()) {
+    const names = SETTINGS[all.slice(0, START.length)];
+    const hasLook = (run: Element) => Boolean(childOf(childOf(run, "rPr") ?? run, names?.[0] ?? ""));
+    // A motto may be in italics as a whole.
+    const isMotto = pieces.every((one) => !hasWords(textOfPiece(one)) || hasLook(one.parentNode as Element));
+    if (!names || isMotto) continue;
+    const end = index + all.length;
+    const behind = runsAt(paragraph, at + end, wording.length - end);
+    const before = runsAt(paragraph, at, index);
+    for (const runs of [behind, before.reverse()]) {
+      const next = runs.findIndex((run) => !hasLook(run));
+      for (const run of next < 0 ? runs : runs.slice(0, next))
+        changeLook(run, tracking, (look) => remove(...names.flatMap((name) => childOf(look, name) ?? [])));
+    }
+  }
+}
+
 function setTitles(paragraph: Element, tracking: Tracking | null): void {
   const text = textOf(piecesAndBreaksOf(paragraph));
   for (const { index, 0: all } of [...text.matchAll(MARKED)].reverse()) {
@@ -209,24 +236,34 @@ function setTitles(paragraph: Element, tracking: Tracking | null): void {
   if (textOf(piecesAndBreaksOf(paragraph)).length < text.length) setTitles(paragraph, tracking);
 }
 
+const SETTINGS: Readonly<Record<string, readonly string[]>> = { [START]: ["i", "iCs"], [BOLD]: ["b", "bCs"] };
+
 function setLook(run: Element, start: string, tracking: Tracking | null): void {
+  const names = SETTINGS[start] ?? ["vertAlign"];
+  const own = childOf(run, "rPr");
+  if (names[0] !== "vertAlign" && own && childOf(own, names[0] ?? "")) return;
+  changeLook(run, tracking, (look) => {
+    remove(
+      ...childrenOf(look).filter(({ localName }) => localName === "vertAlign" && names.includes(localName)),
+    );
+    const isBehind = ({ localName }: Element) =>
+      names.includes("vertAlign")
+        ? BEHIND_RAISED.includes(localName ?? "")
+        : !BEFORE_ITALICS.slice(0, start === BOLD ? 2 : undefined).includes(localName ?? "");
+    const next = childrenOf(look).find(isBehind) ?? null;
+    for (const name of names) {
+      const one = look.insertBefore(elementLike(run, name), next) as Element;
+      if (name === "vertAlign") one.setAttribute("w:val", start === RAISED ? "superscript" : "subscript");
+    }
+  });
+}
+
+function changeLook(run: Element, tracking: Tracking | null, change: (look: Element) => void): void {
   const look = childOf(run, "rPr") ?? (run.insertBefore(elementLike(run, "rPr"), run.firstChild) as Element);
-  const names = { [START]: ["i", "iCs"], [BOLD]: ["b", "bCs"] }[start] ?? ["vertAlign"];
-  if (names[0] !== "vertAlign" && childOf(look, names[0] ?? "")) return;
   const former = look.cloneNode(true);
-  remove(
-    ...childrenOf(look).filter(({ localName }) => localName === "vertAlign" && names.includes(localName)),
-  );
-  const isBehind = ({ localName }: Element) =>
-    names.includes("vertAlign")
-      ? BEHIND_RAISED.includes(localName ?? "")
-      : !BEFORE_ITALICS.slice(0, start === BOLD ? 2 : undefined).includes(localName ?? "");
-  const next = childrenOf(look).find(isBehind) ?? null;
-  for (const name of names) {
-    const one = look.insertBefore(elementLike(run, name), next) as Element;
-    if (name === "vertAlign") one.setAttribute("w:val", start === RAISED ? "superscript" : "subscript");
-  }
-  if (tracking && !isOwn(run, "ins", tracking))
+  change(look);
+  // Word calls a file damaged that has two of these in one place.
+  if (tracking && !isOwn(run, "ins", tracking) && !childOf(look, "rPrChange"))
     look.appendChild(markLike(run, "rPrChange", tracking)).appendChild(former);
 }
 
