@@ -60,6 +60,39 @@ test("a name keeps its one line where the sheet has the room for that, and not f
   expect(withNote).toBeGreaterThan(single ?? 0);
 });
 
+test("no row of a wide list is twice as high for a few letters' width", async () => {
+  const cwd = scratchFolder();
+  const column = (header: string, width?: number) => ({ header, format: "text", width });
+  const columns = [
+    ...[column("Sort"), column("Date as noted"), column("Event", 36), column("Person"), column("Place")],
+    ...[column("Source"), column("Page"), column("From"), column("Dates disagree", 40)],
+  ];
+  const row = [
+    "1822-01-03",
+    "3 January 1822",
+    "complains",
+    "Étienne Roussel",
+    "Innsbruck",
+    "Marsh",
+    "f. 38r",
+  ];
+  const rows = Array.from({ length: 30 }, (_, index) => [...row, `card ${100 + index}`, ""]);
+  rows[0] = [
+    "1795",
+    "spring 1795, or a year after that",
+    "dies",
+    "Tannberg, Alois v.",
+    "",
+    "Kirchenbuch, vol. 2",
+  ];
+  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [{ name: "S", columns, rows }] }));
+  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("S");
+  const [long, ...others] = rows.map((_, index) => sheet?.getRow(index + 2).height);
+  expect(new Set(others)).toEqual(new Set([19]));
+  expect(long).toBe(34);
+});
+
 test("a shop's name stays whole beside a year's figures, and breaks where names fill the sheet", async () => {
   const cwd = scratchFolder();
   const months = Array.from({ length: 12 }, (_, month) => `${month + 1}月`);

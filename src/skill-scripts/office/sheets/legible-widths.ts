@@ -3,7 +3,7 @@
  * empty page. Its texts get more lines there instead.
  */
 import { textWidth } from "../look.ts";
-import { NAME_WIDTH } from "./row-heights.ts";
+import { linesIn, NAME_WIDTH, rowHeight } from "./row-heights.ts";
 
 /** Of a page on its side, with letters of ten points. */
 const PAGE_WIDTH = 137;
@@ -12,15 +12,17 @@ const LETTERS = 10;
 const LEGIBLE_WIDTH = 165;
 /** Below that the model is told, which sees no paper. */
 const SMALL_LETTERS = 7;
+const WIDEST = (LETTERS * PAGE_WIDTH) / SMALL_LETTERS;
 /** More lines than a row can be high. */
 const MAX_LINES = 25;
 const BESIDE_TEXT = 4;
-/** Of a sheet in which names break, to be worth it. */
+/** Of a sheet in which names break, to be worth it, or of the paper that wider columns take. */
 const MUCH_NARROWER = 0.85;
 
 interface Need {
   /** What cannot stand in several lines, such as a figure. */
   readonly least: number;
+  /** One for each row. Empty for a figure. */
   readonly texts: readonly string[];
 }
 
@@ -40,34 +42,47 @@ export function legibleWidths(widths: readonly number[], needOf: (column: number
     const broken = Math.max(widestOf(words), Math.ceil(name / 2));
     const leastWith = (text: number) => Math.max(least, text + BESIDE_TEXT);
     const withNames = leastWith(Math.max(broken, name));
-    return { width, text: widestOf(lines), lines, withNames, least: leastWith(broken) };
+    return { width, text: widestOf(lines), texts, withNames, least: leastWith(broken) };
   });
   const whole = withMoreLines(needs.map((need) => ({ ...need, least: need.withNames })));
   const broken = withMoreLines(needs);
   const narrower = sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
   return withRoomLeft(
     narrower,
-    needs.map(({ width, text }) => Math.min(width, text + 2)),
-    needs.map(
-      ({ lines }, column) => lines.filter((line) => textWidth(line) + 2 > (narrower[column] ?? 0)).length,
-    ),
+    needs.map(({ width, text, texts }) => ({ width: Math.min(width, text + 2), texts })),
   );
 }
 
 /**
  * One more line for all may be more than it takes. Columns with the most texts in several lines get the width for one line
- * first.
+ * first, also on a sheet that is as wide as it should be, where a few letters' width spares much paper.
  */
 function withRoomLeft(
   narrower: readonly number[],
-  inOneLine: readonly number[],
-  broken: readonly number[],
+  wider: readonly { readonly width: number; readonly texts: readonly string[] }[],
 ): number[] {
-  const filled = [...narrower];
-  const order = [...broken.keys()].sort((one, other) => (broken[other] ?? 0) - (broken[one] ?? 0));
-  for (const column of order) {
-    const more = (inOneLine[column] ?? 0) - (filled[column] ?? 0);
-    if (broken[column] && sumOf(filled) + more <= LEGIBLE_WIDTH) filled[column] = inOneLine[column] ?? 0;
+  const linesWith = (widths: readonly number[]) =>
+    wider.map(({ texts }, column) => texts.map((text) => linesIn(text, widths[column] ?? 0)));
+  const [many, few] = [linesWith(narrower), linesWith(wider.map(({ width }) => width))];
+  const saved = many.map(
+    (lines, column) => lines.filter((count, row) => count > (few[column]?.[row] ?? 0)).length,
+  );
+  const paperOf = (widths: readonly number[]) => {
+    const lines = widths.map((width, column) => (width === narrower[column] ? many : few)[column] ?? []);
+    const heights = lines[0]?.map((_, row) =>
+      rowHeight(row + 1, Math.max(...lines.map((own) => own[row] ?? 1))),
+    );
+    return sumOf(widths) * sumOf(heights ?? []);
+  };
+  const order = [...saved.keys()].sort((one, other) => (saved[other] ?? 0) - (saved[one] ?? 0));
+  let filled = [...narrower];
+  // Of two columns that have two lines in the same rows, one alone would spare nothing.
+  let tried = filled;
+  for (const column of order.filter((one) => saved[one])) {
+    const next = tried.with(column, wider[column]?.width ?? 0);
+    if (sumOf(next) > WIDEST) continue;
+    tried = next;
+    if (sumOf(next) <= LEGIBLE_WIDTH || paperOf(next) < MUCH_NARROWER * paperOf(filled)) filled = next;
   }
   return filled;
 }

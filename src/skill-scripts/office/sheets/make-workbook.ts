@@ -336,14 +336,15 @@ function addSheet(
     filled.map(({ width }) => width),
     (index) => {
       const { cells = [], width = 0 } = filled[index] ?? {};
-      // Somebody wants that width.
-      if (columns[index]?.width) return { least: width, texts: [] };
       const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
+      const texts = cells.map((cell) => (isText(cell) ? String(cell.value) : ""));
+      // Somebody wants that width.
+      if (columns[index]?.width) return { least: width, texts };
       const figures = cells.reduce(
         (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
         widthWithUnit(columns[index]?.header ?? ""),
       );
-      return { least: figures, texts: cells.filter(isText).map(({ value }) => String(value)) };
+      return { least: figures, texts };
     },
   );
   const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
