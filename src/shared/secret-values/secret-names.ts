@@ -26,11 +26,13 @@ const WORDS =
 
 /** Parts for larger expressions, which read folded text. What is called so is a secret, whatever it looks like. */
 export const SECRET = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
+/** A road may lead over a pass: there the sentence goes on, and sets no value. */
+const GOES_ON = String.raw`\.\p{L}{2,5}\s|[.,;]? (?!(?:is|ist|lautet|est|es|e|ar|er|je)\s|[\p{L} ]{1,30}(?:\([^()]{1,30}\))?\s?[:=])\p{L}`;
 /**
  * These may be some: people travel and ski with a pass too, and a hotel tells them where there is Wi-Fi. A secret is meant where a
  * value is set.
  */
-export const PASSWORD = `${SECRET}|wlan|wi-?fi|(?<!\\p{L})passe?(?!\\p{L})|secret(?=\\\\?["']?\\s?[:=])`;
+export const PASSWORD = `${SECRET}|wlan|wi-?fi|(?<!\\p{L})passe?(?!\\p{L}|${GOES_ON})|secret(?=\\\\?["']?\\s?[:=])`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
 const IS_SECRET = new RegExp(SECRET, "u");
 /** At the end of a name, as in settings. */

@@ -19,6 +19,11 @@ it.each([
     "JWT_SECRET=? # old\nexport ADMIN_TOKEN='?'\nDB_PASSWORD=?\nDEBUG=false",
   ],
   [".pgpass", "db.firma.test:5432:shop:kai:Kx9vT2pQ", "db.firma.test:5432:shop:kai:?"],
+  [
+    "notes.md",
+    "Pass for the router: sunflower\nRouter pass is moonlight\n| User | Pass |\n|---|---|\n| ann | starfish |",
+    "Pass for the router: ?\nRouter pass is ?\n| User | Pass |\n|---|---|\n| ann | ? |",
+  ],
   [".netrc", "machine nas.test login kai password sonnenblume", "machine nas.test ? ? password ?"],
   [
     "a.yml",
@@ -358,6 +363,10 @@ it.each([
   [
     "a.py",
     "def run(x):\n    try:\n        go(x)\n    except Gone:\n        pass\n    else:\n        end(x)\n",
+  ],
+  [
+    "book.docx",
+    "In 1807 snow closed the pass for 140 days. Whoever crossed the pass, in 1822, paid 12 kr.\n[The French in the Pass.docx has 265 words]",
   ],
   ["invoice.pdf", "Rechnung RE-2026-0815\nKundennummer: 10482\nUSt-IdNr. DE123456789\nBetrag 1.249,50 EUR"],
   [
