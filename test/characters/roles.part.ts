@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { cardJson } from "../../src/main/character-worlds/testing/cards.ts";
+import { farTime } from "../bench/far-time.ts";
 import type { Script } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet, wordsIn } from "../bench/story.ts";
 import { beginConversation } from "../page/desk.ts";
@@ -138,6 +139,18 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   expect(await exchange(9)).not.toContain("Rows the boat");
   const moved = gateway.turns().findLast(({ userText }) => wordsIn(userText).at(-1) === "ask-9");
   expect(moved?.userText).toContain('The card of "Bo" has changed since your last answer.');
+
+  // A scheduled task is done by whoever answered when it was made.
+  const { activeProjectId: projectId } = await app.client("getFullState");
+  const schedule = { type: "daily", hour: farTime().hour, minute: 0 } as const;
+  const made = await app.client("createScheduledTask", { sessionId, projectId, prompt: "ask-10", schedule });
+  const taskId = made.ok ? made.task.id : "";
+  await choose(ann);
+  gateway.reply("answer-10");
+  await app.client("runScheduledTaskNow", taskId, { sessionId });
+  expect(roleIn(await untilAnswered(10))).toBe("Bo");
+  expect(await app.client("removeScheduledTask", taskId, { sessionId })).toEqual({ ok: true });
+  expect(roleIn(await exchange(11))).toBe("Ann");
 
   await choose(unfit);
   // The page has not seen the choices that were made beside it.

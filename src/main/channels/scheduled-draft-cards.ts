@@ -43,7 +43,7 @@ function findCard(sessions: SessionManager, { sessionId, messageId }: CardChoice
     update({ status: "created", taskId: id, task, ...facts });
     return task;
   };
-  return { ok: true, card, turnId: turnIdOf(message), isPending, update, noteTask } as const;
+  return { ok: true, card, turnId: turnIdOf(message) ?? "", isPending, update, noteTask } as const;
 }
 
 const newestPage = (sessions: SessionManager, sessionId: string): ConversationMessage[] =>
@@ -70,7 +70,7 @@ export function createFromCard(
     found.update({ change });
     return TASK_IS_NEWER;
   }
-  const done = confirm(scheduler, card, choice);
+  const done = confirm(scheduler, found, choice);
   if (!done.ok) return done;
   const task = found.noteTask(done.task);
   return { ok: true, task, conversation: newestPage(sessions, sessionId) };
@@ -89,14 +89,15 @@ export function confirmReminders(
     const found = findCard(sessions, { sessionId, projectId, messageId });
     if (!found.ok || !found.isPending) continue;
     const id = taskIdOfCard(messageId, card);
-    const made = scheduler.create({ ...card.draft, sessionId, projectId, id, isOverdue: true });
+    const { turnId } = found;
+    const made = scheduler.create({ ...card.draft, sessionId, projectId, id, turnId, isOverdue: true });
     if (made.ok) found.noteTask(made.task, { isUnanswered: true });
   }
 }
 
 function confirm(
   scheduler: ScheduledTaskManager,
-  card: ScheduledDraftCard,
+  { card, turnId }: { card: ScheduledDraftCard; turnId: string },
   { sessionId, projectId, messageId }: CardChoice,
 ): { ok: true; task: CreatedTask } | Refusal {
   const { change } = card;
@@ -106,7 +107,7 @@ function confirm(
     const changed = card.taskId ? scheduler.change(card.taskId, draft, {}, sessionId) : null;
     // Named after the card, so that a second click makes no second task when the card could not be written.
     const id = taskIdOfCard(messageId, card);
-    return changed?.ok ? changed : scheduler.create({ ...draft, id });
+    return changed?.ok ? changed : scheduler.create({ ...draft, id, turnId });
   }
   // The task may belong to another conversation.
   if (!change.removes)

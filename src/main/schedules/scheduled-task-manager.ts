@@ -4,6 +4,7 @@ import {
   describeSchedule,
   dueSince,
   hasPassed,
+  isOver,
   nearNextRun,
   normalizeScheduleSpec,
   replannedRunAt,
@@ -169,6 +170,7 @@ export class ScheduledTaskManager {
       ...task,
       lastRun: this.#book.store.lastRunOf(task.id),
       hasConversation: this.#scopeError(task) !== "SCOPE_MISSING",
+      characterName: this.#nameOfOther(task),
     }));
   }
 
@@ -207,6 +209,7 @@ export class ScheduledTaskManager {
           enabled: request.enabled,
         },
         ...{ title: titleOf(request.title, prompt), prompt, reminds: request.reminds },
+        characterId: this.#context.sessions.turns.characterOf(sessionId, { turnId: request.turnId })?.id,
         ...{ schedule: parsed.schedule, scheduleText },
         ...this.#privacyOf(sessionId, this.#knowsPrivate(sessionId)),
       },
@@ -341,12 +344,12 @@ export class ScheduledTaskManager {
       });
   }
 
-  /** A single date that has had its run stays in the list for a while, so that its end can be seen there. */
+  /** A task that has had its last run stays in the list for a while, so that its end can be seen there. */
   #clearSpent(): void {
     const latest = isoOf(this.#context.now() - SPENT_DAYS * 86_400_000);
-    for (const { id, schedule, lastRunAt } of this.#tasks())
-      if (schedule.type === "once" && lastRunAt && lastRunAt >= schedule.at && lastRunAt < latest)
-        this.#attempt(() => this.#book.store.deleteTask(id));
+    for (const task of this.#tasks())
+      if (isOver(task) && task.lastRunAt && task.lastRunAt < latest)
+        this.#attempt(() => this.#book.store.deleteTask(task.id));
   }
 
   /** A clock that was set back would silence what repeats until the old date comes again. */
@@ -422,6 +425,13 @@ export class ScheduledTaskManager {
     return session.projectId === projectId && this.#context.projects.find(projectId)
       ? null
       : "SCOPE_MISMATCH";
+  }
+
+  /** Empty where the conversation's own character does the task. */
+  #nameOfOther({ sessionId, characterId }: ScheduledTask): string {
+    const { turns } = this.#context.sessions;
+    const character = characterId ? turns.characterOf(sessionId, { characterId }) : null;
+    return character && character.id !== turns.characterOf(sessionId)?.id ? character.name : "";
   }
 
   #knowsPrivate(sessionId: string): boolean {

@@ -27,6 +27,8 @@ let ledger: Map<string, Partial<TurnInput>>;
 let open: Set<string>;
 let successors: Map<string, string>;
 let status: string;
+/** Who answers in the conversation. */
+let present: { id: string; name: string } | null;
 /** What the conversation's model says of the words that it is asked about. */
 const askYesOrNo = vi.fn(async (): Promise<readonly boolean[] | null> => null);
 const interruptScheduledRun = vi.fn();
@@ -55,6 +57,8 @@ function start(): void {
         findTurnInputByScheduledRun: turnOf,
         getTurnInputByTurnId: turnOf,
         firstAttemptOf: (turnId) => turnId,
+        characterOf: (_sessionId, { characterId } = {}) =>
+          characterId ? { id: characterId, name: `Signora ${characterId}` } : present,
       },
     },
     turns: () => ({
@@ -106,6 +110,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse("2026-12-21T10:20:00Z") });
   folder = dataFolderForTest();
   [principal, sends, ledger, successors, status] = ["device:here", [], new Map(), new Map(), "idle"];
+  present = null;
   cancelQueuedMessage.mockClear();
   confirmReminders.mockReset();
   start();
@@ -300,7 +305,7 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
   earlier.exec(
-    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; DROP TABLE reminder_cards; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; PRAGMA user_version = 3",
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; DROP TABLE reminder_cards; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; ALTER TABLE scheduled_tasks DROP COLUMN character_id; PRAGMA user_version = 3",
   );
   earlier.close();
   crashFor(0);
@@ -319,6 +324,35 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
     "List the calls",
     undefined,
   ]);
+});
+
+it("lets the character do a task that answered when it was made, whoever is chosen by then", async () => {
+  present = { id: "Bianca", name: "Signora Bianca" };
+  create(EVERY_5);
+  expect(listed()?.characterName).toBe("");
+  present = { id: "Toni", name: "Toni" };
+  await pass(5 * MINUTE);
+  expect(sends).toMatchObject([{ characterId: "Bianca" }]);
+  expect(listed()?.characterName).toBe("Signora Bianca");
+});
+
+it("ends with its last day, and asks no model on days that are left out", async () => {
+  const at = { type: "daily", hour: new Date("2026-12-21T12:00:00Z").getHours() };
+  create({ ...at, except: [{ firstDay: "2026-12-22" }], lastDay: "2026-12-23" });
+  const day = 24 * 60 * MINUTE;
+  const counts: number[] = [];
+  for (let days = 0; days < 4; days += 1) {
+    crashFor(day);
+    await pass(MINUTE);
+    if (open.size > 0) complete(runId(-1));
+    counts.push(sends.length);
+  }
+  expect(counts).toEqual([1, 1, 2, 2]);
+  expect(listed()).toMatchObject({ enabled: true, status: "scheduled", nextRunAt: null });
+  // It can be seen for a while that it is over.
+  crashFor(8 * day);
+  await pass(MINUTE);
+  expect(scheduler.list({})).toEqual([]);
 });
 
 it("asks a run that came due for its condition, and does at once what is begun by hand", async () => {

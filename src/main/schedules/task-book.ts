@@ -33,6 +33,7 @@ export function normalizeTask(value: unknown, now: number): ScheduledTask | null
     ownerPrincipal,
     projectId,
     sessionId,
+    characterId: textOf(given.characterId),
     title: titleOf(given.title),
     prompt,
     reminds: given.reminds === true,

@@ -8,7 +8,7 @@ export interface SchedulerContext {
   readonly sessions: Pick<SessionManager, "findById"> & {
     readonly turns: Pick<
       SessionManager["turns"],
-      "findTurnInputByScheduledRun" | "getTurnInputByTurnId" | "firstAttemptOf"
+      "findTurnInputByScheduledRun" | "getTurnInputByTurnId" | "firstAttemptOf" | "characterOf"
     >;
   };
   readonly projects: Pick<ProjectManager, "find">;
@@ -50,6 +50,8 @@ export interface NewTask {
   readonly isOverdue?: boolean;
   /** Requests with one id make one task. */
   readonly id?: string;
+  /** That of the card which offered it. Whoever answered there does the task. */
+  readonly turnId?: string;
 }
 
 export interface TaskChanges {

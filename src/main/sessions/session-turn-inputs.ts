@@ -1,18 +1,19 @@
 import type { TerminalEventType } from "../../shared/records/index.ts";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
-import type {
-  AdmissionInput,
-  AdmissionResult,
-  DispatchClaim,
-  DispatchClaimResult,
-  ExternalIdentity,
-  PromotionPatch,
-  TaskCoreResult,
-  TerminalPatch,
-  TerminalResult,
-  TurnInput,
-  TurnInputStore,
-  TurnTerminalClaim,
+import {
+  type AdmissionInput,
+  type AdmissionResult,
+  type DispatchClaim,
+  type DispatchClaimResult,
+  type ExternalIdentity,
+  type PromotionPatch,
+  RevisionRows,
+  type TaskCoreResult,
+  type TerminalPatch,
+  type TerminalResult,
+  type TurnInput,
+  type TurnInputStore,
+  type TurnTerminalClaim,
 } from "../store/index.ts";
 import type { SessionContext } from "./session-context.ts";
 import type { SessionRecord } from "./session-record.ts";
@@ -60,6 +61,24 @@ export class SessionTurnInputs {
   hasCharacter(sessionId: string): boolean {
     const { ownerScope } = this.resolveTurnOwnerScope(sessionId);
     return ownerScope !== null && this.#ledger().currentBinding(sessionId, ownerScope)?.mode === "character";
+  }
+
+  /**
+   * Who would answer now, who has answered in a turn, or the given character, which gives way to the present one when it is
+   * no longer in the library. Null for the plain assistant.
+   */
+  characterOf(
+    sessionId: string,
+    { turnId = "", characterId = "" } = {},
+  ): { readonly id: string; readonly name: string } | null {
+    const { ownerScope } = this.resolveTurnOwnerScope(sessionId);
+    if (!ownerScope) return null;
+    const binding = turnId
+      ? this.getTurnInputByTurnId(sessionId, turnId)?.metadata.characterWorlds
+      : this.#ledger().currentBinding(sessionId, ownerScope, characterId);
+    const characters = new RevisionRows(this.#context.stores().db, "character");
+    const head = characters.head(ownerScope, binding?.characterRevisionId ?? "");
+    return head ? { id: head.entity_id, name: head.display_name } : null;
   }
 
   /** It has neither a binding nor a preview. False when its owner is not known. */

@@ -237,21 +237,40 @@ test("a schedule is told as people say it", async () => {
         scheduleInWords({ schedule: { type: "weekdays_times", weekdays: [0, 6], times: [time] } }),
         scheduleInWords({ schedule: { type: "interval", every: 7, unit: "day", start: "" } }),
         scheduleInWords({ schedule: { type: "daily", ...time, onlyIf: "باقي يومين على أول الشهر" } }),
+        scheduleInWords({ schedule: { type: "monthly", dayOfMonth: 12, months: [3], ...time } }),
+        scheduleInWords({
+          schedule: { type: "weekly", weekday: 5, weeks: [1, 5], ...time, months: [1, 2, 11, 12] },
+        }),
+        scheduleInWords({
+          schedule: {
+            ...{ type: "daily", ...time, lastDay: "2027-06-30" },
+            except: [{ firstDay: "2027-03-13", lastDay: "2027-03-20" }],
+          },
+        }),
       );
     }
     // Marks that keep each part in its direction.
-    return lines.map((line) => line.replace(/[\u2068\u2069]/g, ""));
+    return lines.map((line) => line.replace(/[\u202c\u202d\u2066-\u2069]/g, "").replace(/\u2009/g, " "));
   });
   expect(told).toEqual([
     "Every Sat, Sun at 09:00",
     "Every week",
     "Every day at 09:00, only if: باقي يومين على أول الشهر",
+    "Every year on March 12 at 09:00",
+    "Every Fri at 09:00, only the first and last of the month, only November – February",
+    "Every day at 09:00, until June 30, 2027, not March 13 – 20, 2027",
     "每周六、周日 09:00",
     "每周一次",
     "每天 09:00，仅当：باقي يومين على أول الشهر",
+    "每年3月12日 09:00",
+    "每周五 09:00，仅当月第一个和最后一个，仅限十一月 – 二月",
+    "每天 09:00，到2027年6月30日为止，2027/3/13 – 2027/3/20除外",
     "كل أحد وسبت الساعة 09:00",
     "كل أسبوع",
     "كل يوم الساعة 09:00، فقط إذا: باقي يومين على أول الشهر",
+    "كل سنة في 12 مارس الساعة 09:00",
+    "كل جمعة الساعة 09:00، فقط الأول والأخير من الشهر، فقط في نوفمبر – فبراير",
+    "كل يوم الساعة 09:00، حتى 30 يونيو 2027، ما عدا 13–20 مارس 2027",
   ]);
 });
 

@@ -6,6 +6,7 @@ vi.stubEnv("TZ", "Europe/Berlin");
 afterAll(() => vi.unstubAllEnvs());
 
 const WINDOW = { type: "daily_window_interval", startHour: 9, endHour: 18 };
+const EVENING = { type: "daily", hour: 18 };
 const FORTNIGHT = { type: "interval", every: 14, unit: "day", start: "2027-03-19T15:00+01:00" };
 const WORKDAYS = { type: "weekdays_times", weekdays: [5, 1, 2], times: [{ hour: 11 }, { hour: "10" }] };
 
@@ -43,9 +44,46 @@ it.each([
   [FORTNIGHT, "2027-03-19T15:00:01+01:00", "2027-04-02T15:00+02:00"],
   [FORTNIGHT, "2027-11-20T10:00+01:00", "2027-11-26T15:00+01:00"],
   [{ type: "once", at: "2026-12-01T09:00" }, "2026-12-21T10:20+01:00", "2026-12-01T09:00+01:00"],
+  // The garden's summer, a birthday, a leap day's, the last Friday, the first and the third, and four quarters.
+  [{ ...EVENING, months: [5, 6, 7, 8, 9] }, "2026-12-21T10:20+01:00", "2027-05-01T18:00+02:00"],
+  [{ ...EVENING, firstDay: "11-15", lastDay: "02-10" }, "2027-02-10T18:00+01:00", "2027-11-15T18:00+01:00"],
+  [
+    { type: "monthly", dayOfMonth: 12, months: [3], hour: 9 },
+    "2027-03-12T09:00+01:00",
+    "2028-03-12T09:00+01:00",
+  ],
+  [
+    { type: "monthly", dayOfMonth: 29, months: [2], hour: 9 },
+    "2027-01-01T09:00+01:00",
+    "2027-02-28T09:00+01:00",
+  ],
+  [{ type: "weekly", weekday: 5, weeks: [5], hour: 15 }, "2027-04-01T10:00+02:00", "2027-04-30T15:00+02:00"],
+  [
+    { type: "weekly", weekday: 5, weeks: [1, 3], hour: 15 },
+    "2027-04-02T15:00+02:00",
+    "2027-04-16T15:00+02:00",
+  ],
+  [
+    { type: "monthly", dayOfMonth: 1, months: [1, 4, 7, 10], hour: 9 },
+    "2027-01-02T09:00+01:00",
+    "2027-04-01T09:00+02:00",
+  ],
+  [
+    { ...EVENING, except: [{ firstDay: "2027-03-13", lastDay: "2027-03-20" }, { firstDay: "2027-03-21" }] },
+    "2027-03-12T18:00+01:00",
+    "2027-03-22T18:00+01:00",
+  ],
+  [{ ...EVENING, hour: 0, firstDay: "2029-03-01" }, "2026-12-21T10:20+01:00", "2029-03-01T00:00+01:00"],
+  [{ ...EVENING, lastDay: "2027-03-01" }, "2027-03-01T17:00+01:00", "2027-03-01T18:00+01:00"],
+  [{ ...EVENING, lastDay: "2027-03-01" }, "2027-03-01T18:00+01:00", null],
+  [
+    { type: "interval", every: 2, unit: "hour", firstDay: "2027-03-01" },
+    "2026-12-21T10:20+01:00",
+    "2027-03-01T02:00+01:00",
+  ],
 ])("%j after %s", (given, from, next) => {
   const schedule = normalizeScheduleSpec(given);
-  expect(schedule && computeNextRunAt(schedule, Date.parse(from))).toBe(new Date(next).toISOString());
+  expect(schedule && computeNextRunAt(schedule, Date.parse(from))).toBe(next && new Date(next).toISOString());
 });
 
 it.each([
@@ -72,7 +110,7 @@ it.each([
 ])("%j, planned in Berlin, is due elsewhere after %s at %s", (given, from, next, zone = "Asia/Tokyo") => {
   const schedule = normalizeScheduleSpec(given);
   if (!schedule) throw new Error("refused");
-  const plannedAt = computeNextRunAt(schedule, Date.parse("2027-03-17T10:00Z"));
+  const plannedAt = computeNextRunAt(schedule, Date.parse("2027-03-17T10:00Z")) ?? "";
   vi.stubEnv("TZ", zone);
   onTestFinished(() => void vi.stubEnv("TZ", "Europe/Berlin"));
   expect(replannedRunAt(schedule, { plannedAt, timeZone: "Europe/Berlin" }, Date.parse(from))).toBe(
@@ -93,7 +131,7 @@ it.each([
   vi.stubEnv("TZ", "Asia/Shanghai");
   // A Saturday evening there.
   const now = Date.parse("2027-01-30T12:00Z");
-  const atHome = computeNextRunAt(schedule, now);
+  const atHome = computeNextRunAt(schedule, now) ?? "";
   const [day, back] = [shown(atHome), now + 60_000];
   vi.stubEnv("TZ", "America/New_York");
   const abroad = replannedRunAt(schedule, { plannedAt: atHome, timeZone: "Asia/Shanghai" }, now);
@@ -111,4 +149,9 @@ it.each([
   { ...FORTNIGHT, start: "Friday" },
   { type: "once", at: "9" },
   { ...WINDOW, endHour: 8 },
+  // They would run on days that were to be left out.
+  { ...EVENING, months: ["May"] },
+  { ...EVENING, weeks: [1] },
+  { ...EVENING, firstDay: "04-15" },
+  { ...EVENING, except: ["Easter"] },
 ])("refuses %j", (given) => expect(normalizeScheduleSpec(given)).toBeNull());

@@ -1,7 +1,9 @@
-import type { Rhythm, ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import type { DaySpan, Rhythm, ScheduleSpec, TimeOfDay } from "../records/index.ts";
 import { localTimeOf } from "./local-time.ts";
 
 const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
+const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
+const WEEKS = ["first", "second", "third", "fourth", "last"];
 const UNITS = { minute: "min", hour: "hour(s)", day: "day(s)" };
 
 const twoDigits = (number: number) => String(number).padStart(2, "0");
@@ -12,11 +14,26 @@ const pastTheHour = (minute: number) => (minute === 0 ? "on the hour" : `at ${tw
 
 /** The line that is stored with a task. Always English: the page says the schedule in its own language. */
 export const describeSchedule = (schedule: ScheduleSpec): string =>
-  describe(schedule, storedTime) + conditionOf(schedule);
+  describe(schedule, storedTime) + daysOf(schedule) + conditionOf(schedule);
 
 /** For the model, which could take 4/10/2027 for the fourth of October. */
 export const describeScheduleToModel = (schedule: ScheduleSpec): string =>
-  describe(schedule, (iso) => localTimeOf(Date.parse(iso))) + conditionOf(schedule);
+  describe(schedule, (iso) => localTimeOf(Date.parse(iso))) + daysOf(schedule) + conditionOf(schedule);
+
+function daysOf({ months, weeks, firstDay, lastDay, except }: ScheduleSpec): string {
+  const span = (days: DaySpan) =>
+    days.firstDay === days.lastDay ? days.firstDay : `${days.firstDay} to ${days.lastDay}`;
+  return [
+    weeks && `only the ${weeks.map((week) => WEEKS[week - 1]).join(" / ")} of a month`,
+    months && `only in ${months.map((month) => MONTHS[month - 1]).join(" / ")}`,
+    firstDay && `from ${firstDay}`,
+    lastDay && `until ${lastDay}`,
+    except && `not on ${except.map(span).join(" / ")}`,
+  ]
+    .filter(Boolean)
+    .map((part) => `, ${part}`)
+    .join("");
+}
 
 const conditionOf = ({ onlyIf }: ScheduleSpec) => (onlyIf ? `, only if: ${onlyIf}` : "");
 

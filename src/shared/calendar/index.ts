@@ -12,6 +12,7 @@ export {
   computeNextRunAt,
   dueSince,
   hasPassed,
+  isOver,
   missedSince,
   nearNextRun,
   nextRunAfterNow,

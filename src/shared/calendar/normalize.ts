@@ -1,4 +1,4 @@
-import type { Rhythm, ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import type { CalendarDays, DaySpan, Rhythm, ScheduleSpec, TimeOfDay } from "../records/index.ts";
 import { cleanText, fieldsOf, type LooseRecord, listOf, textOf } from "../values/index.ts";
 import { wallClockOf } from "./local-time.ts";
 
@@ -42,8 +42,50 @@ export function timesOf(value: unknown): TimeOfDay[] {
 export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
   const given = fieldsOf(value);
   const rhythm = rhythmOf(given);
+  const days = rhythm?.type === "once" ? {} : calendarDaysOf(given);
+  if (!rhythm || !days || (days.weeks && rhythm.type !== "weekly" && rhythm.type !== "weekdays_times"))
+    return null;
   const onlyIf = cleanText(textOf(given.onlyIf), MAX_CONDITION);
-  return rhythm && onlyIf ? { ...rhythm, onlyIf } : rhythm;
+  return { ...rhythm, ...days, ...(onlyIf && { onlyIf }) };
+}
+
+/** Null when one of them cannot be read: the task would run on days that were to be left out. */
+function calendarDaysOf(given: LooseRecord): CalendarDays | null {
+  const { firstDay, lastDay } = given;
+  const limits = spanOf({ firstDay: firstDay || EARLIEST, lastDay: lastDay || LATEST });
+  const numbers = (field: unknown, most: number) =>
+    ascending(several(field).map((number) => integer(number, 1, most)));
+  const [months, weeks] = [numbers(given.months, 12), numbers(given.weeks, 5)];
+  const except = several(given.except).map((span) =>
+    spanOf({ lastDay: fieldsOf(span).firstDay, ...fieldsOf(span) }),
+  );
+  const isLost =
+    (several(given.months).length && !months.length) || (several(given.weeks).length && !weeks.length);
+  if (!limits || isLost || except.includes(null)) return null;
+  return {
+    ...(months.length > 0 && { months }),
+    ...(weeks.length > 0 && { weeks }),
+    ...(firstDay ? { firstDay: limits.firstDay } : {}),
+    ...(lastDay ? { lastDay: limits.lastDay } : {}),
+    ...(except.length > 0 && { except: except.filter((span) => span !== null) }),
+  };
+}
+
+const [EARLIEST, LATEST] = ["0001-01-01", "9999-12-31"];
+
+const several = (value: unknown): unknown[] => (value ? [value].flat() : []);
+
+function spanOf(given: LooseRecord): DaySpan | null {
+  const [firstDay, lastDay] = [dayOf(given.firstDay), dayOf(given.lastDay)];
+  const isYearly = firstDay.length === "03-13".length;
+  const isSound = firstDay && firstDay.length === lastDay.length && (isYearly || firstDay <= lastDay);
+  return isSound ? { firstDay, lastDay } : null;
+}
+
+/** "" for what is no day. */
+function dayOf(value: unknown): string {
+  const [, day = ""] = /^((?:\d{4}-)?\d\d-\d\d)(?:T|$)/.exec(textOf(value).trim()) ?? [];
+  return Number.isNaN(Date.parse(day.replace(/^\d\d-\d\d$/, "2024-$&"))) ? "" : day;
 }
 
 function rhythmOf(given: LooseRecord): Rhythm | null {

@@ -1,5 +1,5 @@
-import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
-import { wallClockIn } from "./local-time.ts";
+import type { DaySpan, ScheduledTask, ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import { localDay, wallClockIn } from "./local-time.ts";
 
 /** An occurrence that lies no further ahead than this counts as past. */
 const MISSED_GRACE_MS = 5_000;
@@ -9,26 +9,40 @@ const PAST_MS = 60_000;
 const NEAR_MS = 10 * 60_000;
 const NEAR_PART = 0.1;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
+/** Of occurrences on days that are left out. A schedule that has none after so many never comes. */
+const MOST_LEFT_OUT = 1_000;
+const MIDNIGHT = { hour: 0, minute: 0 };
 type Interval = Extract<ScheduleSpec, { type: "interval" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
 /**
- * The next occurrence after `from`. That of a "once" is its instant, also when it has passed. Dates are built from
- * wall-clock fields, so that nine o'clock stays nine o'clock when the clocks change.
+ * The next occurrence after `from`, null when none is left. That of a "once" is its instant, also when it has passed. Dates
+ * are built from wall-clock fields, so that nine o'clock stays nine o'clock when the clocks change.
  */
-export function computeNextRunAt(schedule: ScheduleSpec, from: number): string {
-  return nextOccurrence(schedule, new Date(from)).toISOString();
+export function computeNextRunAt(schedule: ScheduleSpec, from: number): string | null {
+  return nextOccurrence(schedule, new Date(from))?.toISOString() ?? null;
 }
 
 /** The first occurrence from `since` on, that instant included. Null while it lies ahead. */
 export function dueSince(schedule: ScheduleSpec, since: string, now: number): string | null {
   const at = computeNextRunAt(schedule, Date.parse(since) - MISSED_GRACE_MS - 1);
-  return Date.parse(at) <= now ? at : null;
+  return at && Date.parse(at) <= now ? at : null;
 }
 
 /** For a wish. A task whose single date was missed still runs. */
 export const hasPassed = (schedule: ScheduleSpec, now: number): boolean =>
-  schedule.type === "once" && Date.parse(schedule.at) < now - PAST_MS;
+  schedule.type === "once"
+    ? Date.parse(schedule.at) < now - PAST_MS
+    : computeNextRunAt(schedule, now) === null;
+
+/** Whether no further run of the task comes. One for a single moment keeps that as its next run. */
+export const isOver = ({
+  schedule,
+  status,
+  lastRunAt,
+  nextRunAt,
+}: Pick<ScheduledTask, "schedule" | "status" | "lastRunAt" | "nextRunAt">): boolean =>
+  schedule.type === "once" ? (lastRunAt ?? "") >= schedule.at : status === "scheduled" && nextRunAt === null;
 
 /**
  * Where the time zone has changed since the next run was planned, its time of day comes at another moment, and one that was
@@ -53,7 +67,7 @@ export function nextRunWhenMoved(
   schedule: ScheduleSpec,
   done: { readonly schedule: ScheduleSpec; readonly at: string },
   now: number,
-): string {
+): string | null {
   if (!keepsTimeOfDay(schedule) || !keepsTimeOfDay(done.schedule)) return computeNextRunAt(schedule, now);
   const at = new Date(done.at);
   // The times may have been changed since that run too.
@@ -63,11 +77,10 @@ export function nextRunWhenMoved(
 }
 
 function timesOnDay(schedule: ScheduleSpec, day: Date): number[] {
-  const midnight = { hour: 0, minute: 0 };
-  const end = daysAfter(day, 1, midnight);
+  const end = daysAfter(day, 1, MIDNIGHT);
   const times: number[] = [];
-  let at = nextOccurrence(schedule, new Date(daysAfter(day, 0, midnight).getTime() - MISSED_GRACE_MS - 1));
-  for (; at < end; at = nextOccurrence(schedule, at)) times.push(at.getTime());
+  let at = nextOccurrence(schedule, justBefore(daysAfter(day, 0, MIDNIGHT)));
+  for (; at && at < end; at = nextOccurrence(schedule, at)) times.push(at.getTime());
   return times;
 }
 
@@ -80,7 +93,7 @@ export function runAtAfterSetBack(
   planned: string,
   seen: number,
   now: number,
-): string {
+): string | null {
   const left = Math.max(0, Date.parse(planned) - seen);
   if (schedule.type === "interval" && !schedule.start) return new Date(now + left).toISOString();
   return computeNextRunAt(schedule, now + left / 2);
@@ -93,7 +106,7 @@ const keepsTimeOfDay = (schedule: ScheduleSpec): boolean =>
 const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== undefined;
 
 /** Missed occurrences have become one run. The second keeps a claim at the very instant from yielding it again. */
-export function nextRunAfterNow(schedule: ScheduleSpec, claimed: string, now: number): string {
+export function nextRunAfterNow(schedule: ScheduleSpec, claimed: string, now: number): string | null {
   return computeNextRunAt(schedule, Math.max(now, Date.parse(claimed) || 0) + 1_000);
 }
 
@@ -109,8 +122,9 @@ export function missedSince(
   const next = nextRunAfterNow(schedule, claimed, claimedAt);
   const missed: string[] = [];
   for (let at = claimed; missed.length < limit; missed.push(at)) {
-    at = nextRunAfterNow(schedule, at, 0);
-    if (at >= next) break;
+    const later = nextRunAfterNow(schedule, at, 0);
+    if (!later || (next && later >= next)) break;
+    at = later;
   }
   return missed;
 }
@@ -119,15 +133,53 @@ export function missedSince(
 export function nearNextRun(schedule: ScheduleSpec, missed: string, now: number): string | null {
   if (Date.parse(missed) > now - NEAR_MS) return null;
   const next = nextRunAfterNow(schedule, missed, now);
+  if (!next) return null;
   const left = Date.parse(next) - now;
-  const period = Date.parse(nextRunAfterNow(schedule, next, now)) - Date.parse(next);
+  const period = Date.parse(nextRunAfterNow(schedule, next, now) ?? "9999") - Date.parse(next);
   return left > 0 && left < Math.min(NEAR_MS, period * NEAR_PART) ? next : null;
 }
 
-function nextOccurrence(schedule: ScheduleSpec, from: Date): Date {
+function nextOccurrence(schedule: ScheduleSpec, from: Date): Date | null {
+  if (schedule.type === "once") return new Date(schedule.at);
+  const { firstDay = "", lastDay = "" } = schedule;
+  // What is counted from the run before begins with the day itself.
+  const opening = (day: Date) => (schedule.type === "interval" && !schedule.start ? day : justBefore(day));
+  const begins = isOneDay(firstDay) ? opening(new Date(`${firstDay}T00:00`)) : from;
+  let since = begins > from ? begins : from;
+  for (let leftOut = 0; leftOut < MOST_LEFT_OUT; leftOut += 1) {
+    const at = nextInRhythm(schedule, since);
+    if (isOneDay(lastDay) && localDay(at) > lastDay) return null;
+    if (countsOn(schedule, at)) return at;
+    since = opening(daysAfter(at, 1, MIDNIGHT));
+  }
+  return null;
+}
+
+const isOneDay = (day: string) => day.length === "2027-03-13".length;
+
+/** Midnight is an occurrence of its own day. */
+const justBefore = (day: Date) => new Date(day.getTime() - MISSED_GRACE_MS - 1);
+
+function countsOn({ months, weeks, firstDay, lastDay, except = [] }: ScheduleSpec, at: Date): boolean {
+  const lastOfMonth = new Date(at.getFullYear(), at.getMonth() + 1, 0).getDate();
+  const week = Math.ceil(at.getDate() / 7);
+  const isLast = at.getDate() > lastOfMonth - 7;
+  return (
+    (!months || months.includes(at.getMonth() + 1)) &&
+    (!weeks || weeks.includes(week) || (isLast && weeks.includes(5))) &&
+    (!firstDay || !lastDay || isWithin({ firstDay, lastDay }, at)) &&
+    !except.some((span) => isWithin(span, at))
+  );
+}
+
+function isWithin({ firstDay, lastDay }: DaySpan, at: Date): boolean {
+  const day = localDay(at).slice(-firstDay.length);
+  // Winter begins in one year and ends in the next.
+  return firstDay <= lastDay ? firstDay <= day && day <= lastDay : firstDay <= day || day <= lastDay;
+}
+
+function nextInRhythm(schedule: Exclude<ScheduleSpec, { type: "once" }>, from: Date): Date {
   switch (schedule.type) {
-    case "once":
-      return new Date(schedule.at);
     case "daily":
       return nextOnDays(EVERY_DAY, [schedule], from);
     case "daily_times":

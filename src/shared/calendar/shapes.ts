@@ -11,5 +11,11 @@ export const SCHEDULE_SHAPES = `{"type":"once","at":"date and time on the user's
 Ranges such as Monday to Friday at 10 and 11 use "weekdays_times".
 Every other Friday at 15:00 is an interval of 14 days whose "start" is the next Friday at 15:00.
 An hour without its half of the day is the one that people mean: a reminder "at 3" is 15:00.
-No shape says the last Friday of a month, once a quarter or a year, or except on a holiday. Then take the shape with the fewest runs that has all wanted ones, here every Friday, and add the condition as "onlyIf", here "it is the last Friday of the month": on other days the user hears nothing.
-Otherwise never give a schedule that runs at other times than the user asked for. None ends by itself at a date.`;
+All but "once" can have more fields, which leave out days:
+"months":[1-12]: only in these. A date of each year is "monthly" with its month, as "dayOfMonth":12,"months":[3] for 12 March.
+"weeks":[1-5]: of "weekly" or "weekdays_times", only the first to fourth such weekday of a month (5 = the last of every month).
+"firstDay" and "lastDay": "2027-03-01" begins or ends it for good. Both as "04-15" and "10-15" hold each year.
+"except":[{"firstDay":"2027-03-13","lastDay":"2027-03-20"}]: not on these days, as while the user is away.
+Another time of day from some date on, or in another season, is a task of its own: the first ends on the day before.
+Only what no calendar says, as the weather, news or a public holiday, is a condition. Take the shape with the fewest runs that has all wanted ones and add it as "onlyIf", as in "it is no public holiday": at other times the user hears nothing.
+Otherwise never give a schedule that runs at other times than the user asked for.`;

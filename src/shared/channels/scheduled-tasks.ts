@@ -19,6 +19,8 @@ export type ListedTask = ScheduledTask & {
   lastRun: ScheduledTaskRun | null;
   /** False once it was deleted: the task then never runs again. */
   hasConversation: boolean;
+  /** Who does it, where that is another character than its conversation has now. */
+  characterName: string;
 };
 
 /** Tasks that wait until their owner is back. */

@@ -1,10 +1,22 @@
 export type TimeOfDay = { hour: number; minute: number };
 
 /**
- * When a task is due. The user hears of it only in the case that `onlyIf` names in their words, as "it is the last Friday of
- * the month", which each run finds out.
+ * When a task is due. The user hears of it only in the case that `onlyIf` names in their words, as "it has not rained", which
+ * each run finds out.
  */
-export type ScheduleSpec = Rhythm & { onlyIf?: string };
+export type ScheduleSpec = Rhythm & CalendarDays & { onlyIf?: string };
+
+/** Both days count. "2027-03-13" comes once, "03-13" each year. */
+export type DaySpan = { firstDay: string; lastDay: string };
+
+/** The days on which a rhythm counts. On others it does not run, and no model is asked. */
+export type CalendarDays = Partial<DaySpan> & {
+  /** 1 to 12. With one of them, "monthly" is a date of each year. */
+  months?: number[];
+  /** Of the same weekdays of a month, the first to the fourth; 5 is the last. */
+  weeks?: number[];
+  except?: DaySpan[];
+};
 
 /** In the machine's local time. Weekday 0 is Sunday. */
 export type Rhythm =
@@ -39,6 +51,8 @@ export type ScheduledTask = {
   projectId: string;
   /** The conversation in which the task was made, and in which it runs. */
   sessionId: string;
+  /** The character that answered when the task was made, and does it. Empty for whoever the conversation has by then. */
+  characterId: string;
   title: string;
   prompt: string;
   /** When it is due, the user is only told of it, and does it themselves. Tasks of earlier versions do not say so. */
@@ -56,7 +70,7 @@ export type ScheduledTask = {
   /** For display: what is due is decided by `enabled`, `nextRunAt` and the task's runs. */
   status: "scheduled" | "paused" | "queued" | "running";
   lastRunAt: string | null;
-  /** The next occurrence to claim. Null while paused. */
+  /** The next occurrence to claim. Null while paused, and once no further one comes. */
   nextRunAt: string | null;
   /** That of the computer when `nextRunAt` was planned. */
   timeZone: string;

@@ -100,6 +100,23 @@ describe("a binding", () => {
     expect(snapshot()).toBe(fallbackSnapshot());
   });
 
+  it("gives way for one turn to a character that the turn asks for, in its newest revision, while the library has it", () => {
+    const { db, repository, at, create, revise, bind } = testConversation();
+    const [toni, bianca] = [create("Toni"), create("Bianca")];
+    const revised = revise(bianca, { name: "Bianca II" });
+    const id = repository.characters.rows.head("ann", bianca)?.entity_id ?? "";
+    const asked = () => currentConversationSnapshot(db, at.sessionId, at.ownerScope, id)?.characterRevisionId;
+    expect(asked()).toBe(revised);
+    bind(toni);
+    expect(asked()).toBe(revised);
+    // The conversation keeps its revision until the user takes the newer one.
+    bind(bianca);
+    expect(asked()).toBe(bianca);
+    bind(toni);
+    db.run("UPDATE character_entities SET archived_at = 1 WHERE id = ?", id);
+    expect(asked()).toBe(toni);
+  });
+
   it("goes with a conversation that continues this one, and is changed there alone", () => {
     const { db, repository, at, create, bind, snapshot } = testConversation();
     const [ada, bo] = [create("Ada"), create("Bo")];

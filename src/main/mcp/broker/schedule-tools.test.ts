@@ -169,6 +169,7 @@ test("a task can run while its conversation is there and not archived, and other
     ...time,
     ownerPrincipal: "",
     projectId: "p",
+    characterId: "",
     scheduleText: "",
     knowsPrivate: false,
     status: "scheduled",

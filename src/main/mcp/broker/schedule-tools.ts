@@ -33,7 +33,7 @@ export type ReadTasks = () => Promise<readonly TaskToRead[]>;
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
-  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs in this conversation while the application is open.",
+  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs in this conversation while the application is open. The character that answers now does it, also after a change: for another one, remove it and put up a new card.",
   "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. Let it prepare everything up to there, or, where nothing is to be prepared, offer a reminder with all that is needed. Say that you do the last step then on their word.",
   "Only two things can be allowed beforehand. If the task needs a file that the user keeps private, `read` that before you put up the card: it then stays open to this conversation. If it needs changes in a folder outside the workspace, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation.",
 ].join(" ");
@@ -152,7 +152,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .max(4000)
         .optional()
         .describe(
-          `what you will be told to do when it is due, complete without this conversation and without the time, since another character may have to do it; for a reminder, what to remind of. ${ASK_FOR_SILENCE}`,
+          `what is asked of you when it is due, worded as the user would ask it, since it stands in the conversation as their message; complete without this conversation and without the time, since another character may have to do it; for a reminder, what to remind of. ${ASK_FOR_SILENCE}`,
         ),
       reminds: z
         .boolean()
@@ -276,8 +276,8 @@ function describeRun({ lastRun }: OwnTask) {
   return { dueAt, outcome: OUTCOMES[status], ...(error && { error }) };
 }
 
-function stateOf({ schedule, isOn, hasConversation, lastRun }: OwnTask): string {
-  if (schedule.type === "once" && Date.parse(schedule.at) < Date.now())
+function stateOf({ schedule, isOn, nextRunAt, hasConversation, lastRun }: OwnTask): string {
+  if (schedule.type === "once" ? Date.parse(schedule.at) < Date.now() : isOn && !nextRunAt)
     return lastRun?.status === "queued" || lastRun?.status === "running" ? "due" : "over";
   if (!hasConversation)
     return "does not run, since its conversation was removed or deleted: changed by a card, it runs in this one";

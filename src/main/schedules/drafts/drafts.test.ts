@@ -52,7 +52,10 @@ it("tells the model how a task runs that is changed, and keeps what its answer d
   expect(await change({ schedule: { ...atSeven, onlyIf: "" } })).toMatchObject({
     draft: { schedule: atSeven },
   });
-  expect(await change(null)).toMatchObject({ source: "local_fallback", draft: { schedule: { onlyIf } } });
+  const inAutumn = { ...lessons, schedule: { ...lessons.schedule, months: [9, 10] } };
+  expect(await change(null, inAutumn)).toMatchObject({
+    ...{ source: "local_fallback", draft: { schedule: { type: "daily", months: [9, 10], onlyIf } } },
+  });
   // A reminder whose run waits can have other words; no other task can have that time.
   expect(await change({ schedule: past }, { ...lessons, schedule: past })).toMatchObject({ ok: true });
   expect(await change({ schedule: past })).toEqual({ ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" });

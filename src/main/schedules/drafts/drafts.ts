@@ -75,7 +75,10 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
 function parseDraft(request: DraftRequest, now: number): DraftResult {
   const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
-  const schedule = scheduleIn(parsed.schedule, request.task?.schedule) ?? parsed.schedule;
+  // The grammar reads no season, which stands among the words for the time.
+  const { months, weeks, firstDay, lastDay, except } = request.task?.schedule ?? {};
+  const days = { months, weeks, firstDay, lastDay, except };
+  const schedule = scheduleIn({ ...days, ...parsed.schedule }, request.task?.schedule) ?? parsed.schedule;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
   return { ok: true, source: "local_fallback", draft: draftOf(request, schedule, { prompt }, now) };
 }

@@ -46,7 +46,7 @@ export function nextRunOfChanged(
   schedule: ScheduleSpec,
   task: { readonly schedule: ScheduleSpec; readonly lastRun?: ScheduledTaskRun | null },
   now: number,
-): string {
+): string | null {
   const { status, manual, scheduledFor: at } = task.lastRun ?? {};
   const isDone =
     status === "succeeded" ||

@@ -206,6 +206,7 @@ export class Runs {
         {
           ...{ recordUser: true, spawnEngine: true, nonInteractive },
           ...{ scheduledTaskId: task.id, scheduledTaskRunId: id, scheduledTaskTitle: task.title },
+          characterId: task.characterId,
           ...{ queueOrigin: "scheduled_task", queueVisibility: "background" },
         },
       )

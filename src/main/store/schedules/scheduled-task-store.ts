@@ -40,7 +40,8 @@ type TaskRow = Omit<ScheduledTask, "schedule" | "enabled" | "reminds" | "knowsPr
 type RunRow = Omit<ScheduledTaskRun, "manual"> & { manual: number };
 
 const TASKS = `
-  SELECT id, owner_principal AS ownerPrincipal, project_id AS projectId, origin_session_id AS sessionId, title, prompt, reminds,
+  SELECT id, owner_principal AS ownerPrincipal, project_id AS projectId, origin_session_id AS sessionId, character_id AS characterId,
+    title, prompt, reminds,
     knows_private AS knowsPrivate, schedule_json AS schedule, schedule_text AS scheduleText, enabled, status, last_run_at AS lastRunAt,
     next_run_at AS nextRunAt, time_zone AS timeZone, created_at AS createdAt, updated_at AS updatedAt
   FROM scheduled_tasks`;
@@ -95,13 +96,13 @@ export class ScheduledTaskStore {
     return row ? taskOf(row) : null;
   }
 
-  /** Owner, workspace, conversation and time of making stay those of the first save. */
+  /** Owner, workspace, conversation, character and time of making stay those of the first save. */
   saveTask(task: ScheduledTask): void {
     this.#db.run(
-      `INSERT INTO scheduled_tasks (id, owner_principal, project_id, origin_session_id, execution_session_id, title,
-         prompt, reminds, knows_private, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, time_zone,
+      `INSERT INTO scheduled_tasks (id, owner_principal, project_id, origin_session_id, execution_session_id,
+         character_id, title, prompt, reminds, knows_private, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, time_zone,
          created_at, updated_at, permission_mode, overlap_policy, missed_run_policy)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
        ON CONFLICT (id) DO UPDATE SET title = excluded.title, prompt = excluded.prompt, reminds = excluded.reminds,
          knows_private = excluded.knows_private, schedule_json = excluded.schedule_json, schedule_text = excluded.schedule_text, enabled = excluded.enabled,
          status = excluded.status, last_run_at = excluded.last_run_at, next_run_at = excluded.next_run_at,
@@ -113,6 +114,7 @@ export class ScheduledTaskStore {
         task.projectId,
         task.sessionId,
         task.sessionId,
+        task.characterId,
         task.title,
         task.prompt,
       ],

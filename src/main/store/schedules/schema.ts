@@ -80,4 +80,5 @@ export const SCHEDULE_MIGRATIONS: readonly Migration[] = [
         PRIMARY KEY (owner_principal, due_at, session_id)
       );
     `),
+  (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN character_id TEXT NOT NULL DEFAULT ''"),
 ];

@@ -29,6 +29,8 @@ export type AdmissionInput = {
   createdAt?: number;
   /** The turn whose request this one makes again. */
   repeatedTurnId?: string | null;
+  /** Who answers in place of the conversation's own character. */
+  characterId?: string | undefined;
 };
 
 export type AdmissionContext = {
@@ -65,8 +67,13 @@ export type AdmissionResult =
       readonly turn: TurnInput | null;
     };
 
-/** The character that a conversation has now; null when it has none. */
-export type CurrentSnapshot = (db: Db, sessionId: string, ownerScope: string) => TurnBinding | null;
+/** The character that a conversation has now, or the given one; null when it has none. */
+export type CurrentSnapshot = (
+  db: Db,
+  sessionId: string,
+  ownerScope: string,
+  characterId?: string,
+) => TurnBinding | null;
 
 type Admission = TurnKey & {
   input: AdmissionInput;
@@ -116,7 +123,12 @@ export class TurnAdmission {
   #snapshotFor(admission: Admission, sourceTurnId: string | undefined): TurnBinding | null {
     try {
       return sourceTurnId === undefined
-        ? this.#currentSnapshot(this.#db, admission.sessionId, admission.ownerScope)
+        ? this.#currentSnapshot(
+            this.#db,
+            admission.sessionId,
+            admission.ownerScope,
+            admission.input.characterId,
+          )
         : snapshotInheritedCharacterBinding(this.#db, { ...admission, turnId: sourceTurnId });
     } catch {
       return fallbackSnapshot();

@@ -13,14 +13,30 @@ import { fallbackSnapshot, projectCharacterCardSnapshot, type TurnBinding } from
 import { fitsBytes, MAX_CHARACTER_BINDING_BYTES } from "./bounded-json.ts";
 
 /**
- * The character that a turn admitted now speaks as: the previewed one, else the bound one. Null for a conversation
- * that never had either; the fallback snapshot when its rows give the turn no character.
+ * The character that a turn admitted now speaks as: that of `characterId`, where the library still has it, else the
+ * previewed one, else the bound one. Null for a conversation that never had either of these; the fallback snapshot when
+ * its rows give the turn no character.
  */
 export function currentConversationSnapshot(
   db: Db,
   sessionId: string,
   ownerScope: string,
+  characterId = "",
 ): TurnBinding | null {
+  const snapshot = presentSnapshot(db, sessionId, ownerScope);
+  const characters = new RevisionRows(db, "character");
+  const wanted = characterId ? characters.entity(ownerScope, characterId) : undefined;
+  const present = characters.head(ownerScope, snapshot?.characterRevisionId ?? "");
+  if (!wanted || wanted.archived_at !== null || present?.entity_id === wanted.id) return snapshot;
+  return projectCharacterCardSnapshot({
+    bindingVersion: snapshot?.bindingVersion ?? 0,
+    previewVersion: 0,
+    characterRevisionId: wanted.current_revision_id,
+    compatibilityProfile: CHARACTER_COMPATIBILITY_PROFILE,
+  });
+}
+
+function presentSnapshot(db: Db, sessionId: string, ownerScope: string): TurnBinding | null {
   if (!ownerScope) return null;
   const anyRow = new BindingRows(db).read(sessionId);
   const row = anyRow?.owner_scope === ownerScope ? anyRow : undefined;

@@ -50,13 +50,17 @@ export class TurnAdmissionError extends Error {
 export class TurnInputStore {
   readonly #db: Db;
   readonly #admission: TurnAdmission;
-  /** The character that a conversation has now; null when it has none. */
-  readonly currentBinding: (sessionId: string, ownerScope: string) => ReturnType<CurrentSnapshot>;
+  /** The character that a conversation has now, or the given one; null when it has none. */
+  readonly currentBinding: (
+    sessionId: string,
+    ownerScope: string,
+    characterId?: string,
+  ) => ReturnType<CurrentSnapshot>;
 
   constructor(db: Db, { currentSnapshot }: { currentSnapshot: CurrentSnapshot }) {
     this.#db = db;
     this.#admission = new TurnAdmission(db, currentSnapshot);
-    this.currentBinding = (sessionId, ownerScope) => currentSnapshot(db, sessionId, ownerScope);
+    this.currentBinding = (...asked) => currentSnapshot(db, ...asked);
   }
 
   /** The admitted turn, or the one that this message became before. A refusal is thrown, with its code. */

@@ -61,6 +61,7 @@ export function createAdmission(core: TurnCore): Admission {
         scheduledTaskRunId = null,
         takesPresentCharacter,
         repeatedTurnId,
+        characterId,
       } = item.options;
       const sourceTurnId = takesPresentCharacter ? undefined : item.options.sourceTurnId;
       const metadata = options.metadata ?? { fromQueue: true, scheduledTaskId, scheduledTaskRunId };
@@ -76,6 +77,7 @@ export function createAdmission(core: TurnCore): Admission {
           files: envelope.fileRefs,
           metadata,
           repeatedTurnId,
+          characterId,
           createdAt: Date.now(),
         } as const;
         const result = turns.admitQueuedTurnInput(session.id, input, envelope, sourceTurnId);
@@ -123,6 +125,7 @@ function queueRecoveryEnvelope({ id, displayFiles, options }: QueueItem): QueueR
     sourceTaskCore: _stored,
     repeatedTurnId: _inRow,
     takesPresentCharacter: _isFrozen,
+    characterId: _isFrozenToo,
     ...kept
   } = options;
   try {

@@ -61,6 +61,8 @@ export interface TurnStartOptions {
   readonly scheduledTaskId?: string | null;
   readonly scheduledTaskRunId?: string | null;
   readonly scheduledTaskTitle?: string | null;
+  /** Who answers in place of the conversation's own character. Has a meaning at admission alone. */
+  readonly characterId?: string;
   readonly nonInteractive?: boolean;
   readonly permissionMode?: string;
   readonly disallowedTools?: readonly string[];

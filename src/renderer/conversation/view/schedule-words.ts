@@ -1,5 +1,5 @@
-import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
-import { getLocale, t } from "../../base/index.ts";
+import type { DaySpan, ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
+import { getDateLocale, getLocale, t } from "../../base/index.ts";
 import { timeInWords } from "./times.ts";
 
 /** 7 January 2024 was a Sunday. */
@@ -7,6 +7,9 @@ const A_SUNDAY = 7;
 
 const listed = (items: readonly string[]) =>
   new Intl.ListFormat(getLocale(), { style: "narrow" }).format(items);
+
+/** With "and" before the last. */
+const enumerated = (items: readonly string[]) => new Intl.ListFormat(getLocale()).format(items);
 
 const clock = (...times: TimeOfDay[]) =>
   listed(
@@ -43,10 +46,62 @@ interface Scheduled {
   readonly scheduleText?: string;
 }
 
+/** A leap year, so that each day of a year has a date. */
+const ANY_YEAR = 2024;
+
+const MONTH = { month: "long" } as const;
+const DAY = { ...MONTH, day: "numeric" } as const;
+
+const spanInWords = (first: Date, last: Date, parts: Intl.DateTimeFormatOptions) =>
+  new Intl.DateTimeFormat(getDateLocale(), parts).formatRange(first, last);
+
+/** Three months or more in a row are named by the first and the last, also from one year to the next. */
+function monthNames(months: readonly number[]): string {
+  const begins = months.filter((month) => !months.includes(month === 1 ? 12 : month - 1));
+  const [first = 1] = begins;
+  const last = ((first + months.length - 2) % 12) + 1;
+  const dateIn = (month: number) => new Date(ANY_YEAR, month - 1, 1);
+  return begins.length === 1 && months.length > 2
+    ? spanInWords(dateIn(first), dateIn(last), MONTH)
+    : listed(months.map((month) => spanInWords(dateIn(month), dateIn(month), MONTH)));
+}
+
+/** "2027-03-13" with its year, and "03-13" without one. */
+function daysInWords({ firstDay, lastDay }: DaySpan): string {
+  const isYearly = firstDay.length === "03-13".length;
+  const dateOf = (day: string) => new Date(`${isYearly ? `${ANY_YEAR}-` : ""}${day}T00:00`);
+  return spanInWords(dateOf(firstDay), dateOf(lastDay), isYearly ? DAY : { ...DAY, year: "numeric" });
+}
+
+const dayInWords = (day: string) => daysInWords({ firstDay: day, lastDay: day });
+
+const WEEKS = ["first", "second", "third", "fourth", "last"];
+
+function calendarDaysInWords({ type, months, weeks, firstDay, lastDay, except }: ScheduleSpec): string[] {
+  const parts: string[] = [];
+  const add = (key: string, params: Record<string, string>) => parts.push(t(key, params));
+  if (weeks)
+    add("scheduled.words.weeks", {
+      weeks: enumerated(weeks.map((week) => t(`scheduled.words.${WEEKS[week - 1]}`))),
+    });
+  if (months && !isDateOfYear({ type, months })) add("scheduled.words.onlyIn", { days: monthNames(months) });
+  if (firstDay && lastDay) add("scheduled.words.onlyIn", { days: daysInWords({ firstDay, lastDay }) });
+  else if (firstDay) add("scheduled.words.fromDay", { day: dayInWords(firstDay) });
+  else if (lastDay) add("scheduled.words.untilDay", { day: dayInWords(lastDay) });
+  if (except) add("scheduled.words.except", { days: listed(except.map(daysInWords)) });
+  return parts;
+}
+
+const isDateOfYear = ({ type, months }: Pick<ScheduleSpec, "type" | "months">) =>
+  type === "monthly" && months?.length === 1;
+
 /** In the page's language, with the condition in the user's own words. */
 export function scheduleInWords(scheduled: Scheduled): string {
-  const condition = scheduled.schedule?.onlyIf;
-  const rhythm = rhythmInWords(scheduled);
+  const { schedule } = scheduled;
+  const condition = schedule?.onlyIf;
+  const rhythm = [rhythmInWords(scheduled), ...(schedule ? calendarDaysInWords(schedule) : [])].join(
+    t("scheduled.words.comma"),
+  );
   return condition ? t("scheduled.words.onlyIf", { rhythm, condition }) : rhythm;
 }
 
@@ -67,6 +122,12 @@ function rhythmInWords({ schedule, scheduleText = "" }: Scheduled): string {
         times: clock(...schedule.times),
       });
     case "monthly":
+      if (isDateOfYear(schedule)) {
+        const [month = 1] = schedule.months ?? [];
+        const day = Math.min(schedule.dayOfMonth, new Date(ANY_YEAR, month, 0).getDate());
+        const date = new Date(ANY_YEAR, month - 1, day);
+        return t("scheduled.words.yearly", { day: spanInWords(date, date, DAY), times: clock(schedule) });
+      }
       // A month without a 31st runs on its last day instead.
       return schedule.dayOfMonth === 31
         ? t("scheduled.words.monthEnd", { times: clock(schedule) })

@@ -1,3 +1,4 @@
+import { isOver } from "../../../shared/calendar/index.ts";
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { client, t } from "../../base/index.ts";
@@ -66,13 +67,13 @@ const REMINDER_STATES: typeof TASK_STATES = {
 };
 
 function showStanding(card: HTMLElement, task: ListedTask | undefined): void {
-  const isOver = task?.schedule.type === "once" && (task.lastRunAt ?? "") >= task.schedule.at;
-  const rests = !task || isOver || !task.enabled;
+  const isDone = task !== undefined && isOver(task);
+  const rests = !task || isDone || !task.enabled;
   if (task) card.toggleAttribute("data-reminds", task.reminds === true);
   const states = "reminds" in card.dataset ? REMINDER_STATES : TASK_STATES;
   // One that failed has reminded nobody.
   const over = task?.lastRun?.status === "succeeded" ? states.over : states.missed;
-  const state = !task ? states.gone : isOver ? over : states.paused;
+  const state = !task ? states.gone : isDone ? over : states.paused;
   const present = task && drawings.get(card)?.(task);
   const rows = card.querySelector<HTMLElement>(".scheduled-draft-rows");
   const presentRows = present?.rows ?? rows;

@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import { isOver } from "../../../shared/calendar/index.ts";
 import type { ListedTask, Refusal, RestingTasks } from "../../../shared/channels/index.ts";
 import {
   client,
@@ -39,13 +40,9 @@ const RUN_ENDS: Readonly<Record<string, string>> = {
 const isInDoubt = ({ lastRun }: ListedTask) =>
   lastRun?.status === "dispatch_unknown" || lastRun?.status === "promoted";
 
-/** A task for one moment keeps that moment as its next run. */
-const isSpent = ({ schedule, lastRunAt }: ListedTask) =>
-  schedule.type === "once" && (lastRunAt ?? "") >= schedule.at;
-
 /** What runs next comes first; what is paused or over has no next run. */
 const soonestFirst = (one: ListedTask, other: ListedTask): number =>
-  Number(isSpent(one)) - Number(isSpent(other)) || turnOf(one).localeCompare(turnOf(other));
+  Number(isOver(one)) - Number(isOver(other)) || turnOf(one).localeCompare(turnOf(other));
 
 const turnOf = ({ enabled, nextRunAt }: ListedTask): string => (enabled && nextRunAt) || "paused";
 
@@ -156,7 +153,7 @@ export class TaskList {
     return html`<article class="scheduled-task-item" data-task-id=${id}>
       <h4 title=${task.prompt}><bdi>${drawWords(task.title)}</bdi></h4>
       <p>${[...kind, scheduleInWords(task), ...standingOf(task)].join(" · ")}</p>
-      <p class="scheduled-note">${placeOf(task)}</p>
+      <p class="scheduled-note">${placeOf(task)}${task.characterName ? html` · <bdi>${drawWords(task.characterName)}</bdi>` : nothing}</p>
       ${lastRunOf(task)}
       <div class="scheduled-item-actions">
         ${button("open-session", "scheduled.openSession", !task.hasConversation, () => this.#openSession(sessionId))}
@@ -178,11 +175,11 @@ function standingOf(task: ListedTask): string[] {
 }
 
 function standingBetweenRuns(task: ListedTask): string[] {
-  if (isSpent(task)) return [t("scheduled.spent")];
+  if (isOver(task)) return [t("scheduled.spent")];
   if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
   // On that day, its condition may say no.
-  if (task.schedule.onlyIf) return [t("scheduled.enabled")];
+  if (task.schedule.onlyIf || !task.nextRunAt) return [t("scheduled.enabled")];
   return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${timeInWords(task.nextRunAt)}`];
 }
 
