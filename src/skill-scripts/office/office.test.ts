@@ -608,6 +608,28 @@ test("a small table stands on one page of a PDF, with the words above it", async
     }
 });
 
+test("the words of a PDF table stand in the middle of their row, also in large letters", async () => {
+  const { run, at } = desk({ "a.md": "---\nsize: 24\n---\n| HH | HH |\n|---|---|\n| H | H |" });
+  await run(makePdf, "a.md a.pdf");
+  const { document, paint } = await openPdf(readFileSync(at("a.pdf")));
+  const { context, width, height } = await paint(await document.getPage(1), 2);
+  const isWhite = (x: number, y: number) =>
+    context
+      .getImageData(x, y, 1, 1)
+      .data.slice(0, 3)
+      .every((part) => part > 240);
+  await document.destroy();
+  // The head is the only coloured field, and its letters are white.
+  const rows = Array.from({ length: height }, (_, y) => y).filter((y) => !isWhite(width / 2, y));
+  const [top = 0] = rows;
+  const bottom = rows.findLast((y, index) => y === top + index) ?? 0;
+  const lettered = rows.filter(
+    (y) => y <= bottom && Array.from({ length: width / 4 }, (_, x) => x + 140).some((x) => isWhite(x, y)),
+  );
+  const [above, below] = [(lettered[0] ?? 0) - top, bottom - (lettered.at(-1) ?? 0)];
+  expect(Math.abs(above - below), `${above} above, ${below} below`).toBeLessThan(0.2 * (bottom - top));
+});
+
 test("a text is read as Windows may have saved it, and a Word file in its place is refused as one", async () => {
   const { run, part } = desk({ "a.md": Buffer.from("\ufeffBread was dear.", "utf16le") });
   await run(makeWordDocument, "a.md a.docx");

@@ -18,6 +18,7 @@ import {
   withEndnotes,
 } from "../text/manuscript.ts";
 import {
+  BELOW_LIST_SHARE,
   CELL_PADDING_POINTS,
   footerSize,
   headingScale,
@@ -150,7 +151,7 @@ class Typesetter {
         this.#text(block.spans.length ? block.spans : [{ text: " " }], { indent, colour, after: 0 });
       if (block.isQuoted) this.#withBar(accent, write);
       else write();
-      drawing.y += next?.kind === "item" ? 3 : 8;
+      drawing.y += next?.kind === "item" ? 3 : Math.max(8, size * BELOW_LIST_SHARE);
     } else if (block.kind === "paragraph") {
       const { align, itemLevel = -1 } = block;
       this.#text(block.spans, { align, indent: listIndentOf(size) * (itemLevel + 1) });
@@ -293,14 +294,20 @@ class Typesetter {
       let left = this.#left;
       const cells = columns.map(({ share, align }, column) => {
         const spans = row[column] ?? [];
-        const font = fontOf({ bold: isHeader || spans.every(({ bold }) => bold) });
         const [text, options] = [plainText(spans), { width: share * this.#width - 2 * across, align }];
-        const height = drawing
-          .font(font)
-          .fontSize(size * scale)
-          .heightOfString(text || " ", options);
+        const isAllBold = isHeader || spans.every(({ bold }) => bold);
+        // The library aligns each piece of a line by itself, and loses a line's end between two pieces.
+        const isPieced = !isAllBold && (align ?? "left") === "left" && !text.includes("\n");
+        const whole = [{ text, font: fontOf({ bold: isAllBold }) }];
+        const pieces = isPieced ? spans.map((span) => ({ text: span.text, font: fontOf(span) })) : whole;
+        // Words in bold take the most room.
+        const font = fontOf({ bold: pieces.some((piece) => piece.font === "bold") });
+        drawing.font(font).fontSize(size * scale);
+        const height = drawing.heightOfString(text || " ", options);
+        // The typeface's own room between lines is measured below the last one too, and would push the words up.
+        const lettersHeight = height - drawing.currentLineHeight(true) + drawing.currentLineHeight();
         left += share * this.#width;
-        return { text, font, options, height, left: left - share * this.#width + across };
+        return { pieces, options, height, lettersHeight, left: left - share * this.#width + across };
       });
       return {
         cells,
@@ -325,15 +332,13 @@ class Typesetter {
       const isFilled = isHeader && !hasAllLines;
       if (isFilled) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
       drawing.fillColor(`#${isFilled ? COLOURS.paper : this.#colours.text}`);
-      for (const cell of cells)
-        drawing
-          .font(cell.font)
-          .text(
-            cell.text,
-            cell.left,
-            top + (hasHeader ? (height - cell.height) / 2 : CELL_PADDING_POINTS.down),
-            cell.options,
-          );
+      for (const { pieces, left, options, lettersHeight } of cells) {
+        drawing.x = left;
+        drawing.y = top + (hasHeader ? (height - lettersHeight) / 2 : CELL_PADDING_POINTS.down);
+        pieces.forEach(({ text, font }, index) => {
+          drawing.font(font).text(text, { ...options, continued: index < pieces.length - 1 });
+        });
+      }
       if (drawing.page === page) drawing.y = top + height;
       if (hasAllLines) {
         for (const cell of cells)

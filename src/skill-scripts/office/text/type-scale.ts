@@ -10,6 +10,8 @@ export const headingScale = (level: number) => HEADINGS[level - 1] ?? 1;
 
 /** Room for a number of two digits, in points. */
 export const listIndentOf = (textSize: number) => Math.round(textSize * 2.2);
+/** Of the text's size. With less room, a line below a list of large letters looks like its last point. */
+export const BELOW_LIST_SHARE = 0.8;
 export const CELL_PADDING_POINTS = { across: 8, down: 4.5 } as const;
 /** Of the page's height. */
 export const MAX_PICTURE_SHARE = 0.42;

@@ -63,6 +63,7 @@ import {
   wordsOf,
 } from "../text/manuscript.ts";
 import {
+  BELOW_LIST_SHARE,
   CELL_PADDING_POINTS,
   MAX_PICTURE_SHARE,
   WHOLE_TABLE_SHARE,
@@ -483,8 +484,16 @@ function partsOf(
 ): (Paragraph | Table | TableOfContents)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const isBelowTable = before?.kind === "table" && block.kind !== "heading";
+  // Where all lines have one spacing, it keeps that.
+  const isBelowList =
+    before?.kind === "item" &&
+    block.kind === "paragraph" &&
+    block.itemLevel === undefined &&
+    manuscript.style !== "公文" &&
+    !manuscript.lineSpacing;
   const spacing = {
     ...(isBelowTable && { before: twips(BELOW_TABLE_POINTS) }),
+    ...(isBelowList && { before: twips(manuscript.size * BELOW_LIST_SHARE) }),
     ...(aboveTables.has(block) && { after: twips(6) }),
   };
   const placing: IParagraphOptions = {
