@@ -117,7 +117,7 @@ class AnswerRenderer extends Renderer {
 
   #inLines(source: string, draw: () => string): string {
     const outer = this.#keepsLines;
-    this.#keepsLines = this.#tools.basePath === "" && endsLinesOnPurpose(source);
+    this.#keepsLines = endsLinesOnPurpose(source);
     const markup = draw();
     const isKept = this.#keepsLines;
     this.#keepsLines = outer;

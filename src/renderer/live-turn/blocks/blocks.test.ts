@@ -11,7 +11,12 @@ beforeAll(async () => {
   bench = await startPageBench({
     entry: "live-turn/blocks/index.ts",
     answers: {
-      readTextFile: { ok: true, text: "# Notes", truncated: true, bytes: 2_000_000 },
+      readTextFile: {
+        ok: true,
+        text: "# Notes\n\nBed 1: beans\nBed 2: free",
+        truncated: true,
+        bytes: 2_000_000,
+      },
       localMediaStatus: { ok: false, error: "NOT_FOUND" },
     },
   });
@@ -71,7 +76,7 @@ test("each kind of block has its own look, and all texts stay texts", async () =
   expect(await host().locator(".assistant-renderer-form strong").allInnerTexts()).toEqual(["0", ""]);
   await expect
     .poll(() => host().locator(".assistant-renderer-markdown-preview").innerText())
-    .toMatch(/^Notes\s+Preview truncated/);
+    .toMatch(/^Notes\s+Bed 1: beans\nBed 2: free\s+Preview truncated/);
 });
 
 test("documents and pictures are shown large, but not so many that they push the answer away", async () => {
