@@ -36,7 +36,9 @@ export function appendScheduledDraftArticle(
     });
   }
   followTaskCards();
-  const hindrance = preview.isLate ? "scheduled.late" : preview.present ? "scheduled.cardOvertaken" : "";
+  // A reminder that nobody has confirmed comes all the same.
+  const isTooLate = preview.isLate && !(preview.reminds && action === "create");
+  const hindrance = isTooLate ? "scheduled.late" : preview.present ? "scheduled.cardOvertaken" : "";
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
     buildRows(preview),
