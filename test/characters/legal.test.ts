@@ -28,8 +28,9 @@ test("the legal counsel does not answer without its law texts, and cites them on
   // Without law texts a search would only fail.
   gateway.reply("Here it is.");
   await app.say("Write a contract with the hotel");
+  await expect.poll(() => gateway.turns().length).toBe(1);
   await untilQuiet(app, sessionId);
-  expect([gateway.turns().length, offersSearch()]).toEqual([1, false]);
+  expect(offersSearch()).toBe(false);
 
   // The service switches characters on just after the window has opened.
   await expect
