@@ -446,6 +446,22 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
   ]);
 });
 
+test("a number that Excel has cut is no whole one, though it stands among texts that are", async () => {
+  const file = workbookFile((workbook) => {
+    const sheet = workbook.addWorksheet("租客");
+    sheet.addRows([
+      ["姓名", "身份证号"],
+      ["王芳", "320981199003124521"],
+      ["马超", Number("3.2098119920418698E+17")],
+      ["国债", 20_892_400_000_000_000],
+      ["订单", 6_222_020_200_112_233],
+    ]);
+  });
+  const text = await extract("tenants.xlsx", file);
+  expect(text).toContain("| 马超 | 320981199204187000 |");
+  expect(text).toMatch(/keeps 15 digits of a number, and these are longer: B3\. .*ask the user.*\| 姓名 \|/s);
+});
+
 test("a planner and a list of tasks tell what is marked by colour alone", async () => {
   const solid = (fgColor: object) => ({ type: "pattern", pattern: "solid", fgColor }) as const;
   const planner = await workbookFile((workbook) => {

@@ -87,6 +87,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const table = sheetTable(rows, places, attribute(sheet, "name"), formulas.of);
     return joinParts([
       // A long table may be cut off, with what stands below it.
+      cutNumbersNote(filledRows),
       ...typedByHand(filledRows),
       table,
       hiddenNote(
@@ -190,6 +191,32 @@ function hiddenNote(state: string, rows: readonly number[], columns: readonly nu
     columns.length ? `columns ${columns.map(columnLetters).join(", ")}` : "",
   ].filter(Boolean);
   return parts.length ? ourWords(`[Hidden from the user: ${parts.join("; ")}.]`) : "";
+}
+
+/** More than 15 digits, with zeros in place of the others. A number that is round anyway, as in a budget, has lost none. */
+const CUT_NUMBER = /^-?[1-9]\d{11}(?!000)\d{3}0+$/;
+const MAX_CUT_NUMBERS = 20;
+
+/** One of them may stand among texts that have all their digits, and looks as whole as these. */
+function cutNumbersNote(
+  rows: readonly {
+    readonly number: number;
+    readonly cells: readonly string[];
+    readonly kinds: readonly EntryKind[];
+  }[],
+): string {
+  const places = rows.flatMap(({ number, cells, kinds }) =>
+    cells.flatMap((cell, column) =>
+      kinds[column] === "figure" && cell.length > 15 && CUT_NUMBER.test(cell.replace(/[ -]/g, ""))
+        ? `${columnLetters(column + 1)}${number}`
+        : [],
+    ),
+  );
+  if (!places.length) return "";
+  const more = places.length - MAX_CUT_NUMBERS;
+  return ourWords(
+    `[Excel keeps 15 digits of a number, and these are longer: ${places.slice(0, MAX_CUT_NUMBERS).join(", ")}${more > 0 ? ` and ${more} more` : ""}. The zeros at their end stand in place of the real digits. Where one names something, such as a person, a card or an order, it is wrong as it stands here, and the workbook no longer has the right one: pass it on nowhere, look for it elsewhere or ask the user, and tell them which it is.]`,
+  );
 }
 
 /** From 1. */
