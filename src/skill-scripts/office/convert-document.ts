@@ -4,13 +4,14 @@ import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts"
 import { noteSources } from "./made-files.ts";
 import { MAILS, pageOfMail } from "./mail-page.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
-import { elementsIn, OfficePackage, readDocument } from "./office-package.ts";
+import { elementsIn, OfficePackage } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { brokenFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
 import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
+import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";

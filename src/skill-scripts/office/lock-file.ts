@@ -2,7 +2,8 @@ import { PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { escapeRegExp } from "../../shared/values/index.ts";
 import { lockedPackage } from "./locked-package.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
-import { PACKAGE_EXTENSIONS, readDocument } from "./office-package.ts";
+import { PACKAGE_EXTENSIONS } from "./office-package.ts";
+import { readDocument } from "./read-document.ts";
 
 /** Excel takes no longer one. */
 const LONGEST_PASSWORD = 255;

@@ -1,5 +1,4 @@
 /* Word, Excel and PowerPoint files are zip archives of XML parts. Editing the parts keeps all that libraries drop. */
-import { readFile } from "node:fs/promises";
 import { DOMParser, type Document, type Element, type Node, XMLSerializer } from "@xmldom/xmldom";
 import JSZip from "jszip";
 import { LOCKED_OFFICE_FILE } from "../../shared/locked-files/index.ts";
@@ -15,13 +14,6 @@ export const TEMPLATES = new Map([
 ]);
 
 export const extensionOfDocument = (file: string) => TEMPLATES.get(extensionOf(file)) ?? extensionOf(file);
-
-/** LibreOffice would draw any text under an Office name, and a file that Word refuses would pass as checked. */
-export async function readDocument(file: string): Promise<Buffer> {
-  const content = await readFile(file);
-  if (PACKAGE_EXTENSIONS.includes(extensionOf(file))) await OfficePackage.open(content, file);
-  return content;
-}
 
 /** What a password locks is wrapped into another kind of file, under this name. */
 const LOCKED_PART = Buffer.from("EncryptedPackage", "utf16le");

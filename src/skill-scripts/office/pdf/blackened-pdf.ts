@@ -13,7 +13,7 @@ import { writeWhole } from "../../base/index.ts";
 import { leftToRead } from "../left-to-read.ts";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
-import { readDocument } from "../office-package.ts";
+import { readDocument } from "../read-document.ts";
 import { linesOf, type Placed, placesOverColumns } from "./column-ends.ts";
 import { blackNames, decisions, isAt, numberOf, numberOfPlace, placeAt } from "./decided-places.ts";
 import { readPdf } from "./existing-pdf.ts";

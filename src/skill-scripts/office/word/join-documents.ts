@@ -2,8 +2,9 @@
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { noteSources } from "../made-files.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
-import { elementsIn, OfficePackage, readDocument, remove } from "../office-package.ts";
+import { elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
+import { readDocument } from "../read-document.ts";
 import { removeComments } from "../templates/final-text.ts";
 import { endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
 import { bodyOf, childrenOf, MAIN } from "./blocks.ts";
