@@ -60,6 +60,8 @@ export interface TableBlock {
   readonly rows: readonly (readonly Span[])[][];
   /** Without one it only sets things side by side, such as two signatures, and shows no lines. */
   readonly hasHeader: boolean;
+  /** Of cells that are all alike and have all their lines, such as a box for each month. */
+  readonly isGrid: boolean;
   /** Somebody is to write into its empty cells. */
   readonly isForm: boolean;
   readonly isCalendar: boolean;
@@ -595,8 +597,8 @@ export const tableScale = ({ tables }: Pick<Manuscript, "tables">): number =>
   tables === "three-line" ? TYPE_SCALE.small : 1;
 
 /** Whether all lines of its cells are drawn. */
-export const isRuled = ({ hasHeader, isForm }: TableBlock, { tables, style }: Manuscript) =>
-  hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm));
+export const isRuled = ({ hasHeader, isGrid, isForm }: TableBlock, { tables, style }: Manuscript) =>
+  isGrid || (hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm)));
 
 /** The blocks that speak of the picture right below them: the text above it, with the question that this belongs to. */
 export function blocksAbovePictures(blocks: readonly Block[]): ReadonlySet<Block> {
@@ -656,7 +658,7 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
       case "list":
         return itemsOf(token, load, listLevel + Number(isLetteredBelowItem(tokens, index)));
       case "table":
-        return [await tableOf(token, load, widthsAbove(tokens, index))];
+        return [await tableOf(token, load, commentsAbove(tokens, index))];
       case "hr":
         return [{ kind: "rule" }];
       case "html":
@@ -755,17 +757,26 @@ async function itemsOf(list: LetteredList, load: LoadPicture, level: number): Pr
   return blocks;
 }
 
-/** `<!-- widths: 1 2 2 -->` stands above its table. */
-function widthsAbove(tokens: readonly Token[], index: number): number[] {
-  const above = tokens.slice(0, index).findLast(({ type }) => type !== "space");
-  const [, widths = ""] = /^<!--\s*widths:([\d.,\s]+)-->\s*$/i.exec(above?.raw ?? "") ?? [];
-  return widths.split(/[,\s]+/).flatMap((width) => Number(width) || []);
+interface TableComments {
+  readonly widths: readonly number[];
+  readonly isGrid: boolean;
+}
+
+/** `<!-- widths: 1 2 2 -->` and `<!-- grid -->` stand above their table. */
+function commentsAbove(tokens: readonly Token[], index: number): TableComments {
+  const start = tokens.findLastIndex(({ type }, at) => at < index && type !== "space" && type !== "html") + 1;
+  const comments = tokens.slice(start, index).map(({ raw }) => raw);
+  const [, widths = ""] = /<!--\s*widths:([\d.,\s]+)-->/i.exec(comments.join("")) ?? [];
+  return {
+    widths: widths.split(/[,\s]+/).flatMap((width) => Number(width) || []),
+    isGrid: /<!--\s*grid\s*-->/i.test(comments.join("")),
+  };
 }
 
 async function tableOf(
   { header, rows: body, align }: Tokens.Table,
   load: LoadPicture,
-  widths: readonly number[],
+  { widths, isGrid }: TableComments,
 ): Promise<TableBlock> {
   if (widths.length && widths.length !== header.length)
     throw refusal(
@@ -774,8 +785,11 @@ async function tableOf(
     );
   for (const token of [header, ...body].flat().flatMap(({ tokens }) => tokens))
     if (token.type === "image") Object.assign(token, { picture: await pictureOf(token, load) });
-  const hasHeader = header.some(({ text }) => text.trim()) || !body.length;
-  const rows = (hasHeader ? [header, ...body] : body).map((row) => row.map((cell) => spansOf(cell.tokens)));
+  const isFirstFilled = header.some(({ text }) => text.trim()) || !body.length;
+  const hasHeader = isFirstFilled && !isGrid;
+  const rows = (isFirstFilled ? [header, ...body] : body).map((row) =>
+    row.map((cell) => spansOf(cell.tokens)),
+  );
   const texts = rows.map((row) => row.map(plainText));
   const isCalendar = isCalendarOf(texts);
   const columns = align.map((given, index) => {
@@ -783,15 +797,17 @@ async function tableOf(
       hasHeader && !isCalendar && isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
     return {
       share: 0,
-      align: given ?? (isFigures && index > 0 ? "right" : "left"),
+      // The first column names the rows, of which a single one needs no name.
+      align: given ?? (isFigures && (index > 0 || body.length === 1) ? "right" : "left"),
       isAligned: Boolean(given),
-      width: widths[index] ?? null,
+      width: widths[index] ?? (isGrid ? 1 : null),
     };
   });
   return {
     kind: "table",
     rows,
     hasHeader,
+    isGrid,
     isForm: isFormOf(rows),
     isCalendar,
     columns,

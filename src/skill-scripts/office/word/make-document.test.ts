@@ -277,6 +277,38 @@ test.each([
   expect([/<w:insideV w:val="single"/.test(xml), /w:fill=/.test(xml)]).toEqual([isRuled, !isRuled]);
 });
 
+test.each([
+  "<!-- grid -->\n| 1月<br>收租，查热水器 | 2月 |\n|---|---|\n| 3月 | |",
+  "<!-- grid -->\n<!-- widths: 1 1 -->\n| | |\n|---|---|\n| 1月 | 2月 |\n| 3月 | |",
+])("the cells of a grid are all alike, with all their lines, also in its first row: %j", async (text) => {
+  const { file, paragraphs } = await paragraphsOf(text);
+  const xml = await file.text("word/document.xml");
+  expect([/<w:insideV w:val="single"/.test(xml), /w:fill=|w:tblHeader/.test(xml)]).toEqual([true, false]);
+  expect(new Set(xml.match(/(?<=<w:gridCol )[^/]+/g)).size).toBe(1);
+  const styles = paragraphs.flatMap((one) => elementsIn(one, "pStyle"));
+  expect(styles.map((style) => style.getAttribute("w:val"))).toEqual(Array(4).fill("TableText"));
+});
+
+test("amounts in a single row stand on one side, and what names several rows on the other", async () => {
+  const sides = async (rows: string) => {
+    const { file } = await paragraphsOf(`| 房租 | 电费 |\n|---|---|\n${rows}`);
+    const all = elementsIn(await file.part("word/document.xml"), "jc");
+    return new Set(all.map((side) => side.getAttribute("w:val")));
+  };
+  expect(await sides("| 1200 元 | 108 元 |")).toEqual(new Set(["right"]));
+  expect(await sides("| 1 | 108 元 |\n| 2 | 90 元 |")).toEqual(new Set(["left", "right"]));
+});
+
+test.each([
+  { what: "running text", head: "size: 12", style: "BodyTextFirstIndent" },
+  { what: "a sign in large letters", head: "size: 36", style: "Normal" },
+  { what: "an official notice", head: "size: 36\nstyle: 公文", style: "BodyTextFirstIndent" },
+])("Chinese lines begin two characters in, unless few fit side by side: $what", async ({ head, style }) => {
+  const { paragraphs } = await paragraphsOf(`---\n${head}\n---\n有事打电话13601023456`);
+  const styles = paragraphs.flatMap((one) => elementsIn(one, "pStyle"));
+  expect(styles.at(-1)?.getAttribute("w:val")).toBe(style);
+});
+
 test("in a table with small letters, a row with an empty cell is no higher for it", async () => {
   const rows = [Array(14).fill("语文"), Array(14).fill("---"), [...Array(13).fill("100.5"), " "]];
   const { paragraphs } = await paragraphsOf(rows.map((cells) => `| ${cells.join(" | ")} |`).join("\n"));

@@ -250,7 +250,7 @@ function documentOf(manuscript: Manuscript): Document {
   const lists = new Lists(manuscript);
   const kinds: Kinds = {
     references: referencesIn(blocks),
-    indented: isBook ? new Set(blocks) : indentedIn(blocks),
+    indented: isBook ? new Set(blocks) : isSign(manuscript) ? new Set() : indentedIn(blocks),
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     abovePictures: blocksAbovePictures(blocks),
@@ -679,6 +679,13 @@ function referencesIn(blocks: readonly Block[]): ReadonlySet<Block> {
   return new Set(sections.filter(isList).flat());
 }
 
+/** In characters. Of a shorter line, the indent of running text would take a good part, and break one that just fits. */
+const SHORTEST_LINE = 20;
+
+/** Its letters are so large that few stand side by side. A notice in the official form keeps to that. */
+const isSign = ({ style, size, page }: Manuscript) =>
+  style !== "公文" && textWidthOf({ page, columns: 1 }) < SHORTEST_LINE * size;
+
 /**
  * On a Chinese page each paragraph begins two characters in, also a sum or an English sentence among them: they have one
  * edge. An English letter may name a Chinese person.
@@ -925,7 +932,8 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
   const hasAllLines = isRuled(table, manuscript);
   const isThreeLine = hasHeader && manuscript.tables === "three-line" && !hasAllLines;
   const noLine = { style: BorderStyle.NONE, size: 0 };
-  const line = hasHeader && !isThreeLine ? lineOf(hasAllLines ? "000000" : COLOURS.line) : noLine;
+  const line =
+    hasAllLines || (hasHeader && !isThreeLine) ? lineOf(hasAllLines ? "000000" : COLOURS.line) : noLine;
   const edge = isThreeLine ? lineOf("000000", 12) : line;
   const side = hasAllLines ? line : noLine;
   const roomOf = (column: number) => (((widths[column] ?? 0) - 2 * across) / twips(1)) * PIXELS_PER_POINT;
