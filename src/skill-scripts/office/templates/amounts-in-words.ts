@@ -99,6 +99,9 @@ function changedEnd(old: string, fresh: string): string {
   return first ? old.slice(first.at) : "";
 }
 
+/** In Chinese a currency may stand alone, as in "租金人民币1200元", and a number in words always has one of these signs. */
+const WITHOUT_NUMBER =
+  /^(?:(?![零〇一二两三四五六七八九十百千万亿壹贰叁肆伍陆柒捌玖拾佰仟萬億])\p{sc=Han})+$/u;
 const WORDS_IN_FRONT = /(?:[\p{L}\p{M}]+[\s\p{Pd}]*){1,8}$/u;
 const WORD_BEHIND = /^\s?(\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+)/u;
 const WORD = /\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+/gu;
@@ -126,7 +129,9 @@ export function finderOfPricesInWords(reworded: Reworded): (text: string) => Str
       if (!names.has(word.toLowerCase())) return [];
       const from = Math.max(0, index - LONGEST);
       const inFront = WORDS_IN_FRONT.exec(text.slice(from, index))?.[0];
-      return inFront ? [{ start: index - inFront.length, end: index + word.length }] : [];
+      return inFront && !WITHOUT_NUMBER.test(inFront)
+        ? [{ start: index - inFront.length, end: index + word.length }]
+        : [];
     });
     if (!places.length) return [];
     const said = saidTwiceIn(text).map(({ words }) => words);

@@ -168,6 +168,10 @@ test("an old price is told where words may say it, and no other word of a curren
   }
   expect(await replace(`In 30 days.\n\n${text}`, { "30 days": "45 days" })).not.toHaveProperty("stillIn");
   expect(await replace("费用600元。\n\n孙建国收。", { 600: "700" })).not.toHaveProperty("stillIn");
+  const rent = await replace("每月租金人民币1200元。\n\n押金人民币500元，即租金人民币壹仟贰佰元。", {
+    1200: "1300",
+  });
+  expect(rent.stillIn).toEqual({ "perhaps the old price": [expect.stringContaining("壹仟贰佰元")] });
 });
 
 test("who takes a person out everywhere is asked to read what is left, which no search can judge", async () => {
