@@ -40,12 +40,25 @@ export function contentsLine(path: string, mail: MailedWith): HTMLElement {
     .then(() => client.readFileContents(path))
     .then((answer) => {
       if (answer.ok && answer.contents) tellContents(line, answer.contents, mail);
+      if (!answer.ok || line.textContent?.trim()) return;
       // Whoever has a photo made smaller for a mail wants to see that.
-      if (answer.ok && answer.byteSize > SMALL_BYTES && !line.textContent?.trim())
+      if (answer.byteSize > SMALL_BYTES)
         line.append("\n", el("bdi", "", { textContent: formatFileSize(answer.byteSize) }));
+      void showPicture(path, line);
     })
     .catch((error: unknown) => console.warn("[prompts] an attached file's contents are not shown:", error));
   return line;
+}
+
+/** A photo's name, such as IMG_2041, tells nobody which one it is. No warning waits for it. */
+async function showPicture(path: string, line: HTMLElement): Promise<void> {
+  try {
+    const answer = await client.getFileThumbnail(path);
+    if (answer.ok && answer.dataUrl)
+      line.append(el("img", "assistant-prompt-picture", { src: answer.dataUrl, alt: "" }));
+  } catch (error) {
+    console.warn("[prompts] an attached picture is not shown:", error);
+  }
 }
 
 /** False when a file turns out to hold a warning that was not on its card yet. */

@@ -10,6 +10,7 @@ beforeAll(async () => {
     respondUserQuestion: { ok: true },
     respondPermission: { ok: false, error: "NOT_PENDING" },
     readFileContents: { ok: true, contents: null },
+    getFileThumbnail: { ok: true, dataUrl: null },
   };
   bench = await startPageBench({
     entry: "live-turn/prompts/testing/entry.ts",
@@ -302,10 +303,14 @@ test("a mail whose files nobody could check says so, and is allowed on its own c
     .toMatchObject(["li", "wu"].map((id) => ({ 1: id, 2: true })));
 });
 
-test("a card tells the size of a photo, and when a meeting was that it moves", async () => {
+test("a card shows a photo and tells its size, and when a meeting was that it moves", async () => {
   await change((base) => {
+    const dataUrl = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
     globalThis.fakeMain.answer = (member) =>
-      member === "readFileContents" ? { ok: true, contents: null, byteSize: 340 * 1024 } : undefined;
+      ({
+        readFileContents: { ok: true, contents: null, byteSize: 340 * 1024 },
+        getFileThumbnail: { ok: true, dataUrl },
+      })[member];
     const movedFrom = [{ title: "Board", start: "2027-01-14T19:00" }];
     base.askPermission(
       "li",
@@ -315,6 +320,7 @@ test("a card tells the size of a photo, and when a meeting was that it moves", a
     );
   });
   await expect.poll(() => card(/Send/).textContent()).toMatch(/cup\.jpg.*340\.0 KB/s);
+  await expect.poll(() => card(/Send/).locator("img").isVisible()).toBe(true);
   expect(await card(/Send/).textContent()).toMatch(/calendars so far: Board · Thu, January 14, 2027/);
 });
 
