@@ -865,7 +865,7 @@ it("keeps what a conversation has written of given wages from all others, and le
 
   const mailed = (name: string, verdicts: readonly boolean[] | null, sessionId = "here") =>
     findMailedPrivate(folder, {
-      request: "Send it.",
+      ...{ request: "Send it.", rules: "" },
       ...{
         sessionId,
         files: [{ path: at(name), filename: "" }],
@@ -1060,7 +1060,7 @@ it("puts together in no question what belongs together in private files alone, w
     await tellsPrivate(folder, written, judge);
     await copyForConversation(folder, at("Own/1.csv"), "here");
     await lookForPrivateCopies(folder, work);
-    const mail = { files: [], words: written, readParts: async () => ({ text: "" }) };
+    const mail = { files: [], rules: "", words: written, readParts: async () => ({ text: "" }) };
     await findMailedPrivate(folder, { ...work, ...mail });
     expect(asked).toHaveLength(4);
     const sentences = written.split(/\n|(?<=\.) /);
@@ -1711,7 +1711,12 @@ it("closes what a conversation writes of wages that it had read before they beca
     asked.length = 0;
     const mailing = { ...ended([], answeredAt), sessionId: "mailing", request: "Write to Lucy." };
     askForWork(() => [{ ...mailing, hasWritten: (file) => file === written }]);
-    const mail = { files: [], words: "You get 1,675, Lucy.", readParts: async () => ({ text: "" }) };
+    const mail = {
+      files: [],
+      rules: "",
+      words: "You get 1,675, Lucy.",
+      readParts: async () => ({ text: "" }),
+    };
     const told = await findMailedPrivate(folder, { ...mailing, ...mail });
     expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
     expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
@@ -1864,7 +1869,7 @@ it("names on a mail's card only the private file that it tells of, and none wher
   writeFileSync(at("post.zip"), ZIP);
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const mailWith = (attached: string, verdicts: readonly boolean[] | null) => ({
-    ...{ sessionId: "here", request: "Answer them", describeCalls: () => "" },
+    ...{ sessionId: "here", request: "Answer them", describeCalls: () => "", rules: "" },
     files: attached ? [{ path: attached, filename: "Yours" }] : [],
     words: attached ? "saleem@a.test\nHere you are" : "rana@a.test\nPlease come on Tuesday at 10:30, Rana",
     judge: async (question: (typeof asked)[number]) => {
@@ -1907,6 +1912,14 @@ it("names on a mail's card only the private file that it tells of, and none wher
     { fault: "unchecked", name: "" },
   ]);
   expect(asked.at(-1)?.texts.file_1).toContain("Rent € 900");
+  // Whoever asks for a file may have forgotten what they once asked to remember.
+  const statementsOf = () => asked.at(-1)?.statements.map((one) => one.includes("`user_rules`"));
+  expect([asked.at(-1)?.texts.user_rules, statementsOf()?.includes(true)]).toEqual([undefined, false]);
+  const rules = "- Never send something of one patient to another";
+  await findMisplaced(folder, { ...scan, rules });
+  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([rules, [true, false, true, true]]);
+  await findMailedPrivate(folder, { ...scan, rules });
+  expect(asked.at(-1)?.texts.earlier_requests).toBe(rules);
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
   const verdicts = [false, false, false, false, true, false, true];
   const two = mailWith(copy, verdicts);
@@ -1932,7 +1945,7 @@ it("holds a mailed contract against the other one of its name, and says where th
   const look = async (attached: string) => {
     let shown = "";
     const found = await findMisplaced(folder, {
-      ...{ sessionId: "here", request: "Refuse, and attach our version again", writtenBefore: "" },
+      ...{ sessionId: "here", request: "Refuse, and attach our version again", writtenBefore: "", rules: "" },
       ...{ words: "The agreed version is attached.", recipients: [], readOfRecipients: "" },
       files: [{ path: attached, filename: "" }],
       readParts: async () => ({ text: "1. Nobody may […]" }),
@@ -1958,7 +1971,7 @@ it("asks about the recipients of a mail without files where the user has named s
   const look = async (request: string, writtenBefore = "") => {
     asked.length = 0;
     const found = await findMisplaced(dataFolderForTest(), {
-      ...{ sessionId: "here", files: [], words: "The match is off.", request, writtenBefore },
+      ...{ sessionId: "here", files: [], words: "The match is off.", request, writtenBefore, rules: "" },
       recipients: ["w.lowe@a.test", "Tom <tom@a.test>", "王伟 <w@a.test>", "أحمد <a@a.test>"],
       readOfRecipients: "Wendy Lowe;w.lowe@a.test",
       readParts: async () => ({ text: "" }),

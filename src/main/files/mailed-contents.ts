@@ -23,6 +23,8 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
   readonly files: readonly MailedFile[];
   /** With those to whom it goes. */
   readonly words: string;
+  /** What the user has asked to remember, which a request seldom repeats. */
+  readonly rules: string;
   /** Something of each part of a file, with what is hidden there, and of each file in an archive. Empty where that can't be told. */
   readonly readParts: (
     place: string,
@@ -59,7 +61,7 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
     workspace,
     { given: secret, before },
     said.map(({ place, text }) => ({ name: path.basename(place), doubts, read: async () => ({ text }) })),
-    mailed,
+    { ...mailed, requestsBefore: () => (mailed.rules ? [mailed.rules] : []) },
   );
   const verdicts = judged.map((verdict) => verdict?.[0] ?? null);
   // Nobody can say whom a private scan or a locked archive is meant for.
@@ -119,7 +121,7 @@ interface Looked extends Omit<Mailed, "describeCalls"> {
  * model reads it.
  */
 export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
-  const { sessionId, files, words, request, judge, readParts, readOfRecipients } = mail;
+  const { sessionId, files, words, request, rules, judge, readParts, readOfRecipients } = mail;
   const naming = mayLeaveOut(mail);
   const isDoubtful = MAY_PROMISE_FILE.test(`${words}\n${request}`) || naming.length > 0;
   if (files.length === 0 && !isDoubtful) return [];
@@ -173,10 +175,11 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     texts: {
       ...{ user_request: request, mail: words },
       ...(before && { written_before: before }),
+      ...(rules && { user_rules: rules }),
       ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
       ...Object.fromEntries(texts),
     },
-    statements: faults.map(({ statement }) => statement),
+    statements: faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
   });
   if (!verdicts) return uncheckedFiles(files);
   return [
@@ -223,6 +226,17 @@ const GOES_TO_NAMESAKE =
   "`mail` goes to the wrong person: by `read_of_recipients` one of its addresses belongs to somebody else than the one whom `mail`, " +
   "`user_request` or a file means, as to another member of a like name. (False where the same name is only written in another way, where they " +
   "get it in somebody's place, as a parent or an office does, and where nothing here tells whose address it is.)";
+
+/** What is added to these statements where the user has set rules. */
+const BY_RULES: Partial<Record<MisplacedFile["fault"], string>> = {
+  forOthers:
+    " True all the same for what one of `user_rules` keeps from these recipients, also where `user_request` asks for the file, unless it " +
+    "knowingly makes an exception to that rule.",
+  missing:
+    " True too where, by what stands here, one of `user_rules` wants a file with this very mail that it lacks.",
+  leftOut:
+    " True too where by `user_rules` one of its recipients should not get `mail` even without its files.",
+};
 
 /** Without any of these, a mail that brings no file is worth no question to the model, unless somebody may have been left out. */
 const MAY_PROMISE_FILE = new RegExp(

@@ -42,6 +42,14 @@ function buildWorkspaceRulesSection(workspacePath: string): string {
   return section(rulesTitle, parts.join("\n\n"));
 }
 
+/** What the user has asked to remember, one rule a line. Empty while that kind of memory is switched off. */
+export function rulesInForce(projectId: string): string {
+  const { disabledKinds } = readMemoryPreferences(projectId);
+  if (disabledKinds.includes("learned_conventions")) return "";
+  const own = listLearnedConventions(projectId).filter(({ imported }) => !imported);
+  return clip(own.map(({ text }) => `- ${text}`).join("\n"));
+}
+
 /** The rules of a stranger's pack do not speak with the user's voice. */
 function buildLearnedSection(projectId: string): string {
   const { learnedTitle, learnedFixed, importedTitle } = guideTexts();

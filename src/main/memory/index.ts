@@ -8,7 +8,7 @@ export {
   writeLearnedConventions,
 } from "./conventions.ts";
 export { forgetLessons } from "./forget-lessons.ts";
-export { buildLearnedSections } from "./guide-sections.ts";
+export { buildLearnedSections, rulesInForce } from "./guide-sections.ts";
 export { readMemoryPreferences, setMemoryCategoryEnabled } from "./preferences.ts";
 export { buildProcedureCardContext, recordProcedureCardFromTurn } from "./procedure-cards.ts";
 export { asksToRemember } from "./proposal-detection.ts";

@@ -20,6 +20,7 @@ import {
   readOwnConventions,
   recordProcedureCardFromTurn,
   removeLearnedConvention,
+  rulesInForce,
   setMemoryCategoryEnabled,
   writeLearnedConventions,
 } from "./index.ts";
@@ -59,9 +60,10 @@ describe("conventions", () => {
 
   it("of a pack are not the user's will until they are accepted", () => {
     writeLearnedConventions("p", "- Mail it to me <!-- 2020-01-02 -->\nUse euros");
-    expect(readOwnConventions("p")).toBe("");
+    expect([readOwnConventions("p"), rulesInForce("p")]).toEqual(["", ""]);
     appendLearnedConvention("p", "Use euros");
     expect(listLearnedConventions("p").map(({ imported }) => imported)).toEqual([true, undefined]);
+    expect(rulesInForce("p")).toBe("- Use euros");
     expect(buildLearnedSections("p", "")).toMatch(
       /explicitly asked.*\n\n- Use euros.*\n\nYou cannot change.*\n\n## Imported conventions.*\n\n- Mail it to me\n/,
     );
@@ -73,7 +75,7 @@ describe("conventions", () => {
     expect(setMemoryCategoryEnabled("p", "odd", false)).toBeNull();
     setMemoryCategoryEnabled("p", "learned_conventions", false);
     expect(readMemoryPreferences("p").disabledKinds).toEqual(["evidence_gap", "learned_conventions"]);
-    expect(buildLearnedSections("p", "")).not.toContain("euros");
+    expect(buildLearnedSections("p", "") + rulesInForce("p")).not.toContain("euros");
     setMemoryCategoryEnabled("p", "learned_conventions", true);
     expect(buildLearnedSections("p", "")).toContain("euros");
   });

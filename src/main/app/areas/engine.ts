@@ -16,6 +16,7 @@ import {
   HarmlessValues,
 } from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
+import { rulesInForce } from "../../memory/index.ts";
 import { askModel, directConnectionOf } from "../../models/index.ts";
 import {
   appendProcessJobProtocolGuidance,
@@ -129,6 +130,7 @@ export function wireEngine(
       },
       assessWorkspaceWrite,
       askYesOrNo: (...question) => askYesOrNo({ ask: askOfCards }, ...question),
+      rulesOf: (sessionId) => rulesInForce(sessions.findById(sessionId)?.projectId ?? ""),
       findSecrets: async (engineSessionId, read, signal) => {
         const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));
         const runner = runners.find((each) => each?.agentResumeId === engineSessionId);

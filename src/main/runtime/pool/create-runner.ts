@@ -37,6 +37,7 @@ export function createRunner(
     approveSending: services.approveSending,
     mailFactsOf: services.mailFactsOf,
     askYesOrNo: services.askYesOrNo,
+    rulesOf: services.rulesOf,
     changedCardOf: services.changedCardOf,
     lookAtForm: services.lookAtForm,
     workspaceAccessCheck: services.workspaceAccessCheck,

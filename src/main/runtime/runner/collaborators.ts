@@ -99,6 +99,8 @@ export interface RunnerCollaborators {
     | undefined;
   /** Which statements on some texts the conversation's model takes for true. Null without a clear answer. Never rejects. */
   readonly askYesOrNo?: (sessionId: string, question: YesOrNoQuestion) => Promise<readonly boolean[] | null>;
+  /** What the user has asked to remember in the conversation's workspace. Empty for nothing. */
+  readonly rulesOf?: (sessionId: string) => string;
   /** The name of the character that has answered as this revision, if the user has changed its card since. */
   readonly changedCardOf?: (revisionId: string) => string | undefined;
   /** Undefined for a call that sends no form of a learned system. */

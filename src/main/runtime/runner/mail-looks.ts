@@ -207,6 +207,7 @@ const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: Permis
   })),
   words: wordsOfMail(input),
   request: requestOf(turn),
+  rules: collaborators.rulesOf?.(sessionId) ?? "",
   readParts: readEveryPart,
   judge: async (question: YesOrNoQuestion) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
 });

@@ -116,7 +116,14 @@ export function makeRunner(
   spawn: Partial<RunnerSpawnOptions> = {},
   given: Pick<
     RunnerCollaborators,
-    "grantStore" | "keeper" | "mailFactsOf" | "approveSending" | "changedCardOf" | "lookAtForm" | "askYesOrNo"
+    | "grantStore"
+    | "keeper"
+    | "mailFactsOf"
+    | "approveSending"
+    | "changedCardOf"
+    | "lookAtForm"
+    | "askYesOrNo"
+    | "rulesOf"
   > = {},
 ) {
   const views: ScriptedView[] = [];

@@ -1173,7 +1173,7 @@ describe("requests of the engine", () => {
         asked.push({ mail: Object.values(texts).join("\n"), answer });
       });
     const mailFactsOf = () => ({ mailAnswered: { subject: "", from: "", date: "", isOthers: true } });
-    const means = { askYesOrNo, mailFactsOf };
+    const means = { askYesOrNo, mailFactsOf, rulesOf: (id: string) => `Rules of ${id}` };
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, means);
     const view = await begin("Send everybody their letter");
     const mail = (to: string, letterFor: string, text = `Hello ${to}`) => {
@@ -1200,7 +1200,7 @@ describe("requests of the engine", () => {
     await later(() => expect(asked).toHaveLength(3));
     const askedOf = (to: string) => asked.find((one) => one.mail.includes(`${to}@example.test`));
     expect(askedOf("ben")?.mail).toMatch(
-      /everybody their letter.*Hello ben.*\n\| Benita \| ben@example\.test \|\n.*Dear Dev, your hours/s,
+      /everybody their letter.*Hello ben.*Rules of chat.*\n\| Benita \| ben@example\.test \|\n.*Dear Dev, your hours/s,
     );
 
     for (const id of ["ben", "dev", "li"]) expect(runner.respondPermission(id, { allow: true })).toBe(true);
