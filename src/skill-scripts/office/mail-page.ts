@@ -1,10 +1,12 @@
 /* A mail on paper, as a mail program prints it. */
+
 import { Document, Packer, Paragraph, Tab, TextRun } from "docx";
 import * as z from "zod";
 import { blockDirections, directionOf } from "../../shared/text-direction/index.ts";
 import { type Environment, runProgram, setting } from "../base/index.ts";
 import { CJK_FONT, COLOURS, LATIN_FONT } from "./look.ts";
 import { refusal } from "./office-call.ts";
+import { PAPER_POINTS, usualPaper } from "./paper.ts";
 import { lineOf, twips } from "./word/styles.ts";
 
 export const MAILS = [".eml", ".msg"];
@@ -54,10 +56,12 @@ export async function pageOfMail(
   const font = { ascii: LATIN_FONT, hAnsi: LATIN_FONT, cs: LATIN_FONT, eastAsia: CJK_FONT };
   const run = { font, size: 2 * LETTERS, color: COLOURS.text };
   const paragraph = { spacing: { after: 0, line: 276 } };
+  const [width, height] = PAPER_POINTS[usualPaper()];
+  const size = { width: twips(width), height: twips(height) };
   const document = new Document({
     title: mail.fields.Subject ?? "",
     styles: { default: { document: { run, paragraph } } },
-    sections: [{ children }],
+    sections: [{ properties: { page: { size } }, children }],
   });
   return {
     content: await Packer.toBuffer(document),

@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "./office-package.ts";
 import { linksOf, targetOf } from "./package-links.ts";
+import { SHEET_PAPERS, sidesOfSheet, usualPaper } from "./paper.ts";
 import { WITH_OTHER_DIGITS, widthBefore } from "./sheets/page-width.ts";
 import {
   attributeOf,
@@ -15,9 +16,6 @@ import {
 const CM_PER_INCH = 2.54;
 const EMU_PER_CM = 360_000;
 const USUAL_MARGIN_INCHES = 0.7;
-/** In cm, upright. Most others are about as wide. */
-const A4 = [21, 29.7] as const;
-const A3 = [29.7, 42] as const;
 /** Widths in characters say it only nearly. */
 const TOLERANCE = 1.05;
 /** Rows that are little wider than the page get smaller letters, and others the sheet turned. */
@@ -82,7 +80,9 @@ function readSheet(xml: string) {
     const element = found.get(kind);
     return element && attributeOf(element, name);
   };
-  const [short, long] = settingIn("pageSetup", "paperSize") === "8" ? A3 : A4;
+  const ownPaper = settingIn("pageSetup", "paperSize");
+  const paper = ownPaper ?? SHEET_PAPERS[usualPaper()];
+  const [short, long] = sidesOfSheet(paper);
   const sides = ["left", "right"].map((side) =>
     Number(settingIn("pageMargins", side) ?? USUAL_MARGIN_INCHES),
   );
@@ -103,10 +103,10 @@ function readSheet(xml: string) {
       const kept = setup?.head.replace(/\s(?:scale|orientation|fitTo\w+)\s*=\s*(?:"[^"]*"|'[^']*')|\/$/g, "");
       const orientation = isTurned || isToTurn ? "landscape" : "portrait";
       // Without one, LibreOffice takes another than the widths are reckoned for.
-      const paper = settingIn("pageSetup", "paperSize") ? "" : ' paperSize="9"';
+      const onPaper = ownPaper ? "" : ` paperSize="${paper}"`;
       const text =
         `<${prefix}sheetPr><${prefix}pageSetUpPr fitToPage="1"/></${prefix}sheetPr>` +
-        `<${prefix}pageSetup${kept ?? ""}${paper} orientation="${orientation}" fitToHeight="0"/>`;
+        `<${prefix}pageSetup${kept ?? ""}${onPaper} orientation="${orientation}" fitToHeight="0"/>`;
       const start = worksheet?.contentStart ?? 0;
       const old = [found.get("sheetPr"), setup].flatMap((one) => one ?? []);
       return edited(xml, [

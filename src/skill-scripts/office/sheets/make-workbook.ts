@@ -13,6 +13,7 @@ import { convertWithLibreOffice, DRAFT_LIMIT_MS } from "../libre-office.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
+import { SHEET_PAPERS, usualPaper } from "../paper.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { areTooWide, legibleWidths, smallLetters } from "./legible-widths.ts";
@@ -49,7 +50,6 @@ const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 /** Of a row to write in, as a share of the page. */
 const MOST_OF_PAGE = 1 / 16;
 const MIN_ROWS_TO_FILTER = 15;
-const A4 = 9;
 const HEADING_POINTS = 16;
 /** Of its height. */
 const HEADING_ROOM = 1.8;
@@ -117,6 +117,7 @@ const sheetSchema = z
 const workbookSchema = z.strictObject({
   accent: accentSchema,
   title: titleSchema,
+  paper: z.enum(["A4", "Letter"]).default(usualPaper),
   sheets: z
     .array(sheetSchema)
     .min(1)
@@ -142,7 +143,7 @@ const headerRow = ({ heading }: Sheet) => (heading ? 2 : 1);
 /** One table a sheet, its header in row 1 or below its heading, so that a formula's row numbers can be told from the data. */
 export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
   const source = call.input();
-  const { accent, title, sheets } = await readJson(source, workbookSchema);
+  const { accent, title, paper, sheets } = await readJson(source, workbookSchema);
   const output = call.output(".xlsx");
   const fileName = path.basename(output, path.extname(output)).slice(0, 100);
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
@@ -161,7 +162,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     const all: ReturnType<typeof addSheet>[] = [];
     for (const sheet of sheets) {
       const printed = { title: title ?? (sheet.heading ? "" : fileName), ...sheet };
-      const added = addSheet(workbook, printed, { font, accent, isWithComma, read, results });
+      const added = addSheet(workbook, printed, { font, accent, paper, isWithComma, read, results });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
       if (added.letters) printedLetters[sheet.name] = added.letters;
@@ -233,6 +234,7 @@ function addSheet(
   look: {
     font: Partial<ExcelJS.Font>;
     accent: string;
+    paper: keyof typeof SHEET_PAPERS;
     isWithComma: boolean | undefined;
     read: ReadonlySet<string>;
     results: Results;
@@ -256,7 +258,8 @@ function addSheet(
     ],
     headerFooter: { ...(oddHeader && { oddHeader }), oddFooter: "&L&A&R&P / &N" },
     pageSetup: {
-      paperSize: A4,
+      // The library's list lacks Letter.
+      paperSize: SHEET_PAPERS[look.paper] as ExcelJS.PaperSize,
       fitToPage: true,
       fitToHeight: 0,
       printTitlesRow: `1:${top}`,
@@ -433,7 +436,7 @@ function addSheet(
     height += target.height;
     target.commit();
   }
-  const page = heading ? scaleToFillPage(sheetWidth, height, isOnSide) : null;
+  const page = heading ? scaleToFillPage(sheetWidth, height, isOnSide, look.paper) : null;
   return {
     worksheet,
     scale: page?.scale ?? 100,

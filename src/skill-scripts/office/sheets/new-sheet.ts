@@ -1,6 +1,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber } from "../package-links.ts";
+import { SHEET_PAPERS, usualPaper } from "../paper.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { namesOfSheets, refuseUnfitName } from "./renamed-sheet.ts";
 import { type Change, isFigure, isWordsOnly } from "./sheet-changes.ts";
@@ -21,9 +22,11 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   const views = isFromRight ? '<sheetViews><sheetView rightToLeft="1" workbookViewId="0"/></sheetViews>' : "";
   // Without one, LibreOffice's rows are too low for bold Chinese.
   const [, height = "15"] = /<(?:\w+:)?sheetFormatPr[^>]* defaultRowHeight="([\d.]+)"/.exec(firstSheet) ?? [];
+  const [, paper = SHEET_PAPERS[usualPaper()]] =
+    /<(?:\w+:)?pageSetup\b[^>]* paperSize="(\d+)"/.exec(firstSheet) ?? [];
   workbook.write(
     part,
-    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${views}<sheetFormatPr defaultRowHeight="${height}"/><sheetData/><pageSetup paperSize="9" orientation="portrait" fitToHeight="0"/></worksheet>`,
+    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${views}<sheetFormatPr defaultRowHeight="${height}"/><sheetData/><pageSetup paperSize="${paper}" orientation="portrait" fitToHeight="0"/></worksheet>`,
   );
   await declareType(
     workbook,

@@ -1,6 +1,7 @@
 /* Columns that are added to a table would print on pages of their own, without the names of its rows. */
 
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { PAPER_POINTS, SHEET_PAPERS, sidesOfSheet } from "../paper.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
 import { usualWidth } from "./row-heights.ts";
 import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./sheet-text.ts";
@@ -14,19 +15,11 @@ const CM_PER_CHARACTER = 0.19;
 export const WITH_OTHER_DIGITS = 1.3;
 const CM_PER_INCH = 2.54;
 const USUAL_MARGIN_INCHES = 0.7;
-/** In cm, upright. */
-const A4 = [21, 29.7] as const;
-const PAPERS = new Map<string | undefined, readonly [number, number]>([
-  ["1", [21.6, 27.9]],
-  ["5", [21.6, 35.6]],
-  ["8", [29.7, 42]],
-  ["11", [14.8, 21]],
-]);
 /** Widths in characters say it only nearly. */
 const TOLERANCE = 1.05;
 
-/** In points, between the usual margins. */
-const [UPRIGHT_HEIGHT, HEIGHT_ON_SIDE] = [730, 483];
+/** In points, above and below. */
+const USUAL_MARGINS = 112;
 /** More would look like a poster. */
 const LARGEST_SCALE = 200;
 /** LibreOffice draws enlarged rows a little higher than that. */
@@ -39,9 +32,15 @@ const LEGIBLE_SCALE = 80;
  * few rows too long for a single page gets a little smaller. `room` is what surely fits across the page at a scale, in
  * characters, and `height` what surely fits down it, in points, since columns that are too wide make all of it smaller.
  */
-export function scaleToFillPage(characters: number, points: number, isOnSide: boolean) {
-  const page = A4[isOnSide ? 1 : 0] - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
-  const pageHeight = isOnSide ? HEIGHT_ON_SIDE : UPRIGHT_HEIGHT;
+export function scaleToFillPage(
+  characters: number,
+  points: number,
+  isOnSide: boolean,
+  paper: keyof typeof SHEET_PAPERS,
+) {
+  const [short, long] = sidesOfSheet(SHEET_PAPERS[paper]);
+  const page = (isOnSide ? long : short) - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
+  const pageHeight = Math.round(PAPER_POINTS[paper][isOnSide ? 0 : 1] - USUAL_MARGINS);
   const width = surelyWithin(page, CM_PER_CHARACTER * characters);
   const height = Math.floor((100 * pageHeight) / points);
   const smaller = Math.min(height, width);
@@ -179,7 +178,7 @@ function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: nu
   const setup = found.get("pageSetup");
   const margins = found.get("pageMargins");
   const ofSetup = (name: string) => setup && attributeOf(setup, name);
-  const [short, long] = PAPERS.get(ofSetup("paperSize")) ?? A4;
+  const [short, long] = sidesOfSheet(ofSetup("paperSize"));
   const paper = setup && isLandscape(setup) ? long : short;
   const atSides = ["left", "right"].map((side) =>
     Number((margins && attributeOf(margins, side)) ?? USUAL_MARGIN_INCHES),

@@ -25,6 +25,7 @@ import {
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
+import { PAPER_POINTS, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
@@ -124,12 +125,6 @@ export type Block =
   | ItemBlock
   | TableBlock;
 
-const PAPER_POINTS = {
-  A3: [841.9, 1190.6],
-  A4: [595.3, 841.9],
-  A5: [419.5, 595.3],
-  Letter: [612, 792],
-} as const;
 const POINTS_PER_CM = 72 / 2.54;
 
 /** As the footer, for a poster or a note: leaves out the page numbers too. */
@@ -143,7 +138,7 @@ const settingsSchema = z.strictObject({
   author: z.string().default(""),
   date: z.string().default(""),
   footer: z.string().optional(),
-  paper: z.enum(["A3", "A4", "A5", "Letter"]).default("A4"),
+  paper: z.enum(["A3", "A4", "A5", "Letter"]).optional(),
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
   margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),
@@ -174,6 +169,8 @@ const OF_BOOK = { accent: "000000", font: "Times New Roman", cjkFont: "宋体", 
 
 export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly size: number;
+  /** The settings that its head names. */
+  readonly named: ReadonlySet<string>;
   readonly blocks: readonly Block[];
   /** All its words as they are shown, to tell their script. */
   readonly text: string;
@@ -192,6 +189,7 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
     readonly tagsShownAsText?: readonly string[];
     readonly picturesShownAsText?: readonly string[];
     readonly picturesMadeSmaller?: readonly string[];
+    readonly notSet?: Readonly<Record<string, string>>;
   };
   /** In points, as the page is held. */
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };
@@ -410,7 +408,7 @@ export async function manuscriptOf(
   const settings = checked({ ...(given.style === "book" && OF_BOOK), ...given }, settingsSchema, file);
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
-  const [short, long] = PAPER_POINTS[settings.paper];
+  const [short, long] = PAPER_POINTS[settings.paper ?? (isOfficial ? "A4" : usualPaper())];
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   const page = { width, height, margin: margin * POINTS_PER_CM };
   const tokens = markdown.lexer(text.slice(head.length));
@@ -480,6 +478,7 @@ export async function manuscriptOf(
       ...(madeSmaller.length > 0 && { picturesMadeSmaller: shortList(distinct(madeSmaller), 20) }),
     },
     size,
+    named: new Set(Object.keys(given)),
     blocks: blocks.map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
     ),
