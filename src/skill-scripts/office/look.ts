@@ -17,6 +17,14 @@ export const coloursWith = (accent: string) =>
 
 export const ACCENT = "1F4E79";
 
+/** Whether white letters can be read on it. */
+export function isDark(colour: string): boolean {
+  const [red = 255, green = 255, blue = 255] = (colour.match(/../g) ?? []).map((pair) =>
+    Number.parseInt(pair, 16),
+  );
+  return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
+}
+
 /** After the accent. They differ in brightness too, for grey print and colour-blind readers. */
 export const SERIES_COLOURS = ["E39B2D", "5BA4CF", "3E8E6B", "9AA5B1", "B5524B", "7A62A8"];
 

@@ -1,7 +1,8 @@
 /* The measures that tables and pictures of a new text take from the document that it comes into. */
 import type { Element } from "@xmldom/xmldom";
-import { ACCENT, COLOURS } from "../look.ts";
+import { ACCENT, COLOURS, isDark } from "../look.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { PAPER_POINTS } from "../paper.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import { type Align, fittedToPage, type Manuscript } from "../text/manuscript.ts";
 import { bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
@@ -12,6 +13,7 @@ import { mainSection, sectionIn } from "./kept-sections.ts";
 import { alignmentsIn, commonLook } from "./look-of-text.ts";
 import { withPlainMarks } from "./old-pictures.ts";
 import { placeIn } from "./place-of-text.ts";
+import { twips } from "./styles.ts";
 
 const TWIPS = 20;
 
@@ -24,8 +26,51 @@ function sectionFor(body: Element, { after, before, blocks }: Manuscript): Eleme
   return section ? sectionIn(section) : mainSection(body);
 }
 
-/** The manuscript with the template's page, text size and colour, from which tables and pictures take their measures. */
+const FOOTER_STAYS = "the template's own stays";
+const COLOUR_STAYS = "headings keep the template's colour";
+const PAGE_STAYS = "the text goes onto the document's pages";
+const HEIGHT_STAYS =
+  "set on the left and right alone, since something floats above or below the text, such as a logo";
+
+/** Sets the pages that the head asks for. Answers what of the head does not hold, by its names. */
+async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Record<string, string>> {
+  const { named, after, before, page, paper } = manuscript;
+  const notSet = {
+    ...(named.has("footer") && { footer: FOOTER_STAYS }),
+    ...(named.has("accent") && { accent: COLOUR_STAYS }),
+  };
+  const asked = ["margin", "paper"].filter((name) => named.has(name));
+  if (after || before) return { ...notSet, ...Object.fromEntries(asked.map((name) => [name, PAGE_STAYS])) };
+  const parts = await Promise.all(
+    form.names(/^word\/(?:document|header\d*|footer\d*)\.xml$/).map((name) => form.part(name)),
+  );
+  const isFloating = parts.some((part) => ["anchor", "pict"].some((name) => elementsIn(part, name).length));
+  const margin = String(twips(page.margin));
+  let isHeightKept = false;
+  for (const section of elementsIn(await form.part(MAIN), "sectPr")) {
+    const [size, margins] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
+    if (paper && size) {
+      const isAcross = Number(size.getAttribute("w:w")) > Number(size.getAttribute("w:h"));
+      const sides = PAPER_POINTS[paper].map((side) => String(twips(side)));
+      for (const [index, name] of ["w:w", "w:h"].entries())
+        size.setAttribute(name, sides[isAcross ? 1 - index : index] ?? "");
+      size.removeAttribute("w:code");
+    }
+    if (!margins || !named.has("margin")) continue;
+    for (const side of ["left", "right"]) margins.setAttribute(`w:${side}`, margin);
+    for (const side of ["top", "bottom"])
+      if (!isFloating) margins.setAttribute(`w:${side}`, margin);
+      else isHeightKept ||= margins.getAttribute(`w:${side}`) !== margin;
+  }
+  return { ...notSet, ...(isHeightKept && { margin: HEIGHT_STAYS }) };
+}
+
+/**
+ * The manuscript with the template's page, text size and colour, from which tables and pictures take their measures. Those that its
+ * head names hold.
+ */
 export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Promise<Manuscript> {
+  const notSet = await setPages(form, manuscript);
   const section = sectionFor(bodyOf(await form.part(MAIN)), manuscript);
   const [size, margin] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
   const points = (element: Element | undefined, name: string, usual: number) =>
@@ -47,7 +92,7 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     commonLook(childrenOf(bodyOf(await form.part(MAIN))), new Map(), new Set())?.run,
     "sz",
   );
-  const letters = Number(valOf(typed ?? sizes[0])) / 2 || 10;
+  const letters = manuscript.named.has("size") ? manuscript.size : Number(valOf(typed ?? sizes[0])) / 2 || 10;
   const { side, most } = await lookOfPictures(form);
   const blocks = manuscript.blocks
     .map(withPlainMarks)
@@ -60,14 +105,14 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   return {
     ...manuscript,
     // Here they name pictures of the document.
-    warning,
+    warning: { ...warning, ...(Object.keys(notSet).length > 0 && { notSet }) },
     blocks: fittedToPage(blocks, { ...manuscript, size: letters, page, columns: 1 }),
     page,
     // The form's page has its own.
     columns: 1,
     size: letters,
     // Our own blue belongs to nobody's letterhead.
-    accent: (await themeColour(form)) ?? (manuscript.accent === ACCENT ? COLOURS.text : manuscript.accent),
+    accent: manuscript.accent === ACCENT ? ((await themeColour(form)) ?? COLOURS.text) : manuscript.accent,
   };
 }
 
@@ -80,13 +125,6 @@ async function themeColour(form: OfficePackage): Promise<string | undefined> {
     .flatMap((colour) => elementsIn(theme, colour).flatMap((one) => elementsIn(one, "srgbClr")))
     .map((one) => (one.getAttribute("val") ?? "").toUpperCase())
     .find(isDark);
-}
-
-function isDark(colour: string): boolean {
-  const [red = 255, green = 255, blue = 255] = (colour.match(/../g) ?? []).map((pair) =>
-    Number.parseInt(pair, 16),
-  );
-  return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
 }
 
 const SIDES: Readonly<Record<string, Align>> = { center: "center", right: "right", end: "right" };

@@ -208,6 +208,60 @@ test.each([
   },
 );
 
+test("what the head asks for wins over the template, and what cannot is told", async () => {
+  const text = "The parties met in May and agreed on the house, the car and the piano. ".repeat(4);
+  // As many letterheads have it: headings are bold, and no larger than the text.
+  const template = (size?: number) =>
+    Packer.toBuffer(
+      new Document({
+        styles: { default: { document: { run: { size: 22 } }, heading1: { run: { size: 22, bold: true } } } },
+        sections: [
+          {
+            children: [
+              new Paragraph({ heading: "Heading1", text: "Old" }),
+              new Paragraph({ children: [new TextRun({ text, ...(size && { size }) })] }),
+              new Paragraph({ heading: "Heading1", text: "Part" }),
+            ],
+          },
+        ],
+      }),
+    );
+  const { make, part, change } = desk({
+    "by style.docx": await template(),
+    "by hand.docx": await template(20),
+    "new.md": `---\nsize: 12\nlineSpacing: 2\nmargin: 3\npaper: Letter\nfooter: Court\n---\n# Facts\n\n${text}\n\n# Law\n\n- One`,
+    "part.md": "---\nafter: Part\nsize: 12\nmargin: 3\n---\nNew words.",
+  });
+  const looks = async (file: string) => {
+    const xml = await part(file, "word/document.xml");
+    return (xml.match(/<w:p>.*?<\/w:p>/gs) ?? []).map((one) => [
+      one.replace(/<[^>]+>/g, "").slice(0, 9),
+      /<w:sz w:val="(\d+)"/.exec(one.replace(/<w:pPr>.*?<\/w:pPr>/s, ""))?.[1],
+      /<w:spacing[^>]* w:line="(\d+)"/.exec(one)?.[1],
+    ]);
+  };
+  const margins = async (file: string) =>
+    /<w:pgMar w:top="(\d+)" w:right="(\d+)"/.exec(await part(file, "word/document.xml"))?.slice(1);
+  for (const form of ["by style", "by hand"]) {
+    await change(`${form}.docx`, "t.docx", String);
+    expect((await make("new.md o.docx --template t.docx")).notSet).toEqual({ footer: expect.any(String) });
+    expect(await looks("o.docx")).toEqual([
+      ["Facts", "24", undefined],
+      ["The parti", "24", "480"],
+      ["Law", "24", undefined],
+      ["One", "24", "480"],
+    ]);
+    expect(await part("o.docx", "word/document.xml")).toContain('<w:pgSz w:w="12240" w:h="15840"');
+    expect(await margins("o.docx")).toEqual(["1701", "1701"]);
+  }
+  // A logo above the text would stand in it.
+  await change("t.docx", "logo.docx", (xml) => xml.replace("<w:r>", "<w:r><w:pict/></w:r><w:r>"));
+  expect((await make("new.md l.docx --template logo.docx")).notSet).toHaveProperty("margin");
+  expect(await margins("l.docx")).toEqual(["1440", "1701"]);
+  expect((await make("part.md p.docx --template t.docx")).notSet).toEqual({ margin: expect.any(String) });
+  expect(await looks("p.docx")).toContainEqual(["New words", "24", undefined]);
+});
+
 test("one of two figures side by side is exchanged where it stands, with the caption that it has there", async () => {
   const table = "|---|---|\n| 图1 东 | 图2 西 |\n\n表1 值\n\n| 月 | 值 |\n|---|---|\n| 6 | 1 |";
   const { make, part, pictures } = desk({

@@ -60,6 +60,7 @@ import {
 } from "./kept-sections.ts";
 import {
   applyLook,
+  askedFace,
   beginsAtMargin,
   bodyTextStyle,
   commonLook,
@@ -79,13 +80,15 @@ import {
   lookBetween,
   looksLikeText,
   numberedStyles,
+  raiseHeadings,
   setApart,
   setBelowTable,
   setHeadingsLike,
   setNumberedLike,
-  typeface,
+  spaceLines,
   useOwnQuotations,
   usualFace,
+  withAsked,
 } from "./look-of-text.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
@@ -232,9 +235,8 @@ export async function putInto(
   const between = replaced.length ? null : lookBetween(neighbours, styles);
   const look = commonLook(old, styles, numbered);
   const isTypeface = ({ localName }: Element) => localName === "rFonts";
-  const named = manuscript.font ? [typeface(body, manuscript.font)] : [];
-  const usual = look ? faceOf(look.run) : usualFace(body, replaced, styles);
-  const face = [...named, ...usual.filter((one) => !(named.length && isTypeface(one)))];
+  const asked = askedFace(body, manuscript);
+  const face = withAsked(look ? faceOf(look.run) : usualFace(body, replaced, styles), asked);
   const hasHeadings = elementsIn(body, "p").some((one) => isHeading(one, styles));
   const textStyle = await bodyTextStyle(form, old);
   if (textStyle) styles.set("Normal", textStyle);
@@ -253,7 +255,13 @@ export async function putInto(
   for (const block of replaced) leavingBlocks.add(block);
   keepBreaks(copies, replaced, manuscript.blocks, place);
   if (isWithEndnotes) await makeEndnotes(form, copies);
-  for (const copy of copies) wearFace(copy, named);
+  const quotation = styles.get("Quote") ?? "Quote";
+  const texts = copies.filter(
+    (copy) =>
+      copy.localName === "p" && (isPlainText(copy, styles) || isListed(copy) || styleOf(copy) === quotation),
+  );
+  for (const copy of copies)
+    wearFace(copy, texts.includes(copy) ? face.slice(0, asked.length) : asked.filter(isTypeface));
   const ofLists = new Set(copies.filter(isListed));
   const isNumbered = neighbours.some((one) => one && (isListed(one) || numbered.has(styleOf(one))));
   const aligned = copies.filter((copy) => childOf(childOf(copy, "pPr"), "jc"));
@@ -310,6 +318,13 @@ export async function putInto(
     if (!(hasHeadings && isHeading(copy, styles))) wearFace(copy, isText ? face : face.filter(isTypeface));
     if (isListed(copy)) wearMark(copy, face);
   }
+  await raiseHeadings(
+    copies.filter((copy) => isHeading(copy, styles)),
+    asked,
+    form,
+  );
+  if (manuscript.lineSpacing && manuscript.named.has("lineSpacing"))
+    for (const copy of texts) spaceLines(copy, manuscript.lineSpacing);
   await keepLinesTogether(copies, form);
   await keepLettersJoined(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);

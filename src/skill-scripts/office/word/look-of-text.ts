@@ -3,6 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { blanksBefore, hasOtherThanText } from "../templates/paragraphs.ts";
+import type { Manuscript } from "../text/manuscript.ts";
 import { childOf, childrenOf, isListed, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
 import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
@@ -96,10 +97,42 @@ export const isRunningText = (lines: readonly (Element | undefined)[], look: Loo
       formatOfRun(lookOf(one).run) === formatOfRun(look.run),
   );
 
-export function typeface(like: Element, name: string): Element {
+/** The typefaces and the size that the head of a text names. */
+export function askedFace(like: Element, { font, cjkFont, size, named }: Manuscript): Element[] {
   const face = elementLike(like, "rFonts");
-  for (const letters of ["ascii", "hAnsi", "cs"]) face.setAttribute(`w:${letters}`, name);
-  return face;
+  if (font) for (const letters of ["ascii", "hAnsi", "cs"]) face.setAttribute(`w:${letters}`, font);
+  if (named.has("cjkFont")) face.setAttribute("w:eastAsia", cjkFont);
+  const sizes = ["sz", "szCs"].map((name) => {
+    const one = elementLike(like, name);
+    one.setAttribute("w:val", String(Math.round(2 * size)));
+    return one;
+  });
+  return [...(font || named.has("cjkFont") ? [face] : []), ...(named.has("size") ? sizes : [])];
+}
+
+/** Each of these as asked, where that is. A typeface for one script leaves that of the other. */
+export function withAsked(usual: readonly Element[], asked: readonly Element[]): Element[] {
+  const names = (all: readonly Element[]) => all.map(({ localName }) => localName);
+  const merged = asked.map((one) => {
+    const old = one.localName === "rFonts" && usual.find(({ localName }) => localName === "rFonts");
+    if (!old) return one;
+    const face = one.cloneNode(true) as Element;
+    for (const { name, value } of old.attributes)
+      if (/^w:(?:ascii|hAnsi|cs|eastAsia)$/.test(name) && !face.hasAttribute(name))
+        face.setAttribute(name, value);
+    return face;
+  });
+  return [...merged, ...usual.filter(({ localName }) => !names(asked).includes(localName))];
+}
+
+/** `multiple` is of the letters' height. */
+export function spaceLines(paragraph: Element, multiple: number): void {
+  const settings =
+    childOf(paragraph, "pPr") ??
+    (paragraph.insertBefore(elementLike(paragraph, "pPr"), paragraph.firstChild) as Element);
+  const spacing = spacingOf(settings);
+  spacing.setAttribute("w:line", String(Math.round(240 * multiple)));
+  spacing.setAttribute("w:lineRule", "auto");
 }
 
 export const faceOf = (run: Element | undefined): Element[] =>
@@ -325,6 +358,28 @@ export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Ele
   return (paragraph) =>
     valOf(childOf(childOf(paragraph, "pPr"), "jc")) ||
     ofStyle(byId.get(styleOf(paragraph)) ?? usualStyle(styles));
+}
+
+/** Many letterheads have headings that are bold, and as large as the text was. `face` has the size that is asked for. */
+export async function raiseHeadings(
+  headings: readonly Element[],
+  face: readonly Element[],
+  form: OfficePackage,
+): Promise<void> {
+  const [size] = face.filter(({ localName }) => localName === "sz");
+  if (!size) return;
+  const styles = await form.part("word/styles.xml");
+  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  const usual = elementsIn(styles, "rPrDefault").flatMap((one) => elementsIn(one, "sz"))[0];
+  const ofStyle = (style: Element | undefined): number =>
+    Number(valOf(childOf(childOf(style, "rPr"), "sz"))) ||
+    (style ? ofStyle(byId.get(valOf(childOf(style, "basedOn")))) : Number(valOf(usual)));
+  for (const heading of headings)
+    if (ofStyle(byId.get(styleOf(heading))) < Number(valOf(size)))
+      wearFace(
+        heading,
+        face.filter(({ localName }) => localName !== "rFonts"),
+      );
 }
 
 /** A table has no space of its own below it, and lines of text mostly have none above them. */
