@@ -142,7 +142,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
     const cells = rows.map((row) => cellsOf(row, new Map()));
     const texts = cells.map((row) => row.map(({ text }) => text));
     for (const [index, row] of rows.entries()) {
-      const isInList = followsInList(texts[index - 1], texts[index]);
+      const isInList = [followsInList, beginsList].some((isSo) => isSo(texts[index - 1], texts[index]));
       const next = isInList && !followsInList(texts[index], texts[index + 1]) && nextRow(row);
       labelRow(row, heads, cells[index + 1]);
       for (const place of placesOfRow(row, heads, labels)) fillWith(place, placeFor(place.name));
@@ -491,6 +491,13 @@ const followsInList = (above: readonly string[] = [], below: readonly string[] =
   above.length === below.length &&
   above.includes("") &&
   above.every((text, index) => below[index] === (text && nextNumber(text)));
+
+/** Most invoices have one row below the heads of their columns, empty but for its number or a currency. */
+const beginsList = (heads: readonly string[] = [], row: readonly string[] = []): boolean =>
+  heads.length === row.length &&
+  heads.every(Boolean) &&
+  row.includes("") &&
+  row.every((text) => /^(?:\d+\W?|[^\p{L}\d]*)$/u.test(text));
 
 function nextRow(row: Element): Element {
   const next = row.cloneNode(true) as Element;
