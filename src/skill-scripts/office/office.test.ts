@@ -1686,6 +1686,46 @@ test("among merged files a scan without a resolution has the usual paper, and a 
   expect(pages.map((page) => Math.round(page.getHeight()))).toEqual([842, 877, 1684, 595]);
 });
 
+test("a photo has the paper of the other pages, and a number on it stands on white", async () => {
+  const night = sharp({ create: { width: 1200, height: 1600, channels: 3, background: "#101820" } });
+  const { run, at } = desk({
+    "a.md": "---\npaper: Letter\nfooter: none\n---\nOrder",
+    "night.jpg": await night.jpeg().toBuffer(),
+    "s.json": [{ text: "{page}", x: -40, y: -25 }],
+  });
+  await run(makePdf, "a.md a.pdf");
+  await run(editPdf, "merge night.jpg a.pdf b.pdf");
+  await run(editPdf, "stamp b.pdf s.json c.pdf");
+  const { document, paint } = await openPdf(readFileSync(at("c.pdf")));
+  const { context, width, height } = await paint(await document.getPage(1), 1);
+  const [beside, photo] = [width - 48, width - 60].map(
+    (x) => context.getImageData(x, height - 32, 1, 1).data[0],
+  );
+  await document.destroy();
+  expect([width, height, beside]).toEqual([612, 792, 255]);
+  expect(photo).toBeLessThan(50);
+});
+
+test.each([
+  ["America/Chicago", 792, 1],
+  ["Europe/Berlin", 842, 9],
+])("where the clock is that of %s, new files have the paper of that place", async (zone, height, paper) => {
+  vi.stubEnv("TZ", zone);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { run, part, at, sheet } = desk({
+    "a.md": "Order",
+    "a.json": { sheets: [{ name: "S", columns: [{ header: "Day" }], rows: [["Monday"]] }] },
+  });
+  await run(makePdf, "a.md a.pdf");
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makeWorkbook, "a.json a.xlsx");
+  const [page] = (await PDFDocument.load(readFileSync(at("a.pdf")))).getPages();
+  expect(Math.round(page?.getHeight() ?? 0)).toBe(height);
+  const [, twips] = /<w:pgSz [^>]*w:h="(\d+)"/.exec(await part("a.docx", "word/document.xml")) ?? [];
+  expect(Math.round(Number(twips) / 20)).toBe(height);
+  expect((await sheet("a.xlsx"))?.pageSetup.paperSize).toBe(paper);
+});
+
 test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {
   const { run, pages } = desk({
     "a.md": "Plan",
@@ -1772,6 +1812,8 @@ test("what is blackened in a PDF leaves no trace, nor tells how wide its letters
   expect(readdirSync(at(".tovix-work/render"))).toEqual([]);
   await run(editPdf, "merge letter-Elim.pdf letter-Elim-black.pdf mixed.pdf");
   expect(await run(editPdf, "blacken mixed.pdf Elim m.pdf")).toMatchObject({ pagesWithoutText: [2] });
+  const mixed = await run(editPdf, "blacken mixed.pdf Elim m.pdf --checked 2");
+  expect(mixed.tellUser).toMatch(/“m.pdf” has scanned pages \(2\)/);
   expect(await run(editPdf, "blacken letter-Emil.pdf Bob o.pdf")).toMatchObject({ missing: ["Bob"] });
   for (const [box, error] of [
     ["2,0,0,9,9", "NO_SUCH_PAGE"],
@@ -3303,6 +3345,7 @@ describe("a template", () => {
       [row("Team", "enter here")],
       [row("No.", "Date", "Sum"), row("1", "", ""), row("2", "", ""), row("All", "", "")],
       [row("Date"), row(""), row("")],
+      [row("Service", "Fee"), row("", ""), row("Total", "9")],
     ].map((rows) => new Table({ rows }));
     const { run, part } = desk({
       "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: tables }] })),
@@ -3310,13 +3353,16 @@ describe("a template", () => {
         ...{ "enter here": "Sales", "1 Date": "1 May", "1 Sum": "1", "2 Date": "2 May", "2 Sum": "2" },
         ...{ "3 Date": "3 May", "4 Sum": "4", "All Date": "", "All Sum": "7" },
         ...{ Date: "a", "Date 2": "b", "Date 3": "c" },
+        ...{ Service: "Call", Fee: "4", "Service 2": "Letter", "Fee 2": "5" },
       },
       "wrong.json": { "9 Date": "9 May" },
     });
     expect(await run(fillTemplate, "t.docx wrong.json o.docx")).toMatchObject({ missing: ["9 Date"] });
     await run(fillTemplate, "t.docx d.json o.docx");
     const made = await part("o.docx", "word/document.xml");
-    expect(wordsOf(made)).toBe("Team|Sales|No.|Date|Sum|1|1 May|1|2|2 May|2|3|3 May|4|4|All||7|Date|a|b|c|");
+    expect(wordsOf(made)).toBe(
+      "Team|Sales|No.|Date|Sum|1|1 May|1|2|2 May|2|3|3 May|4|4|All||7|Date|a|b|c|Service|Fee|Call|4|Letter|5|Total|9|",
+    );
     expect(made).not.toContain("A6A6A6");
   });
 

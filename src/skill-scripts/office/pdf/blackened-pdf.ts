@@ -41,7 +41,7 @@ import {
 import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
-import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
+import { DOUBTFUL, isScanned, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 import { inkInSight, unreadText } from "./unread-ink.ts";
@@ -73,6 +73,14 @@ const TELL_USER = {
   Latin:
     "“{name}” was made from a scan, and a name may still be readable: look through every page before it goes out, signatures first.",
 };
+/** Where the others were typed, and so are known to be free of it. */
+const TELL_PAGES = {
+  Han: "“{name}”有扫描页（第 {pages} 页），可能有漏涂的地方：发出前请逐一看过这些页，先看签名处。",
+  Arabic:
+    "في النسخة «{name}» صفحات ممسوحة ضوئيًا ({pages})، وقد يبقى فيها اسم ظاهر: راجعها كلها قبل إرسالها، وابدأ بالتواقيع.",
+  Latin:
+    "“{name}” has scanned pages ({pages}), and a name may still be readable there: look through these before it goes out, signatures first.",
+};
 /** Stands in the name of an unfinished copy. */
 const DRAFT = { Han: "未完成", Arabic: "غير مكتمل", Latin: "unfinished" };
 const NO_SCAN =
@@ -96,13 +104,10 @@ const ABOVE = 1;
 const BELOW = 0.3;
 const BESIDE = 0.1;
 const APART = 0.15;
-const MOST_STAMPED_LETTERS = 300;
 /** The shell tool ends after two minutes. */
 const [MOST_READING_MS, LAST_READING_MS] = [80_000, 85_000];
 /** From the beginning of the run. */
 const SEARCHING_MS = 60_000;
-/** An A4 page at 100 dots an inch has nearly a million. */
-const LEAST_SCAN_PIXELS = 800_000;
 
 /**
  * A copy that holds pictures of the pages alone, so that nothing is left below the black, behind the pages or in the
@@ -139,13 +144,7 @@ export async function blacken(call: OfficeCall) {
       followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
       const letters = glyphs.filter(({ text }) => text.trim()).length;
       if (!letters) pagesWithoutText.push(number);
-      // A scan may bear a stamp as text.
-      const picture = drawn.fnArray.findIndex(
-        (operation, index) =>
-          operation === library.OPS.paintImageXObject &&
-          drawn.argsArray[index][1] * drawn.argsArray[index][2] >= LEAST_SCAN_PIXELS,
-      );
-      if (!letters || (letters < MOST_STAMPED_LETTERS && picture >= 0)) scannedPages.push(number);
+      if (isScanned(glyphs, drawn, library)) scannedPages.push(number);
       for (const phrase of phrases)
         for (const place of placesOf(phrase, glyphs)) {
           blackened[phrase] = (blackened[phrase] ?? 0) + 1;
@@ -246,7 +245,7 @@ export async function blacken(call: OfficeCall) {
       pictures[number - 1] = { jpeg: await canvas.encode("jpeg", JPEG_QUALITY), width, height };
     };
     const toLookAt = async (marked?: ReadonlyMap<number, readonly Box[]>) => {
-      const look: string[] = [];
+      const look = new Map<number, string>();
       for (const number of scannedPages) {
         const { canvas, context, inkThere, cover } = await draw(number, PIXELS_PER_POINT_TO_LOOK);
         const isBlank = !inkThere().data.some(Boolean);
@@ -255,10 +254,14 @@ export async function blacken(call: OfficeCall) {
         cover(marked ? SHADE : "black", marked?.get(number));
         const image = path.join(folderOfPictures(content, call.cwd), `page-${number}.jpg`);
         await writeWhole(image, await canvas.encode("jpeg", JPEG_QUALITY));
-        look.push(image);
+        look.set(number, image);
       }
-      if (!look.length) return {};
-      return marked ? { look } : { fromScan: FROM_SCAN, tellUser: inLanguageOf(readable, TELL_USER), look };
+      if (!look.size) return {};
+      const images = { look: [...look.values()] };
+      if (marked) return images;
+      const words = inLanguageOf(readable, look.size < document.numPages ? TELL_PAGES : TELL_USER);
+      const tellUser = words.replace("{pages}", [...look.keys()].join(", "));
+      return { fromScan: FROM_SCAN, tellUser, ...images };
     };
     for (let number = 1; number <= document.numPages; number += 1) await paintPage(number);
     const alike = placesOfSamePrint(all, prints, scans, phrases, startedAt + SEARCHING_MS);

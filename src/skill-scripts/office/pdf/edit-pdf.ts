@@ -2,20 +2,11 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { access, constants, rm } from "node:fs/promises";
 import path from "node:path";
-import {
-  degrees,
-  PageSizes,
-  PDFDict,
-  PDFDocument,
-  PDFName,
-  PDFNumber,
-  type PDFPage,
-  PDFStream,
-} from "pdf-lib";
+import { PDFDict, PDFDocument, PDFName, PDFNumber, type PDFPage, PDFStream } from "pdf-lib";
 import * as z from "zod";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { workFolderFor } from "../../base/index.ts";
-import { hasReversedLetter } from "../look.ts";
+import { hasReversedLetter, isDark } from "../look.ts";
 import { isAsMade, noteSources } from "../made-files.ts";
 import {
   extensionOf,
@@ -27,6 +18,7 @@ import {
   showBelowAnswer,
   writeOutput,
 } from "../office-call.ts";
+import { PAPER_POINTS, usualPaper } from "../paper.ts";
 import {
   fitInto,
   loadPicture,
@@ -38,8 +30,10 @@ import {
 import { shortList } from "../short-list.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
+import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
 import type { Drawing } from "./drawing.ts";
-import { embedOverlays, loadPdf, type Overlay } from "./existing-pdf.ts";
+import { drawOver, loadPdf } from "./existing-pdf.ts";
+import { makeSearchable } from "./searchable-pdf.ts";
 import { shrink } from "./smaller-pdf.ts";
 
 const place = {
@@ -69,9 +63,11 @@ const pictureStampSchema = z.strictObject({
 type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
-/** A page that is hardly larger than A4 stays as it is. */
+/** A page that is hardly larger than its paper stays as it is. */
 const LEAST_SCALE = 0.95;
 const MOST_TOLD = 20;
+/** In points, beside a text that would not be read on what is below it. */
+const WHITE_BESIDE = 3;
 
 const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp", ".svg"];
 
@@ -82,6 +78,7 @@ const FORMS = [
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
   'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"] [--checked PAGE]',
   "shrink FILE.pdf OUTPUT.pdf",
+  "searchable SCAN.pdf OUTPUT.pdf",
 ];
 
 interface Edited {
@@ -100,6 +97,7 @@ const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
   ["stamp", stamp],
   ["blacken", blacken],
   ["shrink", shrink],
+  ["searchable", makeSearchable],
 ]);
 
 export const editPdf = officeCommand(FORMS, async (call) => {
@@ -150,19 +148,28 @@ async function merge(call: OfficeCall) {
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   const madeSmaller: string[] = [];
+  const sources: (Picture | Awaited<ReturnType<typeof loadPdf>>)[] = [];
   while (call.wordsLeft > 1) {
     const file = call.input(".pdf", ...PHOTOS);
-    if (extensionOf(file) !== ".pdf") {
-      const picture = await loadPicture(file, file, call.cwd);
-      const told = toldSmaller(path.basename(file), picture);
-      if (told) madeSmaller.push(told);
-      await addPhoto(merged, picture);
+    if (extensionOf(file) === ".pdf") {
+      sources.push(await loadPdf(file, call.env));
       continue;
     }
-    const { pdf: source, content } = await loadPdf(file, call.env);
-    const pages = source.getPageIndices();
-    bookmarks.push(...(await bookmarksOf(source, content, pages, merged.getPageCount())));
-    for (const page of await merged.copyPages(source, pages)) fitScan(merged.addPage(page));
+    const picture = await loadPicture(file, file, call.cwd);
+    const told = toldSmaller(path.basename(file), picture);
+    if (told) madeSmaller.push(told);
+    sources.push(picture);
+  }
+  const paper = paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
+  for (const source of sources) {
+    if (!("pdf" in source)) {
+      await addPhoto(merged, source, paper);
+      continue;
+    }
+    const { pdf, content } = source;
+    const pages = pdf.getPageIndices();
+    bookmarks.push(...(await bookmarksOf(pdf, content, pages, merged.getPageCount())));
+    for (const page of await merged.copyPages(pdf, pages)) fitScan(merged.addPage(page), paper);
   }
   const [first = ""] = call.inputs;
   // The last of two PDFs is meant to be merged, and the output was forgotten.
@@ -174,21 +181,32 @@ async function merge(call: OfficeCall) {
   };
 }
 
+type Paper = readonly [short: number, long: number];
+
+/** What is added to these pages has the same, or else the usual one. */
+function paperOf(pages: readonly PDFPage[]): Paper {
+  const isOn = (page: PDFPage, [short, long]: Paper) => {
+    const { width, height } = page.getSize();
+    return Math.abs(Math.min(width, height) - short) < 2 && Math.abs(Math.max(width, height) - long) < 2;
+  };
+  const known = (["A4", "Letter"] as const).filter((name) =>
+    pages.some((page) => isOn(page, PAPER_POINTS[name])),
+  );
+  return PAPER_POINTS[known.length === 1 && known[0] ? known[0] : usualPaper()];
+}
+
 /**
  * A scan that was saved without its resolution has a page of as many points as it has pixels. Among the others it would be
  * twice as large, and what is stamped on all of them half as large there.
  */
-function fitScan(page: PDFPage): void {
+function fitScan(page: PDFPage, [short, long]: Paper): void {
   const { width, height } = page.getSize();
-  const [short, long] = PageSizes.A4;
   const scale = Math.min(long / Math.max(width, height), short / Math.min(width, height));
   if (scale < LEAST_SCALE && isOfPixels(page, [width, height])) page.scale(scale, scale);
 }
 
 function isOfPixels(page: PDFPage, size: readonly number[]): boolean {
-  const things = page.node.Resources()?.lookupMaybe(PDFName.of("XObject"), PDFDict);
-  return (things?.keys() ?? []).some((name) => {
-    const thing = things?.lookup(name);
+  return picturesOn(page).some((thing) => {
     const pixels = ["Width", "Height"].map((side) =>
       thing instanceof PDFStream
         ? thing.dict.lookupMaybe(PDFName.of(side), PDFNumber)?.asNumber()
@@ -198,9 +216,14 @@ function isOfPixels(page: PDFPage, size: readonly number[]): boolean {
   });
 }
 
+/** With drawings that may hold some. */
+function picturesOn(page: PDFPage) {
+  const things = page.node.Resources()?.lookupMaybe(PDFName.of("XObject"), PDFDict);
+  return (things?.keys() ?? []).map((name) => things?.lookup(name));
+}
+
 /** On a page of its own that it fills, as a poster does: a photographed letter is to be read, and a scan keeps its size. */
-async function addPhoto(pdf: PDFDocument, picture: Picture): Promise<void> {
-  const [short, long] = PageSizes.A4;
+async function addPhoto(pdf: PDFDocument, picture: Picture, [short, long]: Paper): Promise<void> {
   const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
   const size = fitInto(picture, width, height);
   const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
@@ -219,7 +242,7 @@ async function takePages(call: OfficeCall) {
 }
 
 async function stamp(call: OfficeCall) {
-  const { pdf } = await loadPdf(call.input(".pdf"), call.env);
+  const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
   const source = call.input();
   const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
   const stamps = await Promise.all(
@@ -231,48 +254,38 @@ async function stamp(call: OfficeCall) {
   );
   const count = pdf.getPageCount();
   const offPage = new Set<number>();
-  const overlays: (Overlay & { page: PDFPage; placing: ReturnType<typeof shownFrameOf>["placing"] })[] = [];
+  const overlays: Parameters<typeof drawOver>[1][number][] = [];
+  const isOn = (number: number) => (one: TextStamp | PictureStamp) =>
+    !one.pages || pageNumbers(one.pages, count).includes(number);
+  const toSee = pdf
+    .getPages()
+    .flatMap((page, index) =>
+      picturesOn(page).length && stamps.filter(isInk).some(isOn(index + 1)) ? index + 1 : [],
+    );
+  const isDarkAt = await darkPlacesOn(content, toSee);
   for (const [index, page] of pdf.getPages().entries()) {
     const own: (TextStamp | PictureStamp)[] = [];
-    for (const one of stamps) {
-      if (one.pages && !pageNumbers(one.pages, count).includes(index + 1)) continue;
+    for (const one of stamps.filter(isOn(index + 1))) {
       const withNumber = (text: string) =>
         text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`);
       own.push("text" in one ? await withJoinedLetters({ ...one, text: withNumber(one.text) }) : one);
     }
-    const { size, placing } = shownFrameOf(page);
     const draw = (drawing: Drawing) => {
       for (const one of own)
-        if (!("text" in one ? drawText(drawing, one) : drawPicture(drawing, one))) offPage.add(index + 1);
+        if (!("text" in one ? drawText(drawing, one, isDarkAt(index + 1)) : drawPicture(drawing, one)))
+          offPage.add(index + 1);
     };
     const text = own.map((one) => ("text" in one ? one.text : "")).join("");
-    if (own.length) overlays.push({ ...size, text, draw, page, placing });
+    if (own.length) overlays.push({ text, draw, page });
   }
-  const embedded = await embedOverlays(pdf, overlays, call.env);
+  await drawOver(pdf, overlays, call.env);
   if (offPage.size)
     throw refusal(
       "OFF_PAGE",
       "Nothing was written: on these pages a stamp does not fit. Pages may differ in size, so count from the bottom right with an x and y below 0.",
       { pages: [...offPage] },
     );
-  embedded.forEach((overlay, index) => {
-    overlays[index]?.page.drawPage(overlay, overlays[index].placing);
-  });
   return { pdf };
-}
-
-/** A scan is often stored on its side and turned for showing. The overlay is turned with it. */
-function shownFrameOf(page: PDFPage) {
-  const { x, y, width, height } = page.getCropBox();
-  const angle = ((page.getRotation().angle % 360) + 360) % 360;
-  return {
-    size: angle % 180 ? { width: height, height: width } : { width, height },
-    placing: {
-      x: x + (angle === 90 || angle === 180 ? width : 0),
-      y: y + (angle >= 180 ? height : 0),
-      rotate: degrees(angle),
-    },
-  };
 }
 
 /** As a picture, since the library that draws neither turns nor joins Arabic letters. */
@@ -283,12 +296,19 @@ async function withJoinedLetters(stamp: TextStamp): Promise<TextStamp | PictureS
   return { ...placed, picture, width: picture.width };
 }
 
-/** Answers whether it is on the page. */
-function drawText(drawing: Drawing, stamp: TextStamp): boolean {
+/** Dark letters through which nothing shows. */
+const isInk = (stamp: TextStamp | PictureStamp): boolean =>
+  "text" in stamp && stamp.opacity === 1 && isDark(stamp.color);
+
+/** Answers whether it is on the page. On a photo its letters would be lost, so they stand on white there. */
+function drawText(drawing: Drawing, stamp: TextStamp, isDarkAt: DarkPlaces): boolean {
   const { text, size, color, opacity } = stamp;
-  drawing.save().fontSize(size).fillColor(`#${color}`, opacity);
+  drawing.save().fontSize(size);
   const box = { width: drawing.widthOfString(text), height: drawing.currentLineHeight() };
   const { left, top, isOnPage } = turnAround(drawing, stamp, box);
+  if (isInk(stamp) && isDarkAt({ x: left, y: top, ...box }))
+    drawing.rect(left - WHITE_BESIDE, top, box.width + 2 * WHITE_BESIDE, box.height).fill("white");
+  drawing.fillColor(`#${color}`, opacity);
   drawing.text(text, left, top, { lineBreak: false }).restore();
   return isOnPage;
 }

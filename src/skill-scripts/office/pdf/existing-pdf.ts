@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { PDFDocument, type PDFEmbeddedPage } from "pdf-lib";
+import { degrees, PDFDocument, type PDFEmbeddedPage, type PDFPage } from "pdf-lib";
 import { PASSWORD_TEXT_VARIABLE } from "../../../shared/locked-files/index.ts";
 import { type Environment, errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
@@ -55,4 +55,33 @@ export async function embedOverlays(
   // Until then their references lead nowhere.
   await pdf.flush();
   return embedded;
+}
+
+/** Draws over pages as they are shown. */
+export async function drawOver(
+  pdf: PDFDocument,
+  overlays: readonly (Pick<Overlay, "text" | "draw"> & { readonly page: PDFPage })[],
+  env: Environment,
+): Promise<void> {
+  const frames = overlays.map(({ page }) => shownFrameOf(page));
+  const sized = overlays.map(({ text, draw }, index) => ({
+    ...(frames[index]?.size ?? { width: 0, height: 0 }),
+    ...{ text, draw },
+  }));
+  for (const [index, overlay] of (await embedOverlays(pdf, sized, env)).entries())
+    overlays[index]?.page.drawPage(overlay, frames[index]?.placing);
+}
+
+/** A scan is often stored on its side and turned for showing. The overlay is turned with it. */
+function shownFrameOf(page: PDFPage) {
+  const { x, y, width, height } = page.getCropBox();
+  const angle = ((page.getRotation().angle % 360) + 360) % 360;
+  return {
+    size: angle % 180 ? { width: height, height: width } : { width, height },
+    placing: {
+      x: x + (angle === 90 || angle === 180 ? width : 0),
+      y: y + (angle >= 180 ? height : 0),
+      rotate: degrees(angle),
+    },
+  };
 }

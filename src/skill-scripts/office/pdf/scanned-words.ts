@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { DrawnGlyph, Operators } from "../../../shared/pdf-glyphs/index.ts";
 import { runProgram } from "../../base/child-program.ts";
 import { type Environment, setting } from "../../base/index.ts";
 import { keptReadings, pictureKey, removeOldReadings } from "./kept-readings.ts";
@@ -13,6 +14,22 @@ const PICTURES = "tovix-scan-";
 /** In points, around a black in a picture that is packed. */
 const BLUR = 0.6;
 const LONGEST_RUN_MS = 10 * 60_000;
+
+const MOST_STAMPED_LETTERS = 300;
+/** An A4 page at 100 dots an inch has nearly a million. */
+const LEAST_SCAN_PIXELS = 800_000;
+
+/** A scan may bear a stamp as text. The words that a scanner program lays over its picture, unseen, may be misread. */
+export function isScanned(
+  glyphs: readonly DrawnGlyph[],
+  { fnArray, argsArray }: Operators,
+  { OPS }: Pick<Awaited<ReturnType<typeof openPdf>>["library"], "OPS">,
+): boolean {
+  const letters = glyphs.filter(({ text, isInvisible }) => text.trim() && !isInvisible).length;
+  const isLargePicture = (operation: number, index: number) =>
+    operation === OPS.paintImageXObject && argsArray[index][1] * argsArray[index][2] >= LEAST_SCAN_PIXELS;
+  return !letters || (letters < MOST_STAMPED_LETTERS && fnArray.some(isLargePicture));
+}
 
 /** In points from the top left of the page as it is shown. */
 export interface ScannedWord {
