@@ -35,12 +35,6 @@ it.each([
     "new_top_level_without_grounding",
   ],
   ["grep", { path: "." }, "no_write_target"],
-  ["bash", { command: "mkdir -p src/a/b" }, "new_nested_parent_without_grounding"],
-  ["bash", { command: "mkdir src/demo && cd src && echo x > demo/a" }, "existing_workspace_target"],
-  ["bash", { command: "mkdir tmp; echo x > new/a" }, "new_top_level_without_grounding"],
-  ["bash", { command: "echo x > a; mkdir new" }, "new_top_level_without_grounding"],
-  ["bash", { command: "cd src && touch a.ts" }, "existing_workspace_target"],
-  ["bash", { command: "grep 'a > b' x 2>/dev/null 2>&1" }, "no_write_target"],
 ])("%s %j: %s", (toolName, input, reason) => {
   const request = { projectPath, toolName, input };
   expect(assessWorkspaceWrite({ ...request, groundingPolicy: { required: true } }).reason).toBe(reason);

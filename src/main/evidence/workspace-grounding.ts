@@ -1,12 +1,11 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { readToolInput } from "../../shared/turn/index.ts";
-import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, firstText, type LooseRecord, recordsOf } from "../../shared/values/index.ts";
 import { isInsideFolder, WORK_FOLDER } from "../base/index.ts";
-import { parseShellCommand, resolveToolSemantics } from "../tools/index.ts";
+import { resolveToolSemantics } from "../tools/index.ts";
 
 const SAFE_GENERATED_TOP_LEVEL = [WORK_FOLDER, "generated-assets", "tmp", "temp"];
-const STREAM = /^(?:\/dev\/(?:null|stdout|stderr|tty|fd\/\d+)|nul|\$null)$/i;
 
 export interface WorkspaceWriteVerdict {
   readonly verdict: "allow" | "ask";
@@ -19,16 +18,20 @@ export function assessWorkspaceWrite(request: {
   readonly projectPath: string;
   readonly toolName: string;
   readonly input: Readonly<LooseRecord>;
+  /** Those that a command makes. */
+  readonly newFolders?: readonly string[];
   readonly groundingPolicy: unknown;
   /** The user's own words. */
   readonly userRequest?: string | undefined;
 }): WorkspaceWriteVerdict {
-  const { projectPath, toolName, input, userRequest = "" } = request;
+  const { projectPath, toolName, input, newFolders = [], userRequest = "" } = request;
   const { required, allowNewTopLevel } = fieldsOf(request.groundingPolicy);
   if (!required) return { verdict: "allow", reason: "grounding_not_required" };
   if (allowNewTopLevel) return { verdict: "allow", reason: "greenfield_allowed" };
-  const targets =
-    toolName.toLowerCase() === "bash" ? targetsOfCommand(input) : targetsOfTool(toolName, input);
+  const targets = [
+    ...newFolders.map((file) => ({ file, isFolder: true })),
+    ...targetsOfTool(toolName, input),
+  ];
   const verdicts = targets.map((target) => assessTarget(projectPath, target, userRequest));
   return (
     verdicts.find(({ verdict }) => verdict === "ask") ??
@@ -103,27 +106,4 @@ function targetsOfTool(toolName: string, input: Readonly<LooseRecord>): Target[]
     )
     .filter(Boolean)
     .map((file) => ({ file }));
-}
-
-/** What `mkdir`, `touch` and redirections make, seen from the folder that the command has reached by then. */
-function targetsOfCommand(input: Readonly<LooseRecord>): Target[] {
-  let folder = textOf(input.workdir);
-  const from = (file: string) => (path.isAbsolute(file) ? file : path.join(folder, file));
-  const targets: Target[] = [];
-  const made: string[] = [];
-  for (const { words, outputs } of parseShellCommand(readToolInput(input, "command")).pipelines.flat()) {
-    const [program, ...rest] = words;
-    const operands = rest.filter((word) => !word.startsWith("-"));
-    const isFolder = program === "mkdir";
-    const files = [...(program === "touch" ? operands : []), ...outputs].filter((file) => !STREAM.test(file));
-    // A folder that it has made by then is judged already.
-    const others = files.map(from).filter((file) => !made.includes(path.dirname(file)));
-    targets.push(...others.map((file) => ({ file })));
-    if (isFolder) {
-      made.push(...operands.map((file) => path.normalize(from(file))));
-      targets.push(...operands.map((file) => ({ file: from(file), isFolder })));
-    }
-    if (program === "cd") folder = from(operands[0] ?? "~");
-  }
-  return targets;
 }

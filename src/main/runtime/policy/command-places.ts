@@ -166,6 +166,14 @@ function placesLike(place: string): (file: string) => boolean {
 export const filesMovedBy = (input: Input, cwd: string): string[] =>
   patternsOf((readCall(input, cwd, homedir())?.calls ?? []).flatMap(movedBy));
 
+/** The folders that a command makes in the workspace, without those whose names only the running command knows. */
+export const foldersMadeIn = (cwd: string, { calls, meant }: CommandReading): string[] =>
+  calls
+    .filter(({ program }) => program === "mkdir")
+    .flatMap(({ words, pathsOf }) => readArguments(words, ["-m", "--mode"]).operands.map(pathsOf))
+    .flatMap((places) => (places.some((place) => place.includes(UNKNOWN)) ? [] : places))
+    .filter((place) => meant.includes(place) && isInsideFolder(cwd, place));
+
 /** What its words let a command remove or move away, wherever that lies. The paths may hold `*` and `?`. */
 export const placesTakenAway = (input: Input, cwd: string): string[] =>
   patternsOf((readCall(input, cwd, homedir())?.calls ?? []).flatMap(takenAwayBy));

@@ -13,6 +13,7 @@ import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { assessWorkspaceWrite } from "../../evidence/index.ts";
 import { copyForConversation } from "../../files/index.ts";
 import {
   countRemovedOutside,
@@ -690,12 +691,11 @@ describe("where commands can be confined", () => {
 
   it("tries without the network what may find all it needs on this disk", () => {
     const root = folderForTest();
-    for (const folder of ["app/.git", "app/web", "kit", "up.git"])
-      mkdirSync(path.join(root, folder), { recursive: true });
-    writeFileSync(path.join(root, "app/list.txt"), "");
-    const remotes = { origin: path.join(root, "up.git"), kit: "../kit", hub: "git@hub.test:me/app.git" };
-    const sections = Object.entries(remotes).map(([name, url]) => `[remote "${name}"]\n\turl = ${url}\n`);
-    writeFileSync(path.join(root, "app/.git/config"), `[core]\n\tbare = false\n${sections.join("")}`);
+    const line = `mkdir -p app/web kit up.git; cd app; git init -qb main; touch list.txt
+      git remote add origin ${root}/up.git; git remote add kit ../kit; git remote add hub git@hub.test:me/app.git
+      git -c user.name=A -c user.email=a@b.test commit -q --allow-empty -m 1; git worktree add -q .tovix-work/fees; git branch -q hub
+      git config branch.hub.remote hub`;
+    execFileSync("sh", ["-c", line], { cwd: root, stdio: "pipe" });
     const isAsked = (command: string) =>
       judgeRequest("ask", "bash", { command }, { ...context, cwd: path.join(root, "app") }).reason ===
       "needs_network";
@@ -704,6 +704,10 @@ describe("where commands can be confined", () => {
         "npm install ../kit && npm test",
         "npm ci --offline",
         "git fetch origin && git status",
+        "git add -A && git commit -m Fees && git fetch && git log ..origin/main",
+        "cd web && git fetch -q",
+        "cd .tovix-work/fees && git add -A && git fetch; git rebase origin/main",
+        "git -C .tovix-work/fees fetch",
         "git pull --rebase kit main",
         "git clone ../up.git copy",
         "python3 -m pip wheel --no-deps --no-index .",
@@ -714,8 +718,11 @@ describe("where commands can be confined", () => {
         "npm install --prefix web",
         "pip install -r list.txt",
         "python3 -m pip install .",
-        "git fetch",
+        "git fetch --all",
         "git fetch hub",
+        "git -C .tovix-work/fees pull hub main",
+        "cd $PLACE && git fetch",
+        "git send-email -1 --to=ann@hub.test",
         "git clone https://hub.test/app.git",
       ],
     };
@@ -994,6 +1001,35 @@ it("asks where a write doesn't fit the task's workspace, except in the autonomou
   };
   const verdicts = MODES.map((mode) => decidePermission(mode, "Edit", { path: "new/a.md" }, context));
   expect(verdicts).toEqual(["deny", "ask", "allow"]);
+});
+
+it("asks about the new folders that a command really makes in the workspace", () => {
+  const cwd = folderForTest();
+  mkdirSync(path.join(cwd, "src"));
+  const taskContract = { workspaceGroundingPolicy: { required: true } };
+  const isAsked = (command: string) =>
+    decidePermission(
+      "ask",
+      "bash",
+      { command },
+      { ...{ cwd, taskContract, assessWorkspaceWrite }, canConfine: true },
+    ) === "ask";
+  const making = [
+    "mkdir -p src/a/b",
+    "echo x > a; mkdir -m 700 new",
+    "T=lib/x; mkdir -p $T/y",
+    `cd ${cwd} && for k in src tools; do mkdir -p $k/a; done`,
+  ];
+  const others = [
+    "T=.tovix-work/x; rm -f a; mkdir -p $T/y && cp -r src $T/y",
+    "T=$(mktemp -d) && mkdir $T/y",
+    'mkdir -p "pages-$OF/may"',
+    "mkdir src/demo && cd src && echo x > demo/a",
+    "cd src; mkdir demo; touch demo/a.ts",
+    "grep 'a > b' x 2>/dev/null > found.txt",
+  ];
+  expect(making.filter(isAsked)).toEqual(making);
+  expect(others.filter(isAsked)).toEqual([]);
 });
 
 it.each([

@@ -12,6 +12,7 @@ import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import {
+  foldersMadeIn,
   isScratchOf,
   placesClosedTo,
   placesFreeToReach,
@@ -24,6 +25,7 @@ import {
   LISTS_PRIVATE,
   READS_PRIVATE,
   SENDING_TOOLS,
+  SHELL_TOOLS,
   SHOWS_SECRETS,
   TELLS_TASKS,
 } from "./confirmed-actions.ts";
@@ -291,11 +293,14 @@ function goesElsewhere(input: Input, { openHosts = [], learnedHosts }: Permissio
 
 /** Whether a write fits the workspace as it is, and if not, why. */
 export function assessGrounding(toolName: string, input: Input, context: PermissionContext) {
-  const { cwd, taskContract, userRequest, assessWorkspaceWrite } = context;
+  const { cwd, home = homedir(), taskContract, userRequest, assessWorkspaceWrite } = context;
+  const projectPath = cwd || String(taskContract?.projectPath ?? "");
+  const command = SHELL_TOOLS.includes(toolName.toLowerCase()) ? readCall(input, projectPath, home) : null;
   return assessWorkspaceWrite?.({
-    projectPath: cwd || String(taskContract?.projectPath ?? ""),
+    projectPath,
     toolName,
     input,
+    newFolders: command ? foldersMadeIn(projectPath, command) : [],
     groundingPolicy: taskContract?.workspaceGroundingPolicy ?? null,
     userRequest,
   });

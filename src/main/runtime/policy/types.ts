@@ -50,6 +50,7 @@ export type AssessWorkspaceWrite = (request: {
   readonly projectPath: string;
   readonly toolName: string;
   readonly input: Readonly<Record<string, unknown>>;
+  readonly newFolders?: readonly string[];
   readonly groundingPolicy: unknown;
   readonly userRequest?: string | undefined;
 }) => { readonly verdict: PermissionVerdict; readonly reason?: string };

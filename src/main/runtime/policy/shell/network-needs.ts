@@ -1,6 +1,7 @@
+import { spawnSync } from "node:child_process";
 import { existsSync, statSync } from "node:fs";
-import { readTextIfAny } from "../../../files/index.ts";
-import { readArguments, readGitCall } from "./options.ts";
+import { UNKNOWN } from "./expansion.ts";
+import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { INTERPRETERS, SHELLS } from "./starters.ts";
 
@@ -47,6 +48,7 @@ const BY_ACTION: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["composer", names("install require update")],
 ]);
 
+const GIT_TIMEOUT_MS = 3000;
 const GIT_ACTIONS = names("fetch pull clone push ls-remote send-email");
 /** Options of `curl` and `wget` that take a value. */
 const TRANSFER_VALUES = ["-o", "-H", "-d", "-X", "-u", "-A", "-F", "-T", "-w", "-m", "-O"];
@@ -131,12 +133,15 @@ const isFolder = (place: string) => existsSync(place) && statSync(place).isDirec
 function mayFindAllHere({ program, words, pathsOf }: ProgramCall): boolean {
   const isHere = (place: string) => pathsOf(place.replace(/^file:\/\//, "")).some(isFolder);
   if (program === "git") {
-    const { action, words: given } = readGitCall(words);
-    const [named] = readArguments(given).operands;
-    const remotes = action === "clone" ? [] : pathsOf(".git/config").flatMap(remotesIn);
-    const meant = remotes.flatMap(({ name, address }) => (!named || name === named ? address : []));
-    const places = meant.length > 0 || !named ? meant : [named];
-    return places.length > 0 && places.every(isHere);
+    const { action, folders, words: given } = readGitCall(words);
+    const call = readArguments(given);
+    const [named = ""] = call.operands;
+    if (action === "send-email") return false;
+    if (action === "clone") return isHere(named);
+    const addresses = [folders[0] ?? "."]
+      .flatMap(pathsOf)
+      .flatMap((folder) => addressesOf(folder, named, hasOption(call, "--all", "--multiple")));
+    return addresses.length > 0 && addresses.every(isHere);
   }
   if (words.includes("--offline") || words.includes("--no-index")) return true;
   // Behind an option a folder may be where the packages go.
@@ -146,12 +151,15 @@ function mayFindAllHere({ program, words, pathsOf }: ProgramCall): boolean {
   return places.length > 0 && places.every((place) => place !== "." && isHere(place));
 }
 
-function remotesIn(settings: string): { readonly name: string; readonly address: string }[] {
-  const sections = readTextIfAny(settings).matchAll(/^\s*\[remote "(.+)"\]([^[]*)/gm);
-  return Array.from(sections, ([, name = "", members = ""]) => {
-    const [, address = ""] = /^\s*url\s*=\s*"?(.+?)"?\s*$/m.exec(members) ?? [];
-    return { name, address };
-  });
+/** Where Git looks for a remote, or for that of the branch, from whichever folder and working tree. */
+function addressesOf(folder: string, named: string, isForAll: boolean): string[] {
+  if ([folder, named].some((word) => word.includes(UNKNOWN))) return [""];
+  const ask = (...command: string[]) => {
+    const options = { encoding: "utf8", timeout: GIT_TIMEOUT_MS, windowsHide: true } as const;
+    return (spawnSync("git", ["-C", folder, ...command], options).stdout ?? "").trim().split("\n");
+  };
+  const names = isForAll ? ask("remote") : [named];
+  return names.flatMap((name) => ask("ls-remote", "--get-url", ...(name ? ["--", name] : [])));
 }
 
 function goesOnline(call: ProgramCall): boolean {
