@@ -288,6 +288,19 @@ it("asks no model about the names of files, nor about what the call itself says"
   expect(notes.output).toMatch(/^Netflix \[.*\]\n\[.*\] Anna wedding.mp4/);
 });
 
+it("asks no model about the words with which a tool says what it has written", async () => {
+  const findSecrets = vi.fn(findAll);
+  const args = { patchText: "*** Update File: till.py\n+# The refund PIN stands in notes.md\n+pin = ask()" };
+  const output = "Success. Updated the following files:\nM till.py";
+  const deciders = { ask: async () => ({ allow: false }), findSecrets };
+  await new SecretQuestions().check({ ...call, args }, { output }, [], deciders);
+  expect(findSecrets).not.toHaveBeenCalled();
+  // A check of the file may print a line that the model has never seen.
+  const checked = { output: `${output}\nline 1: API_KEY=${KEY}` };
+  await new SecretQuestions().check({ ...call, args }, checked, [], deciders);
+  expect(checked.output).not.toContain(KEY);
+});
+
 it("asks no model about our own note on what was left out of a result", async () => {
   const findSecrets = vi.fn(findAll);
   const file = "/home/ann/tovix-workbench/opencode-shared/data/opencode/tool-output/whole.txt";

@@ -134,13 +134,13 @@ export class SecretQuestions {
     told: Conversation,
     deciders: Deciders,
   ): Promise<void> {
-    const source = JSON.stringify(args ?? {});
+    const source = sourceOf(args);
     const conversation = this.#conversations.use(sessionID);
     conversation.isRefused = isRefusedIn(told, conversation.heard) ?? conversation.isRefused;
     const known: Known = { ...conversation };
     const { allowed } = known;
     const text = withoutCutNotice(resultText(result) ?? "");
-    const isWritten = writtenIn(source, told);
+    const isWritten = writtenIn(JSON.stringify(args ?? {}), told);
     const spares = [
       ({ value }: Candidate) => isWritten(value),
       shownIn(told),
@@ -252,6 +252,11 @@ const wordsOf = (text: string): string =>
   forSearch(text)
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
+
+const WRITTEN_TEXTS = ["patchText", "patch", "content", "oldString", "newString"];
+/** Where a result comes from. A text that the call writes may speak of the PIN in some notes, and lists none by that. */
+const sourceOf = (args: unknown): string =>
+  JSON.stringify(args ?? {}, (name, value) => (WRITTEN_TEXTS.includes(name) ? undefined : value));
 
 function textOfFile(file: string): string {
   try {

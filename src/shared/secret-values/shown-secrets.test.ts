@@ -432,6 +432,8 @@ it.each([
     "docker logs",
     'GET /api 400 {"error":{"code":400}}\nprovider answered with status code 502\nworker exited with code 137',
   ],
+  ["codes.py", "    code = base64.b32encode(raw)"],
+  ["door.html", "<td>{{ e.code|lower }}</td>\n<td>{{ order.total | money }}</td>\n{% if e.name|lower %}"],
   ["ci.yml", "steps:\n  - uses: actions/checkout@v4\n  - uses: actions/setup-python@v5"],
   [
     "guests.xlsx",

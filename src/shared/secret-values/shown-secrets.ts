@@ -170,7 +170,9 @@ const EXPLAINED = [
   /\bfrom ⟦[\w.]+⟧ import |\bimport (?:["']⟦|⟦\w+\.\w)/,
   // What a program calls, also on a number, such as the type that it prints with each figure.
   /⟦[a-z_]\w*(?:\.\w+)+⟧\((?:["']|-?(?:\d|nan|inf))/,
-  /⟦[a-z_]\w*(?:\.[a-z_]+)+⟧\(/,
+  /⟦[a-z_]\w*(?:\.[a-z_](?:\w*[a-z_])?)+⟧\(/,
+  // What the template of a page does with a value, as in "{{ code|lower }}".
+  /\{[{%][^{}]*\|\s?⟦[a-z_]+⟧/,
   // What a test is given stands in its name.
   /\w\[⟦/,
   // The records of tool servers, which the model needs for its next call.

@@ -14,8 +14,8 @@ const TASK =
   "Which marks stand for something that would let whoever knows it into an account, a device, a place, a purse or a service: " +
   "a password, PIN, door code, combination of a safe, recovery code, Wi-Fi key, API key or token? A weak, old or funny one " +
   "counts too, and so does one that may well be real. Leave out what opens nothing by itself: names of users, addresses, " +
-  "numbers of customers, orders and documents, amounts, dates, versions, checksums, public keys, names in program code, error codes, placeholders, examples in a " +
-  "manual, and values that a test makes up for itself.\n" +
+  "numbers of customers, orders and documents, amounts, dates, versions, checksums, public keys, names in program code, error codes, placeholders, also those in a " +
+  "template such as `.env.example` unless one has the form of a real key, examples in a manual, and values that a test makes up for itself.\n" +
   'Reply with ONLY this JSON, with the numbers of those marks, and no other text: {"opening":[]}';
 /** More than an excerpt has: marks that are cut off would count as harmless. */
 const MAX_TEXT_CHARS = 100_000;
