@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   appendFileSync,
@@ -595,6 +596,15 @@ test("the model learns what others have changed among the files that its command
   expect(await report.told()).toBe("");
 
   // An engine that was started anew has only the times to go by.
+  // What Git leaves out, programs make anew by themselves.
+  execFileSync("git", ["init", "-q"], { cwd: folder });
+  save("new.pyc");
+  writeFileSync(path.join(folder, ".gitignore"), "*.pyc");
+  await report.run(loop);
+  save("new.pyc", "marks 4.csv");
+  report.search();
+  expect(await report.told()).toBe(changed('"marks 4.csv"'));
+
   const later = conversation("restarted");
   later.parts.push(...report.parts.slice(0, 1).map((part) => ({ ...part, id: "later" })));
   expect(await later.told()).toBe("");

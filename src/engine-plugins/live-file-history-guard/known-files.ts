@@ -21,7 +21,7 @@ import { HistoryMap } from "./history-map.ts";
 import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./live-file.ts";
 import { isAsMade, lastLeft, noteOwnChanges } from "./made-files.ts";
 import { emptyPlacesIn, filesNamedIn, MOST_FILES } from "./opened-files.ts";
-import { changedSince, filesLike, takeChanged } from "./reached-files.ts";
+import { changedSince, filesLike, ignoredIn, takeChanged } from "./reached-files.ts";
 import { describeSetBack } from "./set-back.ts";
 import { changesOfWorkbook, joined, leftOf, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
@@ -424,9 +424,10 @@ async function noteNews(sessionID: string, messages: Messages, directory: string
   const found = [...fresh, ...lost.filter(({ file }) => !fresh.some((one) => one.file === file))];
   // Of what the user keeps private by now, the names alone may tell something.
   const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
-  const moved = new Set(found.map(({ movedTo }) => movedTo));
+  const unnamed = found.flatMap(({ file, isUnnamed }) => (isUnnamed ? file : []));
+  const noNews = new Set([...found.map(({ movedTo }) => movedTo), ...(await ignoredIn(directory, unnamed))]);
   const news = found
-    .filter(({ file, isUnnamed }) => !isPrivate(file) && !(isUnnamed && moved.has(file)))
+    .filter(({ file, isUnnamed }) => !isPrivate(file) && !(isUnnamed && noNews.has(file)))
     .map((one) => (one.movedTo && isPrivate(one.movedTo) ? { ...one, movedTo: undefined } : one));
   const places = distinct(news.map(({ changedAt }) => newestPartAt(changedAt, messages)));
   for (const place of places) {

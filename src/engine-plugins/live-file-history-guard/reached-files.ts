@@ -3,8 +3,10 @@
  * names together, and a script lists a folder. So each of them may have been read, and what others change there is news.
  */
 
+import { execFile } from "node:child_process";
 import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { promisify } from "node:util";
 import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import type { CallIdentity } from "./known-files.ts";
@@ -145,6 +147,21 @@ async function takeIn(files: ReachedFiles, folder: string): Promise<void> {
   };
   await Promise.all(found.map(add));
   for (const file of [...files.keys()].slice(0, Math.max(0, files.size - MOST_FILES))) files.delete(file);
+}
+
+const GIT_TIMEOUT_MS = 2000;
+
+/** Those of the files in a folder that Git leaves out. Programs make them anew, as Python does after each change. */
+export async function ignoredIn(folder: string, files: readonly string[]): Promise<readonly string[]> {
+  const inside = files.filter((file) => file.startsWith(placeOf(folder) + path.sep));
+  if (inside.length === 0) return [];
+  const command = ["-C", folder, "check-ignore", "-z", "--stdin"];
+  const asked = promisify(execFile)("git", command, { timeout: GIT_TIMEOUT_MS });
+  // Without Git nobody reads it.
+  asked.child.stdin?.on("error", () => undefined).end(inside.join("\0"));
+  // It also fails where none of them is ignored.
+  const found = await asked.catch(() => null);
+  return found?.stdout.split("\0") ?? [];
 }
 
 /** Where a file may be that was moved or renamed since: that changes neither its kind nor what it holds. */
