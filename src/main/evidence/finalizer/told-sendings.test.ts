@@ -59,6 +59,8 @@ it.each<[string, string, ToolRecord[]]>([
   ["correct the list", "I corrected the list: 13 trips, AED 8,320.00.", [SCRIPT]],
   ["correct the list, dont send it yet", "Corrected. I have not sent it yet.", [SCRIPT]],
   ["correct the list", "Corrected. Shall I send it to Bilal?", [SCRIPT]],
+  ["what happens to a refunded ticket?", "It stays in the list, and isn’t sent by the shop.", [SCRIPT]],
+  ["is the copy safe?", "I got the customers' e-mail addresses with it, so keep it locked.", [SCRIPT]],
   [
     "correct it and tell priya",
     "I corrected the list, and Priya Nair of Gulf Star has the mail.",

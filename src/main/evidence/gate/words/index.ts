@@ -44,6 +44,8 @@ export const SAYS = {
   /** Of a mail or a file, by whomever. Only raises the question who got it. */
   sending: vocabulary(
     "sending",
+    // Who has somebody's address has got no mail by that.
+    /\b(?:has|have|got)\b.{0,30}?\be?-?mail\b(?! address)/,
     /\b(?:ge|ver|abge|weiterge)(?:sendet|sandt|schickt)\b|\bgemailt\b/,
     /\b(?:envoyé|enviad|mandad)/,
   ),
@@ -83,7 +85,7 @@ export const SAYS = {
   /** What is made stands in the answer itself, or somebody else made it. */
   prose: vocabulary("prose"),
   /** Turns a sentence about a saved file into a denial, a promise or a question. */
-  notDone: vocabulary("notDone"),
+  notDone: vocabulary("notDone", /\w+n['’]t\b/),
   /** A question that closes an answer, and asks for nothing that it needs. */
   offer: vocabulary("offer"),
   sourceClaim: vocabulary("sourceClaim"),
