@@ -23,17 +23,19 @@ export function renderHtmlBlock(block: LooseRecord): HTMLElement {
     section.append(el("a", "renderer-web-address", { href: url, textContent: url, dir: "ltr" }));
     return section;
   }
-  void fill(section, { name, given, location: path || url });
+  void fill(section, { name, given, location: path || url, source: firstText(block, "source") });
   return section;
 }
 
 async function fill(
   section: HTMLElement,
-  { name, given, location }: { readonly name: string; readonly given: string; readonly location: string },
+  { name, given, location, source }: Readonly<Record<"name" | "given" | "location" | "source", string>>,
 ): Promise<void> {
   const page = given || (localFilePathFromUrl(location) ? await readLocalText(location) : "");
   // What its scripts write would be missing here, and it would look like a page gone wrong.
   const isTemplate = !given && page && isProgramsTemplate(page);
+  // Like other code, it is a means to an end, unless the answer speaks of it.
+  if (isTemplate && source && !source.includes("assistant_text")) section.hidden = true;
   if (isTemplate || (!given && page && runsScripts(page))) {
     const note = t(isTemplate ? "renderer.htmlIsTemplate" : "renderer.htmlNeedsBrowser");
     section.append(el("p", "renderer-note", { textContent: note }));

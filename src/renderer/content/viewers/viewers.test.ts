@@ -184,3 +184,23 @@ test.each([
   await page.getByRole("button", { name: "Open", exact: true }).click();
   await expect.poll(() => bench.calls("openLocalFile")).toHaveLength(1);
 });
+
+test("of the templates that a turn has changed, only those have a card of which its answer speaks", async () => {
+  const { page } = bench;
+  await bench.load('<main id="host"></main>');
+  await content();
+  await page.evaluate(() => {
+    const text = "{% for o in orders %}{{ o.number }}{% endfor %}";
+    globalThis.fakeMain.answer = () => ({ ok: true, text, truncated: false });
+    for (const [name, source] of Object.entries({
+      base: "file_change",
+      door: "file_change,assistant_text",
+    })) {
+      const block = { type: "artifact", path: `/home/site/${name}.html`, source };
+      document.querySelector("#host")?.append(globalThis.content.renderHtmlBlock(block));
+    }
+  });
+  await expect.poll(() => page.getByText("is a template").count()).toBe(2);
+  expect(await page.getByText("base.html").isVisible()).toBe(false);
+  expect(await page.getByText("door.html").isVisible()).toBe(true);
+});
