@@ -95,6 +95,7 @@ export class OfficeCall {
     readonly open?: string[];
     readonly absent?: string[];
     readonly checked?: string[];
+    readonly dpi?: string;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -119,6 +120,7 @@ export class OfficeCall {
       open: { type: "string", multiple: true },
       absent: { type: "string", multiple: true },
       checked: { type: "string", multiple: true },
+      dpi: { type: "string" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

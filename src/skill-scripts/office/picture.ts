@@ -20,8 +20,8 @@ const SVG_SCALE = 192 / 72;
 const SCREEN_DPI = 96;
 /** One of this size says how large the picture is to be, as a story for a phone does. */
 const PICTURE_EDGE_PIXELS = 1000;
-/** For a drawing that says how large it is on paper, at 300 dots an inch: there the density counts twice. */
-const PRINT_DENSITY = Math.sqrt(72 * 300);
+/** Of a drawing that says how large it is on paper. */
+const PRINT_DPI = 300;
 const MEASURED = /<svg\b[^>]*\swidth\s*=\s*["'][\d.]+\s*(?:mm|cm|in|pt)["']/;
 const TEXT_DPI = 288;
 // Of a picture that is looked at for its paper.
@@ -63,8 +63,11 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
     throw refusal("WRONG_FORMAT", `${file} cannot be read as a picture. ${FORMATS}`);
   };
   if (isSvg) {
-    const { data, info } = await packed(drawableSvg(file), type, MAX_EDGE_PIXELS).catch(unreadable);
-    return { type, data, width: info.width / SVG_SCALE, height: info.height / SVG_SCALE };
+    const isMeasured = await saysItsSizeOnPaper(file);
+    const density = isMeasured ? densityForPaper(PRINT_DPI) : undefined;
+    const { data, info } = await packed(drawableSvg(file), type, MAX_EDGE_PIXELS, density).catch(unreadable);
+    const scale = isMeasured ? PRINT_DPI / SCREEN_DPI : SVG_SCALE;
+    return { type, data, width: info.width / scale, height: info.height / scale };
   }
   const content = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
   const { autoOrient, density = 0 } = await sharp()(content).metadata().catch(unreadable);
@@ -90,25 +93,37 @@ function packed(
   readable: string | Uint8Array,
   type: Picture["type"],
   most = readable.length > LIGHT_BYTES ? MAX_EDGE_PIXELS : MAX_EDGE_OF_LIGHT,
+  density = 72 * SVG_SCALE,
 ) {
-  return sharp()(readable, { density: 72 * SVG_SCALE })
+  return sharp()(readable, { density })
     .rotate()
     .resize(most, most, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });
 }
 
+const saysItsSizeOnPaper = async (file: string) => MEASURED.test(await readFile(file, "utf8"));
+
+/** The library counts it twice where a drawing is measured in millimetres. */
+const densityForPaper = (dpi: number) => Math.sqrt(72 * dpi);
+
 /** An SVG as a PNG of its own. */
-export async function pngOfSvg(file: string): Promise<{ data: Buffer; info: OutputInfo }> {
+export async function pngOfSvg(file: string, dpi?: number): Promise<{ data: Buffer; info: OutputInfo }> {
   const readable = drawableSvg(file);
+  const isMeasured = await saysItsSizeOnPaper(file);
+  if (dpi && !isMeasured)
+    throw refusal("USAGE", `For --dpi, ${file} must say how wide it is on paper, as in width="85mm".`);
   try {
     const { width, height } = await sharp()(readable).metadata();
+    if (isMeasured) {
+      const onPaper = dpi ?? PRINT_DPI;
+      return await sharp()(readable, { density: densityForPaper(onPaper) })
+        .withMetadata({ density: onPaper })
+        .png()
+        .toBuffer({ resolveWithObject: true });
+    }
     const isSmall = Math.max(width, height) < PICTURE_EDGE_PIXELS;
-    const density = MEASURED.test(await readFile(file, "utf8"))
-      ? PRINT_DENSITY
-      : isSmall
-        ? 72 * SVG_SCALE
-        : 72;
+    const density = isSmall ? 72 * SVG_SCALE : 72;
     return await sharp()(readable, { density }).png().toBuffer({ resolveWithObject: true });
   } catch (error) {
     throw refusal("WRONG_FORMAT", `${file} cannot be drawn: ${errorText(error)}`);

@@ -4,6 +4,7 @@ import sharp from "sharp";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
 import { drawSvg } from "./draw-svg.ts";
+import { loadPicture } from "./picture.ts";
 import { drawableSvg } from "./svg-words.ts";
 
 const svgOf = (content: string, size = 'width="300" height="150"') =>
@@ -40,14 +41,30 @@ test("an SVG becomes a picture of the size that it names, or a sharper one, with
   const red = sharp({ create: { width: 3, height: 2, channels: 3, background: "red" } });
   writeFileSync(path.join(cwd, "my logo", "a.png"), await red.png().toBuffer());
   const logo = '<image href="my%20logo/a.png" width="300" height="150" preserveAspectRatio="none"/>';
-  const draw = async (svg: string, name = "a.svg") => {
+  const draw = async (svg: string, name = "a.svg", ...more: string[]) => {
     writeFileSync(path.join(cwd, name), svg);
-    return JSON.parse((await runCommand(drawSvg, { cwd, args: [name, "a.png"], env: {} })).stdout);
+    return JSON.parse((await runCommand(drawSvg, { cwd, args: [name, "a.png", ...more], env: {} })).stdout);
   };
+  const shownWidth = async (name: string) =>
+    Math.round((await loadPicture(name, path.join(cwd, name), cwd)).width);
   expect(await draw(svgOf("", 'width="1080" height="1920"'))).toMatchObject({ width: 1080, height: 1920 });
   // An A3 page at 300 dots an inch.
   const paper = 'width="420mm" height="297mm" viewBox="0 0 1680 1188"';
   expect(await draw(svgOf("", paper), "plan.svg")).toMatchObject({ width: 4961, height: 3508 });
+  // A column of a journal, which is as wide in a document, whichever file that takes.
+  const figure = svgOf("", 'width="85mm" height="60mm" viewBox="0 0 85 60"');
+  for (const [dpi, width] of [
+    ["300", 1004],
+    ["600", 2008],
+  ] as const) {
+    expect(await draw(figure, "b.svg", "--dpi", dpi)).toMatchObject({ width });
+    expect((await sharp(path.join(cwd, "a.png")).metadata()).density).toBe(Number(dpi));
+    expect([await shownWidth("a.png"), await shownWidth("b.svg")]).toEqual([321, 321]);
+  }
+  expect(await draw(svgOf(""), "a.svg", "--dpi", "600")).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('width="85mm"'),
+  });
   expect(await draw(svgOf(`${logo}<text>محل سالم</text>`))).toMatchObject({ width: 800, height: 400 });
   expect((await sharp(readFileSync(path.join(cwd, "a.png"))).stats()).isOpaque).toBe(true);
   expect(await draw("<svg><text>محل</svg>")).toMatchObject({
