@@ -44,6 +44,7 @@ import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
 import { subClausesOf } from "../word/sub-clauses.ts";
+import { watchTranslated } from "../word/translated-references.ts";
 import { romanOf } from "../word/typed-numbers.ts";
 import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
 import { placeOf, placesToCheck, textLeft } from "./changed-places.ts";
@@ -237,6 +238,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? watchLooks(parts, (text) => anyLine.test(text))
     : null;
   const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
+  const keepTranslated = canHaveNotes && language ? watchTranslated(parts) : null;
   const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
   const clauses = await clauseNumbersIn(file);
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
@@ -351,6 +353,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const rowsToCheck = takeOutRows(rows.leaving, tracking);
   const toCheck = await renewReferences(tracking);
   await linkReferences?.(file);
+  const referencesLost = await keepTranslated?.(file, tracking);
   await keepPlaces();
   if (!author) await partAtEmptyLines(file, parts);
   await turnText(file, parts.flatMap(paragraphsIn), before, tracking);
@@ -409,6 +412,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...toCheck,
     ...marksToCheck,
     ...nameFields?.(tracking),
+    ...referencesLost,
     ...nameCaptions(),
     ...rowsToCheck,
     ...nameRowsLeftEmpty(),

@@ -12,7 +12,7 @@ import { placeNamedBy, textOfPlace } from "./places.ts";
 import { placeAround } from "./places-when-rejected.ts";
 
 /** Those that show the words of their place, and not its clause or page. */
-const isOfWords = (field: Field) =>
+export const isOfWords = (field: Field) =>
   /^\s*REF\s(?!.*\\[nrpw]\b)/i.test(field.instruction) && placeNamedBy(field) !== undefined;
 
 /** "Table 4" and "Table 3-1" are the same but for that. */
