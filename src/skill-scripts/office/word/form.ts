@@ -228,7 +228,10 @@ export async function putInto(
   const old = isAdded || isWithinText || !replaced.length ? childrenOf(body) : replaced;
   if (leftOut.size && neighbours.every((one) => one && styleOf(one) === chapter))
     throw refusal("HEADING_LEFT_ALONE", headingLeftAlone(manuscript));
-  if (manuscript.title) followHeadings(styles, replaced);
+  // A title page, whose contents are to list the chapters of other files, is none of these itself.
+  const isTitlePage =
+    Boolean(manuscript.contents) && !manuscript.blocks.some(({ kind }) => kind === "heading");
+  if (manuscript.title && !isTitlePage) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
   const notes = await copyNotes(form, made, styles);
   if (isAdded) await useOwnQuotations(form, styles, old);
@@ -356,7 +359,7 @@ export async function putInto(
   await countNewCaptions(
     form,
     fresh.filter((copy) => isInFile(copy) && !isHeading(copy, styles)),
-    isSameDocument,
+    { isSameDocument },
   );
   countNewFormulas(document, { fresh: fresh.filter(isInFile), replaced });
   referToNew(document, fresh.filter(isInFile));

@@ -72,6 +72,38 @@ test("chapters become one book, each with its own notes, lists and pictures, and
   expect(all(text, /SEQ Figure([^"]*)"/g).map((one) => one.includes("\\r 1"))).toEqual([false, true]);
 });
 
+test("a title page in the look of a chapter is none, and its lists have all chapters' headings and figures", async () => {
+  const { run, write, read } = desk();
+  write("p.png", PNG);
+  for (const name of ["Lakes", "Seas"]) {
+    write(
+      `${name}.md`,
+      `---\ntitle: none\n---\n# ${name}\n\n## Fish of ${name}\n\n![Figure 1: ${name}](p.png)`,
+    );
+    await run(makeWordDocument, `${name}.md ${name}.docx`);
+  }
+  write("t.md", "---\ntitle: Waters\ncontents: Contents\n---\n");
+  expect((await run(makeWordDocument, "t.md t.docx --template Lakes.docx")).contents).toBeUndefined();
+  const textIn = async (name: string) => {
+    const zip = await JSZip.loadAsync(read(name));
+    return { zip, text: (await zip.file("word/document.xml")?.async("string")) ?? "" };
+  };
+  const { zip, text } = await textIn("t.docx");
+  const list =
+    '<w:p><w:fldSimple w:instr="TOC \\h \\c &quot;Figure&quot;"><w:r><w:t>New</w:t></w:r></w:fldSimple></w:p>';
+  zip.file("word/document.xml", text.replace(/<w:sectPr(?!.*<w:sectPr)/s, `${list}$&`));
+  write("t.docx", await zip.generateAsync({ type: "nodebuffer" }));
+  expect((await run(joinDocuments, "t.docx Lakes.docx Seas.docx book.docx")).note).toContain("Word offers");
+  const { text: book } = await textIn("book.docx");
+  const lines = [...book.matchAll(/<w:hyperlink w:anchor="_Toc.*?<w:tab\/>/gs)].map(([line]) =>
+    line.replace(/<[^>]+>/g, ""),
+  );
+  const headings = ["Lakes", "Fish of Lakes", "Seas", "Fish of Seas"];
+  expect(lines).toEqual([...headings, "Figure 1: Lakes", "Figure 1: Seas"]);
+  // The title page is still a section of its own.
+  expect(book.match(/<w:sectPr/g)).toHaveLength(3);
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "a PDF counts the notes of each chapter from one, and shows no number twice (needs LibreOffice)",
   async () => {

@@ -9,8 +9,11 @@ import { removeComments } from "../templates/final-text.ts";
 import { endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
 import { bodyOf, childrenOf, MAIN } from "./blocks.ts";
 import { copyNotes, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
+import { CONTENTS_TO_RENEW } from "./contents.ts";
+import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
+import { fillContents } from "./new-contents.ts";
 import { countPagesFrom } from "./turned-pages.ts";
 
 const OF_LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -30,14 +33,19 @@ export const joinDocuments = officeCommand(["FILE.docx FILE.docx ... OUTPUT.docx
   beginNotes(await book.part(MAIN));
   for (const [index, file] of others.entries()) await append(book, file, index + 1);
   numberDrawings(await book.part(MAIN));
+  const { isFilled } = await fillContents(book, isOfAll);
   const written = await writeOutput(output, await book.save());
   noteSources(output, sources);
   return {
     ...written,
     words: await wordsIn(book),
+    ...(isFilled && { note: CONTENTS_TO_RENEW }),
     ...(comments.length > 0 && { commentsLeftOut: { note: COMMENTS_LEFT_OUT, comments } }),
   };
 });
+
+/** Each file's table of contents was made from its own chapters. With "\\b", it is to list no others. */
+const isOfAll = ({ instruction }: Field) => !/\\b\s/.test(instruction);
 
 /** What says "see note 7" means the seventh of its own chapter. */
 function beginNotes(text: Document): Element | undefined {

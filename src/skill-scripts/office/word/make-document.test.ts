@@ -383,6 +383,18 @@ test("the caption of a picture has raised digits and italics, and a reader's pro
   expect(looks.join("|")).toBe("Figure |1|. CO|2:vertAlign| of |Carex:i");
 });
 
+test("a table with three lines has a caption above it, also if no text names it, and another may have a task", async () => {
+  const table = "| Film | pH |\n|---|---|\n| A | 7 |";
+  const styleOfFirst = async (text: string) => {
+    const { paragraphs } = await paragraphsOf(text);
+    return paragraphs[0] && elementsIn(paragraphs[0], "pStyle")[0]?.getAttribute("w:val");
+  };
+  expect(await styleOfFirst(`---\ntitle: none\ntables: three-line\n---\nTable 1 Films\n\n${table}`)).toBe(
+    "Caption",
+  );
+  expect(await styleOfFirst(`Task 1 Films\n\n${table}`)).not.toBe("Caption");
+});
+
 test("pinyin stands above its characters, and no line ends within brackets to write between", async () => {
   const { answer, paragraphs } = await paragraphsOf(
     "<ruby>赵<rp>(</rp><rt>zhào</rt><rp>)</rp>州<rt>zhōu</rt></ruby>桥在（　　）省。",

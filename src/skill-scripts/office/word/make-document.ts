@@ -139,7 +139,7 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
-      const counted = await withCaptionsCounted(await packed(manuscript, output), output);
+      const counted = await withCaptionsCounted(await packed(manuscript, output), output, manuscript);
       const { content, note } = manuscript.contents
         ? await withPagesCounted(counted, output, call.env)
         : { content: counted };
@@ -172,6 +172,8 @@ export const makeWordDocument = officeCommand(
     const contents = manuscript.contents ? await fillContents(form, isNew) : null;
     const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
     const isWithinText = Boolean(manuscript.after || manuscript.before);
+    // Its contents are filled once the chapters stand behind it.
+    const isTitlePage = !isWithinText && !manuscript.blocks.length;
     const text = await form.part("word/document.xml");
     const keptFromTemplate = isWithinText ? [] : await wordsKept(form);
     const isTracked = isWithinText && CHANGED.some((name) => elementsIn(text, name).length);
@@ -191,17 +193,20 @@ export const makeWordDocument = officeCommand(
       ...nameFields(null),
       ...marksToCheck,
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
-      ...(contents?.lacksHeadings && { contents: NO_HEADINGS }),
+      ...(contents?.lacksHeadings && !isTitlePage && { contents: NO_HEADINGS }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...fitted.warning,
     };
   },
 );
 
-async function withCaptionsCounted(content: Buffer, name: string): Promise<Buffer> {
+async function withCaptionsCounted(content: Buffer, name: string, { tables }: Manuscript): Promise<Buffer> {
   const file = await OfficePackage.open(content, name);
   const document = await file.part("word/document.xml");
-  return (await countNewCaptions(file, elementsIn(document, "p"))) ? file.save() : content;
+  // "Task 1" may stand above a table, but not above one that has only three lines.
+  const isOfScience = tables === "three-line";
+  const hasCaptions = await countNewCaptions(file, elementsIn(document, "p"), { isOfScience });
+  return hasCaptions ? file.save() : content;
 }
 
 /** The library only guesses those of the table of contents. Where LibreOffice can't tell them, Word has to. */

@@ -53,7 +53,7 @@ export interface Model {
 export async function countNewCaptions(
   file: OfficePackage,
   blocks: readonly Element[],
-  isSameDocument = false,
+  { isSameDocument = false, isOfScience = false } = {},
 ): Promise<boolean> {
   const document = await file.part(MAIN);
   const models = modelsIn(document, new Set(blocks));
@@ -80,6 +80,7 @@ export async function countNewCaptions(
   const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
   const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
   const isNamed = (line: CaptionLine) =>
+    isOfScience ||
     named.has(line.label) ||
     (usual !== undefined && styleOf(line.paragraph) === usual) ||
     modelOf(line) !== undefined;

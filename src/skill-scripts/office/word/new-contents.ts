@@ -52,7 +52,7 @@ export async function fillContents(
     if (!CONTENTS.test(field.instruction)) continue;
     const isOurs = isNew(field);
     const old = paragraphsOf(field, isOurs);
-    const isEmpty = ["tab", "hyperlink", "sectPr", "drawing"].every((name) =>
+    const isEmpty = ["tab", "hyperlink", "drawing"].every((name) =>
       old.every((one) => elementsIn(one, name).every(({ parentNode }) => parentNode?.localName === "tabs")),
     );
     const [first] = isEmpty || isOurs ? old : [];
@@ -70,11 +70,14 @@ export async function fillContents(
     }
     typed.listed.push(...ofTyped);
     const width = textWidthAt(text, first);
+    const section = old.flatMap((one) => elementsIn(one, "sectPr")).at(-1);
     for (const [index, entry] of entries.entries()) {
       const edges = [index === 0 && field.instruction, index === entries.length - 1] as const;
       const line = lineOf(text, entry, width, edges);
       first.parentNode?.insertBefore(line, first);
       leadTo(entry.paragraph, line, undefined);
+      // The last line of a title page may end its section.
+      if (section && edges[1]) childOf(line, "pPr")?.appendChild(section);
     }
     remove(...old);
     isFilled = true;
