@@ -96,6 +96,43 @@ async function changedBook(
   };
 }
 
+test("a form with too few lines gets more like its own, filled in the same run", async () => {
+  const line = { top: { style: "thin" }, bottom: { style: "thin" } } as const;
+  const { cell } = await changedBook(
+    {
+      T: (sheet) => {
+        sheet.addRow(["No.", "For", "Amount", "Note"]);
+        sheet.getRow(1).font = { bold: true };
+        for (const row of [2, 3]) {
+          for (const column of [1, 2, 3, 4]) sheet.getRow(row).getCell(column).border = line;
+          sheet.getRow(row).getCell(3).numFmt = "0.00";
+          sheet.mergeCells(`D${row}:E${row}`);
+        }
+        sheet.addRow(["Total", null, { formula: "SUM(C2:C3)" }]);
+      },
+    },
+    {
+      "T!A2": [
+        [1, "Taxi", 5],
+        [2, "Train", 6],
+      ],
+      "T!A4": {
+        insert: [
+          [3, "Hotel", 7],
+          [4, "Tram", 8],
+        ],
+      },
+    },
+  );
+  for (const row of [2, 3, 4, 5]) {
+    for (const column of ["A", "B", "C", "D"]) expect(cell(`${column}${row}`).border).toEqual(line);
+    expect(cell(`C${row}`).numFmt).toBe("0.00");
+    expect(cell(`A${row}`).font?.bold ?? false).toBe(false);
+    expect(cell(`E${row}`).master.address).toBe(`D${row}`);
+  }
+  expect(cell("C6").formula).toBe("SUM(C2:C5)");
+});
+
 test.each([
   { what: "below a table", place: "A6", given: [["Eva", "Kiel"], ["Finn"]], rows: [6, 7] },
   { what: "between its rows", place: "A4", given: { insert: [["Eva", "Kiel"]] }, rows: [4] },

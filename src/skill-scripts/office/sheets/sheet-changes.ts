@@ -376,6 +376,12 @@ export class Sheet {
   /** The one that a new row looks like. */
   #rowBefore = (row: number) => this.#rowsLike.get(row) ?? this.#rowAbove.get(row) ?? row - 1;
 
+  /** Of a row that is put in below empty ones of a form, which are filled in the same run: the last of these. */
+  #lineOfForm(row: number): number | undefined {
+    const line = this.#above(row);
+    return this.#rowsAfter.has(row) && this.#rowAbove.has(line) ? line : undefined;
+  }
+
   /** The neighbour of the row that a new one continues, on its other side. */
   #beyond = (last: number, row: number) => (last < row ? this.#above(last) : this.#below(last));
 
@@ -423,7 +429,10 @@ export class Sheet {
       }
       if (like) continue;
       const after = this.#rowsAfter.get(row) ?? last;
-      const columns = new Set([last, after].flatMap((one) => [...(this.#cells.get(one)?.keys() ?? [])]));
+      const line = this.#lineOfForm(row);
+      const columns = new Set(
+        [last, after, line ?? last].flatMap((one) => [...(this.#cells.get(one)?.keys() ?? [])]),
+      );
       for (const column of columns) {
         const own = given.get(cellName(column, row));
         // Between two rows with the same formula, a row has it too, whatever its colour.
@@ -432,7 +441,10 @@ export class Sheet {
         const mayHaveFormula = !totals.has(row) && (isContinued || this.#rowsAfter.has(row));
         const next = mayHaveFormula && this.#formulaFor(column, row, last);
         // Its colour does not end with its figures.
-        const hasLook = isContinued || (this.#styleBelow(column, row) ?? this.#usualStyle(column, row));
+        const hasLook =
+          isContinued ||
+          (line && this.#ownStyle(column, row)) ||
+          (this.#styleBelow(column, row) ?? this.#usualStyle(column, row));
         if (next || (own === undefined && hasLook))
           continued.push({ column, row, value: next ? `=${next}` : null });
         if (!mayHaveFormula || !this.#isUnclear(column, row, last, next || "")) continue;
@@ -745,7 +757,7 @@ export class Sheet {
 
   /** Beside the plain one. */
   #ownStyle(column: number, row: number): string | undefined {
-    const style = attributeOf(this.#cell(column, row) ?? { head: "" }, "s");
+    const style = attributeOf(this.#cell(column, this.#lineOfForm(row) ?? row) ?? { head: "" }, "s");
     return Number(style ?? 0) > 0 ? style : undefined;
   }
 
@@ -916,12 +928,16 @@ export class Sheet {
   /** A heading goes over the same columns as the one that it is like. */
   #newMerges(): Edit[] {
     const ranges = this.#merged.flatMap((range) => readRange(range) ?? []);
-    const added = [...this.#rowsLike].flatMap(([row, like]) => {
-      const given = this.#changes.filter((one) => one.row === row && one.value !== null);
+    const inForm = [...this.#rowAbove.keys()].map((row) => [row, this.#lineOfForm(row)] as const);
+    const added = [...inForm, ...this.#rowsLike].flatMap(([row, like]) => {
+      if (!like) return [];
       return ranges.flatMap(({ fromColumn, toColumn, fromRow, toRow }) => {
-        const isHiding = given.some(({ column }) => column > fromColumn && column <= toColumn);
+        if (fromRow !== like || toRow !== like) return [];
+        const isHiding = this.#changes.some(
+          (one) => one.row === row && one.value !== null && one.column > fromColumn && one.column <= toColumn,
+        );
         const isMerged = ranges.some((one) => one.fromRow <= row && one.toRow >= row);
-        if (fromRow !== like || toRow !== like || isHiding || isMerged) return [];
+        if (isHiding || isMerged) return [];
         return `<${this.#prefix}mergeCell ref="${cellName(fromColumn, row)}:${cellName(toColumn, row)}"/>`;
       });
     });
@@ -1000,7 +1016,7 @@ export class Sheet {
   /** A row that had no cells. A new one is as high as the one above it. */
   #rowText(number: number, changes: readonly Change[], present: SheetElement | undefined): string {
     const tag = this.#rows[0]?.tag ?? (this.#data?.tag ?? "").replace(/sheetData$/, "row");
-    const shape = present ?? this.#rowsByNumber.get(this.#rowBefore(number));
+    const shape = present ?? this.#rowsByNumber.get(this.#lineOfForm(number) ?? this.#rowBefore(number));
     const own = present ? ["s", "customFormat", "outlineLevel", "collapsed"] : [];
     const kept = ["ht", "customHeight", ...own].flatMap((name) => {
       const value = shape && attributeOf(shape, name);
