@@ -8,6 +8,8 @@ test.each([
   ["[甲|乙]方应于[30|15]日内支付货款，[进程|程序]正在运行。"],
   ["Its [colour|color] is [grey|gray], write to [ann@firm.com|bob@firm.org]"],
   ["[Although it rained, the|The] children played outside[| although it rained]."],
+  // Nobody has to compare a figure that only gets blanks.
+  ["清洗[| ]15[| ]分钟，反应[| ]12[| ]h，再用[了|]3[| ]次"],
   // Words that both have by chance are no stretch to hold on to.
   [
     "[The tenant shall pay the rent on the first day of each month|Rent is payable by the tenant in advance].",

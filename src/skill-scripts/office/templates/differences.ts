@@ -193,12 +193,14 @@ export function unitsAt(place: number, text: string): Unit[] {
 /** Signs such as "=" say as much as a letter. */
 export const lettersIn = (text: string) => text.match(/[\p{L}\p{N}\p{S}]/gu)?.length ?? 0;
 
+const isOfBlanks = ({ removed, added }: Difference) => !(removed + added).trim();
+
 /** A short stretch is by chance the same where much is new, but not between two figures. */
 function isWorthKeeping(kept: string, before: Difference, next: Difference): boolean {
   const letters = lettersIn(kept);
   if (letters >= LEAST_KEPT_LETTERS) return true;
-  // An address is read as a whole.
-  if (!/\s|\p{sc=Han}/u.test(kept)) return false;
+  // An address is read as a whole. A figure that only gets blanks around it has not changed.
+  if (!/\s|\p{sc=Han}/u.test(kept) && ![before, next].some(isOfBlanks)) return false;
   const sizes = [before, next].map(sizeOf);
   return letters > Math.min(...sizes) && letters * 3 > Math.max(...sizes);
 }
