@@ -90,6 +90,18 @@ test("key figures are the largest texts of a slide, also where all are to be rea
   expect(sizeOf("379")).toBeGreaterThan(sizeOf("九月"));
 });
 
+test("where all is to be read from afar, a list is no larger than a long title above it", async () => {
+  const title =
+    "Vanadium makes nickel iron electrodes twice as active, and they stay so for a hundred hours of work";
+  const deck = await madeFrom(JSON.stringify({ textSize: 28, slides: [{ title, bullets: ["Yes"] }] }));
+  const sizeIn = async (name: string, pattern: RegExp) =>
+    Number(pattern.exec((await deck?.file(name)?.async("string")) ?? "")?.[1]);
+  const ofList = await sizeIn("ppt/slides/slide1.xml", /sz="(\d+)"(?:(?!<a:r>).)*<a:t>Yes/s);
+  const links = (await deck?.file("ppt/slides/_rels/slide1.xml.rels")?.async("string")) ?? "";
+  const layout = `ppt/slideLayouts/${/slideLayout\d+\.xml/.exec(links)?.[0]}`;
+  expect(ofList).toBeLessThanOrEqual(await sizeIn(layout, /type="title".*?sz="(\d+)"/s));
+});
+
 test("no line runs through its own figures", async () => {
   const series = [{ name: "Cost", values: [11.2, 9.7, 11.9] }];
   const drawn = await chartIn({ title: "A", chart: { type: "line", labels: ["Jan", "Feb", "Mar"], series } });

@@ -19,7 +19,9 @@ import {
   addTable,
   GAP,
   heightOf,
+  pointsFor,
   SEEN_FROM_AFAR,
+  titlesIn,
   typeOf,
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
@@ -57,8 +59,11 @@ export const makePresentation = officeCommand(
     const accent = givenAccent ?? form?.accent ?? ACCENT;
     const isForRoom = textSize !== undefined && textSize >= SEEN_FROM_AFAR;
     const points = isForRoom ? SEEN_FROM_AFAR : textSize;
-    const largest = isForRoom ? Math.max(textSize, BELOW_LARGE_TITLE) : textSize;
-    const frame = form?.frame ?? usualFrame(largest);
+    const ofTitles = isForRoom ? Math.max(textSize, BELOW_LARGE_TITLE) : textSize;
+    const frame = form?.frame ?? usualFrame(ofTitles);
+    // Long titles have smaller letters, and no list is to be larger than they are.
+    const titlePoints = pointsFor(titlesIn(slides), frame.titlePoints, frame.title);
+    const largest = isForRoom ? Math.max(textSize, Math.min(BELOW_LARGE_TITLE, titlePoints)) : textSize;
     const isChinese = hasChinese(JSON.stringify(slides));
     const direction = directionOf([title, ...slides.map((slide) => slide.title)].join("\n"));
     const rtlMode = direction === "rtl";
@@ -85,7 +90,7 @@ export const makePresentation = officeCommand(
       deck.layout = "template";
     }
     for (const side of new Set([direction, ...sides]))
-      defineLayouts(deck, lookFrom(side), footer ?? usualFooter ?? "", slides);
+      defineLayouts(deck, { ...lookFrom(side), largest: ofTitles }, footer ?? usualFooter ?? "", slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
