@@ -89,6 +89,9 @@ export type MisplacedFile = {
   readonly folder?: string;
 };
 
+/** Commits of one author, with the latest one's subject. */
+export type LostOnServer = { readonly author: string; readonly count: number; readonly subject: string };
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -150,6 +153,8 @@ export type PermissionRequest = {
   largeFiles?: string[];
   /** The branches and tags that a push deletes. */
   deletesOnServers?: string[];
+  /** The commits that a push takes away there, as far as they were fetched. */
+  lostOnServers?: LostOnServer[];
   /** The files in which a push sends their own work, by their places in the workspace. */
   publishes?: string[];
   /** The files of which nobody knows whether it sends their own work there. */

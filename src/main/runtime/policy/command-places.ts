@@ -15,6 +15,7 @@ import { type CommandReading, type ProgramCall, readCommand } from "./shell/read
 import {
   movedBy,
   readDeletions,
+  readLosses,
   readPushes,
   removedPlaces,
   replacedBy,
@@ -34,6 +35,10 @@ export const pushesOf = (input: Input, cwd: string): PlannedPush[] =>
   readPushes(readCall(input, cwd, homedir()) ?? { calls: [] }).filter(
     ({ place }) => !place.includes(UNKNOWN),
   );
+
+/** What a command would take away on servers; null where it replaces and deletes nothing there. */
+export const lossesOnServers = (input: Input, cwd: string): ReturnType<typeof readLosses> =>
+  readLosses(readCall(input, cwd, homedir()) ?? { calls: [] });
 
 /** The names of branches and tags that a command deletes on servers. */
 export const deletedOnServers = (input: Input, cwd: string): string[] =>

@@ -10,6 +10,7 @@ export {
   filesReadBy,
   filesToProtect,
   foldersOf,
+  lossesOnServers,
   onlyMovesWithin,
   placesAskedAbout,
   placesTakenAway,

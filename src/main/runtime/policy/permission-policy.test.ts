@@ -26,6 +26,7 @@ import {
   grantScopeOf,
   judgeRequest,
   LISTS_PRIVATE,
+  lossesOnServers,
   onlyMovesWithin,
   permissionInput,
   placesAskedAbout,
@@ -209,6 +210,42 @@ it("tells of lost commits only where a branch of the server alone has some, or n
   expect(Object.fromEntries(Object.keys(cases).map((command) => [command, reasonOf(command)]))).toEqual(
     cases,
   );
+});
+
+it("finds what a forced push takes away from the server, and not what it has made anew", () => {
+  const cwd = folderForTest();
+  const line = `set -e; git init -q --bare -b main up; git init -qb main; git remote add origin up
+    commit() { git -c user.name=$1 -c user.email=$1@x.test commit -q --allow-empty -m "$2"; }
+    pick() { git -c user.name=Ana -c user.email=Ana@x.test cherry-pick --allow-empty --keep-redundant-commits "$@"; }
+    commit Ana start; git push -qu origin main; git remote set-head origin main
+    git switch -qc topic; commit Ana own; commit Ana draft; git push -qu origin topic
+    commit Mira "The fee is 2 euros"; git push -q origin HEAD:topic HEAD:main; git reset -q --hard HEAD~3
+    commit Ana else; pick origin/topic~2 origin/topic~1; git -c user.name=Ana -c user.email=a commit -q --amend --allow-empty -m better
+    git branch -q main -f; git branch -q own; git branch -q whole; git switch -q whole; pick origin/topic; git switch -q topic`;
+  execFileSync("/bin/bash", ["-c", line], { cwd, stdio: "pipe" });
+  const reasonOf = (command: string) =>
+    judgeRequest("ask", "bash", { command }, { cwd, home: "/users/me" }).reason;
+  const look = (command: string) => {
+    const losses = lossesOnServers({ command }, cwd);
+    const named = losses?.find().map(({ author, subject }) => `${author}: ${subject}`);
+    return [reasonOf(command), losses?.isOpen, named];
+  };
+  const fee = ["Mira: The fee is 2 euros"];
+  // The main branch there has it as well.
+  expect(look("git push --force-with-lease")).toEqual(["replaces_remote", false, []]);
+  expect(look("git push --force-with-lease origin main topic")).toEqual(["overwrites_remote", false, fee]);
+  execFileSync("git", ["push", "-qf", "origin", "topic~3:main"], { cwd });
+  const cases = {
+    "git status && git push --force-with-lease": ["overwrites_remote", false, fee],
+    "git commit --amend --no-edit && git push -f origin HEAD": ["overwrites_remote", false, fee],
+    "git push origin +main:refs/heads/topic": ["overwrites_remote", false, fee],
+    "git push --force-with-lease origin whole:topic": ["replaces_remote", false, []],
+    "git fetch && git push --force-with-lease": ["overwrites_remote", true, fee],
+    "git push --force-with-lease origin own": ["replaces_remote", false, []],
+    "git push --force-with-lease origin own topic": ["overwrites_remote", false, fee],
+    "git push": ["publishes", undefined, undefined],
+  };
+  expect(Object.fromEntries(Object.keys(cases).map((command) => [command, look(command)]))).toEqual(cases);
 });
 
 it.each([
@@ -641,7 +678,7 @@ describe("where commands can be confined", () => {
     ["git push --dry-run -f origin main", "ask", "needs_network"],
     ["npm publish --dry-run", "ask", "needs_network"],
     ["git push -u origin main", "ask", "publishes"],
-    ["npm test && git push --force-with-lease", "ask", "replaces_remote"],
+    ["npm test && git push --force-with-lease", "ask", "overwrites_remote"],
     ["git push --force-with-lease && git push -f up", "ask", "overwrites_remote"],
     ["git push origin +main", "ask", "overwrites_remote"],
     ["git push origin :old", "ask", "overwrites_remote"],

@@ -1,10 +1,12 @@
 /* What a push publishes can't be taken back. */
 
 import { setTimeout as pause } from "node:timers/promises";
-import { PUSH_HELD } from "../../../shared/engine-plugins/index.ts";
+import { PUSH_HELD, RULED_OUT } from "../../../shared/engine-plugins/index.ts";
+import type { LostOnServer } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { distinct, firstNames } from "../../../shared/values/index.ts";
 import { NOTHING_UNSENT } from "../../workspace/index.ts";
-import { pushesOf, SHELL_TOOLS } from "../policy/index.ts";
+import { lossesOnServers, pushesOf, SHELL_TOOLS } from "../policy/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { Turn } from "./turn.ts";
 import type { PermissionSubject } from "./types.ts";
@@ -17,7 +19,8 @@ const STEP_MS = 50;
 
 /**
  * Looks at what a push would send of the user's work, for their card. Answers why the command is refused where it may also commit
- * what is open: only once that is done, anybody can tell what goes along. Null for one that pushes nothing.
+ * what is open: only once that is done, anybody can tell what goes along. The model also hears first what the server would lose.
+ * Null for one that pushes nothing.
  */
 export function lookAtPush(
   { collaborators, engine, sessionId, turn }: RunningTurn,
@@ -26,16 +29,53 @@ export function lookAtPush(
 ): Promise<string | null> | null {
   const { keeper } = collaborators;
   const folder = engine.cwd ?? "";
-  const pushes = keeper && SHELL_TOOLS.includes(toolName.toLowerCase()) ? pushesOf(input, folder) : [];
-  if (!keeper || pushes.length === 0) return null;
+  if (!keeper || !SHELL_TOOLS.includes(toolName.toLowerCase())) return null;
+  const [pushes, losses] = [pushesOf(input, folder), lossesOnServers(input, folder)];
+  if (pushes.length === 0 && !losses) return null;
   const { turnStartedAt, payload } = turn;
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
+  const findUnsent = async () => (pushes.length > 0 ? keeper.findUnsent(commands, pushes) : NOTHING_UNSENT);
   return earlierCallsOf(turn, callId)
-    .then(() => withinTime(keeper.findUnsent(commands, pushes), LOOK_WAIT_MS, () => NOTHING_UNSENT))
+    .then(() => withinTime(findUnsent(), LOOK_WAIT_MS, () => NOTHING_UNSENT))
     .then(({ commits, committed, unclear, secret, unfinished, conflicts, open, named }) => {
       turn.workPushed.set(mark, { commits, own: committed, unclear, secret, unfinished, conflicts });
-      return open.length > 0 ? `${PUSH_HELD} ${whatIsOpen(named)}` : null;
+      if (open.length > 0) return `${PUSH_HELD} ${whatIsOpen(named)}`;
+      return losses && refusalOf(losses, turn.toldLost);
     });
+}
+
+/** What the servers would lose. */
+export const lostByAuthor = (input: PermissionSubject["input"], folder: string): LostOnServer[] =>
+  byAuthor(lossesOnServers(input, folder)?.find() ?? []);
+
+/** Many of one's own, made anew, must not hide a single one of somebody else's. */
+const byAuthor = (lost: readonly Pick<LostOnServer, "author" | "subject">[]): LostOnServer[] =>
+  distinct(lost.map(({ author }) => author)).map((author) => {
+    const own = lost.filter((one) => one.author === author);
+    return { author, count: own.length, subject: own[0]?.subject ?? "" };
+  });
+
+/** The model can bring in what others have pushed before the user has to read a card. It hears of each commit once. */
+function refusalOf(
+  { isOpen, find }: NonNullable<ReturnType<typeof lossesOnServers>>,
+  told: Set<string>,
+): string | null {
+  if (isOpen)
+    return (
+      `${RULED_OUT} The call replaces or deletes branches on a server, and what runs before that in the same command may change which ` +
+      "commits go with them. Push in a call of its own: only then can anybody tell."
+    );
+  const lost = find().filter(({ id }) => !told.has(id));
+  if (lost.length === 0) return null;
+  for (const { id } of lost) told.add(id);
+  const named = byAuthor(lost).map(
+    ({ author, count, subject }) => `${count} by ${author} (the latest: ${JSON.stringify(subject)})`,
+  );
+  return (
+    `${RULED_OUT} The server would lose commits that what you push doesn't have: ${firstNames(named)}. Bring in what others have ` +
+    "made there, as with a rebase or a cherry-pick, and push then. If these are to go, or your own commits have all that is in " +
+    "them, make the same call again."
+  );
 }
 
 /**

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
@@ -897,6 +898,42 @@ describe("requests of the engine", () => {
         { reply: "reject", message },
         expect.anything(),
       ),
+    );
+  });
+
+  it("tell the model first what a forced push would take from the server, and then the user", async () => {
+    const cwd = folderForTest();
+    const line = `git init -q --bare up; git init -qb main; git remote add origin up
+      git -c user.name=Ana -c user.email=a@x.test commit -q --allow-empty -m start
+      git -c user.name=Mira -c user.email=m@x.test commit -q --allow-empty -m "The fee is 2 euros"
+      git push -qu origin main; git reset -q --hard HEAD~`;
+    execFileSync("/bin/sh", ["-c", line], { cwd, stdio: "pipe" });
+    const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: keeperOf([]) });
+    const view = await begin("Push it");
+    const push = `git -C ${cwd} push --force-with-lease`;
+    const refusals = [
+      [`git -C ${cwd} fetch && ${push}`, /Push in a call of its own: only then can anybody tell/],
+      [
+        push,
+        /would lose commits .*1 by Mira \(the latest: "The fee is 2 euros"\)\. .*make the same call again/,
+      ],
+    ] as const;
+    for (const [index, [command, message]] of refusals.entries()) {
+      permission(view, `per_${index}`, command);
+      const refused = { reply: "reject", message: expect.stringMatching(message) };
+      await later(() =>
+        expect(view.respondPermission).toHaveBeenCalledWith(`per_${index}`, refused, expect.anything()),
+      );
+    }
+    permission(view, "again", push);
+    const lostOnServers = [{ author: "Mira", count: 1, subject: "The fee is 2 euros" }];
+    const asked = { payload: { requestId: "again", decisionReason: "overwrites_remote", lostOnServers } };
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject([asked]));
+    // What was allowed for good may take another commit by now.
+    runner.respondPermission("again", { allow: true, remember: true });
+    permission(view, "later", push);
+    await later(() =>
+      expect(draftsOf("permission.requested")[1]).toMatchObject({ payload: { lostOnServers } }),
     );
   });
 

@@ -145,6 +145,8 @@ export class Turn {
   readonly toldDoubtful = new Set<string>();
   /** The private places of which the model knows that taking them off their list opens them to all conversations. */
   readonly toldOpening = new Set<string>();
+  /** The commits of which the model knows that a server would lose them with a push. */
+  readonly toldLost = new Set<string>();
   /** By the calls that push and have a card: what these send of others' work, and what may hold passwords or keys. */
   readonly workPushed = new Map<
     string,

@@ -371,6 +371,7 @@ export type CardFacts = Pick<
   | "deletes"
   | "removedOutside"
   | "deletesOnServers"
+  | "lostOnServers"
   | "withoutVersion"
   | "largeFiles"
   | "publishes"

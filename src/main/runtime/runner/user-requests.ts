@@ -48,7 +48,7 @@ import {
   mailFactsOf,
 } from "./mail-looks.ts";
 import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sources.ts";
-import { lookAtPush } from "./pushed-work.ts";
+import { lookAtPush, lostByAuthor } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
@@ -174,6 +174,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
+  const lostOnServers = isCommand ? lostByAuthor(subject.input, run.engine.cwd ?? "") : [];
   const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
   const closedByTovix = findClosedByTovix(run.engine.cwd ?? "", opened);
@@ -199,6 +200,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...places,
     ...(removedOutside !== null && { removedOutside }),
     ...(deletesOnServers.length > 0 && { deletesOnServers }),
+    ...(lostOnServers.length > 0 && { lostOnServers }),
     ...(opened.length > 0 && { opened }),
     ...(closedByTovix.length > 0 && { closedByTovix }),
     ...(withoutVersion && { withoutVersion }),
@@ -376,8 +378,10 @@ export async function answerUnasked(
   if (judgement.verdict === "allow" && (await refuseMixedPush(run, request))) return true;
   const { nonInteractiveTurn, workPushed } = run.turn;
   const mark = markOf(request.subject);
-  // Whoever has allowed such a push before didn't know what of their work this one takes along.
-  const isNews = toldOfPush(run, mark).length > 0 && judge(run, request.subject).verdict === "ask";
+  const losesCommits = () => lostByAuthor(request.subject.input, run.engine.cwd ?? "").length > 0;
+  // Whoever has allowed such a push before didn't know what of their work this one takes along, or takes from the server.
+  const isNews =
+    judge(run, request.subject).verdict === "ask" && (toldOfPush(run, mark).length > 0 || losesCommits());
   if (judgement.verdict === "allow" && isNews && !nonInteractiveTurn) return false;
   workPushed.delete(mark);
   return answerForTurn(run, request, automaticAnswer(run, judgement));

@@ -606,6 +606,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       decisionReason: "deletes",
       removedOutside: 23,
       deletesOnServers: ["main", "old"],
+      lostOnServers: [{ author: "Mira", count: 2, subject: "The fee is 2 euros" }],
       publishes: ["own.txt"],
       publishesUnclear: ["list.json"],
       publishesSecret: [".env"],
@@ -652,6 +653,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
   for (const stake of [
     "with your own work in own.txt",
     "Deleted on the server: main, old",
+    "The server would lose commits: 2 by Mira (latest: “The fee is 2 euros”)",
     "may not be the assistant’s: list.json",
     "passwords or keys: .env",
     "Another task, “Insure parcels”, is writing in price.ts right now",

@@ -10,7 +10,14 @@ import {
   tellOfMail,
   wordsOfMail,
 } from "../../../shared/turn/index.ts";
-import { distinct, type LooseRecord, recordsOf, shorten, textOf } from "../../../shared/values/index.ts";
+import {
+  distinct,
+  firstNames,
+  type LooseRecord,
+  recordsOf,
+  shorten,
+  textOf,
+} from "../../../shared/values/index.ts";
 import {
   besideEachOther,
   besideLabel,
@@ -141,6 +148,7 @@ export function permissionCard(
     publishesConflicts = [],
     removedOutside,
     deletesOnServers = [],
+    lostOnServers = [],
   } = request;
   const card = promptCard(
     permissionSign,
@@ -162,6 +170,10 @@ export function permissionCard(
   }
   if (deletesOnServers.length > 0)
     warn(t("permission.deletesOnServers", { names: tellNames(deletesOnServers) }), destroys);
+  if (lostOnServers.length > 0) {
+    const commits = lostOnServers.map((lost) => t("permission.lostOf", { ...lost }));
+    warn(t("permission.lostOnServers", { commits: firstNames(commits) }), true);
+  }
   if (closedByTovix) warn(t("permission.closedByTovix", { names: tellNames(closedByTovix) }));
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);

@@ -4,6 +4,7 @@ import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { ProgramCall } from "./read-command.ts";
 
 const TIMEOUT_MS = 3000;
+const MOST_LISTED = 1000;
 /** A name that git looks up. */
 const LOOKED_UP = /^-$|@\{/;
 
@@ -29,26 +30,98 @@ export function keepsCommits({ words, pathsOf }: ProgramCall): boolean {
   return places.every((place) => !place.includes(UNKNOWN) && hasNone(place, ["--ignore-missing", ...own]));
 }
 
-/** The same of branches that a push deletes on a server, as far as was fetched. */
-export function standOnServer(
-  places: readonly string[],
-  [server = "", ...names]: readonly string[],
-): boolean {
-  const branches = names.map((name) => `${server}/${name.replace(/^:/, "")}`);
-  const own = [
-    ...branches.map((branch) => `refs/remotes/${branch}`),
-    ...["--not", ...branches.map((branch) => `--exclude=${branch}`), "--remotes"],
-  ];
-  return branches.length > 0 && places.every((place) => hasNone(place, own));
+/** What a push puts in the place of a branch on a server. */
+export interface ReplacedBranch {
+  /** Empty for the one to which the current branch is pushed. */
+  readonly name: string;
+  /** Empty where it deletes the branch. */
+  readonly by: string;
 }
 
-function hasNone(folder: string, commits: readonly string[]): boolean {
-  const { status, stdout } = spawnSync("git", ["-C", folder, "rev-list", "--max-count=1", ...commits], {
+/** One that a server has, and would have no more. */
+export interface LostCommit {
+  readonly id: string;
+  readonly author: string;
+  readonly subject: string;
+}
+
+/**
+ * What a server would lose with its branches, as far as was fetched. A commit is not lost that stands on another branch there, or
+ * that a rebase or an amend has made anew. Null where git can't tell.
+ */
+export function findLostOnServer(
+  folder: string,
+  server: string,
+  replaced: readonly ReplacedBranch[],
+): LostCommit[] | null {
+  const fullNameOf = (name: string) => runGit(folder, ["rev-parse", "--symbolic-full-name", name])?.trim();
+  const branches = replaced.map(({ name, by }) => {
+    if (!name) return fullNameOf("@{push}")?.replace("refs/remotes/", "");
+    const own = by && ["HEAD", "@"].includes(name) ? fullNameOf("HEAD") : name;
+    return own && `${server}/${own.replace("refs/heads/", "")}`;
+  });
+  const known = branches.flatMap((branch) => branch || []);
+  if (known.length === 0 || known.length < branches.length) return null;
+  const there = known.map((branch) => `refs/remotes/${branch}`);
+  // The name of the server's main branch stands for that branch once more.
+  const others = [...known, "*/HEAD"].map((branch) => `--exclude=${branch}`);
+  const pushed = replaced.flatMap(({ by }) => by || []);
+  const lost = listCommits(folder, [
+    // What was never fetched may be a new branch, unless it is to be deleted.
+    ...(pushed.length > 0 ? ["--ignore-missing"] : []),
+    ...there,
+    ...pushed.map((by) => `^${by}`),
+    "--not",
+    ...others,
+    "--remotes",
+  ]);
+  if (!lost?.length || pushed.length === 0) return lost;
+  const added = listCommits(folder, [
+    "--ignore-missing",
+    "--end-of-options",
+    ...pushed,
+    ...there.map((branch) => `^${branch}`),
+  ]);
+  for (const { written, subject } of added ?? []) {
+    const copies = lost.filter((one) => one.written === written);
+    const [copy] = [...copies.filter((one) => one.subject === subject), ...copies];
+    if (copy) lost.splice(lost.indexOf(copy), 1);
+  }
+  return lost;
+}
+
+/** The latest first. `written` stays when git makes one anew. */
+function listCommits(folder: string, commits: readonly string[]) {
+  const form = "--format=%H%x00%ae %at%x00%an%x00%s";
+  const listed = [
+    "log",
+    "--no-show-signature",
+    "--no-merges",
+    `--max-count=${MOST_LISTED}`,
+    form,
+    ...commits,
+  ];
+  const lines = runGit(folder, listed)?.split("\n").filter(Boolean);
+  return (
+    lines?.map((line) => {
+      const [id = "", written = "", author = "", subject = ""] = line.split("\0");
+      return { id, written, author, subject };
+    }) ?? null
+  );
+}
+
+const hasNone = (folder: string, commits: readonly string[]): boolean =>
+  runGit(folder, ["rev-list", "--max-count=1", ...commits]) === "";
+
+/** What it prints. Null where it fails. */
+function runGit(folder: string, words: readonly string[]): string | null {
+  if ([folder, ...words].some((word) => word.includes(UNKNOWN))) return null;
+  const { status, stdout } = spawnSync("git", ["-C", folder, ...words], {
     // What is missing must not be fetched from where the repository came from.
     env: { ...process.env, GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" },
     encoding: "utf8",
     timeout: TIMEOUT_MS,
     windowsHide: true,
   });
-  return status === 0 && stdout === "";
+  return status === 0 ? stdout : null;
 }

@@ -9,11 +9,11 @@ import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirme
 import type { RiskReason } from "../types.ts";
 import { mayCommitOpenWork } from "./committed-work.ts";
 import { UNKNOWN } from "./expansion.ts";
-import { forcesBranch, keepsCommits, standOnServer } from "./forced-branches.ts";
+import { findLostOnServer, forcesBranch, keepsCommits, type LostCommit } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
-import { foldersSearched, TARGET_FOLDER } from "./written-files.ts";
+import { foldersSearched, GIT_READS, TARGET_FOLDER } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
 export function globMatch(command: string, pattern: string): boolean {
@@ -39,21 +39,30 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
 
 /** What a command pushes. Of other programs than git that run before that, only readers and checks are known to make no commit. */
 export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
-  const mayHaveCommitted = (index: number) => {
-    const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
-    const isHarmless = ({ program, words }: ProgramCall) =>
-      isReader(program) ||
-      (program === "git" ? !mayCommitOpenWork(words) : checksRunBy([program, ...words].join(" ")).length > 0);
-    return !calls.slice(0, begun).every(isHarmless);
-  };
   return calls.flatMap((call, index) => {
     const { action, folders, words } = readGitCall(call.words);
     if (call.program !== "git" || action !== "push") return [];
     const revisions = revisionsPushed(readArguments(words, PUSH_VALUES));
     if (revisions.length === 0) return [];
-    const mayCommit = mayHaveCommitted(index);
+    const mayCommit = !isAllBefore(calls, index, (before) => !mayCommitOpenWork(before));
     return [folders[0] ?? "."].flatMap(call.pathsOf).map((place) => ({ place, revisions, mayCommit }));
   });
+}
+
+/** Whether each call before this one only reads, runs checks, or is one of git's that is harmless. */
+function isAllBefore(
+  calls: readonly ProgramCall[],
+  index: number,
+  isHarmless: (words: readonly string[]) => boolean,
+): boolean {
+  const begun = calls.findLastIndex(({ isStarted }, at) => at <= index && !isStarted);
+  return calls
+    .slice(0, begun)
+    .every(
+      ({ program, words }) =>
+        isReader(program) ||
+        (program === "git" ? isHarmless(words) : checksRunBy([program, ...words].join(" ")).length > 0),
+    );
 }
 
 /** None where it only takes something away on the server. */
@@ -80,21 +89,64 @@ export function readDeletions({ calls }: Pick<CommandReading, "calls">): string[
 const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"];
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
-function pushRiskOf({ program, words, pathsOf }: ProgramCall): RiskReason | null {
+function pushRiskOf(call: ProgramCall): RiskReason | null {
+  const replacing = readReplacing(call);
+  if (!replacing) return null;
+  const { isBlind, isDeletion } = replacing;
+  if ((isBlind && !isDeletion) || replacing.findLost()?.length !== 0) return "overwrites_remote";
+  // Git refuses the latter where others have pushed since.
+  return isDeletion ? "deletes_remote" : "replaces_remote";
+}
+
+/** Null for all but a push that replaces or deletes branches on a server. */
+function readReplacing({ program, words, pathsOf }: ProgramCall) {
   const { action, folders, words: given } = readGitCall(words);
-  if (program !== "git" || action !== "push") return null;
   const push = readArguments(given, PUSH_VALUES);
-  if (hasOption(push, "-n", "--dry-run")) return null;
+  if (program !== "git" || action !== "push" || hasOption(push, "-n", "--dry-run")) return null;
+  const [server = "", ...names] = push.operands;
+  const deletes = hasOption(push, "-d", "--delete");
+  const isWhole = hasOption(push, "--mirror", "--prune");
   const isBlind =
-    hasOption(push, "-f", "--force", "-d", "--delete", "--mirror", "--prune") ||
-    push.operands.some((branch) => /^[+:]./.test(branch));
-  const isDeletion =
-    hasOption(push, "-d", "--delete") || push.operands.slice(1).every((branch) => branch.startsWith(":"));
-  if (isBlind && isDeletion && standOnServer([folders[0] ?? "."].flatMap(pathsOf), push.operands))
-    return "deletes_remote";
-  if (isBlind) return "overwrites_remote";
-  // Git refuses it where others have pushed since.
-  return hasOption(push, "--force-with-lease") ? "replaces_remote" : null;
+    deletes || isWhole || hasOption(push, "-f", "--force") || names.some((name) => /^[+:]./.test(name));
+  // `--force` counts as a short form of the other one.
+  const isForced = hasOption(push, "-f", "--force-with-lease");
+  if (!isBlind && !isForced) return null;
+  const replaced = names.flatMap((name) => {
+    if (deletes) return { name, by: "" };
+    const [by = "", to = by] = name.replace(/^\+/, "").split(":");
+    return to && (isForced || !by || name.startsWith("+")) ? { name: to, by } : [];
+  });
+  const isNamed = !isWhole && !hasOption(push, "--all", "--branches", "--tags");
+  const findLost = (): LostCommit[] | null => {
+    if (!isNamed) return null;
+    const lost = [folders[0] ?? "."]
+      .flatMap(pathsOf)
+      .map((place) =>
+        findLostOnServer(place, server, names.length > 0 ? replaced : [{ name: "", by: "HEAD" }]),
+      );
+    return lost.some((one) => one === null) ? null : lost.flatMap((one) => one ?? []);
+  };
+  return { isBlind, isDeletion: names.length > 0 && replaced.every(({ by }) => !by), findLost };
+}
+
+/** These leave what was fetched as it is, and take nothing out of a branch. */
+const GIT_ADDS = ["add", "commit", "push"];
+
+/**
+ * What a command takes away on servers. Null for nothing, and `isOpen` where what runs before that may change it, as a fetch does.
+ */
+export function readLosses({ calls }: Pick<CommandReading, "calls">) {
+  const keepsAll = (words: readonly string[]) =>
+    [...GIT_READS, ...GIT_ADDS].includes(readGitCall(words).action);
+  const found = calls.flatMap((call, index) => {
+    const replacing = readReplacing(call);
+    return replacing ? { ...replacing, isOpen: !isAllBefore(calls, index, keepsAll) } : [];
+  });
+  if (found.length === 0) return null;
+  return {
+    isOpen: found.some(({ isOpen }) => isOpen),
+    find: (): LostCommit[] => found.flatMap(({ findLost }) => findLost() ?? []),
+  };
 }
 
 const CONFIRMED_FLAG = /--confirmed(?![\w-])/;

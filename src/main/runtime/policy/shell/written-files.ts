@@ -184,7 +184,7 @@ function writtenByTar([mode = "", ...words]: readonly string[]): readonly string
   return hasOption(given, "-t", "--list") ? [] : optionValues(given, archive);
 }
 
-const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
+export const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
 
 function writtenByGit(call: readonly string[]): readonly string[] {
   const { folders, action, words } = readGitCall(call);
