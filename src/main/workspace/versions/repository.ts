@@ -708,7 +708,9 @@ export class RepositoryCopies {
       "--stdin",
     ];
     const lines = (await this.#run(this.#live, listed, `${commits.join("\n")}\n`)).split("\n");
-    const madeHere = new Set(madeHereSince(await this.#tips(), 0));
+    // In a working tree of the assistant's own, nobody else commits.
+    const isUsers = !this.#root.split(path.sep).includes(WORK_FOLDER);
+    const madeHere = new Set(isUsers ? madeHereSince(await this.#tips(), 0) : []);
     return lines.flatMap((line, index) => {
       const [, id = "", seconds, author] = /^(\w{40,64}) (\d+) (.*)$/.exec(line) ?? [];
       if (!id || author !== lines[index + 1]) return [];
