@@ -681,6 +681,31 @@ describe("a push", () => {
     expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
   });
 
+  it("names in a working tree of the assistant's own what the user has committed, and nothing that a command has", async () => {
+    git("stash", "-qu");
+    const tree = at(".tovix-work/topic");
+    const lookThere = async () => {
+      const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder };
+      const { committed } = await changes.findUnsent(asked, [
+        { place: tree, revisions: ["HEAD"], mayCommit: false },
+      ]);
+      return committed;
+    };
+    await turn("t1", () => {
+      git("worktree", "add", "-qb", "topic", tree);
+      writeFileSync(path.join(tree, "price.ts"), "14\n");
+      git("-C", tree, "commit", "-qam", "price");
+    });
+    expect(await lookThere()).toEqual([]);
+    await pause(1000);
+    put("own.ts", "1\n");
+    git("add", "own.ts");
+    git("commit", "-qm", "by the user");
+    await pause(1000);
+    await turn("t1", () => git("-C", tree, "rebase", "-q", "main"));
+    expect(await lookThere()).toEqual([".tovix-work/topic/own.ts"]);
+  });
+
   it("is told of after a script has made it, once, and without a way out of the commit that others may have", async () => {
     const release = () => {
       put("price.ts", "14\n");
@@ -1429,9 +1454,14 @@ describe("a commit that takes in the user's work", () => {
     const told = await run(() => own());
     expect(told).toContain('took in what the user had staged before: "mine.ts". ');
     const [taken] = git("rev-parse", "HEAD").split("\n");
+    const [, list = ""] = /each commit that `git (log .+?)` lists/.exec(told) ?? [];
     expect(await run(takeOut(told))).toBe("");
-    expect(await run(() => git("commit", "-qm", "Prices", "--", "price.ts", "later.ts"))).toBe("");
-    expect([committed(), git("status", "--porcelain")]).toEqual([["Prices", "later.ts", "price.ts"], before]);
+    const [second = "", first = ""] = git(...list.split(" ")).split("\n");
+    for (const [commit, file] of Object.entries({ [first]: "price.ts", [second]: "later.ts" }))
+      expect(await run(() => git("commit", "-qC", commit.split(" ")[0] ?? "", "--", file))).toBe("");
+    const anew = git("log", "-2", "--format=%s", "--name-only").split("\n").filter(Boolean);
+    expect(anew).toEqual(["Later", "later.ts", "Raise the price", "price.ts"]);
+    expect(git("status", "--porcelain")).toBe(before);
 
     // The next turn, after a restart, does it in its own way.
     git("reset", "-q", "--soft", taken ?? "");
@@ -1458,6 +1488,28 @@ describe("a commit that takes in the user's work", () => {
     expect(await run(() => own("16\n"), "t2")).toContain("took in");
     git("reset", "-q", "HEAD~2");
     expect(await run(() => own("17\n"), "t2")).toBe("");
+  });
+
+  it.each([
+    ["a rebase that leaves it out", (clean: string, old: string) => ["rebase", "-q", "--onto", clean, old]],
+    ["a reset", (clean: string) => ["reset", "-q", "--hard", clean]],
+  ])("is told where %s has taken that from the file too", async (_, wordsOf) => {
+    put("mine.ts", "mine.ts 12\n\n\nSee you at the truck!\n");
+    await begin();
+    const told = await run(() => {
+      put("mine.ts", "mine.ts 14\n\n\nSee you at the truck!\n");
+      git("commit", "-qam", "Mail");
+    });
+    const [, clean = "", old = ""] = /update-ref HEAD (\w+) (\w+)/.exec(told) ?? [];
+    await run(() => {
+      put("later.ts", "14\n");
+      git("commit", "-qam", "Later");
+    });
+    const lost = await run(() => git(...wordsOf(clean, old)));
+    const [, print = ""] = /"mine\.ts" lacks "See you at the truck!" \(`(.+?)`\)/.exec(lost) ?? [];
+    put("mine.ts", execFileSync("/bin/sh", ["-c", print], { cwd: folder, encoding: "utf8" }));
+    expect(git("diff", "-U0", "mine.ts")).toContain("\n+See you at the truck!\n");
+    expect(await run(() => git("status"))).toBe("");
   });
 
   it("is offered no empty commit where all of one is theirs", async () => {

@@ -589,9 +589,15 @@ export function describeDisplaced(
         : []),
       ...(parent
         ? [
-            `If not, and it is not pushed, run \`${wayBack}\`: that takes back what was committed, and leaves the files and what is ` +
-              `staged as they are. Then commit your own files by their names, as in \`${git} commit -m TEXT -- FILES\`, so that what ` +
-              "the user had staged stays staged.",
+            // Calls of a step run side by side, and one may have committed in between.
+            parts.length > 0
+              ? `If not, and they are not pushed, run \`${wayBack}\`: that takes back each commit that \`${git} log --oneline ` +
+                `${before}..${last}\` lists, also those of other commands, and leaves the files and what is staged as they are. Then make ` +
+                `each of them anew with your own files alone, as in \`${git} commit -C COMMIT -- FILES\`, so that what the user had ` +
+                "staged stays staged."
+              : `If not, and it is not pushed, run \`${wayBack}\`: that takes back what was committed, and leaves the files and what ` +
+                `is staged as they are. Then commit your own files by their names, as in \`${git} commit -m TEXT -- FILES\`, so that ` +
+                "what the user had staged stays staged.",
             ...(shared.length > 0
               ? [
                   `Of ${nameSome(shared)} that takes all lines again. Stage your own alone there, as with ` +

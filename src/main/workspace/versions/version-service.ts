@@ -35,6 +35,7 @@ import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
 import { withDocumentTexts } from "./document-texts.ts";
+import { type DroppedWork, describeDropped, findDroppedWork } from "./dropped-work.ts";
 import { copyEarlier } from "./earlier-contents.ts";
 import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
@@ -815,6 +816,7 @@ export class WorkspaceVersionService {
       const unknown: Omit<Parameters<typeof describeDisplaced>[1], "stashed" | "atWork"> = {
         ...{ commits: [], conflicts: [], unstaged: [], popped: [], stagedByGit: [] },
       };
+      const dropped: DroppedWork[] = [];
       const findInGit = async (before: Indexes): Promise<typeof unknown> => {
         const returned = await this.#findReturned(workspace.root, stashes, begun);
         await workspace.staged.note(turnId, before, returned);
@@ -823,7 +825,7 @@ export class WorkspaceVersionService {
           await workspace.staged.keepUntold(await workspace.staged.findReplaced(command, returned));
         const asked = { before, begun: baseline?.begun ?? before, revision, saved, whoseIs, findTurnsWork };
         const conflicts: string[] = [];
-        const commits = await this.#findCommitted(workspace, asked, conflicts);
+        const commits = await this.#findCommitted(workspace, asked, { conflicts, dropped });
         if (isStopped) return unknown;
         const unstaged = await this.#findUnstaged(workspace, command, returned);
         workspace.staged.noteTold(unstaged.flatMap(({ files }) => files.map(({ file }) => file)));
@@ -859,7 +861,12 @@ export class WorkspaceVersionService {
         stashed,
         atWork: findAtWork(),
       });
-      return [told, displaced, describeSent(workspace.root, sent.files)].filter(Boolean).join("\n");
+      const unstaged = inGit.unstaged.flatMap(({ files }) => files.map(({ file }) => file));
+      const gone = describeDropped(
+        workspace.root,
+        dropped.filter(({ file }) => !unstaged.includes(file)),
+      );
+      return [told, displaced, gone, describeSent(workspace.root, sent.files)].filter(Boolean).join("\n");
     };
   }
 
@@ -1055,7 +1062,10 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** What commits since a command's start have of the user's work. `conflicts` gets the files that still hold both sides of one. */
+  /**
+   * What commits since a command's start have of the user's work. `conflicts` gets the files that still hold both sides of one, and
+   * `dropped` what has gone with the commits that these replace.
+   */
   async #findCommitted(
     { root, staged, commandTimes: times }: Workspace,
     {
@@ -1073,7 +1083,7 @@ export class WorkspaceVersionService {
       readonly whoseIs: WhoseIs;
       readonly findTurnsWork: FindTurnsWork;
     },
-    conflicts: string[],
+    { conflicts, dropped }: { readonly conflicts: string[]; readonly dropped: DroppedWork[] },
   ): Promise<readonly Displaced[]> {
     const commits = (await staged.findCommitted(before, begun)).map((commit) => {
       return { commit, file: path.posix.join(commit.folder, REPOSITORY) };
@@ -1081,9 +1091,26 @@ export class WorkspaceVersionService {
     const found: Displaced[] = [];
     await this.#askRepositories(root, commits, async (repository, own) => {
       for (const { commit } of own.map(({ given }) => given)) {
-        const { files: changed, last, made } = await repository.committedHere(commit.move);
-        if (!last) continue;
         const { folder } = commit;
+        const { files: changed, last, made } = await repository.committedHere(commit.move);
+        // Until a rebase is over, the branch still leads to what that makes anew. It may be another branch than the one before it.
+        const former = commit.open || commit.now === commit.former ? "ORIG_HEAD" : commit.former;
+        const replaced = (former ? await repository.dropped(former) : []).filter((id) => !made.has(id));
+        const replacedWork = await this.#read(root, (store) =>
+          findUsersWork(store, { repository, folder, times }, replaced),
+        );
+        const base = `${replaced.at(-1)}^`;
+        const noteDropped = async (left: readonly UsersPart[]) => {
+          // ORIG_HEAD may be older than the command then.
+          if (!commit.open && commit.now === commit.former) return;
+          const gone = replacedWork.flatMap((one) => (left.includes(one) ? [] : one.file));
+          const range = { folder, last: replaced[0] ?? "", before: base };
+          dropped.push(...(await findDroppedWork(root, repository, range, gone)));
+        };
+        if (!last) {
+          await noteDropped([]);
+          continue;
+        }
         const parent = [...made.values()].at(-1) ?? "";
         const marked = await repository.withConflicts(changed, last, parent);
         conflicts.push(...marked.map((name) => path.posix.join(folder, name)));
@@ -1107,16 +1134,8 @@ export class WorkspaceVersionService {
           taken.flatMap(({ file, mayBeUsers, isUnclear }) => (mayBeUsers ? { file, isUnclear } : []));
         const keep = (ids: Iterable<string>, users: readonly UsersPart[]) =>
           this.#read(root, (store) => noteCommits(store, repository, { folder, made: [...ids] }, users));
-        // Until a rebase is over, the branch still leads to what that makes anew. It may be another branch than the one before it.
-        const former = commit.open || commit.now === commit.former ? "ORIG_HEAD" : commit.former;
-        const dropped = former ? await repository.dropped(former) : [];
-        const replaced = dropped.filter((id) => !made.has(id));
-        const replacedWork = await this.#read(root, (store) =>
-          findUsersWork(store, { repository, folder, times }, replaced),
-        );
         // The command may have made them anew for just that, to leave the user's work out.
         const findLeft = async () => {
-          const base = `${replaced.at(-1)}^`;
           const isLeft = (id: string) => !replaced.includes(id);
           const since = { former: base, begun: base, parent: isLeft(parent) ? parent : base };
           const taken = usersIn(await findIn({ ...asked, ...since, had: had.filter(isLeft) }));
@@ -1129,6 +1148,7 @@ export class WorkspaceVersionService {
         // In lines that have met others' in a conflict, nobody finds them again.
         const isSearched = revision && replacedWork.length > 0 && !commit.open;
         const left = isSearched ? await findLeft() : replacedWork;
+        await noteDropped(left);
         await keep(made.keys(), [...usersIn(files), ...left]);
         if (commit.open && left.length > 0) await keep(await repository.unsent([last]), left);
         if (files.length === 0) continue;

@@ -1,0 +1,67 @@
+/* What of the user's work has gone with a commit that a command has taken apart. */
+import path from "node:path";
+import { shorten } from "../../../shared/values/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
+import { contentOf, mapFew } from "./disk.ts";
+import { linesOfAll, nameSome, withoutPrivate } from "./lost-files.ts";
+import type { RepositoryCopies } from "./repository.ts";
+import { wordInShell } from "./unfinished.ts";
+
+/** So many lines are told of each file. */
+const SHOWN = 3;
+const SHOWN_LETTERS = 160;
+
+export interface DroppedWork {
+  /** By its place in the workspace. */
+  readonly file: string;
+  readonly lines: readonly string[];
+  /** Prints the file as the commit had it. */
+  readonly print: string;
+}
+
+/**
+ * The lines that commits up to `last` had brought into these files, and that stand neither there any more nor in what the index, a
+ * branch or a stash has of them.
+ */
+export async function findDroppedWork(
+  root: string,
+  repository: RepositoryCopies,
+  { folder, last, before }: { readonly folder: string; readonly last: string; readonly before: string },
+  files: readonly string[],
+): Promise<readonly DroppedWork[]> {
+  const dropped = await mapFew(files, async (file) => {
+    const name = path.posix.relative(folder, file);
+    const ids = await repository.idsAt([last, before, ""].map((commit) => `${commit}:${name}`));
+    const contents = await repository.read(ids.filter(Boolean));
+    const [had = [], earlier = [], staged = []] = ids.map((id) => contents.get(id));
+    const present = await contentOf(path.join(root, file));
+    const kept = await repository.committedContents([{ file: name }], { isReached: true });
+    const known = linesOfAll([earlier, staged, present ?? [], kept].flat());
+    const brought = [...linesOfAll([had].flat())];
+    const lines = brought.flatMap(([letters, line]) => (known.has(letters) ? [] : line));
+    const git = folder ? `git -C ${wordInShell(folder)}` : "git";
+    return lines.length > 0 ? { file, lines, print: `${git} show ${wordInShell(`${last}:${name}`)}` } : [];
+  });
+  return dropped.flat();
+}
+
+/** For the model, which may take them for open still. */
+export function describeDropped(root: string, dropped: readonly DroppedWork[]): string {
+  const { places } = dropped.length > 0 ? findPrivatePlaces(root) : { places: [] };
+  const files = withoutPrivate(
+    root,
+    places,
+    dropped.map(({ file }) => file),
+  );
+  const told = dropped.filter(({ file }) => files.includes(file));
+  if (told.length === 0) return "";
+  const lines = told.map(({ file, lines, print }) => {
+    const shown = lines.slice(0, SHOWN).map((line) => JSON.stringify(shorten(line, SHOWN_LETTERS)));
+    return `${JSON.stringify(file)} lacks ${shown.join(", ")} (\`${print}\`)`;
+  });
+  return (
+    `[Tovix: since this command ran, commits with work of the user's in ${nameSome(files)} are on no branch any more, and lines of ` +
+    `theirs are not in the files either: ${lines.slice(0, SHOWN).join("; ")}. Unless the user wants them gone, put back those that ` +
+    "you have not written yourself, and leave them open.]"
+  );
+}
