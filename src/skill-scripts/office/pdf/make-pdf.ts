@@ -62,6 +62,14 @@ interface Setting {
   readonly align?: Align | undefined;
 }
 
+interface LineSetting extends Pick<Setting, "bold" | "align"> {
+  readonly size: number;
+  readonly colour: string;
+  readonly left: number;
+  readonly width: number;
+  readonly lineGap?: number;
+}
+
 /** Of the room beside a text or a picture, the part that stands before it. */
 const BEFORE = { left: 0, center: 0.5, right: 1 } as const;
 
@@ -173,33 +181,37 @@ class Typesetter {
     const drawing = this.#drawing;
     if (!plainText(spans)) return;
     this.#makeRoom(this.#manuscript.size * scale * 1.6);
-    // The library loses a line's end between two pieces of continued text, so each line is a text of its own.
     const size = this.#manuscript.size * scale;
-    for (const line of linesOf(spans)) {
-      // The library aligns each piece of a line by itself.
-      const isPieced = align && line.length > 1;
-      const room = isPieced ? this.#width - indent - this.#widthOf(line, size, bold) : 0;
-      const before = Math.max(0, room) * BEFORE[align ?? "left"];
-      drawing.x = this.#left + indent + before;
-      line.forEach(({ text, link, strike, script, ...marks }, index) => {
-        drawing
-          .font(fontOf({ bold, ...marks }))
-          .fontSize(script ? size * SCRIPT_SCALE : size)
-          .fillColor(`#${link ? this.#manuscript.accent : colour}`)
-          .text(text, {
-            width: this.#width - indent - before,
-            lineGap: this.#lineGap,
-            align: isPieced ? "left" : align,
-            link: link ?? null,
-            underline: Boolean(link),
-            strike: Boolean(strike),
-            // All pieces hang from the top of the line, so a smaller one stands high unless it is let down.
-            baseline: script === "sub" ? -size * SUBSCRIPT_DROP : "top",
-            continued: index < line.length - 1,
-          });
-      });
-    }
+    const place = { left: this.#left + indent, width: this.#width - indent, lineGap: this.#lineGap };
+    // The library loses a line's end between two pieces of continued text, so each line is a text of its own.
+    for (const line of linesOf(spans)) this.#line(line, { ...place, size, colour, bold, align });
     drawing.y += after;
+  }
+
+  #line(line: readonly Span[], { size, colour, bold, align, left, width, lineGap = 0 }: LineSetting): void {
+    const drawing = this.#drawing;
+    // The library aligns each piece of a line by itself, so one that does not fit begins on the left.
+    const isPieced = align && line.length > 1;
+    const room = isPieced ? width - this.#widthOf(line, size, bold) : 0;
+    const before = Math.max(0, room) * BEFORE[align ?? "left"];
+    drawing.x = left + before;
+    line.forEach(({ text, link, strike, script, ...marks }, index) => {
+      drawing
+        .font(fontOf({ bold, ...marks }))
+        .fontSize(script ? size * SCRIPT_SCALE : size)
+        .fillColor(`#${link ? this.#manuscript.accent : colour}`)
+        .text(text, {
+          width: width - before,
+          lineGap,
+          align: isPieced ? "left" : align,
+          link: link ?? null,
+          underline: Boolean(link),
+          strike: Boolean(strike),
+          // All pieces hang from the top of the line, so a smaller one stands high unless it is let down.
+          baseline: script === "sub" ? -size * SUBSCRIPT_DROP : "top",
+          continued: index < line.length - 1,
+        });
+    });
   }
 
   #widthOf(line: readonly Span[], size: number, bold = false): number {
@@ -295,19 +307,15 @@ class Typesetter {
       const cells = columns.map(({ share, align }, column) => {
         const spans = row[column] ?? [];
         const [text, options] = [plainText(spans), { width: share * this.#width - 2 * across, align }];
-        const isAllBold = isHeader || spans.every(({ bold }) => bold);
-        // The library aligns each piece of a line by itself, and loses a line's end between two pieces.
-        const isPieced = !isAllBold && (align ?? "left") === "left" && !text.includes("\n");
-        const whole = [{ text, font: fontOf({ bold: isAllBold }) }];
-        const pieces = isPieced ? spans.map((span) => ({ text: span.text, font: fontOf(span) })) : whole;
+        const lines = isHeader ? [[{ text, bold: true }]] : linesOf(spans);
         // Words in bold take the most room.
-        const font = fontOf({ bold: pieces.some((piece) => piece.font === "bold") });
+        const font = fontOf({ bold: lines.flat().some(({ bold }) => bold) });
         drawing.font(font).fontSize(size * scale);
         const height = drawing.heightOfString(text || " ", options);
         // The typeface's own room between lines is measured below the last one too, and would push the words up.
         const lettersHeight = height - drawing.currentLineHeight(true) + drawing.currentLineHeight();
         left += share * this.#width;
-        return { pieces, options, height, lettersHeight, left: left - share * this.#width + across };
+        return { lines, options, height, lettersHeight, left: left - share * this.#width + across };
       });
       return {
         cells,
@@ -322,22 +330,19 @@ class Typesetter {
 
   /** The header stands again on each further page. */
   #table(table: TableBlock): void {
-    const { hasHeader, padding: across } = table;
+    const { hasHeader, scale, padding: across } = table;
     const hasAllLines = isRuled(table, this.#manuscript);
     const drawing = this.#drawing;
-    const { accent } = this.#manuscript;
+    const { accent, size } = this.#manuscript;
     const measured = this.#rowsOf(table);
     const draw = ({ cells, isHeader, height }: (typeof measured)[number]) => {
       const { y: top, page } = drawing;
       const isFilled = isHeader && !hasAllLines;
       if (isFilled) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
-      drawing.fillColor(`#${isFilled ? COLOURS.paper : this.#colours.text}`);
-      for (const { pieces, left, options, lettersHeight } of cells) {
-        drawing.x = left;
+      const colour = isFilled ? COLOURS.paper : this.#colours.text;
+      for (const { lines, left, options, lettersHeight } of cells) {
         drawing.y = top + (hasHeader ? (height - lettersHeight) / 2 : CELL_PADDING_POINTS.down);
-        pieces.forEach(({ text, font }, index) => {
-          drawing.font(font).text(text, { ...options, continued: index < pieces.length - 1 });
-        });
+        for (const line of lines) this.#line(line, { ...options, size: size * scale, colour, left });
       }
       if (drawing.page === page) drawing.y = top + height;
       if (hasAllLines) {
