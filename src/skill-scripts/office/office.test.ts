@@ -630,6 +630,20 @@ test("the words of a PDF table stand in the middle of their row, also in large l
   expect(Math.abs(above - below), `${above} above, ${below} below`).toBeLessThan(0.2 * (bottom - top));
 });
 
+test("single bold words in the cells of a PDF table are bold, whatever the column's place", async () => {
+  const { run, at } = desk({
+    "a.md": `| A | B |\n|---|:-:|\n| one<br>**first** | no **second** |\n| x | ${"long ".repeat(30)}**third** |`,
+  });
+  await run(makePdf, "a.md a.pdf");
+  const { document } = await openPdf(readFileSync(at("a.pdf")));
+  const { items } = await (await document.getPage(1)).getTextContent();
+  const fontOf = (word: string) =>
+    items.flatMap((item) => ("str" in item && item.str.trim() === word ? item.fontName : []));
+  expect(fontOf("first")).not.toEqual(fontOf("one"));
+  expect(["second", "third"].map(fontOf)).toEqual([fontOf("first"), fontOf("first")]);
+  await document.destroy();
+});
+
 test("a text is read as Windows may have saved it, and a Word file in its place is refused as one", async () => {
   const { run, part } = desk({ "a.md": Buffer.from("\ufeffBread was dear.", "utf16le") });
   await run(makeWordDocument, "a.md a.docx");
@@ -5964,6 +5978,16 @@ test("a sheet is copied with its chart, table and notes, and what reads the mont
   if (year) year.getCell("B1").value = { formula: "SUM(Debts[Owes])" };
   if (year) year.getCell("C1").value = { formula: "Rate" };
   if (year) year.pageSetup.printArea = "A1:A2";
+  const choices = (range: string) => ({ type: "list" as const, formulae: [range] });
+  if (june) june.getCell("A4").dataValidation = choices("May!$A$1:$A$2");
+  // These are June's own, and July's in the copy.
+  if (june) june.getCell("A5").dataValidation = choices("June!$A$1:$A$2");
+  workbook.definedNames.add("May!$B$2", "Before");
+  const style = { font: { bold: true } };
+  june?.addConditionalFormatting({
+    ref: "B2:B4",
+    rules: [{ type: "expression", priority: 1, formulae: ["B2>Before"], style }],
+  });
   const { run, at, part, sheet } = desk({
     "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
     "chart.json": { "June!H1": { chart: "column", of: "A1:B3" } },
@@ -5975,6 +5999,8 @@ test("a sheet is copied with its chart, table and notes, and what reads the mont
   expect((await run(setCells, "a.xlsx copy.json")).formulasBetweenSheets).toEqual({
     "July!B2": "=May!B2",
     "July!F3": '=INDIRECT("June!B3")',
+    "July!B2:B4 (conditional format)": "=B2>Before",
+    "July!A4 (validation)": "=May!$A$1:$A$2",
     "Year!A1": "=May!B2+June!B3",
     "Year!B1": "=SUM(Debts[Owes])",
     "Year!C1": "=Rate",

@@ -5,10 +5,11 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { copyPart, freeName, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { formulasByPlace, SheetFormulas } from "./formulas.ts";
+import { CELLS } from "./growing-choices.ts";
 import { sheetsOfTables } from "./growing-ranges.ts";
 import { TOKENS } from "./moved-cells.ts";
 import { addSheet } from "./new-sheet.ts";
-import { FORMULAS, formulaWithSheet, LINKS, sheetsIn } from "./renamed-sheet.ts";
+import { FORMULAS, formulaWithSheet, LINKS, namesOfSheets, sheetsIn } from "./renamed-sheet.ts";
 import { type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /** What such links lead to belongs to one sheet. A picture may stand on many. */
@@ -143,22 +144,33 @@ async function placeCopy(
 }
 
 /** By which formulas anywhere read cells of that sheet without naming it. */
-async function namesOn(
-  workbook: OfficePackage,
-  parts: ReadonlyMap<string, string>,
-  sheet: string,
-): Promise<ReadonlySet<string>> {
-  const names = elementsIn(await workbook.part("xl/workbook.xml"), "definedName")
-    .filter((one) => !one.hasAttribute("localSheetId"))
-    .filter((one) => sheetsIn(one.textContent ?? "").includes(sheet.toLowerCase()))
-    .map((one) => one.getAttribute("name"));
-  for (const [part, one] of await sheetsOfTables(workbook, parts))
-    if (one === sheet && part.startsWith("xl/tables/"))
-      names.push(
-        ...elementsIn(await workbook.part(part), "table").map((table) => table.getAttribute("displayName")),
-      );
-  return new Set(names.map((one) => (one ?? "").toLowerCase()));
+const namesOn = async (workbook: OfficePackage, parts: ReadonlyMap<string, string>, sheet: string) =>
+  new Set(
+    [...(await sheetsOfNames(workbook, parts))]
+      .filter(([name, sheets]) => !name.includes("!") && sheets.includes(sheet.toLowerCase()))
+      .map(([name]) => name),
+  );
+
+/** Which sheets each name and table reads, all in small letters. One that holds for one sheet only is "june!rate". */
+async function sheetsOfNames(workbook: OfficePackage, parts: ReadonlyMap<string, string>) {
+  const book = await workbook.part("xl/workbook.xml");
+  const sheets = namesOfSheets(book);
+  const found = new Map<string, readonly string[]>();
+  for (const one of elementsIn(book, "definedName")) {
+    const scope = one.hasAttribute("localSheetId")
+      ? `${sheets[Number(one.getAttribute("localSheetId"))]}!`
+      : "";
+    found.set(`${scope}${one.getAttribute("name")}`.toLowerCase(), sheetsIn(one.textContent ?? ""));
+  }
+  for (const [part, sheet] of await sheetsOfTables(workbook, parts))
+    if (part.startsWith("xl/tables/"))
+      for (const table of elementsIn(await workbook.part(part), "table"))
+        found.set((table.getAttribute("displayName") ?? "").toLowerCase(), [sheet.toLowerCase()]);
+  return found;
 }
+
+/** What offers choices, checks what is written, or colours cells. */
+const RULES = /<((?:\w+:)?(?:dataValidation|conditionalFormatting))\b[^>]*[^/>]>.*?<\/\1>/gs;
 
 /** What the copy reads on other sheets, such as May's closing balance, and what reads the one that it was made from. */
 export async function formulasBetween(
@@ -167,27 +179,38 @@ export async function formulasBetween(
   [from, name]: readonly [from: string, name: string],
 ): Promise<[place: string, formula: string][]> {
   const found: [string, string][] = [];
-  const names = await namesOn(workbook, parts, from);
+  const names = await sheetsOfNames(workbook, parts);
   // Its own come first, since a long list is cut.
   for (const [sheet, part] of [...parts].sort(
     ([one], [other]) => Number(other === name) - Number(one === name),
   )) {
+    if (sheet === from) continue;
+    const own = sheet.toLowerCase();
+    const isBetween = (text: string) => {
+      const named = [...text.toLowerCase().matchAll(TOKENS)].flatMap(
+        ([token]) => names.get(`${own}!${token}`) ?? names.get(token) ?? [],
+      );
+      const others = [...sheetsIn(text), ...named].filter((one) => one !== own);
+      return sheet === name ? others.length > 0 : others.includes(from.toLowerCase());
+    };
+    // As `INDIRECT` takes it.
+    const isInText = (text: string) =>
+      sheet === name &&
+      text.match(TEXTS)?.some((one) => one.replaceAll("''", "'").toLowerCase().includes(from.toLowerCase()));
+    const xml = await workbook.text(part);
+    // A few rules, which a long list of cells would cut off.
+    for (const [rule, kind = ""] of xml.matchAll(RULES)) {
+      const called = kind.endsWith("dataValidation") ? "validation" : "conditional format";
+      for (const [, , written = ""] of rule.matchAll(FORMULAS))
+        if (isBetween(decodeXml(written)))
+          found.push([`${sheet}!${CELLS.exec(rule)?.[1]} (${called})`, `=${decodeXml(written)}`]);
+    }
     const withFormula: SheetCell[] = [];
-    if (sheet !== from)
-      scanSheet(await workbook.text(part), { cell: (cell) => cell.formula && withFormula.push(cell) });
+    scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
     const formulas = new SheetFormulas(withFormula);
     const cells = withFormula.flatMap((cell) => {
       const text = formulas.textOf(cell) ?? "";
-      const others = sheetsIn(text).filter((one) => one !== sheet.toLowerCase());
-      const isNamed = () => [...text.matchAll(TOKENS)].some(([token]) => names.has(token.toLowerCase()));
-      // As `INDIRECT` takes it.
-      const isInText = () =>
-        text
-          .match(TEXTS)
-          ?.some((one) => one.replaceAll("''", "'").toLowerCase().includes(from.toLowerCase()));
-      const isBetween =
-        sheet === name ? others.length > 0 || isInText() : others.includes(from.toLowerCase()) || isNamed();
-      return isBetween ? { column: cell.column, row: cell.row, text } : [];
+      return isBetween(text) || isInText(text) ? { column: cell.column, row: cell.row, text } : [];
     });
     for (const one of formulasByPlace(sheet, cells)) found.push(one);
   }

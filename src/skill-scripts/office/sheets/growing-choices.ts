@@ -3,7 +3,7 @@ import type { OfficePackage } from "../office-package.ts";
 import { type IsNew, lastRowOf, readRange } from "./growing-ranges.ts";
 
 const LISTS = /<(?:\w+:)?dataValidation\b[^>]*\stype="list".*?<\/(?:\w+:)?dataValidation>/gs;
-const CELLS = /\bsqref(?:="|>)([^"<]*)/;
+export const CELLS = /\bsqref(?:="|>)([^"<]*)/;
 const OFFERED = /(?<=formula1>(?:<(?:\w+:)?f>)?)[^<]+/;
 
 /**
