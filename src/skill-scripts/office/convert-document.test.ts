@@ -72,9 +72,9 @@ test.skipIf(lacksPrograms("soffice"))(
   "a letter that no font has is named, but no Arabic line that stands there, and a link without a style still leads somewhere (needs LibreOffice)",
   async () => {
     const { at, run } = desk();
-    // No letter has this code.
+    // No letter has these codes, and one box stands for all of them.
     const children = [
-      new TextRun("Ann \u0378 and "),
+      new TextRun("Ann \u0378 and \u0379\u0380 and "),
       new ExternalHyperlink({ link: "https://a.example/form", children: [new TextRun("the form")] }),
     ];
     // This typeface has one glyph for lam and alef, whose letters a PDF names from the left.
@@ -91,7 +91,7 @@ test.skipIf(lacksPrograms("soffice"))(
     writeFileSync(at("a.docx"), await Packer.toBuffer(document));
     const { lettersToCheck, textLeftOut } = await run(convertDocument, "a.docx a.pdf", process.env);
     expect(textLeftOut).toBeUndefined();
-    expect(lettersToCheck).toContain("has \u0378: an empty box");
+    expect(lettersToCheck).toContain("has \u0378 \u0379 \u0380: an empty box");
     const { document: pdf } = await openPdf(readFileSync(at("a.pdf")));
     expect(await (await pdf.getPage(1)).getAnnotations()).toMatchObject([{ url: "https://a.example/form" }]);
   },

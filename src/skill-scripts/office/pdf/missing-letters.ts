@@ -1,5 +1,13 @@
 /* LibreOffice puts an empty box in the place of a letter that no font of the computer has, and says nothing. */
-import { decodePDFRawStream, PDFDict, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
+import {
+  decodePDFRawStream,
+  type PDFContext,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  type PDFObject,
+  PDFRawStream,
+} from "pdf-lib";
 import { isUnseen } from "../../../shared/pdf-glyphs/index.ts";
 import { shortList } from "../short-list.ts";
 
@@ -24,23 +32,54 @@ function told(missing: readonly string[], otherwise: string): { lettersToCheck?:
 
 async function missingLetters(pdf: Uint8Array): Promise<string[]> {
   const { context } = await PDFDocument.load(pdf, { updateMetadata: false });
-  const streamIn = (dictionary: PDFDict, name: string) => {
-    const stream = context.lookup(dictionary.get(PDFName.of(name)));
-    return stream instanceof PDFRawStream ? Buffer.from(decodePDFRawStream(stream).decode()) : null;
-  };
-  const missing = context.enumerateIndirectObjects().flatMap(([, font]) => {
-    if (!(font instanceof PDFDict)) return [];
-    const description = context.lookup(font.get(PDFName.of("FontDescriptor")));
-    const texts = streamIn(font, "ToUnicode")?.toString("latin1");
-    if (!(description instanceof PDFDict) || !texts) return [];
-    const outlines = streamIn(description, "FontFile2");
-    const names = streamIn(description, "FontFile")?.toString("latin1");
-    const isBox = outlines ? boxesIn(outlines) : (code: number) => names?.includes(`dup ${code} /.notdef`);
-    return [...texts.matchAll(/<(\w\w)> <((?:\w{4})+)>/g)].flatMap(([, code = "", text = ""]) =>
-      isBox(Number.parseInt(code, 16)) ? Buffer.from(text, "hex").swap16().toString("utf16le") : [],
+  const boxes = new Map<PDFObject, Boxes>();
+  for (const [reference, font] of context.enumerateIndirectObjects()) {
+    const ofFont = font instanceof PDFDict ? boxesOf(context, font) : [];
+    if (ofFont.length) boxes.set(reference, new Map(ofFont));
+  }
+  const missing = [...boxes.values()].flatMap((ofFont) => [...ofFont.values()]);
+  if (missing.length) missing.push(...lettersOfSharedBoxes(context, boxes));
+  const letters = missing.map((text) => Buffer.from(text, "hex").swap16().toString("utf16le"));
+  return [...new Set(letters)].filter((text) => !isUnseen(text));
+}
+
+/** The first letter that each box of a font stands for, by the box's code. */
+type Boxes = ReadonlyMap<string, string>;
+
+const decoded = (stream: unknown) =>
+  stream instanceof PDFRawStream ? Buffer.from(decodePDFRawStream(stream).decode()) : null;
+
+function boxesOf(context: PDFContext, font: PDFDict): [code: string, text: string][] {
+  const streamIn = (dictionary: PDFDict, name: string) =>
+    decoded(context.lookup(dictionary.get(PDFName.of(name))));
+  const description = context.lookup(font.get(PDFName.of("FontDescriptor")));
+  const texts = streamIn(font, "ToUnicode")?.toString("latin1");
+  if (!(description instanceof PDFDict) || !texts) return [];
+  const outlines = streamIn(description, "FontFile2");
+  const names = streamIn(description, "FontFile")?.toString("latin1");
+  const isBox = outlines ? boxesIn(outlines) : (code: number) => names?.includes(`dup ${code} /.notdef`);
+  return [...texts.matchAll(/<(\w\w)> <((?:\w{4})+)>/g)].flatMap(([, code = "", text = ""]) =>
+    isBox(Number.parseInt(code, 16)) ? [[code, text]] : [],
+  );
+}
+
+/** What LibreOffice writes around a glyph that stands for another letter than its font says. */
+const NAMED_GLYPH = /\/ActualText<FEFF((?:\w{4})+)>>>\s*BDC.*?(\/\w+) [\d.]+ Tf\[?<(\w\w)>.*?EMC/gs;
+
+function lettersOfSharedBoxes(context: PDFContext, boxes: ReadonlyMap<PDFObject, Boxes>): string[] {
+  const objects = context.enumerateIndirectObjects().map(([, object]) => object);
+  const byName = new Map<string, Boxes | undefined>();
+  for (const fonts of objects)
+    for (const [name, font] of fonts instanceof PDFDict ? fonts.entries() : [])
+      if (boxes.has(font)) byName.set(name.asString(), boxes.get(font));
+  return objects.flatMap((drawing) => {
+    const isPicture =
+      drawing instanceof PDFRawStream && drawing.dict.get(PDFName.of("Subtype")) === PDFName.of("Image");
+    const drawn = isPicture ? null : decoded(drawing)?.toString("latin1");
+    return [...(drawn?.matchAll(NAMED_GLYPH) ?? [])].flatMap(([, text = "", font = "", code = ""]) =>
+      byName.get(font)?.has(code) ? text : [],
     );
   });
-  return [...new Set(missing)].filter((text) => !isUnseen(text));
 }
 
 /** In a TrueType font the box is the first glyph. LibreOffice draws each missing letter as one that looks like it. */
