@@ -4,6 +4,7 @@
  * reads or sets something in it.
  */
 const ExcelJS = require("exceljs");
+const PageSetupXform = require("exceljs/lib/xlsx/xform/sheet/page-setup-xform");
 const StylesXform = require("exceljs/lib/xlsx/xform/style/styles-xform");
 
 const sheet = new ExcelJS.Workbook().addWorksheet("any");
@@ -113,6 +114,14 @@ StylesXform.prototype.addStyleModel = function (style, cellType) {
   const key = `${cellType} ${JSON.stringify(style)}`;
   if (!ids.has(key)) ids.set(key, addStyleModel.call(this, style, cellType));
   return ids.get(key);
+};
+
+/** The library takes a sheet without a number for its first page to begin at 1, and each saved one printed as page 1. */
+const { parseOpen } = PageSetupXform.prototype;
+PageSetupXform.prototype.parseOpen = function (node) {
+  const isOpen = parseOpen.call(this, node);
+  if (isOpen && !this.model.useFirstPageNumber) this.model.firstPageNumber = undefined;
+  return isOpen;
 };
 
 module.exports = ExcelJS;

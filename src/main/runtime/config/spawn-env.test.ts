@@ -243,3 +243,20 @@ test("a script that colours one row of a workbook leaves those that looked like 
     [" 0.00", " 0.00"],
   ]);
 });
+
+test("the pages of a workbook that a script saves again are numbered as before", () => {
+  const script = `
+    const { Workbook } = require("exceljs");
+    const again = async (workbook) => new Workbook().xlsx.load(await workbook.xlsx.writeBuffer());
+    (async () => {
+      const made = new Workbook();
+      made.addWorksheet("Orders");
+      made.addWorksheet("Annex", { pageSetup: { firstPageNumber: 5 } });
+      const { worksheets } = await again(await again(made));
+      console.log(JSON.stringify(worksheets.map(({ pageSetup }) => pageSetup.firstPageNumber ?? "goes on")));
+    })();
+  `;
+  writeFileSync(at("pages.cjs"), script);
+  const printed = execFileSync(process.execPath, [at("pages.cjs")], { env: build(), encoding: "utf8" });
+  expect(JSON.parse(printed)).toEqual(["goes on", 5]);
+});
