@@ -56,6 +56,12 @@ interface Notice {
   readonly isEnd: boolean;
 }
 
+interface StandingNotice extends Notice {
+  readonly notice: HTMLElement;
+  /** It does not come back after a restart. */
+  readonly onSeen: () => void;
+}
+
 export interface CompletionAlerts {
   /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
   alertTaskDone(task: EndedTask): void;
@@ -77,6 +83,8 @@ const TASK_CHARS = 100;
 const UNTIL_CLICKED = 0;
 /** Whoever has worked in the window for so long has read what stands above. */
 const READ_AFTER_MS = 60_000;
+/** It goes with the next change of conversation. */
+const READ = "is-read";
 
 const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
 
@@ -96,7 +104,7 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
    * Whoever is to be reminded may be away from the desk for a moment, while several come. Ends can be read in their
    * conversation; runs that still wait can't.
    */
-  const reminders = new Map<string, Notice & { readonly notice: HTMLElement }>();
+  const reminders = new Map<string, StandingNotice>();
   /** Runs of reminders: whoever was told at the time waits for no answer. */
   const toldWhenDue = new Set<string>();
   const takeBack = (id: string) => {
@@ -106,8 +114,11 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
   };
   store.on("activeSessionId", (sessionId) => {
     if (!sessionId) return;
-    for (const [id, reminder] of reminders)
-      if (reminder.isEnd && reminder.sessionId === sessionId) takeBack(id);
+    for (const [id, { isEnd, notice, onSeen, ...about }] of reminders) {
+      const isRead = isEnd && notice.classList.contains(READ);
+      if (isRead) onSeen();
+      if (isRead || (isEnd && about.sessionId === sessionId)) takeBack(id);
+    }
     forgetUnseenEnds(sessionId);
   });
   onSessionGone((sessionId) => {
@@ -127,7 +138,7 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       onSeen();
       openSession(about.sessionId);
     });
-    reminders.set(id, { ...about, notice });
+    reminders.set(id, { ...about, notice, onSeen });
     foldOnceRead(notice, words);
   }
   const remindOfEnd = (sessionId: string, { id, ok, words }: Reminder): void => {
@@ -212,18 +223,22 @@ export function dueWords(scheduled: ScheduledRequest, waitsFor = ""): string {
   return words + t(reminds ? "notify.reminderDue" : waitsFor) + (late ? ` (${late})` : "");
 }
 
-/** One line is enough to find it again, and leaves the room to other work. */
+/**
+ * One line is enough to find it again, and leaves the room to other work. The window may have the focus while nobody is at the
+ * desk, so only clicks and keys count as work.
+ */
 function foldOnceRead(notice: HTMLElement, words: string): void {
-  const wait = () => {
-    if (document.hasFocus()) setTimeout(fold, READ_AFTER_MS);
-    else window.addEventListener("focus", wait, { once: true });
-  };
-  const fold = () => {
-    if (!document.hasFocus()) return wait();
-    notice.classList.add("is-read");
+  const listening = new AbortController();
+  let begunAt = 0;
+  const onWork = () => {
+    begunAt ||= Date.now();
+    if (notice.isConnected && Date.now() - begunAt < READ_AFTER_MS) return;
+    listening.abort();
+    notice.classList.add(READ);
     notice.title = words;
   };
-  wait();
+  for (const kind of ["click", "keydown"])
+    window.addEventListener(kind, onWork, { capture: true, signal: listening.signal });
 }
 
 function noticeBody(sessionId: string, words: string): string {

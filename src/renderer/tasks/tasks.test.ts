@@ -395,6 +395,28 @@ test("what ended unseen is told again after a restart, until it is closed or lea
   expect(Object.keys(kept).filter((key) => key.includes("unseen"))).toEqual([]);
 });
 
+test("a reminder leaves once somebody has worked below it for a while and looks elsewhere, and not before", async () => {
+  const { clock, mouse } = bench.page;
+  await clock.install();
+  await inPage(({ createCompletionAlerts }) => {
+    const { alertTaskDone } = createCompletionAlerts(() => undefined);
+    const scheduled = { title: "Pills", prompt: "Remind me" };
+    alertTaskDone({ id: "1", sessionId: "asks", ok: true, durationMs: 900, snippet: "Two.", scheduled });
+  });
+  const look = async (sessionId: string) => {
+    await mouse.click(1, 1);
+    await inPage(({ store }, id) => store.set("activeSessionId", id), sessionId);
+    await clock.runFor(1000);
+    const kept = await inPage(() => JSON.stringify({ ...localStorage }).includes("Two."));
+    return [await bench.page.getByText("Pills: Two.").count(), kept];
+  };
+  // Nobody was at the desk.
+  await clock.fastForward(600_000);
+  expect(await look("broke")).toEqual([1, true]);
+  await clock.fastForward(60_000);
+  expect(await look("here")).toEqual([0, false]);
+});
+
 test("a task is over once nothing repeats its turn, counts from the first attempt, and may have nothing to tell", async () => {
   const told = await inPage(async ({ createTaskEnds, repeats, runtimeStore, buildTaskPrompt }) => {
     const told: unknown[] = [];
