@@ -462,6 +462,11 @@ it.each([
     "Price list.xlsx",
     "| Code | Item | Cost |\n| --- | --- | --- |\n| OAK-W | Oak worktop 40mm | 92 |\n| DR-SH | Door 500x720 | 48 |\n| DR-SH6 | Door 600x720 | 54 |\n| CARC | Carcass | 71 |\n| INT-OAK | Oak door 762 | 96 |",
   ],
+  [
+    "报价.pdf",
+    "无水乙醇 500mL×6 瓶\nNi(NO3)2·6H2O 500g\n频率范围 10 µHz–100 kHz\n10mV/s-100 mV/s, 220V/50Hz, 10kΩ±5%, 2x16GB",
+  ],
+  ["exceljs", '[{"sqref":"C10:C400","offers":"Costs!$A$3:$A$10"}]'],
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

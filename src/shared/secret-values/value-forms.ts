@@ -15,11 +15,11 @@ const ELEMENT =
   "(?:A[glstu]|B[aeir]?|C[adelorsu]?|Dy|E[ru]|Fe?|G[ade]|H[fgo]?|I[nr]?|K|L[aiu]|M[gno]|N[abdi]?|Os?|P[bdrt]?|R[behu]|S[bceimnr]?|T[abehilm]|U|V|W|Yb?|Z[nr])";
 const KNOWN_FORMS = [
   // Chemical formulas, as those of a supplier's list.
-  new RegExp(`^\\d*(?:${ELEMENT}[\\d₀-₉]*(?:[·.]\\d*)?)+[\\d⁺⁻+-]*$`),
+  new RegExp(`^[\\d·]*(?:${ELEMENT}[\\d₀-₉]*(?:[·.]\\d*)?)+[\\d⁺⁻+-]*$`),
   // Times, as calendars and programs write them.
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
-  // Length, width and height.
-  /^(?:\d+(?:[.,]\d+)?x){2}\d+(?:[.,]\d+)?(?:[cm]?m)?$/i,
+  // Cells of a workbook, as in "C10:C400".
+  /^(?:[^\s!]+!)?\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+$/,
   // Short hashes, also as Git prints a range, and places in memory. The key of a purse is longer.
   /^0x[\dA-Fa-f]{1,16}$|^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
   // Programs and licences with their version, as in "AGPL-3.0-or-later".
@@ -29,9 +29,15 @@ const KNOWN_FORMS = [
   // A language with its country, and kinds of files.
   /^(?:application|audio|image|message|text|video)\//,
 ];
+/** A number, a unit or both. */
+const MEASURE = /^\d*(?:[cdfghkmnptuμ]?(?:[abfgjklmnstvwΩ]|[aw]h|bps|eV|Hz|mol|Pa)|[cdh]|min|rpm)?[23²³]?$/iu;
+/** As in "500mL×6", "10mV/s-100" or "60x40x12.5cm". */
+const isMeasured = (value: string): boolean =>
+  value.split(/[^\p{L}\p{N}]+|(?<=\d)x(?=\d)/iu).every((part) => MEASURE.test(part));
+
 /** What nobody would take for a password. */
 const isKnownForm = (value: string): boolean =>
-  KNOWN_FORMS.some((form) => form.test(value)) || isBankAccount(value);
+  KNOWN_FORMS.some((form) => form.test(value)) || isMeasured(value) || isBankAccount(value);
 
 /** Names that programs are full of. */
 const TECHNICAL =
