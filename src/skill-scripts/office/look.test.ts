@@ -37,6 +37,29 @@ test("in an Arabic invoice, the column with the texts is wider than those with a
   expect(work).toBeGreaterThan(1.1 * Math.max(...others));
 });
 
+test("no Arabic heading breaks within a word, also in the widest typeface that may be there", () => {
+  const headings = ["نوع الحالة", "الصف الأول", "الصف الثاني", "الصف الثالث", "المجموع", "المغلقة"];
+  const rows = [headings, ["غياب متكرر", "11", "13", "18", "42", "22"]];
+  for (const [letters, width] of [
+    [10.5, 420],
+    [9.5, 380],
+    [13, 400],
+  ] as const) {
+    const usual = { letters, width, padding: 8 };
+    const { padding, shares, scale } = {
+      scale: 1,
+      padding: 8,
+      shares: columnShares(rows, usual),
+      ...narrowedTable(rows, usual),
+    };
+    // In letters of bold DejaVu Sans.
+    const [total = 0, closed = 0] = shares
+      .slice(4)
+      .map((share) => (share * width - 2 * padding) / (letters * scale));
+    expect([total > 4.09, closed > 3.69]).toEqual([true, true]);
+  }
+});
+
 test.each([
   ["توقيع المبلِّغة", "توقيع المسؤولة"],
   ["Signature of the person who reports", "Signature of the head nurse"],

@@ -81,15 +81,21 @@ const LONGEST_WORD = 10;
 /** Beside a word, whose typeface may be wider than the usual one. */
 const SPARE = 0.35;
 
-/** Of those that are not as wide as a digit. */
+/** Where a group of joined Arabic letters ends, which many of them do with a long stroke. */
+const LAST = "(?=ء|\\P{Script=Arabic}|$)";
+
+/** Of those that are not as wide as a digit. Arabic ones as in DejaVu Sans, which LibreOffice takes where Arial is missing. */
 const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
   // Vowel signs and accents stand above or below a letter.
   [/\p{Mn}/gu, 0],
   [/[\s.,:;'’!|()[\]/ijl-]/g, 0.33],
   [/[MWmw@%]/g, 0.95],
   [/\p{Lu}/gu, 0.72],
-  [/[سشصض]/g, 0.95],
-  [/\p{Script=Arabic}/gu, 0.5],
+  [new RegExp(`[سشصض]${LAST}`, "gu"), 1.3],
+  [new RegExp(`[بپتثفقكکگلنيىیئ]${LAST}`, "gu"), 1],
+  [/[سشصضطظ]/g, 0.95],
+  [/[اأإآبپتثلنيىیئ]/g, 0.4],
+  [/\p{Script=Arabic}/gu, 0.65],
   [WIDE_CHARACTERS, 1],
 ];
 /** A bold header, or another typeface than Arial. */
