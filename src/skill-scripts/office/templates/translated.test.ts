@@ -80,6 +80,24 @@ test("a telephone number in an Arabic form looks like the words around it", asyn
   expect(`${number}`).toMatch(/w:ascii="Naskh".*<w:sz w:val="28"\/><w:szCs w:val="28"\/><w:rtl w:val="0"\/>/);
 });
 
+test("the bar beside a quotation stands where its lines begin, also after a translation and back", async () => {
+  const { at, write, run } = desk();
+  const [english, arabic] = ["Girls need sleep.", "البنات يحتجن إلى النوم."];
+  write("a.md", `> ${english}`);
+  write("b.json", { [english]: arabic });
+  write("c.json", { [arabic]: english });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(replaceText, "a.docx b.json b.docx");
+  await run(replaceText, "b.docx c.json c.docx");
+  const bars = ["b.docx", "c.docx"].map(async (name) => {
+    const part = await (await OfficePackage.open(readFileSync(at(name)), name)).part("word/document.xml");
+    return elementsIn(part, "pBdr").map((borders) =>
+      ["left", "right"].map((side) => elementsIn(borders, side)[0]?.getAttribute("w:val")),
+    );
+  });
+  expect(await Promise.all(bars)).toEqual([[["none", "single"]], [["single", "none"]]]);
+});
+
 test("a German address below an Arabic name stands where the letter begins", async () => {
   const { at, write, run } = desk();
   const address = "مخبز كريم\nSonnenallee 112\n12045 Berlin";

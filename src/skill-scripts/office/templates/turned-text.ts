@@ -35,11 +35,18 @@ import { markLike, runWith, type Tracking, trackFormat } from "./tracked-changes
 
 /** Word wants its settings in order. These stand behind the one named. */
 const AFTER_JC = ["textDirection", "textAlignment", "textboxTightWrap", "outlineLvl", "divId", "cnfStyle"];
+const AFTER_BIDI = [
+  ...["adjustRightInd", "snapToGrid", "spacing", "ind", "contextualSpacing", "mirrorIndents"],
+  ...["suppressOverlap", "jc", ...AFTER_JC, "rPr", "sectPr", "pPrChange"],
+];
 const BEHIND = {
-  bidi: [
-    ...["adjustRightInd", "snapToGrid", "spacing", "ind", "contextualSpacing", "mirrorIndents"],
-    ...["suppressOverlap", "jc", ...AFTER_JC, "rPr", "sectPr", "pPrChange"],
+  pBdr: [
+    ...["shd", "tabs", "suppressAutoHyphens", "kinsoku", "wordWrap", "overflowPunct", "topLinePunct"],
+    ...["autoSpaceDE", "autoSpaceDN", "bidi", ...AFTER_BIDI],
   ],
+  left: ["start", "bottom", "right", "end", "between", "bar"],
+  right: ["end", "between", "bar"],
+  bidi: AFTER_BIDI,
   jc: [...AFTER_JC, "rPr", "sectPr", "pPrChange"],
   rtl: ["cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"],
   lang: ["eastAsianLayout", "specVanish", "oMath", "rPrChange"],
@@ -66,12 +73,13 @@ export async function turnText(
 ): Promise<void> {
   const compared = compare(paragraphs, before);
   const turned = compared.flatMap(turnedIn);
+  const styles = file.has("word/styles.xml") ? await file.part("word/styles.xml") : null;
   const slides = new Map<Document | null, string>();
   for (const name of file.names(/^ppt\/slides\/[\w-]+\.xml$/)) slides.set(await file.part(name), name);
   for (const one of turned) {
     const slide = slides.get(one.paragraph.ownerDocument);
     if (one.paragraph.prefix !== "a")
-      trackFormat(one.paragraph, "pPr", { tracking, change: () => turnInWord(one, tracking) });
+      trackFormat(one.paragraph, "pPr", { tracking, change: () => turnInWord(one, styles, tracking) });
     // A slide's number stays where it is.
     else if (slide && elementsIn(one.paragraph, "fld").length === 0) await turnOnSlide(file, slide, one);
   }
@@ -174,7 +182,11 @@ function turnedIn(all: readonly Compared[]): Turned[] {
 
 export const isNew = (piece: Element) => nearest(piece, ["ins"]) !== null;
 
-function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null): void {
+function turnInWord(
+  { paragraph, direction }: Turned,
+  styles: Document | null,
+  tracking: Tracking | null,
+): void {
   const settings = settingsOf(paragraph, "pPr");
   const isReversed = direction === "rtl";
   if (isReversed && isFigure(textOfParagraph(paragraph)) && !childOf(settings, "numPr")) {
@@ -182,6 +194,7 @@ function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null)
       set(settings, "jc", "right");
     return;
   }
+  if (directionSet(paragraph, styles) !== direction) turnBorders(paragraph, styles);
   set(settings, "bidi", isReversed ? "1" : "0");
   // A heading stays above its figures, which do not turn.
   const isAbove = nearest(paragraph, ["tc"]) && childOf(settings, "jc")?.getAttribute("w:val") === "right";
@@ -194,6 +207,27 @@ function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null)
     const run = nearest(piece, ["r"]);
     if (run && (!tracking || isNew(run)))
       set(settingsOf(run, "rPr"), "rtl", isReversed && !groups.has(run) ? "1" : "0");
+  }
+}
+
+/** They stay on their side of the page, so the bar beside a quotation would stand where its lines end. */
+function turnBorders(paragraph: Element, styles: Document | null): void {
+  const formats = formatsFor(paragraph, styles).flatMap((format) => childOf(format, "pBdr") ?? []);
+  const [left, right] = ["left", "right"].map((side) => {
+    const [border] = formats.flatMap((one) => childOf(one, side) ?? []);
+    return border?.cloneNode() as Element | undefined;
+  });
+  if (!left && !right) return;
+  const settings = settingsOf(paragraph, "pPr");
+  const own = childOf(settings, "pBdr") ?? insertInOrder(settings, "pBdr");
+  for (const [side, border] of [
+    ["left", right],
+    ["right", left],
+  ] as const) {
+    const turned = childOf(own, side) ?? insertInOrder(own, side);
+    for (const { name } of [...turned.attributes]) turned.removeAttribute(name);
+    turned.setAttribute("w:val", "none");
+    for (const { name, value } of border?.attributes ?? []) turned.setAttribute(name, value);
   }
 }
 
@@ -413,10 +447,10 @@ export const settingsOf = (element: Element, name: string): Element =>
   childOf(element, name) ?? (element.insertBefore(elementLike(element, name), element.firstChild) as Element);
 
 export function set(settings: Element, name: keyof typeof BEHIND, value: string, attribute = "w:val"): void {
-  const old = childOf(settings, name);
-  const one = old ?? elementLike(settings, name);
-  one.setAttribute(attribute, value);
-  if (old) return;
+  (childOf(settings, name) ?? insertInOrder(settings, name)).setAttribute(attribute, value);
+}
+
+function insertInOrder(settings: Element, name: keyof typeof BEHIND): Element {
   const next = childrenOf(settings).find(({ localName }) => BEHIND[name].includes(localName ?? ""));
-  settings.insertBefore(one, next ?? null);
+  return settings.insertBefore(elementLike(settings, name), next ?? null) as Element;
 }
