@@ -930,6 +930,8 @@ it("keeps what a conversation has written of given wages from all others, and le
     void lookForPrivateCopies(folder, { ...tarts, judge });
   });
   await untilJudged(folder, [at("tarts.md")], "here");
+  await lookForPrivateCopies(folder, ended("here", null));
+  expect(closedTo("elsewhere", "tarts.md")).toEqual(["tarts.md"]);
   const openedTo = untilJudged(folder, [at("tarts.md")], "elsewhere").then(() =>
     closedTo("elsewhere", ...held),
   );

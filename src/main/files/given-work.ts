@@ -541,18 +541,21 @@ export async function judgeWritten(
   const isAmong = ({ files }: Pick<ConversationsWork, "files">, file: string) =>
     files.some(({ place }) => place === file);
   const next = findWorkOf(work.sessionId);
+  // The answer to a "thanks" may end before it is known what the answer before it has told.
+  const others = [...unjudged.keys(), ...(next ? [next] : [])].filter(
+    (one) => one !== work && one.sessionId === work.sessionId,
+  );
+  // What the turn has changed and then changed back is none of its files any more.
+  const own = all.filter(
+    ({ copy, sessionId }) =>
+      sessionId === work.sessionId && (isAmong(work, copy) || !others.some((one) => isAmong(one, copy))),
+  );
   const begun = new Map(
-    all
-      .filter(({ copy, sessionId }) => sessionId === work.sessionId && waiting.has(copy))
-      // What the turn has changed and then changed back is none of its files any more.
-      .filter(({ copy }) => isAmong(work, copy) || !next || !isAmong(next, copy))
-      .map(({ copy }) => [copy, writtenAt(copy)]),
+    own.flatMap(({ copy }) => (waiting.has(copy) ? [[copy, writtenAt(copy)] as const] : [])),
   );
   const readable = given.filter((file) => !all.some(({ copy }) => copy === file));
-  const held = all
-    .filter(
-      ({ copy, sessionId }) => sessionId === work.sessionId && !waiting.has(copy) && work.hasWritten(copy),
-    )
+  const held = own
+    .filter(({ copy }) => !waiting.has(copy) && work.hasWritten(copy))
     .map(({ copy }): ChangedFile => {
       const changed = !wasListed.delete(copy) && work.files.find(({ place }) => place === copy);
       return changed && !changed.movedFrom ? changed : { place: copy, isNew: true };
