@@ -343,6 +343,27 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(readFileSync(login, "utf8")).toBe("kept\n");
   });
 
+  it("begin as well in the same step as the first line on the list of private things", async () => {
+    const place = newPlace();
+    const own = await openLaunches();
+    onTestFinished(() => own.close());
+    const [store, changes] = [
+      data.write("any-store/1.json", SECRET),
+      data.write("open-changes/1.json", SECRET),
+    ];
+    place.write("pay.txt", SECRET);
+    const closing = `touch begun; for try in {1..200}; do cat ${store} >/dev/null 2>&1 || break; sleep 0.1; done`;
+    const running = run(closing, place, "confined", {}, {}, own);
+    await expect.poll(() => existsSync(path.join(place.workspace, "begun")), { timeout: 20_000 }).toBe(true);
+    const ready = async () => {
+      place.write(".ignore", "# private\npay.txt\n");
+      await running;
+      await own.ready();
+    };
+    const { output } = await run(`echo done; cat ${changes}`, place, "confined", {}, {}, { ...own, ready });
+    expect(output).toMatch(/^done\ncat: /);
+  });
+
   it("leave what git runs by itself, and are told what may change it", async () => {
     const place = await placeForWork();
     const command = "git remote add up ../up.git";

@@ -4,6 +4,7 @@ import path from "node:path";
 import type { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
+import { OPEN_CHANGES_FOLDER } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { folderVariables, PROJECT_ROOT, userDataPath } from "../../config/index.ts";
@@ -60,8 +61,12 @@ while IFS= read -r deed && IFS= read -r place && IFS= read -r cover; do
 done`;
 /** Any folder would do that is a mount already: what is laid over it there shows nowhere else. */
 const BARE = 'mount --make-private /dev && mount --bind "$1" /dev && shift && exec "$@" "/dev/$0"';
-/** All at once, since programs that run find their parts there. Whoever comes later may change what is open: that is told afterwards. */
+/**
+ * All at once, since programs that run find their parts there. Whoever comes later may change what is open: that is told afterwards. One that
+ * was made ready before closes the open changes by itself, and has to find their folder.
+ */
 const DATA = `mount --make-private /dev && mount -t tmpfs -o mode=0755 private /dev || exit
+mkdir "/dev/${OPEN_CHANGES_FOLDER}"
 for kept; do
   [ -e "$kept" ] || continue
   place=/dev\${kept#"$0"}
