@@ -39,9 +39,21 @@ export async function beginConversation(page: Page, title: string): Promise<void
     (selector) => document.querySelector<HTMLElement>(selector)?.dataset.sessionId,
     open,
   );
+  // Else an empty one would be opened again, to which tests go back.
+  const drafts = await page.evaluate(() => {
+    const ids = [...document.querySelectorAll<HTMLElement>(".session-item")].map(
+      (row) => row.dataset.sessionId,
+    );
+    const free = ids.map((id) => `tovix.draft.${id}`).filter((key) => !localStorage.getItem(key));
+    for (const key of free) localStorage.setItem(key, '{"text":"Later"}');
+    return free;
+  });
   await page.locator("#newChatBtn").click();
   // The one before may have the same title.
   await page.locator(`${open}:not([data-session-id="${earlier}"])`).waitFor({ state: "attached" });
+  await page.evaluate((keys) => {
+    for (const key of keys) localStorage.removeItem(key);
+  }, drafts);
   await page.locator("#promptInput:focus").waitFor();
   // A banner may cover it.
   await page.locator("#projectTitle").dispatchEvent("click");

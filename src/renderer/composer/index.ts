@@ -1,4 +1,5 @@
 export { type Composer, initComposer } from "./composer.ts";
+export { readKeptDraft } from "./kept-drafts.ts";
 export { confirmBypassPermission } from "./permission/change-mode.ts";
 export type {
   CharacterAuthoring,

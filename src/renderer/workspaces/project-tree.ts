@@ -41,7 +41,7 @@ export interface ProjectTree {
   showVersions(): void;
   /** Undoes a "Reject" of a conversation's changes to these files, with the version that it has begun with. */
   undoReject(sessionId: string, filePaths: readonly string[], revision: string): Promise<{ ok: boolean }>;
-  /** Asks for a title, then makes the conversation and shows it. */
+  /** Shows a new conversation, or one that nobody has used yet. */
   createSession(projectId: string): Promise<void>;
   /** Undefined when the conversation on screen is the one that the person has asked for. */
   untilSessionIsShown(): Promise<void> | undefined;

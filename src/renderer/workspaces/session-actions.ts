@@ -56,7 +56,10 @@ export function createSession(context: TreeContext, project: ProjectSummary): Pr
     const endTypingAhead = typeAhead();
     let isOpen = false;
     try {
-      const created = await client.createSession("", project.id);
+      const unused = await findUnused(context, project.id);
+      const created = unused
+        ? ({ ok: true, session: unused } as const)
+        : await client.createSession("", project.id);
       if (!created.ok) {
         tellFailure("toast.createSessionFailed", created);
         return;
@@ -68,12 +71,29 @@ export function createSession(context: TreeContext, project: ProjectSummary): Pr
       context.render();
       if (!switched || !isCurrent()) return;
       await context.page.applySessionSwitch(switched, id, project.id);
+      // It may stand far down the list.
+      if (unused) document.querySelector(".session-item.active")?.scrollIntoView({ block: "nearest" });
       goOnWriting();
       isOpen = true;
     } finally {
       endTypingAhead(isOpen);
     }
   });
+}
+
+/** A conversation of the workspace in which nobody has written or chosen anything is as good as a new one. */
+async function findUnused(context: TreeContext, projectId: string): Promise<SessionSummary | undefined> {
+  const project = store.get("projects").find(({ id }) => id === projectId);
+  const unused = project?.sessions.findLast(
+    ({ id, title, messageCount, createdAt, updatedAt }) =>
+      messageCount === 0 &&
+      title === t("prompt.newSession") &&
+      createdAt === updatedAt &&
+      !context.page.hasDraft(id),
+  );
+  if (!unused || !(await isEmpty(context, unused.id))) return undefined;
+  const speaker = await client.characterWorlds.getSessionCharacterBinding(unused.id);
+  return speaker.ok && speaker.binding.mode === "native" ? unused : undefined;
 }
 
 /** Asks for a new title. Answers whether it was stored. */

@@ -206,6 +206,26 @@ sentBy("a new conversation opens in its workspace, and gets what was sent with %
     .toEqual(["This workspace no longer exists."]);
 });
 
+test.each(["nothing", "a draft", "a character"])(
+  "a conversation that was made before and holds %s is opened again only if nobody has begun anything there",
+  async (held) => {
+    await inPage(({ main, store, drafts, speakers }, given: string) => {
+      const sessions = main.state.projects[1]?.sessions ?? [];
+      const [other] = sessions;
+      if (!other) return;
+      const fresh = { id: "fresh", title: "New conversation", messageCount: 0 };
+      sessions.push({ ...other, ...fresh });
+      if (given === "a draft") drafts.add("fresh");
+      if (given === "a character") speakers.fresh = "Hana";
+      store.set("projects", structuredClone(main.state.projects));
+    }, held);
+    for (const _press of [1, 2]) {
+      await group("thesis").locator(".project-header").getByLabel("New conversation").click();
+      await expect.poll(shown).toBe(held === "nothing" ? "fresh" : "new");
+    }
+  },
+);
+
 test("what holds work is deleted only after a yes; a refusal is told", async () => {
   const { page } = bench;
   const remove = async (id: string) => {

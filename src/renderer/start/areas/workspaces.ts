@@ -1,4 +1,5 @@
 import { forFinding, holds } from "../../../shared/values/index.ts";
+import { readKeptDraft } from "../../composer/index.ts";
 import {
   applySessionSwitch,
   hideAllSessionMessages,
@@ -23,6 +24,7 @@ export function wireWorkspaces(page: Page): void {
     },
     hideAllSessionMessages,
     peekSessionRuntimeStatus: runtimeStore.peekSessionRuntimeStatus,
+    hasDraft: (sessionId) => readKeptDraft(sessionId) !== null,
     subscribeRuntime: runtimeStore.subscribeRuntime,
     searchAgain: initGlobalSearch(),
     showSaid: async ({ sessionId, turnId, line }, words) => {

@@ -1,13 +1,14 @@
-import { main } from "./scripted-main.ts";
+import { main, speakers } from "./scripted-main.ts";
 
 export * from "../../base/index.ts";
 export * from "../index.ts";
-export { main };
+export { main, speakers };
 
 import { initI18n, store } from "../../base/index.ts";
 import { initProjectTree, type ProjectTree, type SessionStatus, type TreePage } from "../index.ts";
 
 export const statuses: Record<string, SessionStatus> = {};
+export const drafts = new Set<string>();
 export const runtimeListeners = new Set<() => void>();
 
 /** The tree on a page that shows nothing but which conversation is in sight. */
@@ -37,6 +38,7 @@ export async function startTree(more: Partial<TreePage> = {}): Promise<ProjectTr
     removeSessionMessages: () => undefined,
     hideAllSessionMessages: () => undefined,
     peekSessionRuntimeStatus: (id) => statuses[id] ?? { running: false },
+    hasDraft: (id) => drafts.has(id),
     subscribeRuntime(listener) {
       runtimeListeners.add(listener);
       return () => runtimeListeners.delete(listener);

@@ -80,15 +80,26 @@ const answers: Answers = {
   },
 };
 
+/** By conversation, who speaks there; the assistant itself in all others. */
+export const speakers: Record<string, string> = {};
+
+const characterWorlds = {
+  getSessionCharacterBinding: async (id: string) => ({
+    ok: true,
+    binding: { mode: speakers[id] ? "character" : "native" },
+  }),
+};
+
 const client = new Proxy(
   {},
   {
-    get:
-      (_target, name: keyof AssistantClient) =>
-      async (...values: string[]) => {
-        main.calls.push([name, ...values]);
-        return (main.answers[name] ?? answers[name])?.(...values);
-      },
+    get: (_target, name: keyof AssistantClient) =>
+      name === "characterWorlds"
+        ? characterWorlds
+        : async (...values: string[]) => {
+            main.calls.push([name, ...values]);
+            return (main.answers[name] ?? answers[name])?.(...values);
+          },
   },
 );
 globalThis.assistantClient = client as AssistantClient;
