@@ -113,12 +113,23 @@ export function directionOfChart({ series, xAxis, yAxis }: LooseRecord): Directi
   return directionOfLines(names.join("\n"));
 }
 
-/** An Arabic name has its colour on the right, where it begins. On its left, the colour would seem to be the next one's. */
-export function withColoursBeforeNames(option: LooseRecord): LooseRecord {
+/**
+ * An Arabic name has its colour on the right, where it begins. On its left, the colour would seem to be the next one's. And months or bars
+ * begin on the right, as the text beside them does.
+ */
+export function withArabicFromRight(option: LooseRecord): LooseRecord {
   if (directionOfChart(option) === "ltr") return option;
-  const turned = (legend: unknown) => (isPlainRecord(legend) ? { align: "right", ...legend } : legend);
-  const { legend } = option;
-  return { ...option, legend: Array.isArray(legend) ? legend.map(turned) : turned(legend) };
+  const turned = (parts: unknown, more: LooseRecord) => {
+    const turn = (part: unknown) => (isPlainRecord(part) ? { ...more, ...part } : part);
+    return Array.isArray(parts) ? parts.map(turn) : turn(parts);
+  };
+  const { legend, xAxis, yAxis } = option;
+  return {
+    ...option,
+    ...(legend !== undefined && { legend: turned(legend, { align: "right" }) }),
+    ...(xAxis !== undefined && { xAxis: turned(xAxis, { inverse: true }) }),
+    ...(isPlainRecord(yAxis) && { yAxis: turned(yAxis, { position: "right" }) }),
+  };
 }
 
 /**

@@ -7,7 +7,7 @@ import { createCanvas } from "./chart-canvas.ts";
 import {
   directionOfChart,
   normalizeChartOption,
-  withColoursBeforeNames,
+  withArabicFromRight,
   withFiguresIn,
   withoutMarkup,
 } from "./chart-option.ts";
@@ -82,7 +82,7 @@ export function renderDataChartBlock(block: LooseRecord): HTMLElement {
 }
 
 const optionOf = (block: LooseRecord): LooseRecord =>
-  withColoursBeforeNames(withFiguresIn(block.language, withoutMarkup(normalizeChartOption(block))));
+  withArabicFromRight(withFiguresIn(block.language, withoutMarkup(normalizeChartOption(block))));
 
 function createChart(
   charts: ChartLibrary,

@@ -4,7 +4,7 @@ import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 import {
   isDataChartBlock,
   normalizeChartOption,
-  withColoursBeforeNames,
+  withArabicFromRight,
   withFiguresIn,
   withoutMarkup,
 } from "./chart-option.ts";
@@ -87,7 +87,18 @@ test("in the legend of a chart, the colour stands where its name begins", () => 
   ]);
   const turned = { align: "right", bottom: 0 };
   const expected = [turned, [turned], { bottom: 0 }, [{ bottom: 0 }]];
-  expect(legends.map((option) => withColoursBeforeNames(option).legend)).toEqual(expected);
+  expect(legends.map((option) => withArabicFromRight(option).legend)).toEqual(expected);
+});
+
+test("months run as their names do, with the figures where they begin", () => {
+  const chart = (month: string) => ({
+    xAxis: { type: "category", data: [month] },
+    yAxis: { type: "value" },
+    series: [{ type: "line", data: [29] }],
+  });
+  const { xAxis, yAxis } = withArabicFromRight(chart("سبتمبر"));
+  expect([xAxis, yAxis]).toMatchObject([{ inverse: true }, { position: "right" }]);
+  expect(withArabicFromRight(chart("September"))).toEqual(chart("September"));
 });
 
 test("a chart that a tool described opens no addresses and makes no markup", () => {
