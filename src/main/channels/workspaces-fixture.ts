@@ -126,6 +126,7 @@ export class ChannelBench {
           findAtStake: async () => new Set(),
           takeStagedBack: async () => new Set<string>(),
           takeOthersWork: async () => undefined,
+          findOnlyMade: async () => new Set<string>(),
           baselineOf: () => null,
           committed: async () => [],
           settled: async () => [],

@@ -199,6 +199,7 @@ export class FolderChanges {
       isOwnTime: this.#parts.ownFiles.workIn(folder),
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
+    await this.#clearOnlyMade(sessionId, folder, work);
     if (!isBrokenOff && doubts.length > 0) {
       const jobs = this.#parts.ownFiles.findJobs().filter(isAtWorkIn(folder, doubts));
       this.#parts.byHand.ask(sessionId, doubts, distinct(jobs.map(({ command }) => command)));
@@ -329,6 +330,28 @@ export class FolderChanges {
         ...(users && { userWork: facts.userWork ?? "perhaps" }),
         ...{ originalDigest, toolId: call.id, before: before?.content, after },
       });
+    }
+  }
+
+  /** In what only tasks have written so far, as a PDF that a script makes anew, nothing speaks for a part of the user's. */
+  async #clearOnlyMade(sessionId: string, folder: string, { turnId, calls }: EndedWork): Promise<void> {
+    const { records, others, versions } = this.#parts;
+    const perhapsUsers = records
+      .ofTurn(sessionId, turnId)
+      .filter(
+        ({ entry, location }) =>
+          entry.userWork === "perhaps" &&
+          calls.some(({ id }) => id === entry.toolId) &&
+          !others.areAtWorkIn(sessionId, turnId, location),
+      );
+    const names = perhapsUsers.map((change) => nameIn(folder, change));
+    const made = await versions.findOnlyMade(folder, turnId, names);
+    // Meanwhile one may have been recorded anew, or taken back.
+    for (const change of records.ofTurn(sessionId, turnId)) {
+      if (!perhapsUsers.includes(change) || !made.has(nameIn(folder, change))) continue;
+      const { userWork: _, ...entry } = change.entry;
+      records.noteChange(sessionId);
+      records.tell(sessionId, Object.assign(change, { entry }));
     }
   }
 

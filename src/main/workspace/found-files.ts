@@ -30,6 +30,7 @@ export type VersionFiles = Pick<
   | "findUnsent"
   | "baselineOf"
   | "takeOthersWork"
+  | "findOnlyMade"
   | "committed"
   | "settled"
   | "committedSince"

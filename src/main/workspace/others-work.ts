@@ -17,6 +17,7 @@ import type { RecordedChanges } from "./recorded-changes.ts";
 import type {
   FileSinceTurn,
   FindAtWork,
+  OthersFile,
   SavedBeside,
   SavedFile,
   TurnsWork,
@@ -51,12 +52,12 @@ export class OthersWork {
   }
 
   /** Puts what others have written to the turn's files into what these go back to. Answers their other files. */
-  take(turn: CommandsTurn, files: readonly FileSinceTurn[]): FileSinceTurn[] {
+  take(turn: CommandsTurn, files: readonly FileSinceTurn[]): OthersFile[] {
     const { sessionId, turnId, folder } = turn;
     const changes = new Map(
       this.#parts.records.ofTurn(sessionId, turnId).map((change) => [change.location, change]),
     );
-    return this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
+    const others = this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
       const change = changes.get(absolute);
       const hasRun = this.#parts.makers
         .commandsAt(changedAt, folder, absolute)
@@ -74,6 +75,16 @@ export class OthersWork {
       else this.#parts.records.record(sessionId, { ...facts, before: shown, after: now.content }, change);
       return false;
     });
+    return others.map((file) => ({ ...file, mayBeOfTurn: this.#mayBeOfTurn(turn, file) }));
+  }
+
+  /** Whether another turn has written the file last, or its command ran then, of which the end may not have told yet. */
+  #mayBeOfTurn({ sessionId, folder }: CommandsTurn, { absolute, changedAt }: FileSinceTurn): boolean {
+    const { makers } = this.#parts;
+    const maker = makers.of(absolute, []);
+    if (maker !== undefined) return maker !== null;
+    const ran = makers.commandsAt(changedAt, folder, absolute);
+    return ran.some((one) => mayHaveMade(one, absolute)) || this.haveLeft(sessionId, absolute, {});
   }
 
   /** Whether somebody else is at work in a file, and so may have saved it again while a command of the turn ran. */

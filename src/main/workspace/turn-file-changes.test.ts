@@ -22,6 +22,7 @@ import { runInNewContext } from "node:vm";
 import { beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
+import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
@@ -3244,6 +3245,24 @@ it("names as perhaps the user's too what a command has changed late enough for t
   expect(told()).toEqual({ ...named, "cover.png": undefined });
 });
 
+it("names nothing as perhaps the user's in a file that only tasks have written, however slowly it is made anew", async () => {
+  put("paper.pdf", "\0by the user");
+  await runCommandTurn("t0", () => {
+    for (const name of ["poster.pdf", "signed.pdf"]) put(name, "\0after 12 h");
+  });
+  put("signed.pdf", "\0after 12 h, signed by the user");
+  await versions.captureBaseline(folder);
+  const told = () =>
+    Object.fromEntries(changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]));
+  for (const time of ["13 h", "14 h"]) {
+    const work = () => {
+      for (const name of ["paper.pdf", "poster.pdf", "signed.pdf"]) put(name, `\0after ${time}`);
+    };
+    await run(time, "t1", work, undefined, 1100);
+    expect(told()).toEqual({ "paper.pdf": "perhaps", "poster.pdf": undefined, "signed.pdf": "perhaps" });
+  }
+});
+
 it("leaves to the user what they may have saved while a command ran that does not speak of it, unless they mean that file", async () => {
   for (const name of ["plan.xlsx", "report.xlsx"]) put(name, "old");
   const rent = "The rent is 10 a day.\n";
@@ -3552,6 +3571,66 @@ it("takes nothing for the user's that a task has made, whatever other conversati
   const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), "t2"), end()]);
   const [, named = ""] = /thrown away, in these files: (.+?)\. What/.exec(told) ?? [];
   expect(named).toBe('"edited.txt", "letter.txt"');
+});
+
+it("takes nothing for the user's that one task has made while another is at work, nor what that has gone on with since", async () => {
+  const begin = (sessionId: string, turnId: string, turnStartedAt: number) =>
+    changes.holdUnkept(folder, [], {
+      ...{
+        sessionId,
+        turnId,
+        turnStartedAt,
+        id: `${turnId} ${++calls}`,
+        input: { command: "node make.cjs" },
+      },
+    });
+  const work = async (sessionId: string, turnId: string, since: number, files: Record<string, string>) => {
+    const end = await begin(sessionId, turnId, since);
+    const begun = Date.now();
+    await pause(20);
+    for (const [name, text] of Object.entries(files)) put(name, text);
+    await pause(20);
+    const [told] = await Promise.all([changes.describeLossSince(folder, begun, new Set(), turnId), end()]);
+    return told;
+  };
+  const finish = async (sessionId: string, turnId: string, baseline: WorkspaceVersionBaseline) => {
+    const call = { id: turnId, startedAt: baseline.capturedAt, endedAt: Date.now(), input: {} };
+    await changes.takeFolderChanges(sessionId, {
+      ...{ turnId, baseline: () => baseline, calls: [call], names: () => true },
+    });
+    await versions.autoSaveTurn({
+      ...{ workspacePath: folder, terminal: "turn.completed", request: "" },
+      changed: changes.getDiffsForTurn(sessionId, turnId).map(({ filePath }) => filePath),
+      isLeftByTurn: (file) => changes.isLeftByTurn(file),
+    });
+  };
+  const receipts = "Paper for the printer 12.50\nTrain to the conference 48.00\n";
+  const meal = "Dinner with the guests of the institute 96.20\n";
+  const first = await versions.captureBaseline(folder);
+  await work("s1", "form", first.capturedAt, { "form.txt": receipts, "minutes.txt": receipts });
+  await finish("s1", "form", first);
+
+  const papers = await versions.captureBaseline(folder);
+  await work("s2", "papers", papers.capturedAt, { "table.txt": "Three papers\n" });
+  const changing = await versions.captureBaseline(folder);
+  const quotes = "Of the three quotes, the one from the second maker is the cheapest.\n";
+  await work("s1", "meal", changing.capturedAt, {
+    ...{ "form.txt": receipts + meal, "minutes.txt": receipts + meal, "quotes.txt": quotes },
+  });
+  put("letter.txt", "Dear Mrs Wang, the dinner was paid by the institute, so please leave it out.\n");
+  await pause(20);
+  await work("s2", "papers", papers.capturedAt, { "table.txt": "Ten papers\n" });
+  // As a third task begins.
+  await versions.captureBaseline(folder, (file) => changes.isLeftByTurn(file));
+  await work("s1", "meal", changing.capturedAt, { "minutes.txt": `${receipts}${meal}Taxi 9.00\n` });
+  await finish("s1", "meal", changing);
+  await finish("s2", "papers", papers);
+
+  const last = await versions.captureBaseline(folder);
+  const other = "A fourth maker sells the same thing, and at half of that price.\n";
+  const anew = { "form.txt": receipts, "minutes.txt": `${receipts}Taxi 9.00\n`, "quotes.txt": other };
+  const told = await work("s1", "out", last.capturedAt, { ...anew, "letter.txt": other });
+  expect(told.match(/"[^"]+\.txt"/g)).toEqual(['"letter.txt"']);
 });
 
 it("tells of no loss by a job where the user has rejected a task between two messages", async () => {

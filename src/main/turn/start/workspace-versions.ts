@@ -18,14 +18,17 @@ export function isWorkspaceVersionBusy({ services }: TurnCore, session: SessionR
 export function keepWorkspaceAsItIs(turn: StartingTurn): void {
   const { core, session, project, state, turnId, generation, options } = turn;
   if (!project?.path) return;
-  core.services.workspace.versions.captureBaseline(project.path).then(
-    (baseline) => {
-      if (state.turnGeneration === generation) state.workspaceVersionBaseline = baseline;
-    },
-    // The user hears of it when a command is about to change files.
-    (error) => log.warn("the workspace has no version from before the turn: %s", errorMessage(error)),
-  );
+  const { workspace } = core.services;
+  workspace.versions
+    .captureBaseline(project.path, (file) => workspace.isLeftByTurn(file))
+    .then(
+      (baseline) => {
+        if (state.turnGeneration === generation) state.workspaceVersionBaseline = baseline;
+      },
+      // The user hears of it when a command is about to change files.
+      (error) => log.warn("the workspace has no version from before the turn: %s", errorMessage(error)),
+    );
   const jobId = jobToTellOf(options);
   // Before the turn goes on with what the job has written.
-  if (jobId) void core.services.workspace.takeJobChanges(session.id, turnId, [jobId]);
+  if (jobId) void workspace.takeJobChanges(session.id, turnId, [jobId]);
 }

@@ -24,6 +24,7 @@ export {
   type EndOfCommand,
   type FileSinceTurn,
   type KeptBeforeReject,
+  type OthersFile,
   type SavedFile,
   type TurnOfCommand,
   WorkspaceVersionService,

@@ -306,7 +306,13 @@ export interface SavedFile extends ProtectedFile {
   readonly isNew: boolean;
 }
 
-type OthersOf = (files: readonly FileSinceTurn[]) => readonly FileSinceTurn[];
+/** One that others have written. */
+export interface OthersFile extends FileSinceTurn {
+  /** Another turn has, or may have: then nobody takes it for the user's. */
+  readonly mayBeOfTurn?: boolean;
+}
+
+type OthersOf = (files: readonly FileSinceTurn[]) => readonly OthersFile[];
 
 interface CommandWatch {
   readonly othersOf?: OthersOf;
@@ -1291,16 +1297,20 @@ export class WorkspaceVersionService {
       texts.revision = await store.saveBeside(revision, paths, turn.turnId);
       found.revisionId = texts.revision;
       for (const { relative, changedAt } of others) written.set(relative, changedAt);
-      await noteHeld(store, root, "users", paths);
+      const users = others.flatMap(({ relative, mayBeOfTurn }) => (mayBeOfTurn ? [] : relative));
+      await noteHeld(store, root, "users", users);
     });
     await taking.catch(without(undefined));
   }
 
   /**
    * Before a turn changes anything: saves what no version holds yet, so that whatever happens can be taken back. Turns
-   * that start together share one look at the folder.
+   * that start together share one look at the folder. What another one has left there by then is no work of the user's.
    */
-  captureBaseline(folder: string): Promise<WorkspaceVersionBaseline> {
+  captureBaseline(
+    folder: string,
+    isLeftByTurn: NonNullable<EndedTurn["isLeftByTurn"]> = () => false,
+  ): Promise<WorkspaceVersionBaseline> {
     const asked = this.#workspace(folder);
     asked.waitingBaseline ??= this.#mutate(folder, "automatic", async (workspace) => {
       workspace.waitingBaseline = null;
@@ -1311,6 +1321,8 @@ export class WorkspaceVersionService {
         log.warn("what commands have removed is still held: %s", errorMessage(error)),
       );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
+      const left = unsaved.filter((file) => isLeftByTurn(path.join(workspace.root, file)));
+      await noteMade(store, workspace.root, latest.id, left).catch(without(undefined));
       const stashes = await this.#listStashes(workspace.root).catch(without(NO_STASHES));
       workspace.stashes = [...stashes.values()].flat();
       const paths = unsaved.slice(0, BASELINE_PATHS);
@@ -1331,6 +1343,19 @@ export class WorkspaceVersionService {
       const revisionId = (await store.savedBeside?.(turnId)) ?? version.id;
       return { mode: store.mode, clean: true, paths: [], revisionId, capturedAt: time };
     });
+  }
+
+  /** Those of the files in which nobody but tasks had written until this turn. None where that is not known. Never throws. */
+  async findOnlyMade(folder: string, turnId: string, files: readonly string[]): Promise<ReadonlySet<string>> {
+    const workspace = this.#workspace(folder);
+    const revision = workspace.turns.get(turnId)?.found.revisionId;
+    if (!revision || files.length === 0) return new Set();
+    const finding = this.#read(folder, async (store) => {
+      const { inHistory } = await filesIn(workspace, store, revision);
+      const past = await store.pastContents(new Set(files), inHistory);
+      return new Set(files.filter((file) => past.get(file)?.every(({ isMade }) => isMade)));
+    });
+    return finding.catch(without(new Set<string>()));
   }
 
   /**
