@@ -40,6 +40,7 @@ import {
   isFileWritingTool,
   readToolInput,
   wantsPrivateTasks,
+  withoutWrittenTexts,
   writtenPaths,
 } from "../../shared/turn/index.ts";
 import {
@@ -653,10 +654,11 @@ const LISTS_SERVERS = /\bLocal Address\b/;
 
 /** What a command finds out about a port holds for its own network only, and the user's server may run outside it. */
 function noteOnServers(text: string, { unseenPorts = [] }: CommandLaunch, command: string): string[] {
-  // "2024年" is a year, and in square brackets stand the places of a list, as in `rows[:2024]`.
+  // "2024年" and "2024-05" are dates, and in square brackets stand the places of a list, as in `rows[:2024]`.
   const isNamed = (port: number) =>
-    new RegExp(`\\b${port}\\b(?!\\p{L}|[^[\\]]*\\])`, "u").test(command) ||
-    new RegExp(`:${port}\\b`).test(text);
+    new RegExp(`(?<![\\w.-])${port}(?![\\p{L}\\d_]|[.-]\\w|[^[\\]]*\\])`, "u").test(
+      withoutWrittenTexts(command),
+    ) || new RegExp(`(?:[a-z\\]*:]|\\.\\d+):${port}\\b`, "i").test(`${command}\n${text}`);
   const ports = LISTS_SERVERS.test(text) ? unseenPorts : unseenPorts.filter(isNamed);
   if (ports.length === 0) return [];
   return [

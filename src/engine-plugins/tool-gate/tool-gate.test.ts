@@ -192,7 +192,11 @@ it("tells of the servers that a command could not see, where it asks about their
     "3456, 5432",
   );
   expect(await told("lsof -i :3456 || echo free", "free\n")).toBe("3456");
-  expect(await told("cat 3456年.txt", "房价\n")).toBeUndefined();
+  for (const name of ["3456年.txt", "3456-05.csv", "sales-3456.csv"])
+    expect(await told(`cat ${name}`, "房价\n")).toBeUndefined();
+  const writing = (line: string) => `cat > a.md <<'END'\n${line}\nEND\nnode make.cjs a.md`;
+  expect(await told(writing("J. Electrochem., 3456, 19: 5432–5440"), '{"words":3456}')).toBeUndefined();
+  expect(await told(writing('open("http://localhost:3456/")'), "")).toBe("3456");
   expect(await told("npm test || true", "connect ECONNREFUSED 127.0.0.1:5432")).toBe("5432");
   expect(await told("curl -s http://[::1]:3456/ || true", "")).toBe("3456");
   expect(await told("wc -l a.txt", "5432 a.txt\n")).toBeUndefined();

@@ -42,6 +42,7 @@ export * from "./tool-result-display.ts";
 export type * from "./turn-facts.ts";
 export {
   isFileWritingTool,
+  withoutWrittenTexts,
   writtenFiles,
   writtenPaths,
 } from "./written-files.ts";

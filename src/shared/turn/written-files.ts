@@ -47,3 +47,8 @@ function fileOf(path: string, isDeleted: boolean, movedTo = ""): WrittenFile[] {
   if (!path) return [];
   return [{ path, kind: isDeleted ? "deleted" : "written", ...(movedTo && { movedTo }) }];
 }
+
+const WRITTEN_TEXT = /<<-?\s*(['"]?)(\w+)\1[\s\S]*?\n\s*\2(?=\s|$)/g;
+
+/** A command without the texts that it writes or hands on, which may name any file or number. */
+export const withoutWrittenTexts = (command: string): string => command.replace(WRITTEN_TEXT, "");

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { SOURCE_CODE_EXTENSIONS } from "../../../shared/text-files/index.ts";
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { readToolInput, withoutWrittenTexts } from "../../../shared/turn/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
 import { hasSucceeded, jsonText, toolResultText } from "../ledger/tool-outcome.ts";
@@ -26,8 +26,6 @@ const PAGE_MARK = /^(?:\d+: )?## Page (\d+)/;
 const WORD = /"([^"\n]+)"|'([^'\n]+)'|([^\s"'|;&<>()]+)/g;
 const EXTENSION = /\.[a-z]\w{1,4}$/i;
 const PATTERN = /[*?$]/;
-/** A text that a command writes or hands on may name any file. */
-const WRITTEN_TEXT = /<<-?\s*(['"]?)(\w+)\1[\s\S]*?\n\s*\2(?=\s|$)/g;
 const WRITING_TOOL = /^(?:write|edit|multiedit|apply_patch)$/;
 /** They needn't name a file. */
 const SEARCHING_TOOL = /^grep$|_query_/;
@@ -101,11 +99,11 @@ function partsOfOutput(tool: ToolRecord): Part[] {
 }
 
 const withoutWrittenText = ({ input }: ToolRecord): string =>
-  (readToolInput(input, "command") || jsonText(input)).replace(WRITTEN_TEXT, "");
+  withoutWrittenTexts(readToolInput(input, "command") || jsonText(input));
 
 /** The user's files that a command was given. */
 function filesGiven({ input }: ToolRecord): string[] {
-  const words = [...readToolInput(input, "command").replace(WRITTEN_TEXT, "").matchAll(WORD)].map(
+  const words = [...withoutWrittenTexts(readToolInput(input, "command")).matchAll(WORD)].map(
     ([, quoted, single, bare]) => quoted ?? single ?? bare ?? "",
   );
   const files = words.filter(
