@@ -519,6 +519,43 @@ test("the model learns once, beside what it reads next, that a file has changed 
   expect(await patched.told()).toEqual([]);
 });
 
+test("a conversation that may read private notes learns that they have changed, and no other one does", async () => {
+  const folder = folderForTest();
+  const [data, given] = [path.join(folder, "data"), path.join(folder, ".tovix-work/given")];
+  for (const each of [data, given, path.join(folder, "Mum")]) mkdirSync(each, { recursive: true });
+  const [notes, copy] = [path.join(folder, "Mum/notes.docx"), path.join(given, "1.docx")];
+  writeFileSync(path.join(folder, ".ignore"), "# private\nMum\n");
+  for (const file of [notes, copy]) writeFileSync(file, "1 tablet");
+  writeFileSync(`${copy}.txt`, "1 tablet, as text");
+  const files = [{ copy, originals: [notes], sessionId: "reminders" }];
+  writeFileSync(path.join(data, "copied-files.json"), JSON.stringify({ files }));
+  const sessionOf = (sessionId: string) => ({ sessionId, token: "t", expiresAt: Date.now() + 60_000 });
+  const sessions = { reminders: sessionOf("reminders"), others: sessionOf("others") };
+  writeFileSync(path.join(data, "registry.json"), JSON.stringify({ schemaVersion: 1, sessions }));
+  vi.stubEnv("TOVIX_USER_DATA_DIR", data);
+  vi.stubEnv("TOVIX_RUNTIME_IDENTITY_REGISTRY", path.join(data, "registry.json"));
+  onTestFinished(() => void vi.unstubAllEnvs());
+
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const told = async (sessionID: string) => {
+    const request = { ...text("Time for the tablets"), id: "request" };
+    const info = { role: "user", id: "1", sessionID, time };
+    await call("experimental.chat.messages.transform", {}, { messages: [{ info, parts: [request] }] });
+    return request.text;
+  };
+  for (const sessionID of ["reminders", "others"]) {
+    // The gate has put the copy's text in the place of the notes.
+    const ids = { tool: "read", sessionID, callID: sessionID };
+    const args = { filePath: sessionID === "reminders" ? `${copy}.txt` : notes };
+    await call("tool.execute.before", ids, { args });
+    await call("tool.execute.after", { ...ids, args }, { output: "1 tablet" });
+    expect(await told(sessionID)).toBe("Time for the tablets");
+  }
+  writeFileSync(notes, "2 tablets");
+  expect(await told("reminders")).toMatch(/has changed "Mum\/notes.docx".* call `read` with its own path/);
+  expect(await told("others")).toBe("Time for the tablets");
+});
+
 test("the model learns what others have changed among the files that its commands may have read, however these are spelled", async () => {
   const folder = folderForTest();
   const call = await load(LiveFileHistoryGuardPlugin, folder);

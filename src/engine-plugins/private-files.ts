@@ -23,6 +23,7 @@ import {
   escapeRegExp,
   fieldsOf,
   type LooseRecord,
+  listOf,
   parseJson,
   recordsOf,
   textOf,
@@ -159,11 +160,23 @@ export function describePrivateFolder(folder: string, names: readonly string[]):
 }
 
 function isOpenElsewhere(directory: string, file: string, here = ""): boolean {
-  const copied = fieldsOf(parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${COPIES_FILE}`)));
   const paths = files.pathsOf(path.resolve(directory, file));
-  const others = recordsOf(copied.files).filter(({ sessionId }) => sessionId && sessionId !== here);
+  const others = copiedFiles().filter(({ sessionId }) => sessionId && sessionId !== here);
   return others.some(({ copy }) => paths.includes(textOf(copy)));
 }
+
+const copiedFiles = () =>
+  recordsOf(fieldsOf(parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${COPIES_FILE}`))).files);
+
+/** The private files that a conversation has copies of, each with one of these. */
+export const filesGivenTo = (
+  sessionId: string,
+): readonly { readonly file: string; readonly copy: string }[] =>
+  copiedFiles().flatMap((one) =>
+    sessionId && one.sessionId === sessionId
+      ? listOf(one.originals).map((file) => ({ file: textOf(file), copy: textOf(one.copy) }))
+      : [],
+  );
 
 /** The user has not named all of it themselves, and would wonder. What it seems to say is in a file whose name may tell something. */
 function reasonFor(directory: string, file: string): string {

@@ -13,7 +13,8 @@ import {
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct, firstNames, textOf } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
-import { privateFilesIn } from "../private-files.ts";
+import { liveConversation } from "../live-identity.ts";
+import { filesGivenTo, privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { linesOf } from "./file-lines.ts";
@@ -422,13 +423,19 @@ async function noteNews(sessionID: string, messages: Messages, directory: string
   const lost = memory.hasLostNotes ? known.flatMap(([file, one]) => newsToldOf(file, one)) : [];
   memory.hasLostNotes = false;
   const found = [...fresh, ...lost.filter(({ file }) => !fresh.some((one) => one.file === file))];
-  // Of what the user keeps private by now, the names alone may tell something.
-  const isPrivate = found.length > 0 ? privateFilesIn(directory) : () => false;
+  const sessionId = liveConversation(sessionID);
+  // Of what the user keeps private by now, the names alone may tell something to a conversation that has not read it.
+  const isPrivate = found.length > 0 ? privateFilesIn(directory, { sessionId }) : () => false;
+  const given = found.some(({ file }) => isPrivate(file)) ? filesGivenTo(sessionId) : [];
+  const isGiven = (name: string) => given.some(({ file }) => file === name);
   const unnamed = found.flatMap(({ file, isUnnamed }) => (isUnnamed ? file : []));
   const noNews = new Set([...found.map(({ movedTo }) => movedTo), ...(await ignoredIn(directory, unnamed))]);
   const news = found
-    .filter(({ file, isUnnamed }) => !isPrivate(file) && !(isUnnamed && noNews.has(file)))
-    .map((one) => (one.movedTo && isPrivate(one.movedTo) ? { ...one, movedTo: undefined } : one));
+    .filter(({ file, isUnnamed }) => !isPrivate(file) || (isGiven(file) && !isUnnamed))
+    .filter(({ file, isUnnamed }) => !(isUnnamed && noNews.has(file)))
+    .map((one) => (one.movedTo && isPrivate(one.movedTo) ? { ...one, movedTo: undefined } : one))
+    // What another conversation has written there, the user may not want this one to read.
+    .map((one) => (isPrivate(one.file) ? { ...one, moved: undefined, hasCopy: true } : one));
   const places = distinct(news.map(({ changedAt }) => newestPartAt(changedAt, messages)));
   for (const place of places) {
     const told = news.filter(({ changedAt }) => newestPartAt(changedAt, messages) === place);
@@ -481,6 +488,8 @@ interface News {
   readonly isUnnamed?: boolean | undefined;
   /** What stands in another place of a workbook. */
   readonly moved?: string | undefined;
+  /** It is private, and the model has read a copy. */
+  readonly hasCopy?: boolean;
 }
 
 /** Empty, or what the model has to be told of a file. */
@@ -590,7 +599,23 @@ async function filesOpenedBy(
   const scripts = isWriting
     ? []
     : [...named.flatMap((file) => writings.get(file) ?? []), ...(await scratchTexts(named))];
-  return await liveFiles(distinct([...named, ...(await filesNamedIn(scripts, directory))]));
+  const opened = distinct([...named, ...(await filesNamedIn(scripts, directory))]);
+  return await liveFiles(distinct([...opened, ...(await privateFilesReadIn(sessionID, opened))]));
+}
+
+/** The private files of which these are copies, as long as both hold the same. */
+async function privateFilesReadIn(sessionID: string, files: readonly string[]): Promise<string[]> {
+  const copies = files.filter((file) => !isUsers(file));
+  if (copies.length === 0) return [];
+  const given = filesGivenTo(liveConversation(sessionID)).filter(({ copy }) =>
+    // Beside a document lies its text.
+    copies.some((file) => file === copy || file === `${copy}.txt`),
+  );
+  const isSame = async ({ file, copy }: (typeof given)[number]) => {
+    const live = await liveFile(file);
+    return live !== null && live.content === (await liveFile(copy))?.content;
+  };
+  return (await Promise.all(given.map(async (one) => ((await isSame(one)) ? one.file : [])))).flat();
 }
 
 /** Commands write scripts too. Nobody else changes these, so they name what the next run of them opens. */
@@ -636,6 +661,9 @@ function describe(news: readonly News[], directory: string): string {
     return told.filter(Boolean).join(" and ");
   };
   const named = news.filter(({ isUnnamed }) => !isUnnamed);
+  const copied = named.some(({ hasCopy }) => hasCopy)
+    ? " Your copy of a private one may be older: call `read` with its own path."
+    : "";
   const fromCall = whatBecame(named.filter(({ isFromCall }) => isFromCall));
   const others = whatBecame(named.filter(({ isFromCall }) => !isFromCall));
   const unnamed = whatBecame(news.filter(({ isUnnamed }) => isUnnamed));
@@ -648,7 +676,7 @@ function describe(news: readonly News[], directory: string): string {
         "what stands there now.]",
     others &&
       `[Tovix: since you last looked, the user or something that ran has ${others}. What you took from ` +
-        `there before may no longer hold: go by what stands there now.${moved.join("")}]`,
+        `there before may no longer hold: go by what stands there now.${copied}${moved.join("")}]`,
     unnamed &&
       `[Tovix: the user or something that ran has ${unnamed}. If your commands had read that before, go by ` +
         "what stands there now.]",
