@@ -42,9 +42,7 @@ export const END_ACTIONS: Readonly<Record<string, Action>> = {
     const [said, end = ""] = storedLines(walk.app, sessionId).slice(-2);
     if (said === ask) {
       expect(end).toMatch(/^(blocked|outcome_unknown)$/);
-      // An engine session that is still empty is given the conversation as the user sees it.
-      const mayKnow = end !== "blocked" || walk.exchanges.every((earlier) => earlier.end === "blocked");
-      walk.exchanges.push({ said: [ask], end, known: [], perhaps: mayKnow ? [ask] : [] });
+      walk.exchanges.push({ said: [ask], end, known: [], perhaps: [ask] });
     } else expect(await sent).toBeNull();
     if (!isScriptLeft) return;
     // The script that nobody asked for answers the next message.

@@ -1,3 +1,4 @@
+import { uptime } from "node:os";
 import type {
   Attachment,
   MessageMeta,
@@ -112,16 +113,44 @@ export function announceNotDelivered(
   core._emit(sessionId, "turn.dispatch_blocked", blocked, { turnId });
 }
 
-/** For a message that the application died over, between its admission and its dispatch. */
-export function endUndispatchedTurn(core: TurnCore, turn: TurnInput): void {
-  const { sessionId, turnId, ownerScope } = turn;
+/** What the engine reports of a turn before the model calls anything, by the kind of the part or else of the report. */
+const BEFORE_ANY_CALL: readonly unknown[] = [
+  ...["message.updated", "session.created", "session.updated", "session.status", "session.diff"],
+  ...["text", "file", "step-start"],
+];
+
+/**
+ * Whether the application died while the engine waited for the model, which had said and called nothing. After a power cut nobody can
+ * tell: the last reports may never have reached the disk.
+ */
+export function wasUnanswered(core: TurnCore, turn: TurnInput): boolean {
+  const { sessionId, turnId, dispatchStartedAt } = turn;
+  const computerStartedAt = Date.now() - uptime() * 1000;
+  if (!dispatchStartedAt || dispatchStartedAt < computerStartedAt) return false;
+  const types = ["turn.accepted", "process.event", ...STEP_EVENT_TYPES] as const;
+  const events = core.services.sessionManager.getEventsOfTurn(sessionId, turnId, types);
+  const reports = events.filter(({ type }) => type !== "turn.accepted");
+  return (
+    reports.length < events.length &&
+    reports.every(({ type, payload }) => {
+      const { rawType, event } = fieldsOf(payload);
+      return type === "process.event" && BEFORE_ANY_CALL.includes(fieldsOf(event).partType ?? rawType);
+    })
+  );
+}
+
+/** For a message that the application died over, before the model had begun with it. */
+export function endUnansweredTurn(core: TurnCore, turn: TurnInput): void {
+  const { sessionId, turnId, ownerScope, status } = turn;
+  const { sessionManager } = core.services;
   reportNotDelivered(core, turn, "restart");
   try {
-    core.services.sessionManager.turns.markTurnInputTerminal(
-      { ownerScope: ownerScope ?? "", sessionId, turnId, fromStatuses: ["admitted"] },
-      "turn.failed",
-      { errorCode: NOT_DELIVERED.code },
-    );
+    const claim = { ...turn, ownerScope: ownerScope ?? "", fromStatuses: [status] };
+    const { turn: ended } = sessionManager.turns.markTurnInputTerminal(claim, "turn.interrupted", {
+      errorCode: NOT_DELIVERED.code,
+    });
+    if (ended?.externalCommandId) core.externalCommandRuntime.reconcileTurnInput(ended);
+    sessionManager.nameAfterMessage(sessionId);
   } catch (error) {
     log.warn("undelivered turn stays open: session=%s turn=%s %s", sessionId, turnId, errorMessage(error));
   }

@@ -11,7 +11,7 @@ import {
   type TurnCore,
   type TurnQueueRecoveryMethods,
 } from "../model/index.ts";
-import { completeStoredEnd, endUndispatchedTurn, keepTurnInDoubt } from "./lost-turns.ts";
+import { completeStoredEnd, endUnansweredTurn, keepTurnInDoubt, wasUnanswered } from "./lost-turns.ts";
 
 const MAX_OUTCOME_UNKNOWN_TURNS = 100;
 const MAX_USER_TEXT_CHARS = 4000;
@@ -51,7 +51,8 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
         // The turn that runs right now has no end yet either.
         const isOpen = phase !== "idle" && turn.turnId === turnId;
         if (isOpen || outcomeUnknownTurnIds.has(turn.turnId)) continue;
-        if (core._recordDispatchOutcomeUnknown(sessionId, turn)) recorded += 1;
+        if (wasUnanswered(core, turn)) endUnansweredTurn(core, turn);
+        else if (core._recordDispatchOutcomeUnknown(sessionId, turn)) recorded += 1;
       }
       return recorded;
     },
@@ -64,7 +65,7 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
       }
       core._restoreOutcomeUnknownIntoState(sessionId);
       for (const turn of read(core, sessionId, "undispatchedTurnInputs"))
-        if (turn.turnId !== state.turnId) endUndispatchedTurn(core, turn);
+        if (turn.turnId !== state.turnId) endUnansweredTurn(core, turn);
       const held = new HeldTurns(state.turnId, state.queue);
       const restored: QueueItem[] = [];
       for (const turn of read(core, sessionId, "pendingTurnInputs")) {

@@ -1,3 +1,4 @@
+import { uptime } from "node:os";
 import path from "node:path";
 import { beforeEach, expect, it, vi } from "vitest";
 import { RAN_OFFLINE } from "../../../shared/engine-plugins/index.ts";
@@ -229,6 +230,34 @@ it("after a hard kill closes what the turn had written of private files before a
     { id: "wu", status: "stopped", result: null },
   ]);
 });
+
+const report = (partType: string): Reported => ["process.event", { event: { partType } }];
+const WAITING = [
+  ["turn.accepted", {}],
+  ["process.event", { rawType: "message.updated" }],
+  ...["text", "step-start"].map(report),
+] satisfies Reported[];
+
+it.each([
+  ["waited for the model's first word", true, WAITING, 0],
+  ["was about to call a tool", false, [...WAITING, report("tool")], 0],
+  ["waited, as far as the disk tells after a power cut", false, WAITING, uptime() * 1000 + 60_000],
+] as const)(
+  "after a hard kill a turn that %s may be repeated: %s",
+  async (_when, isOffered, events, later) => {
+    await killAfter(events);
+    vi.setSystemTime(Date.now() + later);
+    const { core, sessionId } = fixture.launch();
+    core.restorePendingTurns(sessionId);
+    const { sessionManager } = core.services;
+    const { content, meta, turnId = "" } = sessionManager.getLastMessage(sessionId) ?? {};
+    const code = isOffered ? "DISPATCH_BLOCKED" : "DISPATCH_OUTCOME_UNKNOWN";
+    expect(content).toBe(lostTurnNote(code, getLocale()).text);
+    expect(meta?.retryable).toBe(isOffered);
+    const row = sessionManager.turns.getTurnInputByTurnId(sessionId, turnId);
+    expect(row?.status).toBe(isOffered ? "interrupted" : "promoted");
+  },
+);
 
 it("after a hard kill tells of no doubt where each call had ended, or still waited for its card", async () => {
   const answer = await answerAfterKill(

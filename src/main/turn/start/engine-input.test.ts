@@ -210,16 +210,19 @@ it("names the corrected mail that went out beside the one that never did", async
   expect(told).not.toMatch(/eva@a|offer\.md/);
 });
 
-it("says of a request that a crash cut off that it does not wait for its answer", async () => {
-  const manager = sessions.start();
-  const { core, session, runner } = startFixture(manager);
-  const record = { terminal: "turn.dispatch_outcome_unknown" as const };
-  manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "lost", record });
-  manager.pushMessageTo(session.id, "assistant", "", null, CARD_OF_REMINDER);
-  await guardTurnStart(core, session, "What time is it?", [], {});
-  const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
-  expect(told).toContain("do not carry it out");
-});
+it.each(["turn.dispatch_outcome_unknown", "turn.dispatch_blocked"] as const)(
+  "says of a request that a crash cut off with %s that it does not wait for its answer",
+  async (terminal) => {
+    const manager = sessions.start();
+    const { core, session, runner } = startFixture(manager);
+    const record = { terminal };
+    manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "lost", record });
+    manager.pushMessageTo(session.id, "assistant", "", null, CARD_OF_REMINDER);
+    await guardTurnStart(core, session, "What time is it?", [], {});
+    const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
+    expect(told).toContain("do not carry it out");
+  },
+);
 
 it("keeps the task before out of a task of its own", async () => {
   const buildContextMemoryAsync = vi.fn<ContextServices["buildContextMemoryAsync"]>(

@@ -107,7 +107,13 @@ async function buildEngineText(
   const before = intelligence.committedMessages.findLast(
     (message) => message.turnId !== turn.turnId && hasWorked(message),
   );
-  if (before?.record?.terminal === "turn.dispatch_outcome_unknown")
+  const last = intelligence.committedMessages.findLast(
+    (message) =>
+      message.turnId !== turn.turnId &&
+      !options.replacedMessageIds?.includes(message.id ?? "") &&
+      (hasWorked(message) || isUnanswered(message)),
+  );
+  if (last?.record?.terminal === "turn.dispatch_outcome_unknown" || (last && isUnanswered(last)))
     text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });
   text = addLayersToEngineText(text, { executionConstraints: tellCutOffCalls(before) });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
@@ -147,6 +153,10 @@ function hasWorked(message: ConversationMessage): boolean {
   if (terminal === "turn.completed") return !isOwnAnswer(message);
   return terminal === "turn.dispatch_outcome_unknown" || tools.length > 0;
 }
+
+/** The engine may have its request all the same. */
+const isUnanswered = ({ record }: ConversationMessage): boolean =>
+  record?.terminal === "turn.dispatch_blocked";
 
 /** The caller's text takes the place of the user's words. What was read from the attachments stays. */
 function withEngineText(messageText: string, engineText: string | undefined): string {
