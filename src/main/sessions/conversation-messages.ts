@@ -114,6 +114,10 @@ export class ConversationMessages {
     return [...this.#open(session).getAll(session.id), ...this.#kept(session)];
   }
 
+  ofTurn(session: SessionRecord, turnId: string): MessageEnvelope[] {
+    return this.#open(session).getTurn(session.id, turnId);
+  }
+
   find(messageId: string): MessageEnvelope | null {
     return this.#context.stores().messages.getById(messageId);
   }

@@ -369,6 +369,12 @@ export class SessionManager {
     return session ? this.#messages.page(session, options) : pageNotFound(sessionId ?? null);
   }
 
+  /** What is stored of one turn, without a look at the rest of the conversation. */
+  getTurnMessages(sessionId: string, turnId: string): MessageEnvelope[] {
+    const session = this.findById(sessionId);
+    return session ? this.#messages.ofTurn(session, turnId) : [];
+  }
+
   getLastMessage(sessionId: string): MessageEnvelope | null {
     const session = this.findById(sessionId);
     return session && this.#messages.last(session);

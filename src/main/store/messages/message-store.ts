@@ -29,6 +29,7 @@ import {
   readRecent,
   readStoredConversations,
   readSuperseded,
+  readTurn,
   type StoredConversation,
 } from "./pages.ts";
 import { MessageRemoval } from "./removal.ts";
@@ -102,6 +103,11 @@ export class MessageStore {
   /** The whole conversation: for model context and maintenance, not for showing it. */
   getAll(sessionId: string): MessageEnvelope[] {
     return readAll(this.#db, sessionId);
+  }
+
+  /** Reads the turn's messages only, whatever the length of the conversation. */
+  getTurn(sessionId: string, turnId: string): MessageEnvelope[] {
+    return readTurn(this.#db, sessionId, turnId);
   }
 
   getSuperseded(sessionId: string): MessageEnvelope[] {

@@ -114,6 +114,11 @@ export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
   return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));
 }
 
+export function readTurn(db: Db, sessionId: string, turnId: string): MessageEnvelope[] {
+  const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND turn_id = ? ORDER BY seq`;
+  return db.all<EnvelopeRow>(sql, sessionId, turnId).map((row) => readEnvelope(db, row));
+}
+
 /** The answers whose place others have taken, without a look at the rest of the conversation. */
 export function readSuperseded(db: Db, sessionId: string): MessageEnvelope[] {
   const sql = `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND superseded = 1 ORDER BY seq`;

@@ -283,9 +283,8 @@ export function takeChangesLeftOver(core: TurnCore): void {
       if (!turn) continue;
       const work = workSoFar(core, turn);
       findChangesSoFar(core, turn, work);
-      const answer = core.transcriptStore
-        .getCommittedMessages(sessionId)
-        .findLast((message) => message.role === "assistant" && message.turnId === turnId);
+      const messages = sessionManager.getTurnMessages(sessionId, turnId);
+      const answer = messages.findLast(({ role }) => role === "assistant");
       if (!answer) continue;
       // Nobody was told as the application closed.
       const { meta = {} } = answer;

@@ -166,8 +166,7 @@ it.each([KILL, CLOSE])("after %s says what the turn has left open in git", async
     } as never,
   });
   const recordLateCheck = vi.fn(() => true);
-  const getCommittedMessages = (id: string) => core.services.sessionManager.getConversation(id);
-  Object.assign(core.transcriptStore, { recordLateCheck, getCommittedMessages });
+  Object.assign(core.transcriptStore, { recordLateCheck });
   takeChangesLeftOver(core);
   core.restorePendingTurns(sessionId);
   await settle();

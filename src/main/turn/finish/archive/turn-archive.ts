@@ -268,14 +268,12 @@ async function saveVersion(
 }
 
 /**
- * The message by which a version is named, as its conversation and its own id: the user may delete it. For a turn that repeats or checks another,
- * or that the end of a background job has begun, it is what they had asked for first.
+ * The message by which a version is named, as its conversation and its own id: the user may delete it. For a turn that repeats
+ * or checks another, or that the end of a background job has begun, it is what they had asked for first.
  */
 function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: string): string {
   const asked = sessionManager.turns.requestBehind(sessionId, turnId);
-  const message = sessionManager
-    .getConversation(sessionId)
-    .find((one) => one.role === "user" && one.turnId === asked);
+  const message = sessionManager.getTurnMessages(sessionId, asked).find(({ role }) => role === "user");
   return message?.id ? `${sessionId}/${message.id}` : "";
 }
 
