@@ -52,7 +52,7 @@ it("tells the model how a task runs that is changed, and keeps what its answer d
   expect(await change({ schedule: { ...atSeven, onlyIf: "" } })).toMatchObject({
     draft: { schedule: atSeven },
   });
-  const inAutumn = { ...lessons, schedule: { ...lessons.schedule, months: [9, 10] } };
+  const inAutumn = { ...lessons, schedule: { ...lessons.schedule, months: [9, 10], weeks: [1] } };
   expect(await change(null, inAutumn)).toMatchObject({
     ...{ source: "local_fallback", draft: { schedule: { type: "daily", months: [9, 10], onlyIf } } },
   });

@@ -77,7 +77,9 @@ function parseDraft(request: DraftRequest, now: number): DraftResult {
   if (!parsed.ok) return parsed;
   // The grammar reads no season, which stands among the words for the time.
   const { months, weeks, firstDay, lastDay, except } = request.task?.schedule ?? {};
-  const days = { months, weeks, firstDay, lastDay, except };
+  // "The first Friday of a month" leaves nothing of its week to "every day".
+  const hasWeekday = parsed.schedule.type === "weekly" || parsed.schedule.type === "weekdays_times";
+  const days = { months, firstDay, lastDay, except, ...(hasWeekday && { weeks }) };
   const schedule = scheduleIn({ ...days, ...parsed.schedule }, request.task?.schedule) ?? parsed.schedule;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
   return { ok: true, source: "local_fallback", draft: draftOf(request, schedule, { prompt }, now) };
