@@ -24,8 +24,9 @@ export function currentConversationSnapshot(
   characterId = "",
 ): TurnBinding | null {
   const snapshot = presentSnapshot(db, sessionId, ownerScope);
+  if (!characterId) return snapshot;
   const characters = new RevisionRows(db, "character");
-  const wanted = characterId ? characters.entity(ownerScope, characterId) : undefined;
+  const wanted = characters.entity(ownerScope, characterId);
   const present = characters.head(ownerScope, snapshot?.characterRevisionId ?? "");
   if (!wanted || wanted.archived_at !== null || present?.entity_id === wanted.id) return snapshot;
   return projectCharacterCardSnapshot({
