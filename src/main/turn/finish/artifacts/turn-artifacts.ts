@@ -196,13 +196,7 @@ class ArtifactSearch {
   #namedIn(answer: string, since: number): string[] {
     // Without a beginning of the turn, every file that was ever spoken of would be one of its results.
     if (!since || !/\.\w/.test(answer)) return [];
-    const changed = (this.#turn.fileChanges ?? []).flatMap((change) =>
-      isPlainRecord(change) && typeof change.filePath === "string"
-        ? [resolveCandidatePath(change.filePath, this.#workspacePath)]
-        : [],
-    );
-    const isNamed = namesFileIn(answer);
-    return [...new Set([...changed, ...filesOf(this.#workspacePath)])].filter(isNamed);
+    return distinct([...this.#changed, ...filesOf(this.#workspacePath)]).filter(namesFileIn(answer));
   }
 
   #isResult({ path: filePath, fileName, relativePath, source }: TurnArtifact): boolean {
