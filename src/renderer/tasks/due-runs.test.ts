@@ -2,65 +2,56 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { buildTaskPrompt, readTaskPrompt } from "../../shared/conversation/index.ts";
 import { watchDueRuns } from "./due-runs.ts";
 
-test("a scheduled run that has to wait is told of once and until it starts, and one that starts at once is not", () => {
+/** One conversation, of which `show` tells the next state. */
+function watchOne(requestOf: Parameters<typeof watchDueRuns>[1] = () => undefined) {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const text = (title: string) => buildTaskPrompt({ title, prompt: "Remind me" });
-  const run = (id: string) => ({ id, turnId: id, text: text(id), origin: "scheduled_task" });
-  const record = {
-    queue: [run("Oven"), run("Post"), { id: "own", turnId: "own", text: "Hello", origin: "user" }],
-  };
+  const record = { queue: [] as object[] };
+  const status = { asking: false };
   let changed: () => void = () => undefined;
   const runtime = {
     getCachedRuntimeSessionIds: () => ["s"],
     peekRuntimeSession: () => record,
-    peekSessionRuntimeStatus: () => ({ asking: true }),
-    subscribeRuntime(listener: () => void) {
-      changed = listener;
-      return () => undefined;
-    },
-  };
-  const told: unknown[] = [];
-  watchDueRuns(
-    runtime as never,
-    () => undefined,
-    (due) => told.push(due),
-    (id) => told.push(id),
-  );
-  changed();
-  record.queue = record.queue.filter(({ id }) => id !== "Post");
-  changed();
-  vi.advanceTimersByTime(60_000);
-  record.queue = [];
-  changed();
-  const scheduled = { title: "Oven", prompt: "Remind me" };
-  expect(told).toEqual([{ id: "Oven", sessionId: "s", scheduled, isAsking: true }, "Oven"]);
-});
-
-test("a reminder is told at its time, once for each run, while the model has not answered", () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const scheduled = { title: "Tablets", prompt: "Take them", reminds: true };
-  const record = { queue: [] as object[], liveTurn: { turnId: "", final: null as object | null } };
-  let changed: () => void = () => undefined;
-  const runtime = {
-    getCachedRuntimeSessionIds: () => ["s"],
-    peekRuntimeSession: () => record,
-    peekSessionRuntimeStatus: () => ({ asking: false }),
+    peekSessionRuntimeStatus: () => status,
     subscribeRuntime: (listener: () => void) => {
       changed = listener;
     },
   };
-  const told = vi.fn();
-  const takeBack = vi.fn();
-  const requestOf = (_: string, turnId: string) => (turnId.startsWith("run") ? scheduled : undefined);
+  const [told, takeBack] = [vi.fn(), vi.fn()];
   watchDueRuns(runtime as never, requestOf, told, takeBack);
+  const show = (state: { queue: object[]; liveTurn?: object }) => {
+    Object.assign(record, state);
+    changed();
+  };
+  return { show, status, told, takeBack };
+}
+
+test("a scheduled run that has to wait is told of once and until it starts, and one that starts at once is not", () => {
+  const { show, status, told, takeBack } = watchOne();
+  status.asking = true;
+  const text = (title: string) => buildTaskPrompt({ title, prompt: "Remind me" });
+  const run = (id: string) => ({ id, turnId: id, text: text(id), origin: "scheduled_task" });
+  const own = { id: "own", turnId: "own", text: "Hello", origin: "user" };
+  show({ queue: [run("Oven"), run("Post"), own] });
+  show({ queue: [run("Oven"), own] });
+  vi.advanceTimersByTime(60_000);
+  expect(takeBack).not.toHaveBeenCalled();
+  show({ queue: [] });
+  const scheduled = { title: "Oven", prompt: "Remind me" };
+  expect(told.mock.calls).toEqual([[{ id: "Oven", sessionId: "s", scheduled, isAsking: true }]]);
+  expect(takeBack.mock.calls).toEqual([["Oven"]]);
+});
+
+test("a reminder is told at its time, once for each run, while the model has not answered", () => {
+  const scheduled = { title: "Tablets", prompt: "Take them", reminds: true };
+  const { show, told, takeBack } = watchOne((_, turnId) =>
+    turnId.startsWith("run") ? scheduled : undefined,
+  );
   const pass = (
     turnId: string,
     { final = null, queue = [] }: { final?: object | null; queue?: object[] } = {},
   ) => {
-    Object.assign(record, { queue, liveTurn: { turnId, final } });
-    changed();
+    show({ queue, liveTurn: { turnId, final } });
     vi.advanceTimersByTime(6000);
     return told.mock.calls.length;
   };
@@ -92,26 +83,17 @@ test("a reminder is told at its time, once for each run, while the model has not
 });
 
 test("a reminder with a condition is not told before that was checked, unless the check waits for the user", () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const scheduled = { title: "Diaries", prompt: "Collect them", reminds: true, dueAt: "2027-01-01T17:37" };
-  const text = buildTaskPrompt({ ...scheduled, onlyIf: "it is no holiday" });
-  const record = { queue: [] as object[], liveTurn: { turnId: "run 1", final: null } };
-  const status = { asking: false };
-  let changed: () => void = () => undefined;
-  const runtime = {
-    getCachedRuntimeSessionIds: () => ["s"],
-    peekRuntimeSession: () => record,
-    peekSessionRuntimeStatus: () => status,
-    subscribeRuntime: (listener: () => void) => {
-      changed = listener;
-    },
+  const due = {
+    title: "Diaries",
+    prompt: "Collect them",
+    dueAt: "2027-01-01T17:37",
+    onlyIf: "it is no holiday",
   };
-  const told = vi.fn();
-  watchDueRuns(runtime as never, () => readTaskPrompt(text) ?? undefined, told, vi.fn());
+  const text = buildTaskPrompt({ ...due, reminds: true });
+  const { show, status, told } = watchOne(() => readTaskPrompt(text) ?? undefined);
   const wait = (...queue: string[]) => {
-    record.queue = queue.map((id) => ({ id, turnId: id, text, origin: "scheduled_task" }));
-    changed();
+    const waiting = queue.map((id) => ({ id, turnId: id, text, origin: "scheduled_task" }));
+    show({ queue: waiting, liveTurn: { turnId: "run 1", final: null } });
     vi.advanceTimersByTime(60_000);
   };
   wait("behind work");
@@ -119,12 +101,6 @@ test("a reminder with a condition is not told before that was checked, unless th
   status.asking = true;
   wait("behind work", "behind a question");
   // It is no reminder yet, so it is told as work that is due.
-  const due = {
-    title: "Diaries",
-    prompt: "Collect them",
-    dueAt: "2027-01-01T17:37",
-    onlyIf: "it is no holiday",
-  };
   expect(told.mock.calls).toEqual([
     [{ id: "behind a question", sessionId: "s", scheduled: due, isAsking: true }],
   ]);
