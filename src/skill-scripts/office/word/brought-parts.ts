@@ -27,8 +27,12 @@ export async function mapStyles(
     else missing.push(style);
   }
   const taken = new Set(elementsIn(own, "style").map((style) => style.getAttribute("w:styleId")));
-  for (const id of missing.map((style) => style.getAttribute("w:styleId") ?? ""))
-    if (taken.has(id)) ids.set(id, `Text${id}`);
+  for (const id of missing.map((style) => style.getAttribute("w:styleId") ?? "")) {
+    let free = id;
+    while (taken.has(free)) free = `Text${free}`;
+    taken.add(free);
+    if (free !== id) ids.set(id, free);
+  }
   for (const style of missing) {
     const copy = own.importNode(style as Node, true) as Element;
     const id = copy.getAttribute("w:styleId") ?? "";

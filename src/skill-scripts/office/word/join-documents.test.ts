@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { Document, Packer, Paragraph } from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
@@ -70,6 +71,28 @@ test("chapters become one book, each with its own notes, lists and pictures, and
   for (const name of pictures) expect(zip.file(`word/${name}`)).not.toBeNull();
   // "See Figure 1" stays true in each chapter when Word counts anew.
   expect(all(text, /SEQ Figure([^"]*)"/g).map((one) => one.includes("\\r 1"))).toEqual([false, true]);
+});
+
+test("each chapter keeps its own style, where three files call different ones alike", async () => {
+  const { run, write, read } = desk();
+  const names = ["Verse", "Letter", "Recipe"];
+  for (const name of names) {
+    const styles = { paragraphStyles: [{ id: "a3", name }] };
+    const children = [new Paragraph({ style: "a3", text: name })];
+    write(`${name}.docx`, await Packer.toBuffer(new Document({ styles, sections: [{ children }] })));
+  }
+  await run(joinDocuments, `${names.map((name) => `${name}.docx`).join(" ")} book.docx`);
+  const zip = await JSZip.loadAsync(read("book.docx"));
+  const [text = "", styles = ""] = await Promise.all(
+    ["document", "styles"].map((name) => zip.file(`word/${name}.xml`)?.async("string")),
+  );
+  const namesOf = (id = "") =>
+    Array.from(
+      styles.matchAll(new RegExp(`w:styleId="${id}"[^>]*><w:name w:val="(\\w+)"`, "g")),
+      ([, name]) => name,
+    );
+  const used = Array.from(text.matchAll(/<w:pStyle w:val="(\w+)"/g), ([, id]) => namesOf(id));
+  expect(used).toEqual(names.map((name) => [name]));
 });
 
 test("a title page in the look of a chapter is none, and its lists have all chapters' headings and figures", async () => {
