@@ -1,5 +1,5 @@
 /* A new text looks as the old one did, whether that has it from styles or was set by hand. */
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { blanksBefore, hasOtherThanText } from "../templates/paragraphs.ts";
@@ -112,7 +112,7 @@ export function askedFace(like: Element, { font, cjkFont, size, named }: Manuscr
 
 /** Each of these as asked, where that is. A typeface for one script leaves that of the other. */
 export function withAsked(usual: readonly Element[], asked: readonly Element[]): Element[] {
-  const names = (all: readonly Element[]) => all.map(({ localName }) => localName);
+  const names = asked.map(({ localName }) => localName);
   const merged = asked.map((one) => {
     const old = one.localName === "rFonts" && usual.find(({ localName }) => localName === "rFonts");
     if (!old) return one;
@@ -122,15 +122,16 @@ export function withAsked(usual: readonly Element[], asked: readonly Element[]):
         face.setAttribute(name, value);
     return face;
   });
-  return [...merged, ...usual.filter(({ localName }) => !names(asked).includes(localName))];
+  return [...merged, ...usual.filter(({ localName }) => !names.includes(localName))];
 }
+
+const settingsOf = (paragraph: Element): Element =>
+  childOf(paragraph, "pPr") ??
+  (paragraph.insertBefore(elementLike(paragraph, "pPr"), paragraph.firstChild) as Element);
 
 /** `multiple` is of the letters' height. */
 export function spaceLines(paragraph: Element, multiple: number): void {
-  const settings =
-    childOf(paragraph, "pPr") ??
-    (paragraph.insertBefore(elementLike(paragraph, "pPr"), paragraph.firstChild) as Element);
-  const spacing = spacingOf(settings);
+  const spacing = spacingOf(settingsOf(paragraph));
   spacing.setAttribute("w:line", String(Math.round(240 * multiple)));
   spacing.setAttribute("w:lineRule", "auto");
 }
@@ -168,22 +169,35 @@ export function usualFace(body: Element, replaced: readonly Element[], styles: I
 const isEntry = (format: Element): boolean =>
   childOf(format, "numPr") !== undefined || Number(childOf(format, "ind")?.getAttribute("w:hanging")) > 0;
 
+/** The style of that id, and those that it is based on in turn. A damaged file may name a style as its own base. */
+function basesIn(styles: Document): (id: string) => Element[] {
+  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  return (id) => {
+    const found = new Set<Element>();
+    let style = byId.get(id) ?? usualStyle(styles);
+    while (style && !found.has(style)) {
+      found.add(style);
+      style = byId.get(valOf(childOf(style, "basedOn")));
+    }
+    return [...found];
+  };
+}
+
+/** What the first of these paragraphs or styles says that has such a setting. */
+const firstSetting = (all: readonly Element[], format: "pPr" | "rPr", name: string): string =>
+  all.map((one) => valOf(childOf(childOf(one, format), name))).find(Boolean) ?? "";
+
 /** A paragraph of such a style is an entry of a list without saying so itself. */
 export async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
-  const byId = new Map(
-    elementsIn(await form.part("word/styles.xml"), "style").map((one) => [
-      one.getAttribute("w:styleId") ?? "",
-      one,
-    ]),
-  );
-  const isNumbered = (id: string, below: readonly string[] = []): boolean => {
-    const style = byId.get(id);
-    const number = childOf(childOf(style, "pPr"), "numPr");
+  const styles = await form.part("word/styles.xml");
+  const basesOf = basesIn(styles);
+  const isNumbered = (id: string) => {
+    const [number] = basesOf(id).flatMap((one) => childOf(childOf(one, "pPr"), "numPr") ?? []);
     // 0 takes the number away that the style below gives.
-    if (number) return valOf(childOf(number, "numId")) !== "0";
-    return !below.includes(id) && isNumbered(valOf(childOf(style, "basedOn")), [...below, id]);
+    return number !== undefined && valOf(childOf(number, "numId")) !== "0";
   };
-  return new Set([...byId.keys()].filter((id) => isNumbered(id)));
+  const ids = elementsIn(styles, "style").map((one) => one.getAttribute("w:styleId") ?? "");
+  return new Set(ids.filter(isNumbered));
 }
 
 /** One more between two entries of a bibliography or a list is an entry, too. */
@@ -334,13 +348,8 @@ export async function keepLinesTogether(copies: readonly Element[], form: Office
 
 /** The letters of a title often stand further apart, which would tear Arabic words to pieces. */
 export async function keepLettersJoined(copies: readonly Element[], form: OfficePackage): Promise<void> {
-  const styles = elementsIn(await form.part("word/styles.xml"), "style");
-  const isSpread = (copy: Element) =>
-    styles.some(
-      (one) =>
-        one.getAttribute("w:styleId") === styleOf(copy) &&
-        childOf(childOf(one, "rPr"), "spacing") !== undefined,
-    );
+  const basesOf = basesIn(await form.part("word/styles.xml"));
+  const isSpread = (copy: Element) => Number(firstSetting(basesOf(styleOf(copy)), "rPr", "spacing")) !== 0;
   for (const copy of copies.filter((one) => /\p{sc=Arabic}/u.test(textOf(one)) && isSpread(one))) {
     const none = elementLike(copy, "spacing");
     none.setAttribute("w:val", "0");
@@ -350,14 +359,8 @@ export async function keepLettersJoined(copies: readonly Element[], form: Office
 
 /** Of a paragraph, by itself or by its style. */
 export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
-  const styles = await form.part("word/styles.xml");
-  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
-  const ofStyle = (style: Element | undefined): string =>
-    valOf(childOf(childOf(style, "pPr"), "jc")) ||
-    (style ? ofStyle(byId.get(valOf(childOf(style, "basedOn")))) : "");
-  return (paragraph) =>
-    valOf(childOf(childOf(paragraph, "pPr"), "jc")) ||
-    ofStyle(byId.get(styleOf(paragraph)) ?? usualStyle(styles));
+  const basesOf = basesIn(await form.part("word/styles.xml"));
+  return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
 }
 
 /** Many letterheads have headings that are bold, and as large as the text was. `face` has the size that is asked for. */
@@ -369,13 +372,12 @@ export async function raiseHeadings(
   const [size] = face.filter(({ localName }) => localName === "sz");
   if (!size) return;
   const styles = await form.part("word/styles.xml");
-  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
-  const usual = elementsIn(styles, "rPrDefault").flatMap((one) => elementsIn(one, "sz"))[0];
-  const ofStyle = (style: Element | undefined): number =>
-    Number(valOf(childOf(childOf(style, "rPr"), "sz"))) ||
-    (style ? ofStyle(byId.get(valOf(childOf(style, "basedOn")))) : Number(valOf(usual)));
+  const basesOf = basesIn(styles);
+  const defaults = elementsIn(styles, "rPrDefault");
+  const sizeOf = (heading: Element) =>
+    Number(firstSetting([...basesOf(styleOf(heading)), ...defaults], "rPr", "sz"));
   for (const heading of headings)
-    if (ofStyle(byId.get(styleOf(heading))) < Number(valOf(size)))
+    if (sizeOf(heading) < Number(valOf(size)))
       wearFace(
         heading,
         face.filter(({ localName }) => localName !== "rFonts"),
@@ -386,37 +388,22 @@ export async function raiseHeadings(
 export async function setBelowTable(line: Element, form: OfficePackage): Promise<void> {
   const styles = await form.part("word/styles.xml");
   const spaceOf = (format: Element | undefined) => childOf(format, "spacing")?.getAttribute("w:before");
-  const ofStyle = (style: Element | undefined): string | null | undefined => {
-    if (!style) return spaceOf(elementsIn(styles, "pPrDefault").flatMap(childrenOf)[0]);
-    const above = valOf(childOf(style, "basedOn"));
-    return (
-      spaceOf(childOf(style, "pPr")) ??
-      ofStyle(elementsIn(styles, "style").find((one) => one.getAttribute("w:styleId") === above))
-    );
-  };
-  const own = elementsIn(styles, "style").find((one) => one.getAttribute("w:styleId") === styleOf(line));
-  if (Number(spaceOf(childOf(line, "pPr")) ?? ofStyle(own ?? usualStyle(styles)))) return;
-  const format =
-    childOf(line, "pPr") ?? (line.insertBefore(elementLike(line, "pPr"), line.firstChild) as Element);
-  spacingOf(format).setAttribute("w:before", String(twips(BELOW_TABLE_POINTS)));
+  const formats = [line, ...basesIn(styles)(styleOf(line)), ...elementsIn(styles, "pPrDefault")];
+  const [space] = formats.flatMap((one) => spaceOf(childOf(one, "pPr")) ?? []);
+  if (Number(space)) return;
+  spacingOf(settingsOf(line)).setAttribute("w:before", String(twips(BELOW_TABLE_POINTS)));
 }
 
 /** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */
 export async function setApart(copies: readonly Element[], form: OfficePackage, size: number): Promise<void> {
   const styles = await form.part("word/styles.xml");
-  const all = elementsIn(styles, "style");
-  const usual = usualStyle(styles);
+  const basesOf = basesIn(styles);
   const isPlain = (format: Element | undefined, sides = ["before", "after"]): boolean =>
     !elementsIn(format ?? styles, "spacing").some((one) =>
       sides.some(
         (side) => Number(one.getAttribute(`w:${side}`)) || Number(one.getAttribute(`w:${side}Autospacing`)),
       ),
     ) && !(format && elementsIn(format, "ind").some((one) => Number(one.getAttribute("w:firstLine"))));
-  const isPlainStyle = (id: string): boolean => {
-    const style = all.find((one) => one.getAttribute("w:styleId") === id);
-    const above = valOf(childOf(style, "basedOn"));
-    return (!style || isPlain(style)) && (!above || isPlainStyle(above));
-  };
   const defaults = elementsIn(styles, "pPrDefault")[0];
   if (defaults && !isPlain(defaults)) return;
   const isEntryOf = (block: Element | undefined) => Boolean(block && elementsIn(block, "numPr").length);
@@ -424,12 +411,10 @@ export async function setApart(copies: readonly Element[], form: OfficePackage, 
     const format = childOf(copy, "pPr");
     const next = copies[index + 1];
     if (copy.localName !== "p" || !next || (isEntryOf(copy) && isEntryOf(next))) continue;
-    const style = valOf(childOf(format, "pStyle")) || (usual?.getAttribute("w:styleId") ?? "");
     // What keeps it apart from a table says nothing of the next paragraph.
     const sides = copies[index - 1]?.localName === "tbl" ? ["after"] : undefined;
-    if ((format && !isPlain(format, sides)) || !isPlainStyle(style)) continue;
-    const settings = format ?? (copy.insertBefore(elementLike(copy, "pPr"), copy.firstChild) as Element);
-    spacingOf(settings).setAttribute("w:after", String(twips(size)));
+    if ((format && !isPlain(format, sides)) || !basesOf(styleOf(copy)).every((one) => isPlain(one))) continue;
+    spacingOf(settingsOf(copy)).setAttribute("w:after", String(twips(size)));
   }
 }
 
