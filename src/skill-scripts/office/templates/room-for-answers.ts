@@ -1,6 +1,7 @@
 /* Forms ask in headings and questions, and leave empty lines below them. Elsewhere such a line only sets paragraphs apart. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
+import { styleOf } from "../word/captions.ts";
 import { textOfParagraph } from "./paragraphs.ts";
 
 export const OTHER_CONTENT = ["drawing", "pict", "object", "sym", "sdt", "tbl", "fldChar", "fldSimple"];
@@ -9,8 +10,6 @@ export const isBlank = (block: Element | null | undefined): boolean =>
   block?.localName === "p" &&
   !textOfParagraph(block).trim() &&
   !OTHER_CONTENT.some((name) => elementsIn(block, name).length);
-
-const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val");
 
 function blockBelow({ nextSibling }: Element): Element | null {
   let next = nextSibling;
