@@ -1,12 +1,11 @@
-import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { parseJson, textOf } from "../../../../shared/values/index.ts";
 import { UNKNOWN } from "./expansion.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { ProgramCall } from "./read-command.ts";
+import { runGit } from "./run-git.ts";
 
-const TIMEOUT_MS = 3000;
 const EXCLUDE = ["-e", "--exclude"];
 /** They say what goes. No other option reaches the trial, which must stay one. */
 const CHOOSING = ["-d", "-x", "-X", "-f", "--force"];
@@ -81,7 +80,7 @@ function withoutFilters(folder: string): NodeJS.ProcessEnv {
     [`GIT_CONFIG_KEY_${index}`, name],
     [`GIT_CONFIG_VALUE_${index}`, ""],
   ]);
-  return { GIT_CONFIG_COUNT: String(names.length), GIT_NO_LAZY_FETCH: "1", ...Object.fromEntries(settings) };
+  return { GIT_CONFIG_COUNT: String(names.length), ...Object.fromEntries(settings) };
 }
 
 const tryOut = (folder: string, words: readonly string[]) => askGit(folder, ["clean", "--dry-run", ...words]);
@@ -96,13 +95,7 @@ function askGit(folder: string, words: readonly string[], env: NodeJS.ProcessEnv
   const known = answers.get(asked);
   if (known) return known.answer;
   const settings = ["-c", "core.fsmonitor=false", "-c", "core.quotePath=false"];
-  const { status, stdout } = spawnSync("git", ["-C", folder, ...settings, ...words], {
-    env: { ...process.env, LC_ALL: "C", GIT_OPTIONAL_LOCKS: "0", ...env },
-    encoding: "utf8",
-    timeout: TIMEOUT_MS,
-    windowsHide: true,
-  });
-  const answer = status === 0 ? stdout : null;
+  const answer = runGit(folder, [...settings, ...words], { LC_ALL: "C", GIT_OPTIONAL_LOCKS: "0", ...env });
   answers.set(asked, { at: Date.now(), answer });
   return answer;
 }

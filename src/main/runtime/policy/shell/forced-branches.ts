@@ -1,9 +1,8 @@
-import { spawnSync } from "node:child_process";
 import { UNKNOWN } from "./expansion.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { ProgramCall } from "./read-command.ts";
+import { runGit } from "./run-git.ts";
 
-const TIMEOUT_MS = 3000;
 const MOST_LISTED = 1000;
 /** A name that git looks up. */
 const LOOKED_UP = /^-$|@\{/;
@@ -112,16 +111,3 @@ function listCommits(folder: string, commits: readonly string[]) {
 
 const hasNone = (folder: string, commits: readonly string[]): boolean =>
   runGit(folder, ["rev-list", "--max-count=1", ...commits]) === "";
-
-/** What it prints. Null where it fails. */
-function runGit(folder: string, words: readonly string[]): string | null {
-  if ([folder, ...words].some((word) => word.includes(UNKNOWN))) return null;
-  const { status, stdout } = spawnSync("git", ["-C", folder, ...words], {
-    // What is missing must not be fetched from where the repository came from.
-    env: { ...process.env, GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" },
-    encoding: "utf8",
-    timeout: TIMEOUT_MS,
-    windowsHide: true,
-  });
-  return status === 0 ? stdout : null;
-}

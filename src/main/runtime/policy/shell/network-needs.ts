@@ -1,8 +1,7 @@
-import { spawnSync } from "node:child_process";
 import { existsSync, statSync } from "node:fs";
-import { UNKNOWN } from "./expansion.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
+import { runGit } from "./run-git.ts";
 import { INTERPRETERS, SHELLS } from "./starters.ts";
 
 /*
@@ -48,7 +47,6 @@ const BY_ACTION: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   ["composer", names("install require update")],
 ]);
 
-const GIT_TIMEOUT_MS = 3000;
 const GIT_ACTIONS = names("fetch pull clone push ls-remote send-email");
 /** Options of `curl` and `wget` that take a value. */
 const TRANSFER_VALUES = ["-o", "-H", "-d", "-X", "-u", "-A", "-F", "-T", "-w", "-m", "-O"];
@@ -153,11 +151,7 @@ function mayFindAllHere({ program, words, pathsOf }: ProgramCall): boolean {
 
 /** Where Git looks for a remote, or for that of the branch, from whichever folder and working tree. */
 function addressesOf(folder: string, named: string, isForAll: boolean): string[] {
-  if ([folder, named].some((word) => word.includes(UNKNOWN))) return [""];
-  const ask = (...command: string[]) => {
-    const options = { encoding: "utf8", timeout: GIT_TIMEOUT_MS, windowsHide: true } as const;
-    return (spawnSync("git", ["-C", folder, ...command], options).stdout ?? "").trim().split("\n");
-  };
+  const ask = (...words: string[]) => (runGit(folder, words) ?? "").trim().split("\n");
   const names = isForAll ? ask("remote") : [named];
   return names.flatMap((name) => ask("ls-remote", "--get-url", ...(name ? ["--", name] : [])));
 }
