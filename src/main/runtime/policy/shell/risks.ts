@@ -76,14 +76,9 @@ function revisionsPushed(push: Arguments): string[] {
 
 /** The names of what a command takes away on servers, as its words have them. */
 export function readDeletions({ calls }: Pick<CommandReading, "calls">): string[] {
-  return calls.flatMap(({ program, words }) => {
-    const { action, words: given } = readGitCall(words);
-    const push = readArguments(given, PUSH_VALUES);
-    if (program !== "git" || action !== "push" || hasOption(push, "-n", "--dry-run")) return [];
-    const [, ...names] = push.operands;
-    const deleted = hasOption(push, "-d", "--delete") ? names : names.filter((name) => /^:./.test(name));
-    return deleted.map((name) => name.replace(/^:/, ""));
-  });
+  return calls.flatMap((call) =>
+    (readReplacing(call)?.replaced ?? []).flatMap(({ name, by }) => (by ? [] : name)),
+  );
 }
 
 const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"];
@@ -126,7 +121,7 @@ function readReplacing({ program, words, pathsOf }: ProgramCall) {
       );
     return lost.some((one) => one === null) ? null : lost.flatMap((one) => one ?? []);
   };
-  return { isBlind, isDeletion: names.length > 0 && replaced.every(({ by }) => !by), findLost };
+  return { isBlind, replaced, isDeletion: names.length > 0 && replaced.every(({ by }) => !by), findLost };
 }
 
 /** These leave what was fetched as it is, and take nothing out of a branch. */
