@@ -377,12 +377,13 @@ export async function answerUnasked(
   if (isAgreedTo && (await refuseOutdated(run, request))) return true;
   if (judgement.verdict === "allow" && (await refuseMixedPush(run, request))) return true;
   const { nonInteractiveTurn, workPushed } = run.turn;
-  const mark = markOf(request.subject);
-  const losesCommits = () => lostByAuthor(request.subject.input, run.engine.cwd ?? "").length > 0;
+  const { subject } = request;
+  const mark = markOf(subject);
   // Whoever has allowed such a push before didn't know what of their work this one takes along, or takes from the server.
-  const isNews =
-    judge(run, request.subject).verdict === "ask" && (toldOfPush(run, mark).length > 0 || losesCommits());
-  if (judgement.verdict === "allow" && isNews && !nonInteractiveTurn) return false;
+  const isNews = () =>
+    (toldOfPush(run, mark).length > 0 || lostByAuthor(subject.input, run.engine.cwd ?? "").length > 0) &&
+    judge(run, subject).verdict === "ask";
+  if (judgement.verdict === "allow" && !nonInteractiveTurn && isNews()) return false;
   workPushed.delete(mark);
   return answerForTurn(run, request, automaticAnswer(run, judgement));
 }
