@@ -198,11 +198,8 @@ async function followIn(workspace: string, forgets: boolean): Promise<NamedPlace
 async function openTakenBack(workspace: string): Promise<void> {
   try {
     const lines = linesIn(findPrivatePlaces(workspace).workspaces);
-    const isBack = whetherBack();
-    const taken = [
-      ...lines.filter(isAsBefore()),
-      ...lines.filter(({ folder, name }) => isBack(path.join(folder, name))),
-    ];
+    const [isUnchanged, isBack] = [isAsBefore(), whetherBack()];
+    const taken = lines.filter((line) => isUnchanged(line) || isBack(path.join(line.folder, line.name)));
     for (const { folder, name } of taken) await openAgain(workspace, path.join(folder, name));
   } catch (error) {
     getLogger("files").warn("what was taken back stays closed: %s", errorMessage(error));

@@ -49,6 +49,7 @@ export function whetherPutBy(sessionId: string): (file: string) => boolean {
 
 /** The same of one that stands again where everybody could read it before, as after a reject. */
 export function whetherBack(): (file: string) => boolean {
-  const puts = document.readOr([]).filter(({ from, place }) => from && !existsSync(place));
-  return (file) => puts.some((put) => put.from === file && put.writtenAt === writtenAt(file));
+  const puts = document.readOr([]);
+  return (file) =>
+    puts.some((put) => put.from === file && !existsSync(put.place) && put.writtenAt === writtenAt(file));
 }
