@@ -16,6 +16,12 @@ const at = (...segments: string[]) => path.join(folder, ...segments);
 const build = (services: Partial<SpawnEnvServices> = {}, tovixEnv = {}) =>
   buildAgentSpawnEnv({ ...engineConfigServices, ...services }, tovixEnv);
 
+/** As JSON, by a script of the agent's. */
+function printedBy(script: string): unknown {
+  writeFileSync(at("script.cjs"), script);
+  return JSON.parse(execFileSync(process.execPath, [at("script.cjs")], { env: build(), encoding: "utf8" }));
+}
+
 beforeEach(() => {
   folder = folderForTest();
   for (const name of ["data", "home", "shim", "own-tools"]) mkdirSync(at(name));
@@ -160,11 +166,9 @@ test("a script reads every digit of an order number from a database, and the oth
       [typeof exact.id, typeof exact.cents],
     ]));
   `;
-  writeFileSync(at("orders.cjs"), script);
-  const printed = execFileSync(process.execPath, [at("orders.cjs")], { env: build(), encoding: "utf8" });
   const id = "202512010000500263";
   const photo = { type: "Buffer", data: [1] };
-  expect(JSON.parse(printed)).toEqual([
+  expect(printedBy(script)).toEqual([
     ...[1, [{ id, cents: 1250, photo }], [[id, 1250, photo]], id],
     ["bigint", "bigint"],
   ]);
@@ -200,9 +204,7 @@ test("what a script changes within a cell's style concerns that cell, and what i
       console.log(JSON.stringify(cells));
     })();
   `;
-  writeFileSync(at("looks.cjs"), script);
-  const printed = execFileSync(process.execPath, [at("looks.cjs")], { env: build(), encoding: "utf8" });
-  expect(JSON.parse(printed)).toEqual({
+  expect(printedBy(script)).toEqual({
     ...{ A1: "20 true thin 1", B1: "11 false thick 1" },
     ...{ A2: "11 false thin 2", B2: "11 true thin 1" },
     ...{ A3: "8 true thin 1", B3: "11 true thin 3" },
@@ -234,9 +236,7 @@ test("a script that colours one row of a workbook leaves those that looked like 
       console.log(JSON.stringify(rows));
     })();
   `;
-  writeFileSync(at("colours.cjs"), script);
-  const printed = execFileSync(process.execPath, [at("colours.cjs")], { env: build(), encoding: "utf8" });
-  expect(JSON.parse(printed)).toEqual([
+  expect(printedBy(script)).toEqual([
     ["FF00FF00 0.00", "FF00FF00 0.00"],
     [" 0.00", " 0.00"],
     ["FFFFFF00 0.00", "FFFFFF00 0.00"],
@@ -256,7 +256,5 @@ test("the pages of a workbook that a script saves again are numbered as before",
       console.log(JSON.stringify(worksheets.map(({ pageSetup }) => pageSetup.firstPageNumber ?? "goes on")));
     })();
   `;
-  writeFileSync(at("pages.cjs"), script);
-  const printed = execFileSync(process.execPath, [at("pages.cjs")], { env: build(), encoding: "utf8" });
-  expect(JSON.parse(printed)).toEqual(["goes on", 5]);
+  expect(printedBy(script)).toEqual(["goes on", 5]);
 });
