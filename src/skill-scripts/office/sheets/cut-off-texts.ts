@@ -10,8 +10,8 @@ import {
   isReversedSheet,
   type SheetCell,
   scanSheet,
-  sharedTexts,
   textOfCell,
+  textsInCommon,
 } from "./sheet-text.ts";
 
 /** A column's width counts digits, and most letters are narrower. */
@@ -82,7 +82,7 @@ export async function withRoomBesideNew(
   });
   if (!beside.length) return xml;
   const written = new Set(changes.map(({ column, row }) => cellName(column, row)));
-  const shared = workbook.has(SHARED) ? [...sharedTexts(await workbook.text(SHARED))] : [];
+  const shared = await textsInCommon(workbook);
   const widthOf = columnWidths(xml);
   const isReversed = isReversedSheet(xml);
   const cut = beside.flatMap((cell): Change[] => {
@@ -103,5 +103,4 @@ export async function withRoomBesideNew(
   return withRoomForTexts(withOwnWidths(xml, columns), cut, styles, (column) => columns.has(column));
 }
 
-const SHARED = "xl/sharedStrings.xml";
 const isText = (cell: SheetCell) => ["s", "str", "inlineStr"].includes(attributeOf(cell, "t") ?? "");

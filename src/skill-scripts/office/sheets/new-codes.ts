@@ -10,7 +10,7 @@ import { type IsNew, lastRowOf } from "./growing-ranges.ts";
 import { type Area, areasIn, TOKENS } from "./moved-cells.ts";
 import { isTotalOf, YEAR } from "./parts-of-tables.ts";
 import { type Change, isFigure } from "./sheet-changes.ts";
-import { attributeOf, cellName, type SheetCell, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
+import { attributeOf, cellName, type SheetCell, scanSheet, textsInCommon, wordsOf } from "./sheet-text.ts";
 
 /** Texts of sheets by their names. */
 type Sheets = ReadonlyMap<string, string>;
@@ -105,9 +105,7 @@ export async function summariesByCode(
     }
   }
   if (!found.size) return [];
-  const shared = workbook.has("xl/sharedStrings.xml")
-    ? [...sharedTexts(await workbook.text("xl/sharedStrings.xml"))]
-    : [];
+  const shared = await textsInCommon(workbook);
   const known = new Map<string, ReadonlyMap<number, Entries>>();
   const entriesOf = (sheets: Sheets, written: string, column: number): Entries | undefined => {
     const key = `${sheets === before} ${written}`;

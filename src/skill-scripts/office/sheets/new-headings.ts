@@ -9,7 +9,7 @@ import { RANGES, readRange } from "./growing-ranges.ts";
 import { rowsReadBy } from "./moved-cells.ts";
 import { ADDING, type HeadedRows, type Rows } from "./new-subtotals.ts";
 import { type Change, isFigure, isFormula, isWordsOnly } from "./sheet-changes.ts";
-import { attributeOf, type SheetCell, scanSheet, sharedTexts, wordsOf } from "./sheet-text.ts";
+import { attributeOf, type SheetCell, scanSheet, textsInCommon, wordsOf } from "./sheet-text.ts";
 
 /** Of a code: "A.12" is like "B.3", and unlike "C". */
 const formOf = (column: number, text: string) =>
@@ -80,9 +80,7 @@ function totalsIn(xml: string): ReadonlySet<number> {
 
 /** A heading's code has the form of other headings' codes, and no entry has such a one. */
 async function headingsIn(workbook: OfficePackage, xml: string) {
-  const shared = workbook.has("xl/sharedStrings.xml")
-    ? [...sharedTexts(await workbook.text("xl/sharedStrings.xml"))]
-    : [];
+  const shared = await textsInCommon(workbook);
   const [headings, entries] = [new Map<string, number>(), new Set<string>()];
   let [code, hasFigures]: [SheetCell | undefined, boolean] = [undefined, false];
   scanSheet(xml, {

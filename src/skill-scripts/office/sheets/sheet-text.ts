@@ -1,6 +1,12 @@
 /* A sheet of many rows fills the memory as a document tree, so its cells are found and replaced in the text. */
 import path from "node:path";
-import { attributeOf, cellName, type SheetCell, scanSheet } from "../../../shared/sheet-cells/index.ts";
+import {
+  attributeOf,
+  cellName,
+  type SheetCell,
+  scanSheet,
+  sharedTexts,
+} from "../../../shared/sheet-cells/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 
@@ -59,6 +65,12 @@ export async function sheetParts(workbook: OfficePackage): Promise<Map<string, s
   });
   return new Map(sheets);
 }
+
+const SHARED = "xl/sharedStrings.xml";
+
+/** The texts that cells of a workbook have in common. */
+export const textsInCommon = async (workbook: OfficePackage): Promise<string[]> =>
+  workbook.has(SHARED) ? [...sharedTexts(await workbook.text(SHARED))] : [];
 
 const ATTRIBUTES = /[\w:.-]+\s*=\s*(?:"[^"]*"|'[^']*')/g;
 const KEPT = /^(?:s|cm|vm|ph)\s*=/;
