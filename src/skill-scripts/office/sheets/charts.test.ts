@@ -90,6 +90,17 @@ test("a chart's own copy of its figures follows the cells, and its bars begin at
   );
 });
 
+test("a line is drawn over a long list of readings, with many on each day", async () => {
+  const { set, change } = await book([["Day", "Level"]], (sheet) => {
+    sheet.addRow([new Date("2027-01-01"), 3]);
+  });
+  const row = '<row><c s="1"><v>46388</v></c><c><v>4</v></c></row>';
+  await change("xl/worksheets/sheet1.xml", (xml) =>
+    xml.replace("</sheetData>", `${row.repeat(130_000)}</sheetData>`),
+  );
+  expect(await set({ D1: { chart: "line", of: "A1:B130002" } })).toMatchObject({ chartsAdded: 1 });
+});
+
 const NAMES = { B1: { insertColumn: ["Customer", "Acme Logistics and Warehousing (Northern) Limited"] } };
 const DRAWN = { A5: { chart: "bar", of: "A1:B2" } };
 const BESIDE = { D1: [["Remark"], ["late"]] };

@@ -19,8 +19,8 @@ import {
   cellName,
   type SheetElement,
   scanSheet,
-  sharedTexts,
   textOfCell,
+  textsInCommon,
 } from "./sheet-text.ts";
 
 export const chartSchema = z.strictObject({
@@ -199,9 +199,7 @@ async function figuresOf(
 
   /** Those in its first row, and those in its first column. */
   async function namesOfLines(): Promise<Names> {
-    const shared = workbook.has("xl/sharedStrings.xml")
-      ? [...sharedTexts(await workbook.text("xl/sharedStrings.xml"))]
-      : [];
+    const shared = await textsInCommon(workbook);
     const xml = await workbook.text(parts.get(sheet) ?? "");
     const found = new Map<string, Name>();
     scanSheet(xml, {
@@ -295,7 +293,9 @@ function stepOfDays(xml: string, { isLabel }: Figures, styles: CellStyles): Step
   if (days.length < 2 || !days.every(Number.isInteger)) return undefined;
   days.sort((one, other) => one - other);
   const gaps = days.slice(1).map((day, index) => day - (days[index] ?? 0));
-  const [shortest, longest] = [Math.min(...gaps), Math.max(...gaps)];
+  // `Math.min` takes no list as long as a large sheet.
+  gaps.sort((one, other) => one - other);
+  const [shortest = 0, longest = shortest] = [gaps[0], gaps.at(-1)];
   if (shortest === 0) return undefined;
   const least = Math.max(shortest, gaps.reduce((sum, gap) => sum + gap) / MOST_DAYS_NAMED);
   const step = STEPS.find((one) => one.longest >= least) ?? STEPS.at(-1);
