@@ -32,7 +32,7 @@ import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
 import type { Drawing } from "./drawing.ts";
-import { drawOver, loadPdf } from "./existing-pdf.ts";
+import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
 import { shrink } from "./smaller-pdf.ts";
 
@@ -254,7 +254,7 @@ async function stamp(call: OfficeCall) {
   );
   const count = pdf.getPageCount();
   const offPage = new Set<number>();
-  const overlays: Parameters<typeof drawOver>[1][number][] = [];
+  const overlays: PageOverlay[] = [];
   const isOn = (number: number) => (one: TextStamp | PictureStamp) =>
     !one.pages || pageNumbers(one.pages, count).includes(number);
   const toSee = pdf

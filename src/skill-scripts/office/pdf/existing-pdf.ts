@@ -57,19 +57,19 @@ export async function embedOverlays(
   return embedded;
 }
 
+export interface PageOverlay extends Pick<Overlay, "text" | "draw"> {
+  readonly page: PDFPage;
+}
+
 /** Draws over pages as they are shown. */
 export async function drawOver(
   pdf: PDFDocument,
-  overlays: readonly (Pick<Overlay, "text" | "draw"> & { readonly page: PDFPage })[],
+  overlays: readonly PageOverlay[],
   env: Environment,
 ): Promise<void> {
-  const frames = overlays.map(({ page }) => shownFrameOf(page));
-  const sized = overlays.map(({ text, draw }, index) => ({
-    ...(frames[index]?.size ?? { width: 0, height: 0 }),
-    ...{ text, draw },
-  }));
-  for (const [index, overlay] of (await embedOverlays(pdf, sized, env)).entries())
-    overlays[index]?.page.drawPage(overlay, frames[index]?.placing);
+  const framed = overlays.map((overlay) => ({ ...overlay, ...shownFrameOf(overlay.page) }));
+  for (const [index, embedded] of (await embedOverlays(pdf, framed, env)).entries())
+    framed[index]?.page.drawPage(embedded, framed[index].placing);
 }
 
 /** A scan is often stored on its side and turned for showing. The overlay is turned with it. */
@@ -77,7 +77,7 @@ function shownFrameOf(page: PDFPage) {
   const { x, y, width, height } = page.getCropBox();
   const angle = ((page.getRotation().angle % 360) + 360) % 360;
   return {
-    size: angle % 180 ? { width: height, height: width } : { width, height },
+    ...(angle % 180 ? { width: height, height: width } : { width, height }),
     placing: {
       x: x + (angle === 90 || angle === 180 ? width : 0),
       y: y + (angle >= 180 ? height : 0),

@@ -1,6 +1,7 @@
 import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { type OfficeCall, refusal } from "../office-call.ts";
+import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf } from "./existing-pdf.ts";
 import { isScanned, isUnread, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { openPdf } from "./shown-pages.ts";
@@ -25,47 +26,27 @@ export async function makeSearchable(call: OfficeCall) {
   const opened = await openPdf(content);
   try {
     const { document, library } = opened;
-    const typed = new Map<number, readonly DrawnGlyph[]>();
+    const scans = new Map<number, readonly DrawnGlyph[]>();
     for (let number = 1; number <= document.numPages; number += 1) {
       const page = await document.getPage(number);
       const drawn = await page.getOperatorList();
       const glyphs: DrawnGlyph[] = [];
       followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
       const hasOwnWords = glyphs.some(({ isInvisible }) => isInvisible);
-      if (!hasOwnWords && isScanned(glyphs, drawn, library)) typed.set(number, glyphs);
+      if (!hasOwnWords && isScanned(glyphs, drawn, library)) scans.set(number, glyphs);
     }
-    if (!typed.size) throw refusal("NO_SCAN", NO_SCAN);
+    if (!scans.size) throw refusal("NO_SCAN", NO_SCAN);
     const reader = { env: call.env, until: Date.now() + MOST_READING_MS, inks: new Map() };
-    const read = await wordsOnScans(opened, [...typed.keys()], reader);
+    const read = await wordsOnScans(opened, [...scans.keys()], reader);
     const overlays = [...read].flatMap(([number, all]) => {
       // A stamp is text already.
-      const isTyped = ({ x, y, width, height }: ScannedWord) =>
-        typed
-          .get(number)
-          ?.some(
-            (one) => one.left >= x - 1 && one.right <= x + width + 1 && one.y > y && one.y < y + height + 2,
-          );
-      const words = all.filter((word) => !isUnread(word) && !isTyped(word));
+      const words = all.filter((word) => !isUnread(word) && !scans.get(number)?.some(isWithin(word)));
       const text = words.map((word) => word.text).join("");
       if (hasReversedLetter(text)) throw refusal("UNSUPPORTED_CHARACTERS", FROM_RIGHT);
-      const draw = (drawing: PDFKit.PDFDocument) => {
-        drawing.save().addContent(INVISIBLE);
-        for (const { text: word, x, y, width, height } of words) {
-          drawing.fontSize(height);
-          const [shown, room] = isChinese(word) ? [word, width] : [`${word} `, width - GAP * height];
-          // The types lack this one.
-          const scaling = { horizontalScaling: (100 * Math.max(room, 1)) / drawing.widthOfString(word) };
-          drawing.text(shown, x, y + height, {
-            baseline: "alphabetic",
-            lineBreak: false,
-            ...scaling,
-          });
-        }
-        drawing.restore();
-      };
+      const draw = (drawing: Drawing) => writeUnseen(drawing, words);
       return words.length ? { text, draw, page: pdf.getPage(number - 1) } : [];
     });
-    const notRecognised = [...typed.keys()].filter((number) => !read.has(number));
+    const notRecognised = [...scans.keys()].filter((number) => !read.has(number));
     const told = notRecognised.length > 0 && { notRecognised, note: NOT_RECOGNISED };
     if (!overlays.length) throw refusal("NOT_RECOGNISED", NOTHING_READ, told || {});
     await drawOver(pdf, overlays, call.env);
@@ -73,4 +54,21 @@ export async function makeSearchable(call: OfficeCall) {
   } finally {
     await opened.document.destroy();
   }
+}
+
+const isWithin =
+  ({ x, y, width, height }: ScannedWord) =>
+  (glyph: DrawnGlyph) =>
+    glyph.left >= x - 1 && glyph.right <= x + width + 1 && glyph.y > y && glyph.y < y + height + 2;
+
+function writeUnseen(drawing: Drawing, words: readonly ScannedWord[]): void {
+  drawing.save().addContent(INVISIBLE);
+  for (const { text, x, y, width, height } of words) {
+    drawing.fontSize(height);
+    const [shown, room] = isChinese(text) ? [text, width] : [`${text} `, width - GAP * height];
+    // The types lack this one.
+    const scaling = { horizontalScaling: (100 * Math.max(room, 1)) / drawing.widthOfString(text) };
+    drawing.text(shown, x, y + height, { baseline: "alphabetic", lineBreak: false, ...scaling });
+  }
+  drawing.restore();
 }
