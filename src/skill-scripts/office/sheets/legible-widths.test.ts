@@ -1,12 +1,8 @@
-import { writeFileSync } from "node:fs";
-import path from "node:path";
-import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
-import { makeWorkbook } from "./make-workbook.ts";
+import { lacksPrograms } from "../../base/testing/index.ts";
+import { madeWorkbook } from "../testing/made-workbook.ts";
 
 test("texts get more lines on paper rather than tiny letters, and what nothing helps is told", async () => {
-  const cwd = scratchFolder();
   const summary = "The father's will leaves the mill to John and the smithy to his nephew. ".repeat(2);
   const header = (name: string, format?: string) => ({ header: name, format });
   const letters = {
@@ -22,13 +18,10 @@ test("texts get more lines on paper rather than tiny letters, and what nothing h
   };
   const months = Array.from({ length: 24 }, (_, month) => ({ header: `M${month}`, format: "decimal" }));
   const year = { name: "Months", columns: months, rows: [months.map(() => 1234.5)] };
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [letters, year] }));
-  const { stdout } = await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  expect(JSON.parse(stdout).toPrint.letters).toEqual({ Months: expect.any(Number) });
+  const { told, workbook } = await madeWorkbook([letters, year]);
+  expect(told.toPrint.letters).toEqual({ Months: expect.any(Number) });
 
-  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet(
-    "Letters",
-  );
+  const sheet = workbook.getWorksheet("Letters");
   const [sent = 0, paid = 0, address = 0, ...texts] = letters.columns.map(
     (_, index) => sheet?.getColumn(index + 1).width ?? 0,
   );
@@ -40,7 +33,6 @@ test("texts get more lines on paper rather than tiny letters, and what nothing h
 });
 
 test("a name keeps its one line where the sheet has the room for that, and not for all around it", async () => {
-  const cwd = scratchFolder();
   const days = Array.from({ length: 9 }, (_, month) => ({ header: `Month ${month}`, format: "date" }));
   const rows = ["Samir Aziz (twin)", "Omar Haddad"].map((name) => [
     name,
@@ -49,19 +41,14 @@ test("a name keeps its one line where the sheet has the room for that, and not f
   ]);
   const note = ["Lina Haddad", ...days.map(() => ""), "Fever after the second vaccine"];
   const columns = [{ header: "Child" }, ...days, { header: "Note" }];
-  writeFileSync(
-    path.join(cwd, "a.json"),
-    JSON.stringify({ sheets: [{ name: "S", columns, rows: [...rows, note] }] }),
-  );
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("S");
+  const { workbook } = await madeWorkbook([{ name: "S", columns, rows: [...rows, note] }]);
+  const sheet = workbook.getWorksheet("S");
   const [twin, single, withNote] = [2, 3, 4].map((row) => sheet?.getRow(row).height);
   expect(twin).toBe(single);
   expect(withNote).toBeGreaterThan(single ?? 0);
 });
 
 test("no row of a wide list is twice as high for a few letters' width", async () => {
-  const cwd = scratchFolder();
   const column = (header: string, width?: number) => ({ header, format: "text", width });
   const columns = [
     ...[column("Sort"), column("Date as noted"), column("Event", 36), column("Person"), column("Place")],
@@ -85,16 +72,14 @@ test("no row of a wide list is twice as high for a few letters' width", async ()
     "",
     "Kirchenbuch, vol. 2",
   ];
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [{ name: "S", columns, rows }] }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("S");
+  const { workbook } = await madeWorkbook([{ name: "S", columns, rows }]);
+  const sheet = workbook.getWorksheet("S");
   const [long, ...others] = rows.map((_, index) => sheet?.getRow(index + 2).height);
   expect(new Set(others)).toEqual(new Set([19]));
   expect(long).toBe(34);
 });
 
 test("a shop's name stays whole beside a year's figures, and breaks where names fill the sheet", async () => {
-  const cwd = scratchFolder();
   const months = Array.from({ length: 12 }, (_, month) => `${month + 1}月`);
   const figures = (format: string) => months.map((header) => ({ header, format, total: "sum" }));
   const sheet = (name: string, columns: object[], cell: unknown) => ({
@@ -110,33 +95,28 @@ test("a shop's name stays whole beside a year's figures, and breaks where names 
       "宽窄巷子店",
     ),
   ];
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
-  const heights = made.worksheets.map((one) => one.getRow(2).height);
+  const { workbook } = await madeWorkbook(sheets);
+  const heights = workbook.worksheets.map((one) => one.getRow(2).height);
   expect(heights[1]).toBe(heights[0]);
   expect(heights[2]).toBeGreaterThan(heights[0] ?? 0);
   // Five digits need no room for fifteen.
-  expect(made.getWorksheet("Whole")?.getColumn(2).width).toBeLessThan(13);
+  expect(workbook.getWorksheet("Whole")?.getColumn(2).width).toBeLessThan(13);
 });
 
 test("names stay whole beside figures as long as there is room for them", async () => {
-  const cwd = scratchFolder();
   const figures = ["进价", "销售额", "上月销售额", "环比", "同比", "毛利", "毛利率", "库存金额", "周转天数"];
   const columns = [
     ...["条码", "商品名称"].map((header) => ({ header })),
     ...figures.map((name) => ({ header: `${name}（元）`, format: "decimal", formula: "=LEN(B{row})" })),
   ];
   const rows = ["阿莫西林胶囊 0.25g×24粒", "板蓝根"].map((name) => ["6900000000012", name]);
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [{ name: "商品", columns, rows }] }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("商品");
+  const { workbook } = await madeWorkbook([{ name: "商品", columns, rows }]);
+  const sheet = workbook.getWorksheet("商品");
   expect(sheet?.getColumn(2).width).toBeGreaterThan(24);
   expect(sheet?.getRow(2).height).toBe(sheet?.getRow(3).height);
 });
 
 test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what they give", async () => {
-  const cwd = scratchFolder();
   const months = Array.from({ length: 12 }, (_, month) => ({ header: `${month + 1}/26`, format: "decimal" }));
   const sums = months.map(({ header }) => `=SUMIFS(Data!$C:$C,Data!$A:$A,A{row},Data!$B:$B,"${header}")`);
   const year = {
@@ -159,10 +139,9 @@ test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what the
       .slice(0, 11)
       .flatMap(({ header }) => ["North", "South"].map((region) => [region, header, 341234.56])),
   };
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [year, data] }));
-  const call = { cwd, args: ["a.json", "a.xlsx"], env: { PATH: process.env.PATH } };
-  expect(JSON.parse((await runCommand(makeWorkbook, call)).stdout)).not.toHaveProperty("toPrint");
-  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("Year");
+  const { told, workbook } = await madeWorkbook([year, data], { PATH: process.env.PATH });
+  expect(told).not.toHaveProperty("toPrint");
+  const sheet = workbook.getWorksheet("Year");
   const widths = year.columns.map((_, index) => sheet?.getColumn(index + 1).width ?? 0);
   expect(widths.reduce((sum, width) => sum + width, 0)).toBeLessThan(180);
   // "7,507,160.32" with room beside it, and a month without data yet is no narrower than the others.
@@ -171,7 +150,6 @@ test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what the
 });
 
 test("a heading keeps its unit in one line, also in a column that was asked for narrower", async () => {
-  const cwd = scratchFolder();
   const long = "每日三次，每次两粒，饭后服用，儿童减半。".repeat(4);
   const crowded = Array.from({ length: 12 }, () => ({ header: "单价（元）" }));
   const sheets = [
@@ -182,20 +160,16 @@ test("a heading keeps its unit in one line, also in a column that was asked for 
       rows: [[...crowded.map(() => long), long]],
     },
   ];
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
-  const heads = made.worksheets.map((sheet) => sheet.getCell("A1"));
+  const { workbook } = await madeWorkbook(sheets);
+  const heads = workbook.worksheets.map((sheet) => sheet.getCell("A1"));
   expect(heads.map(({ alignment }) => alignment.wrapText ?? false)).toEqual([false, false]);
 });
 
 test("a heading of two short words gets a line for each where its column has no room for both", async () => {
-  const cwd = scratchFolder();
   const columns = ["س 13", "13"].map((header) => ({ header, width: 4.2 }));
   const sheet = { name: "Rota", columns, rows: [["ص", "ل"]] };
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets: [sheet] }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const [made] = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets;
+  const { workbook } = await madeWorkbook([sheet]);
+  const [made] = workbook.worksheets;
   const isInLines = ["A1", "B1"].map((place) => made?.getCell(place).alignment.wrapText ?? false);
   expect(isInLines).toEqual([true, false]);
   expect(made?.getRow(1).height).toBeGreaterThanOrEqual(30);

@@ -1,11 +1,10 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import path from "node:path";
-import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
-import { makeWorkbook } from "./make-workbook.ts";
+import { madeWorkbook } from "../testing/made-workbook.ts";
 
 /** In points, of a page on its side between the usual margins. */
 const [WIDTH, HEIGHT] = [741, 487];
@@ -13,7 +12,6 @@ const [WIDTH, HEIGHT] = [741, 487];
 const CHARACTER = 5.25;
 
 test("a wide list leaves hands the rest of its one page", async () => {
-  const cwd = scratchFolder();
   const list = (name: string, heads: readonly string[], lines: number) => ({
     ...{ name, heading: name, lines, columns: heads.map((header) => ({ header })) },
     rows: Array.from({ length: 18 }, () =>
@@ -23,10 +21,8 @@ test("a wide list leaves hands the rest of its one page", async () => {
   const days = Array.from({ length: 31 }, (_, day) => `${day + 1}`);
   const wages = ["Name", ...days.slice(0, 10).map((one) => `Pay ${one}`), "Signature"];
   const sheets = [list("Days", ["Name", ...days], 1), list("Wages", wages, 1), list("High rows", wages, 2)];
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
-  for (const worksheet of made.worksheets) {
+  const { workbook } = await madeWorkbook(sheets);
+  for (const worksheet of workbook.worksheets) {
     const { name, pageSetup } = worksheet;
     const width = worksheet.columns.reduce((sum, column) => sum + CHARACTER * (column.width ?? 0), 0);
     const heights = Array.from({ length: 20 }, (_, row) => worksheet.getRow(row + 1).height ?? 0);
@@ -38,14 +34,13 @@ test("a wide list leaves hands the rest of its one page", async () => {
       true,
     ]);
   }
-  expect(made.getWorksheet("Wages")?.columns.at(-1)?.width).toBeGreaterThanOrEqual(18);
+  expect(workbook.getWorksheet("Wages")?.columns.at(-1)?.width).toBeGreaterThanOrEqual(18);
 });
 
 const NAMES = ["No.", "Pupil"];
 const TO_SIGN = [...NAMES, "Signature", "Telephone"];
 
 test("a list to sign keeps to one page where it can be read, and leaves the rest of its width to hands", async () => {
-  const cwd = scratchFolder();
   const list = (name: string, heads: readonly string[], count: number) => ({
     ...{ name, heading: name, columns: heads.map((header) => ({ header })) },
     rows: Array.from({ length: count }, (_, index) =>
@@ -59,10 +54,8 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     list("For the door", NAMES, 40),
     list("Two blocks", [...NAMES, ...NAMES], 20),
   ];
-  writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
-  await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
-  const made = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
-  const seen = made.worksheets.map(({ pageSetup, autoFilter, columns }) => ({
+  const { workbook } = await madeWorkbook(sheets);
+  const seen = workbook.worksheets.map(({ pageSetup, autoFilter, columns }) => ({
     scale: pageSetup.fitToPage ? "as wide as the page" : pageSetup.scale,
     hasFilter: Boolean(autoFilter),
     hasRoom: (columns[2]?.width ?? 0) > 20,
@@ -80,15 +73,13 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
 test.skipIf(lacksPrograms("soffice"))(
   "on paper, the figures of a column keep one distance from its line",
   async () => {
-    const cwd = scratchFolder();
     const columns = [
       { header: "No.", format: "integer" },
       { header: "Bonus", format: "decimal" },
       { header: "Signature" },
     ];
     const sheets = [{ name: "a", heading: "Bonus", columns, rows: [3, 4, 5].map((one) => [one, 100 * one]) }];
-    writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ sheets }));
-    await runCommand(makeWorkbook, { cwd, args: ["a.json", "a.xlsx"] });
+    const { cwd } = await madeWorkbook(sheets);
     await runCommand(convertDocument, { cwd, args: ["a.xlsx", "a.pdf"], env: process.env });
     const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
     const { items } = await (await document.getPage(1)).getTextContent();
