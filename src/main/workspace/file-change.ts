@@ -98,6 +98,10 @@ function recordOf(
 
 type Left = Pick<FileDiffEntry, "diff" | "digest">;
 
+/** Whether a file may only have been moved from one place to the other: its folder has another name, or it has. */
+export const isNamedAlike = (one: string, other: string): boolean =>
+  path.basename(one) === path.basename(other) || path.dirname(one) === path.dirname(other);
+
 /** As versions and git name its file. */
 export const nameIn = (folder: string, { location }: Pick<Change, "location">): string =>
   path.relative(folder, location).split(path.sep).join("/");

@@ -13,7 +13,16 @@ import {
   usersPartIn,
 } from "./changing-call.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, type FileBefore, factsOf, isOpen, NO_FILE, nameIn, textLeft } from "./file-change.ts";
+import {
+  type Change,
+  type FileBefore,
+  factsOf,
+  isNamedAlike,
+  isOpen,
+  NO_FILE,
+  nameIn,
+  textLeft,
+} from "./file-change.ts";
 import { digestOf, type FileContent, writtenAt } from "./file-content.ts";
 import {
   contentIfReadable,
@@ -404,10 +413,7 @@ export class FolderChanges {
       const { location, entry } = change;
       if (brought.has(location)) return [[change, null]];
       const place = added.find(
-        (one) =>
-          // Its folder has another name, or it has.
-          (path.basename(one) === path.basename(location) || path.dirname(one) === path.dirname(location)) &&
-          digestOf(contentIfReadable(one)) === entry.digest,
+        (one) => isNamedAlike(one, location) && digestOf(contentIfReadable(one)) === entry.digest,
       );
       return place ? [[change, place]] : [];
     });

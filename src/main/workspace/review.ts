@@ -1,9 +1,17 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, type FileDiffEntry, isEditedMove, isOpen, nameIn } from "./file-change.ts";
+import {
+  type Change,
+  type FileDiffEntry,
+  isEditedMove,
+  isNamedAlike,
+  isOpen,
+  nameIn,
+} from "./file-change.ts";
 import { digestOf, type FileContent, readFileAsItIs, writtenAt } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { standsSince } from "./makers.ts";
@@ -168,19 +176,24 @@ export class Review {
       versions.baselineOf(folder, turnId) ?? (await versions.baselineAt(folder, since, turnId)) ?? {};
     if (!revisionId) return;
     const touched = await versions.touchedSince(folder, revisionId, { capturedAt });
-    const places = touched.map((file) => path.join(folder, file.path));
+    // What the conversation has changed in its place has not come from elsewhere, though it may hold the same.
+    const taken = new Set(open.keys());
+    const digests = new Map<string, string | null>();
+    for (const place of touched.map((file) => path.join(folder, file.path))) {
+      if (taken.has(place) || !gone.some(({ location }) => isNamedAlike(place, location))) continue;
+      await nextRound();
+      const content = contentIfReadable(place);
+      if (content?.length) digests.set(place, digestOf(content));
+    }
     for (const { location, entry, changedAt } of gone) {
-      const isNamedAlike = (place: string) =>
-        path.basename(place) === path.basename(location) || path.dirname(place) === path.dirname(location);
-      const isItself = (place: string) => {
-        const content = place !== location && isNamedAlike(place) && contentIfReadable(place);
-        // What was written later is another file with the same content.
-        const isOld = (writtenAt(place) ?? 0) <= (changedAt || Number.POSITIVE_INFINITY);
-        return content && content.length > 0 && isOld && digestOf(content) === entry.digest;
-      };
-      const [place, ...others] = places.filter(isItself);
-      if (place && others.length === 0)
-        records.rename(sessionId, place, (change) => change.location === location);
+      // What was written later is another file with the same content.
+      const isOld = (place: string) => (writtenAt(place) ?? 0) <= (changedAt || Number.POSITIVE_INFINITY);
+      const [place, ...others] = [...digests.keys()].filter(
+        (one) => digests.get(one) === entry.digest && isNamedAlike(one, location) && isOld(one),
+      );
+      if (!place || others.length > 0 || taken.has(place)) continue;
+      taken.add(place);
+      records.rename(sessionId, place, (change) => change.location === location);
     }
   }
 

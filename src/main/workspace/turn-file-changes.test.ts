@@ -1337,6 +1337,7 @@ it("finds what it has changed, and takes that back, where the user or another co
     putAll("three columns");
     put("new.md", "made\n");
     put("later.md", "made too\n");
+    put("copy.md", "made\n");
   });
   mkdirSync(at("2026"));
   // What the user writes later is another file, whatever it holds.
@@ -1350,6 +1351,9 @@ it("finds what it has changed, and takes that back, where the user or another co
     await changes.endCommitted("s1");
     return changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
   };
+  // Nor has one that is gone become another that the turn has made.
+  rmSync(at("copy.md"));
+  expect((await listed()).toSorted()).toEqual(all);
   move("", "2026/");
   expect((await listed()).toSorted()).toEqual(all.map((name) => `2026/${name}`));
   move("2026/", "");
