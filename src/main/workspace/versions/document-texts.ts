@@ -115,8 +115,8 @@ async function* linesOfXml(part: ZipEntry, shared: readonly string[]): AsyncGene
       const line = open.at(-1);
       if (text !== undefined) {
         if (line && !unread?.test(text)) line.text += text;
-      } else if (name === "instrText") unread = closes ? undefined : /./;
-      else if (name === "fldSimple") unread = closes ? undefined : PAGE_NUMBER;
+      } else if (name === "instrText") unread = closes || isEmpty ? undefined : /./;
+      else if (name === "fldSimple") unread = closes || isEmpty ? undefined : PAGE_NUMBER;
       else if (name === "fldChar") unread = attributes.includes("separate") ? PAGE_NUMBER : undefined;
       else if (name === "f" && line) line.isResult = true;
       else if (!LINES.has(name) || isEmpty) continue;

@@ -1061,10 +1061,13 @@ describe.each(["git", "local"] as const)(
 );
 
 test("git: a document that the user has only saved anew may be made anew without a word, not one with their correction", async () => {
-  const letter = (name: string, date: string, page: string) =>
+  // A script leaves it to the program that opens the document to fill a field.
+  const letter = (name: string, date: string, page: string, days = 3) =>
     zip({
       "[Content_Types].xml": "<Types/>",
-      "word/document.xml": `<w:body><w:p><w:t>${name} is late on ${date}.</w:t></w:p></w:body>`,
+      "word/document.xml":
+        `<w:body><w:p><w:fldSimple w:instr="AUTHOR"/></w:p><w:p><w:t>${name} is late on ${date}.</w:t></w:p>` +
+        `<w:p><w:t>${days}</w:t></w:p></w:body>`,
       "word/footer1.xml": `<w:ftr><w:p><w:t>Page </w:t>${page}</w:p></w:ftr>`,
     });
   const asMade = '<w:fldSimple w:instr="PAGE"><w:t>1</w:t></w:fldSimple>';
@@ -1072,21 +1075,22 @@ test("git: a document that the user has only saved anew may be made anew without
     '<w:fldChar w:fldCharType="begin"/><w:instrText>PAGE</w:instrText><w:fldChar w:fldCharType="separate"/>' +
     '<w:t>3</w:t><w:fldChar w:fldCharType="end"/>';
   const { root, at, service, begin } = setUp("git", { notes: "1" });
+  const names = ["saved.docx", "corrected.docx", "counted.docx"];
   const make = async (date: string) => {
     const { capturedAt } = await begin();
     const since = Date.now();
     await pause(10);
-    for (const name of ["saved.docx", "corrected.docx"])
-      writeFileSync(at(name), await letter("O&apos;Neil", date, asMade));
+    for (const name of names) writeFileSync(at(name), await letter("O&apos;Neil", date, asMade));
     return service.describeLossSince(root, since, new Set(), `${capturedAt}`);
   };
   await make("Monday");
-  const changed = [at("saved.docx"), at("corrected.docx")];
+  const changed = names.map(at);
   await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
   writeFileSync(at("saved.docx"), await letter("O'Neil", "Monday", asSaved));
   writeFileSync(at("corrected.docx"), await letter("O'Neill", "Monday", asSaved));
+  writeFileSync(at("counted.docx"), await letter("O'Neil", "Monday", asSaved, 14));
   const told = await make("Friday");
-  expect(/since a task made them: (.+?)\. A/.exec(told)?.[1]).toBe('"corrected.docx"');
+  expect(/since a task made them: (.+?)\. A/.exec(told)?.[1]).toBe('"corrected.docx", "counted.docx"');
 });
 
 test("git: what the user saves while a background job runs is kept, and told when the job writes over it", async () => {
