@@ -323,8 +323,9 @@ async function decide(
     .join("");
   const forms = formsOf(lines, marked, source);
   const isKnown = forms.every(({ form }) => known.harmless.has(form));
-  const digests = rest.length > 0 ? [] : digestsOf(forms, source);
-  const answer = isKnown ? "harmless" : await findSecrets(lines, digests);
+  const answer = isKnown
+    ? "harmless"
+    : await findSecrets(lines, rest.length > 0 ? [] : digestsOf(forms, source));
   const opening = answer === "harmless" ? [] : answer;
   // Other values in such lines are harmless only where a model has seen these.
   if (answer !== "harmless" && answer?.length === 0) for (const { form } of forms) known.harmless.add(form);
