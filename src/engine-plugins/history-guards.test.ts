@@ -632,7 +632,6 @@ test("the model learns what others have changed among the files that its command
   await report.run("node pages.mjs", () => save("new.csv"), 60);
   expect(await report.told()).toBe("");
 
-  // An engine that was started anew has only the times to go by.
   // What Git leaves out, programs make anew by themselves.
   execFileSync("git", ["init", "-q"], { cwd: folder });
   save("new.pyc");
@@ -642,6 +641,7 @@ test("the model learns what others have changed among the files that its command
   report.search();
   expect(await report.told()).toBe(changed('"marks 4.csv"'));
 
+  // An engine that was started anew has only the times to go by.
   const later = conversation("restarted");
   later.parts.push(...report.parts.slice(0, 1).map((part) => ({ ...part, id: "later" })));
   expect(await later.told()).toBe("");

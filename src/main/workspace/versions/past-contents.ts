@@ -20,10 +20,12 @@ export interface PastContent {
  * "users": what is the user's, though a task's version was the first to hold it. "tasks": what a task has left that was
  * stopped, of which no version was saved. "excused": what commands have taken from files while a commit or a stash had it.
  * "replaced": what a turn had gone on from before git took the file away, so that nobody misses it when that is back. "passedOver":
- * what the user had saved while something ran that has written over it, with the digest of what they had made that of as `version`. "stashes": those that commands have made, by their ids. "lost":
- * what commands and jobs have cost, and no version of the history has. "commits": those that commands have made, by their ids, each
- * with the files in which it has the user's work, or with none, and "unclear" as `version` where nobody knows whether that is theirs. "commands": when these ran, each with its end as `version` and its start as
- * `before`. "waiting": when the turn began that has left a stash which git takes out only after a merge or the like.
+ * what the user had saved while something ran that has written over it, with the digest of what they had made that of as
+ * `version`. "stashes": those that commands have made, by their ids. "lost": what commands and jobs have cost, and no version of the
+ * history has. "commits": those that commands have made, by their ids, each with the files in which it has the user's work, or with
+ * none, and "unclear" as `version` where nobody knows whether that is theirs. "commands": when these ran, each with its end as
+ * `version` and its start as `before`. "waiting": when the turn began that has left a stash which git takes out only after a merge or
+ * the like.
  */
 type Kind =
   | ("users" | "tasks" | "excused" | "replaced" | "passedOver" | "stashes" | "lost" | "commits")
