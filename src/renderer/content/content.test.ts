@@ -811,7 +811,7 @@ test.each([
   ...["answer", "message"].map((kind) => ({
     kind,
     words: "Please print this on all cartons: «يُحفظ بين 2–8 °C ولا يُجمَّد». Size: 50 × 30 mm.",
-    fromTheLeft: ["Please", "يُجمَّد", "2–8 °C", "يُحفظ", "Size", "50 × 30 mm"],
+    fromTheLeft: ["Please", "يُجمَّد", "2–8 °C", "يُحفظ", "Size", "50 ×", "30 mm"],
   })),
   ...["answer", "message"].map((kind) => ({
     kind,
@@ -940,11 +940,11 @@ test("a list stays on its side while the Arabic names of its files are written",
 
 test("signs, codes and foreign cells keep their order in Arabic, and so do ranges", async () => {
   await render(
-    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28، فاتورة 2026-031، شحنة 1.6×10<sup>-19</sup> **C** تقريبًا\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |\n| القدرة | 7.5 **kW** |\n| Turn it off. | أطفئه |",
+    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28، فاتورة 2026-031، شحنة 1.6×10<sup>-19</sup> **C** تقريبًا\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |\n| القدرة | 7.5 **kW** |\n| العرض × الطول | 90 × 200 |\n| العرض × الطول | 90 × 200 cm |\n| Turn it off. | أطفئه |",
   );
   expect(await host().locator("bdo").allTextContents()).toEqual([
     ...["−15.6٪", "-270.50", "10-20", "5%-10%", "20°-25°", "2026-12-28", "2026-031", "1.6×10-19 C"],
-    ...["+8%", "-$1,200"],
+    ...["+8%", "-$1,200", "200 cm"],
   ]);
   expect(await host().locator("td > bdi[dir=ltr]").allTextContents()).toEqual([
     "-5°C",

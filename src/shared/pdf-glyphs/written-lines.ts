@@ -4,7 +4,7 @@
  */
 
 import { inSmallSigns } from "../small-signs/index.ts";
-import { isRowOfNumbers, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
+import { isRowOfNumbers, isSize, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
 import { type SmallText, smallTexts, withSmallWritten } from "./small-texts.ts";
 
@@ -171,8 +171,8 @@ function signsAsWritten(part: readonly Sign[], isPageReversed: boolean): readonl
   return isReversed(part, isPageReversed) ? seenFromTheRight(part) : seenFromTheLeft(part);
 }
 
-/** As marks in a table's cell, which run as the words around them do. */
-const isRow = (text: string): boolean => !/\p{L}/u.test(text) && isRowOfNumbers(text);
+/** As marks or a size in a table's cell, which run as the words around them do. */
+const isRow = (text: string): boolean => (!/\p{L}/u.test(text) && isRowOfNumbers(text)) || isSize(text);
 
 function isMostlyReversed(glyphs: readonly DrawnGlyph[]): boolean {
   const letters = glyphs.flatMap(({ text }) => text.match(/\p{L}/gu) ?? []);

@@ -4,9 +4,9 @@
  * What ends the name. Without any of these, the first number behind it is its own, as in "iPhone 15 جديد" or "Word 2019 هو".
  */
 const ENDS_OF_NAMES = [
-  // It has had a number, as in "Concor 5mg 1 علبة" or "Concor 5 mg 1 علبة".
+  // It has had a number, as in "Concor 5mg 1 علبة" or "Concor 5 mg 1 علبة", but not in "160 x 85 x 74 سم".
   /\d\S*\p{sc=Latin}\.?\s+/u,
-  /\d \p{sc=Latin}{1,3}\.?\s+/u,
+  /\d (?!x )\p{sc=Latin}{1,3}\.?\s+/u,
   // "Vitamin B12 1 حبة", "Augmentin 400/57 5 مل". Others may be groups of one number, as in "AB12 3456".
   /\p{sc=Latin}\S*\d\s+(?=\d{1,2}(?!\d|\s\d))/u,
   /\p{sc=Latin}\s\d+(?:[./]\d+)?\s+(?=\d{1,2}\s\p{L})/u,

@@ -1,4 +1,5 @@
 /* What keeps its order among Arabic words: numbers with signs, powers and units, formulas, and limits. */
+import { isSize } from "./numbers.ts";
 import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
 
 /**
@@ -18,6 +19,7 @@ const HAS_ARROW = /[→⇒⟶⇌]/;
 const HAS_ARROW_TO_LEFT = /[←⇐⟵]$/;
 /** The name of a quantity, as "س" is. "و" is written apart by some. */
 const IS_VARIABLE = /^(?![وف])\p{L}\p{M}*$/u;
+const IS_TIMES = /^[×*·]$/;
 const IS_NUMBER = /^[-−+]?[\d.,]+$/;
 
 const isComparison = (token: Token | undefined) => IS_COMPARISON.test(token?.text ?? "");
@@ -86,6 +88,7 @@ function groupsOf({ tokens, before, after, isCompared }: Stretch): Token[][] {
 function phrasesOf(group: readonly Token[]): Token[][] {
   const phrases: Token[][] = [];
   const isEquation = group.some(({ kind }) => kind === "relation");
+  const isProduct = group.every(({ kind, text }) => kind !== "operator" || IS_TIMES.test(text));
   for (const [index, token] of group.entries()) {
     const before = group[index - 1];
     const phrase = phrases.at(-1);
@@ -97,9 +100,10 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     const isCode =
       (token.kind === "code" && before?.kind !== "relation") ||
       (before?.kind === "code" && !/^[\p{L}%‰°=]/u.test(token.text));
-    // As in "2027 · 18:00" or "50 min · 40 JOD". A product says the same from either side, but for a power of ten.
+    // As in "2027 · 18:00" or "160 × 85 × 74 cm". A product says the same from either side, but for a power of ten.
     const isListed =
-      before?.text === "·" &&
+      IS_TIMES.test(before?.text ?? "") &&
+      isProduct &&
       !isEquation &&
       /^\d/.test(phrase?.[0]?.text ?? "") &&
       /^(?!10[\p{No}⁻^])\d/u.test(token.text);
@@ -166,7 +170,7 @@ function isKept(phrase: readonly Token[], text: string, isOfWords: boolean): boo
   // From its first letter on, a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
   if (/^\p{L}.*[+%‰↑↓]$/su.test(text)) return true;
   if (phrase[0]?.kind === "word") return HAS_ARROW.test(text) || /^\d+\.\p{L}\S*$/u.test(text);
-  if (isOfWords && IS_CALCULATION.test(text)) return false;
+  if (isSize(text) || (isOfWords && IS_CALCULATION.test(text))) return false;
   return IS_EXPRESSION.test(text) && !IS_PROSE.test(text);
 }
 

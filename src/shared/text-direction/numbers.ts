@@ -83,8 +83,21 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
   return [...parts, text.slice(end)];
 }
 
+/** With its unit, if it has one. */
+const PART_OF_SIZE = new RegExp(`^[\\s(]*${NUMBER} ?(?:\\p{L}{1,3}|["″])?[\\s).]*$`, "u");
+
+/**
+ * Numbers with nothing but a sign of multiplication between them, as 160 × 85 × 74 cm. A product says the same from either side,
+ * so they are read from that of the words around them: a heading such as "العرض × العمق × الارتفاع" names them in that order.
+ */
+export function isSize(text: string): boolean {
+  const parts = text.split(/[×*·]/);
+  return parts.length > 1 && parts.every((part) => PART_OF_SIZE.test(part));
+}
+
 /** Read one after the other, as marks are. */
 export const isRowOfNumbers = (text: string): boolean =>
+  isSize(text) ||
   /\p{Nd} (?:[\u2011–-] )?\p{Nd}/u.test(
     withGroupsApart(text)
       .map((part, index) => (index % 2 ? "0" : part))

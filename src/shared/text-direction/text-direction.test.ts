@@ -104,6 +104,8 @@ test.each([
     "June 5, 2024 في عمان، Open 9:00 - 17:00 يوميًا، localhost:8080 على، x - 2 حيث، Tel 99 12 34 56 أو، Tel 044 - 1027 أو، 0.5% 1 قطرة",
     [],
   ],
+  ["المقاس 160 × 85 × 74، أو 90×200، أو 160 × 85 × 74 cm، و2 × 3 + 4", ["74 cm", "2 × 3 + 4"]],
+  ["المقاس 160 x 85 x 74 سم", ["160 x 85 x 74"]],
   ["الأطوال 3, 5, 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", ["8 m", "5 in stock today"]],
 ])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);

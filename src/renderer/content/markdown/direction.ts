@@ -6,6 +6,7 @@ import {
   directionWithin,
   equationFromTheRight,
   isFigure,
+  isSize,
   partsInOrder,
   withArrowsTurned,
 } from "../../../shared/text-direction/index.ts";
@@ -127,7 +128,8 @@ export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElemen
     const isFromRight = (line.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
     const words = ownWords(line);
     // A figure with a sign is kept in order as any other.
-    const isMeant = /\p{L}/u.test(words) || (isFigure(words) && partsInOrder(words).length === 1);
+    const isMeant =
+      (/\p{L}/u.test(words) && !isSize(words)) || (isFigure(words) && partsInOrder(words).length === 1);
     const isArabic = RIGHT_TO_LEFT.test(words) && directionWithin("rtl", words) === "rtl";
     if (!isFromRight || isArabic || !isMeant) continue;
     if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;

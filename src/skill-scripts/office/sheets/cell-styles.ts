@@ -336,6 +336,10 @@ export class CellStyles {
     return order === 1 || (order && Number(style ?? 0)) ? style : this.#aligned(style, "readingOrder", "2");
   }
 
+  /** The same for a text without Arabic letters, which LibreOffice draws from the left whatever its style says. */
+  figuresFromRight = (style: string | undefined): string | undefined =>
+    this.#sideOf(style).order === 1 ? style : this.withFormat(style, '"\u202b"@"\u202c"');
+
   /** The same with each text read from the left, where it also begins. */
   fromLeft = (style: string | undefined): string | undefined => this.#read(style, 1, "left");
 

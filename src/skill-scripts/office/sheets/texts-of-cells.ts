@@ -6,6 +6,7 @@ import {
   asTyped,
   directionOfFirstWord,
   directionWithin,
+  isSize,
   numbersOfLine,
   turnsNumbers,
   withAmountsInOrder,
@@ -116,15 +117,21 @@ export async function numbersTurned(
  * Answers whether anything had to be changed for that.
  */
 export async function readFromFirstLetter(workbook: OfficePackage): Promise<boolean> {
-  const found = await cellsWith(workbook, (text) => directionOfFirstWord(text) === "rtl");
+  const words = await cellsWith(workbook, (text) => directionOfFirstWord(text) === "rtl");
+  const sizes = await cellsWith(workbook, isSize);
   const styles = await CellStyles.of(workbook);
-  const isChanged = [styles.readUnitsFromRight(), styles.keepFiguresOffLines()].includes(true);
-  if (!found.size) return isChanged;
-  for (const [part, cells] of found) {
-    const edits = cells.flatMap((cell) => restyled(cell, styles.fromRight(attributeOf(cell, "s"))));
-    workbook.write(part, edited(await workbook.text(part), edits));
+  let isChanged = [styles.readUnitsFromRight(), styles.keepFiguresOffLines()].includes(true);
+  for (const part of new Set([...words.keys(), ...sizes.keys()])) {
+    const xml = await workbook.text(part);
+    const edits = (words.get(part) ?? []).flatMap((cell) =>
+      restyled(cell, styles.fromRight(attributeOf(cell, "s"))),
+    );
+    for (const cell of (isReversedSheet(xml) && sizes.get(part)) || [])
+      edits.push(...restyled(cell, styles.figuresFromRight(attributeOf(cell, "s"))));
+    workbook.write(part, edited(xml, edits));
+    isChanged = true;
   }
-  return true;
+  return isChanged;
 }
 
 function restyled(cell: SheetCell, style: string | undefined): Edit[] {
@@ -177,6 +184,7 @@ export function readRemarksInOrder(xml: string, changes: readonly Change[], styl
   const isReversed = isReversedSheet(xml);
   const readAs = (text: string) => {
     if (!isReversed) return isToReadFromLeft(text) && styles.fromLeft;
+    if (isSize(text)) return styles.fromRightAnyway;
     if (isNameWithAmount(text)) return styles.fromLeftOnRight;
     return asTyped(text) !== text && styles.fromRightAnyway;
   };

@@ -31,6 +31,7 @@ import {
   directionWithin,
   hasReversedWord,
   isFigure,
+  isSize,
   partsOfLineInOrder,
   withAllDigitsInOrder,
   withArrowsTurned,
@@ -738,7 +739,10 @@ const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
 
 /** Words alone are in order on either side. */
 const isExpression = (text: string) =>
-  !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) && /\p{L}/u.test(text) && /[\p{N}\p{S}\p{P}]/u.test(text);
+  !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) &&
+  /\p{L}/u.test(text) &&
+  /[\p{N}\p{S}\p{P}]/u.test(text) &&
+  !isSize(text);
 
 /** About as wide as a letter in a table is. */
 const LETTER_PIXELS = 7;
