@@ -6,6 +6,7 @@ import {
   directionOfColumn,
   directionWithin,
   hasReversedWord,
+  isSize,
   partsInOrder,
 } from "../../../shared/text-direction/index.ts";
 import type { Environment } from "../../base/index.ts";
@@ -21,6 +22,7 @@ import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
 import { columnWidth, LINE_HEIGHT, linesIn, PART_OF_LINE, rowHeight, widthWithUnit } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
+import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
 import { streamed } from "./streamed-workbook.ts";
 import {
   asRemark,
@@ -181,9 +183,9 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   const isLarge = cellCount > MAX_CELLS_IN_MEMORY;
   let content = await (isLarge ? streamed(fill) : whole(fill));
-  if (needsResults && !isLarge) {
+  if (needsResults) {
     results = await resultsIn(content, call.env);
-    if (results.size > 0) content = await whole(fill);
+    if (results.size > 0) content = await (isLarge ? streamed(fill) : whole(fill));
   }
   return {
     ...(await writeMade(output, content, { source })),
@@ -205,22 +207,26 @@ async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8A
 async function resultsIn(content: Uint8Array, env: Environment): Promise<Results> {
   const results = new Map<string, number | string>();
   try {
-    const workbook = new ExcelJS.Workbook();
     const endsAt = Date.now() + DRAFT_LIMIT_MS;
     const computed = await convertWithLibreOffice(content, { from: ".xlsx", to: ".xlsx", endsAt }, env);
-    await workbook.xlsx.load(new Uint8Array(computed).buffer);
-    for (const sheet of workbook.worksheets)
-      sheet.eachRow((row) => {
-        const found = new Map<string, number | string>();
-        row.eachCell(({ formula, result = 0, address }) => {
-          if (formula && (typeof result === "number" || typeof result === "string"))
-            found.set(address, result);
-        });
-        // A month that is still to come needs room too.
-        const most = Math.max(0, ...[...found.values()].map((result) => Number(result) || 0));
-        for (const [address, result] of found)
-          if (result || most) results.set(`${sheet.name}!${address}`, result || most);
+    const workbook = await OfficePackage.open(computed, "workbook.xlsx");
+    for (const [sheet, part] of await sheetParts(workbook)) {
+      let found = new Map<string, number | string>();
+      scanSheet(await workbook.text(part), {
+        cell(cell) {
+          const type = attributeOf(cell, "t") ?? "n";
+          if (cell.formula && /^(?:n|str)$/.test(type))
+            found.set(cellName(cell.column, cell.row), type === "n" ? Number(cell.value) : cell.value);
+        },
+        row() {
+          // A month that is still to come needs room too.
+          const most = Math.max(0, ...[...found.values()].map((result) => Number(result) || 0));
+          for (const [cell, result] of found)
+            if (result || most) results.set(`${sheet}!${cell}`, result || most);
+          found = new Map();
+        },
       });
+    }
   } catch {
     // The file is as good without it, only wider.
   }
@@ -396,7 +402,9 @@ function addSheet(
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
       const typed = typeof cell.value === "string" ? cell.value : "";
-      const isFromRight = hasReversedWord(typed) && directionWithin(side, typed) === "rtl";
+      const isFromRight = hasReversedWord(typed)
+        ? directionWithin(side, typed) === "rtl"
+        : rightToLeft && isSize(typed);
       const asWritten = isFromRight ? asRemarkFromRight : rightToLeft ? String : asRemark;
       const text = isFormula(cell) ? typed : asWritten(typed);
       // A telephone number, or a remark that begins with an Arabic name.

@@ -185,6 +185,30 @@ test("for a PDF, a label begins at its first letter, and the cells that share it
   ]);
 });
 
+test("a size in an Arabic sheet is read from the right as its heading is, on paper too", async () => {
+  const { at, run, read } = await desk((sheet) => sheet.addRow(["A"]));
+  const columns = [{ header: "العرض × العمق × الارتفاع" }];
+  const sheets = [
+    { name: "ar", columns, rows: [["160 × 85 × 74"], ["90 × 200 cm"], ["12-15"]] },
+    { name: "en", columns: [{ header: "W × D × H" }], rows: [["160 × 85 × 74"]] },
+  ];
+  await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);
+  await run(setCells, { "ar!A4": "45 × 50 × 90" }, ["new.xlsx", "data.json"]);
+  const [arabic, english] = await read("new.xlsx");
+  const orders = ["A2", "A3", "A4"].map((cell) => arabic?.getCell(cell).alignment.readingOrder);
+  expect([...orders, english?.getCell("A2").alignment.readingOrder]).toEqual([
+    "rtl",
+    "rtl",
+    "rtl",
+    undefined,
+  ]);
+  const workbook = await OfficePackage.open(readFileSync(at("new.xlsx")), "new.xlsx");
+  await readFromFirstLetter(workbook);
+  writeFileSync(at("b.xlsx"), await workbook.save());
+  const printed = (await read("b.xlsx")).map((sheet) => sheet.getCell("A2").numFmt ?? "");
+  expect(printed.map((format) => format.includes("\u202b"))).toEqual([true, false]);
+});
+
 test("a new entry below those that another sheet offers can be chosen there", async () => {
   const { run, read } = await desk((sheet, workbook) => {
     sheet.addRows([["Artikel"], ["Anis"], ["Nelke"]]);
