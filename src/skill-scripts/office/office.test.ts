@@ -439,7 +439,7 @@ test("an Arabic document runs from the right around English names, empty lines, 
     "-12.5",
     "Dear parents,",
     "She read the whole story.",
-    `| العلامة | Name |\n|---|---|\n| +3 | Sofia |\n| Oud Royal EDP 100ml | ${"She read it all. ".repeat(9)}|`,
+    `| العلامة | Name |\n|---|---|\n| +3 | Sofia |\n| 160 × 85 × 74 | 90 × 200 cm |\n| Oud Royal EDP 100ml | ${"She read it all. ".repeat(9)}|`,
   ];
   const { run, part } = desk({ "a.md": text.join("\n\n") });
   await run(makeWordDocument, "a.md a.docx");
@@ -461,6 +461,9 @@ test("an Arabic document runs from the right around English names, empty lines, 
     ["Name|", "left"],
     ["+3|", "right"],
     ["Sofia", "left"],
+    // Each size stands in the order of its heading, such as "العرض × العمق × الارتفاع".
+    ["160 ×", "turned"],
+    ["90 × ", "left"],
     ["Oud R", "right"],
     ["She r", "left"],
   ]);
@@ -1479,10 +1482,13 @@ describe.skipIf(process.platform === "win32")("for a PDF", () => {
   });
 });
 
-test.skipIf(process.platform === "win32")("of a large workbook only the first pages are made", async () => {
+test.skipIf(process.platform === "win32").each([
+  { kind: "large", rows: 1, bytes: 3 * 2 ** 20 },
+  { kind: "long", rows: 5000, bytes: 1 },
+])("of a $kind workbook only the first pages are made", async ({ rows, bytes }) => {
   const { run, at } = desk({
     "a.md": Array(12).fill("text").join("\n\n<!-- pagebreak -->\n\n"),
-    "w.json": { sheets: [{ name: "S", columns: [{ header: "A" }], rows: [[1]] }] },
+    "w.json": { sheets: [{ name: "S", columns: [{ header: "A" }], rows: Array(rows).fill([1]) }] },
     soffice:
       '#!/bin/sh\necho "$4" > "$0.filter"\nmkdir -p "$6" && cp "$(dirname "$0")/a.pdf" "$6/document.pdf"',
   });
@@ -1490,7 +1496,7 @@ test.skipIf(process.platform === "win32")("of a large workbook only the first pa
   await run(makePdf, "a.md a.pdf");
   await run(makeWorkbook, "w.json w.xlsx");
   const workbook = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
-  workbook.file("xl/media/large.png", randomBytes(3 * 2 ** 20));
+  workbook.file("xl/media/large.png", randomBytes(bytes));
   writeFileSync(at("w.xlsx"), await workbook.generateAsync({ type: "nodebuffer" }));
   const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
   const { stdout } = await runCommand(renderDocument, { cwd: at(""), args: ["w.xlsx"], env });

@@ -2,6 +2,7 @@ import path from "node:path";
 import { writeWhole } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers } from "./office-call.ts";
+import { OfficePackage } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
@@ -16,6 +17,8 @@ const MAX_PAGES = 12;
 const MAX_SHEET_PAGES = 10_000;
 /** A larger workbook may have thousands of pages, which take minutes. Only its first ones are drawn unasked. */
 const LARGE_WORKBOOK_BYTES = 2 * 2 ** 20;
+/** About a hundred pages. They may take little room in the file, since it is packed. */
+const MANY_ROWS = 4000;
 const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
 
 /** Draws a document's pages as pictures, for the agent to look at before it hands the document over. */
@@ -28,7 +31,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
   const content = isTable ? Buffer.from((await workbookOfTable(source, read)).content) : read;
   const wanted = call.options.pages;
   // How many there are is then unknown.
-  const sheetPages = from.startsWith(".xls") ? sheetPagesOf(content, wanted) : undefined;
+  const sheetPages = from.startsWith(".xls") ? await sheetPagesOf(content, wanted) : undefined;
   const pdf =
     from === ".pdf"
       ? content
@@ -65,9 +68,21 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
   }
 });
 
-function sheetPagesOf({ length }: Buffer, wanted: string | undefined): readonly number[] | undefined {
-  if (!wanted) return length > LARGE_WORKBOOK_BYTES ? FIRST_PAGES : undefined;
+async function sheetPagesOf(
+  content: Buffer,
+  wanted: string | undefined,
+): Promise<readonly number[] | undefined> {
+  if (!wanted) return (await isLargeWorkbook(content)) ? FIRST_PAGES : undefined;
   return [...new Set(pageNumbers(wanted, MAX_SHEET_PAGES))].sort((one, other) => one - other);
+}
+
+async function isLargeWorkbook(content: Buffer): Promise<boolean> {
+  if (content.length > LARGE_WORKBOOK_BYTES) return true;
+  const workbook = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
+  let rows = 0;
+  for (const sheet of workbook?.names(/^xl\/worksheets\/[^/]+\.xml$/) ?? [])
+    rows += (await workbook?.text(sheet))?.match(/<(?:\w+:)?row[\s>]/g)?.length ?? 0;
+  return rows > MANY_ROWS;
 }
 
 function spreadOver(pages: number): number[] {
