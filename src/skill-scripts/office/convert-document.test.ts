@@ -69,6 +69,33 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
+  "a PDF of a workbook says which sheets it shows, and shows only those that are named (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const sheet = (name: string, value: unknown) => ({ name, columns: [{ header: name }], rows: [[value]] });
+    const sheets = [sheet("Costs", 52), sheet("Quote", "=Costs!A2*2")];
+    writeFileSync(at("a.json"), JSON.stringify({ sheets }));
+    await run(makeWorkbook, "a.json a.xlsx");
+    const whole = await run(convertDocument, "a.xlsx a.pdf", process.env);
+    expect(whole.sheetsPrinted).toEqual({
+      sheets: ["Costs", "Quote"],
+      note: expect.stringContaining('--sheet "Name"'),
+    });
+    const quote = await run(convertDocument, "a.xlsx quote.pdf --sheet Quote", process.env);
+    expect(quote).not.toHaveProperty("sheetsPrinted");
+    const { document } = await openPdf(readFileSync(at("quote.pdf")));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    const text = items.map((item) => ("str" in item ? item.str : "")).join(" ");
+    expect([document.numPages, text]).toEqual([1, expect.stringMatching(/Quote.*104/)]);
+    await document.destroy();
+    expect(await run(convertDocument, "a.xlsx b.pdf --sheet Qote", process.env)).toMatchObject({
+      error: "NO_SUCH_SHEET",
+      sheets: ["Costs", "Quote"],
+    });
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
   "a letter that no font has is named, but no Arabic line that stands there, and a link without a style still leads somewhere (needs LibreOffice)",
   async () => {
     const { at, run } = desk();

@@ -15,6 +15,7 @@ import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
+import { sheetsShown, showOnly } from "./sheets/shown-sheets.ts";
 import { datesTooEarly } from "./sheets/times.ts";
 import { shortList } from "./short-list.ts";
 import { COMMENTS, textOfComment } from "./templates/final-text.ts";
@@ -73,7 +74,12 @@ const PROPERTIES_LEFT =
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
 
-export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE OUTPUT ..."], async (call) => {
+const SHEETS_PRINTED =
+  'The PDF shows all of these, so whoever gets it also sees costs or notes that are for the user alone. Where only some are meant, run it again with --sheet "Name" for each of them.';
+
+const FORMS = ["FILE OUTPUT [--sheet NAME]", "FILE OUTPUT FILE OUTPUT ..."];
+
+export const convertDocument = officeCommand(FORMS, async (call) => {
   const all: Conversion[] = [];
   do {
     const source = call.input();
@@ -96,7 +102,9 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   const [to = "", ...others] = new Set(outputs.map(extensionOf));
   if (others.length > 0 || new Set(outputs).size < outputs.length) throw call.misuse();
   const endsAt = Date.now() + timeLimitMs(call.env);
-  if (to === ".pdf") await printWholeRows(all, call.env);
+  const { sheet: wanted = [] } = call.options;
+  if (wanted.length && to !== ".pdf") throw refusal("USAGE", "Only a PDF can show some of the sheets.");
+  if (to === ".pdf") await printWholeRows(all, wanted, call.env);
   const isMade = to === ".xlsx" && all.every((one) => one.isMade);
   const {
     made,
@@ -183,16 +191,28 @@ const OTHER_TABLES = [".xls", ".ods"];
 const isPrinted = (from: string, to: string) => from.startsWith(".do") && to === ".pdf";
 
 /** Older workbooks become .xlsx files on the way, where that is needed. */
-async function printWholeRows(all: readonly Conversion[], env: Environment): Promise<void> {
+async function printWholeRows(
+  all: readonly Conversion[],
+  wanted: readonly string[],
+  env: Environment,
+): Promise<void> {
   const others = all.filter(({ from }) => OTHER_TABLES.includes(from));
   const target = { to: ".xlsx", endsAt: Date.now() + DRAFT_LIMIT_MS };
   const { made } = others.length ? await convertTogether(others, target, env) : { made: [] };
   for (const one of all) {
     const content = others.includes(one) ? made[others.indexOf(one)] : one.content;
     const file = content && (await OfficePackage.open(content, one.source).catch(() => null));
-    if (!file?.has("xl/workbook.xml")) continue;
+    if (!file?.has("xl/workbook.xml")) {
+      if (wanted.length)
+        throw refusal("NO_SUCH_SHEET", `${one.source} has no sheets that can be told apart.`);
+      continue;
+    }
+    if (wanted.length) await showOnly(file, wanted);
+    const sheets = await sheetsShown(file);
+    if (!wanted.length && sheets.length > 1)
+      one.toCheck = { ...one.toCheck, sheetsPrinted: { sheets, note: SHEETS_PRINTED } };
     const { isChanged, tooWide } = await keepRowsWhole(file);
-    if (isChanged) {
+    if (isChanged || wanted.length) {
       one.content = await file.save({ isPacked: false });
       if (others.includes(one)) one.from = ".xlsx";
     }

@@ -79,6 +79,7 @@ export class OfficeCall {
   readonly cwd: string;
   readonly options: {
     readonly pages?: string;
+    readonly sheet?: string[];
     readonly flatten?: boolean;
     readonly template?: string;
     readonly track?: string;
@@ -104,6 +105,7 @@ export class OfficeCall {
   constructor({ env, cwd, args, script }: Terminal, forms: readonly string[]) {
     const options = {
       pages: { type: "string" },
+      sheet: { type: "string", multiple: true },
       flatten: { type: "boolean" },
       template: { type: "string" },
       track: { type: "string" },
