@@ -376,7 +376,15 @@ test("Excel: formulas that nobody has worked out are shown, and zeros that are r
     sheet.addRows([[20], [30], [40]]);
     sheet.fillFormula("B1:B3", 'A1*$A$1&"A1"');
   });
+  const worked = workbookFile((workbook) => {
+    const results = [1, 2, 3].map((result) => ({ formula: "A1*2", result }));
+    workbook
+      .addWorksheet("Prices")
+      .addRows([["Cost"], [20, ...results], [30, ...results], [40, 7, ...results]]);
+  });
   const cases = [
+    // Whoever is to write there sees values alone.
+    [worked, "[Formulas: B2:B3, C2:D4, E4.]"],
     [sheetWith(undefined, true), "| 20 | =A1*2 | =A1*3 |"],
     [sheetWith(0, true, 0), "| 20 | =A1*2 | =A1*3 |"],
     [sheetWith(0, true, 60), "| 20 | 0 | 60 |"],
@@ -420,6 +428,8 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
   });
   expect((await extract("a.xlsx", file)).split("\n")).toEqual([
     "## Sheet: 销售",
+    "",
+    "[Formulas: C3.]",
     "",
     "A1: | Day |  | Sum | Paid |",
     "| --- | --- | --- | --- |",

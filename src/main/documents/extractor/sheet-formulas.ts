@@ -1,6 +1,10 @@
-import { shiftedFormula } from "../../../shared/sheet-cells/index.ts";
-import { isWrittenForUser } from "./markdown.ts";
+import { cellName, shiftedFormula } from "../../../shared/sheet-cells/index.ts";
+import { isWrittenForUser, ourWords } from "./markdown.ts";
 import { attribute, child, type XmlElement } from "./xml.ts";
+
+const MAX_AREAS = 40;
+
+type RowRange = [first: number, last: number];
 
 interface FormulaCell {
   readonly text: string;
@@ -24,6 +28,8 @@ export class SheetFormulas {
   readonly #first = new Map<string, FormulaCell>();
   readonly #zeros: { readonly cells: string[]; readonly formula: FormulaCell }[] = [];
   readonly #ofRows = new Map<number, Record<number, string>>();
+  /** Where one is shown by its result, by columns from 0. */
+  readonly #results = new Map<number, RowRange[]>();
   #isCalculated: boolean;
 
   /** `settings` say how the workbook calculates. Other programs than Excel ask it to do so at the next opening, or give it no number. */
@@ -48,12 +54,46 @@ export class SheetFormulas {
     if (!stored?.text) {
       const shown = cell.attributes.t === "str" && stored ? "" : this.#show(formula);
       if (shown) cells[column] = shown;
-    } else if (hasResult(cell)) this.#isCalculated = true;
+      else this.#addResult(column, row);
+      return;
+    }
+    this.#addResult(column, row);
+    if (hasResult(cell)) this.#isCalculated = true;
     else if (!this.#isCalculated) this.#zeros.push({ cells, formula });
   }
 
   /** By their columns, from 0. Only for the user, who sees whether one has given way to a number. */
   readonly of = (row: number): Readonly<Record<number, string>> | undefined => this.#ofRows.get(row);
+
+  /** Whoever reads their results can't tell them from typed values, and would write over them. */
+  tell(): string {
+    const areas: { readonly first: number; last: number; readonly rows: RowRange }[] = [];
+    const lastWith = new Map<string, (typeof areas)[number]>();
+    for (const [column, ranges] of [...this.#results].sort(([one], [other]) => one - other))
+      for (const rows of ranges) {
+        const beside = lastWith.get(rows.join());
+        if (beside?.last === column - 1) beside.last = column;
+        else {
+          const begun = { first: column, last: column, rows };
+          lastWith.set(rows.join(), begun);
+          areas.push(begun);
+        }
+      }
+    const names = areas.slice(0, MAX_AREAS).map(({ first, last, rows: [top, bottom] }) => {
+      const [start, end] = [cellName(first + 1, top), cellName(last + 1, bottom)];
+      return start === end ? start : `${start}:${end}`;
+    });
+    const more = areas.length > MAX_AREAS ? ` and ${areas.length - MAX_AREAS} more places` : "";
+    return names.length ? ourWords(`[Formulas: ${names.join(", ")}${more}.]`) : "";
+  }
+
+  #addResult(column: number, row: number): void {
+    const ranges = this.#results.get(column) ?? [];
+    this.#results.set(column, ranges);
+    const last = ranges.at(-1);
+    if (last?.[1] === row - 1) last[1] = row;
+    else ranges.push([row, row]);
+  }
 
   get isCalculated(): boolean {
     return this.#isCalculated;
@@ -61,9 +101,10 @@ export class SheetFormulas {
 
   /** Once all rows are read, if it is not calculated. In next year's empty sheet all sums are 0, so the other sheets tell. */
   async showUnsolved(isCalculated: () => Promise<boolean>): Promise<void> {
-    if (this.#zeros.length > 0 && !(await isCalculated()))
-      for (const { cells, formula } of this.#zeros)
-        cells[formula.column] = this.#show(formula) || (cells[formula.column] ?? "");
+    if (this.#zeros.length === 0 || (await isCalculated())) return;
+    for (const { cells, formula } of this.#zeros)
+      cells[formula.column] = this.#show(formula) || (cells[formula.column] ?? "");
+    this.#results.clear();
   }
 
   #show({ text, shared, column, row }: FormulaCell): string {

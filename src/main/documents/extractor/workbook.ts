@@ -89,6 +89,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       // A long table may be cut off, with what stands below it.
       cutNumbersNote(filledRows),
       ...typedByHand(filledRows),
+      formulas.tell(),
       table,
       hiddenNote(
         attribute(sheet, "state"),

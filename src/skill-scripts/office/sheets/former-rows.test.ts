@@ -40,18 +40,25 @@ test("of many rows, the answer shows the first ones and the last", async () => {
   expect([places.length, places[0], places.at(-1)]).toEqual([10, "Tenants!A4", "Tenants!A43"]);
 });
 
-async function answerTo(data: object) {
+test("the formulas that values took the place of can be written back as the answer gives them", async () => {
+  const data = { "Tenants!D4": 60, "Tenants!D5": 70, "Tenants!E5": "=D5", "Tenants!C5": "0341" };
+  const formulas = { D4: "LEN(B4)", D5: "LEN(B5)", E5: "LEN(A5)" };
+  const { formulasReplaced } = await answerTo(data, formulas);
+  expect(formulasReplaced).toEqual({ "Tenants!D4:D5": "=LEN(B4)" });
+});
+
+async function answerTo(data: object, formulas: Record<string, string> = {}) {
   const [cwd, workbook] = [scratchFolder(), new ExcelJS.Workbook()];
-  workbook
-    .addWorksheet("Tenants")
-    .addRows([
-      ["Mill Lane"],
-      [],
-      ["Flat", "Name", "Phone", "January"],
-      ["3A", "Joan Whitcombe", "0341 555-0123"],
-      ["4B", "Ajay Patel", "0341 555-0177"],
-      ...Array.from({ length: 38 }, (_, index) => [`5-${index}`, "vacant"]),
-    ]);
+  const sheet = workbook.addWorksheet("Tenants");
+  sheet.addRows([
+    ["Mill Lane"],
+    [],
+    ["Flat", "Name", "Phone", "January"],
+    ["3A", "Joan Whitcombe", "0341 555-0123"],
+    ["4B", "Ajay Patel", "0341 555-0177"],
+    ...Array.from({ length: 38 }, (_, index) => [`5-${index}`, "vacant"]),
+  ]);
+  for (const [cell, formula] of Object.entries(formulas)) sheet.getCell(cell).value = { formula };
   await workbook.xlsx.writeFile(path.join(cwd, "a.xlsx"));
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify(data));
   const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });

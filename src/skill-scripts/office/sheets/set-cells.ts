@@ -28,7 +28,7 @@ import { renewFigures } from "./figures-in-charts.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formerRows } from "./former-rows.ts";
-import { formulasByPlace } from "./formulas.ts";
+import { formulasByPlace, SheetFormulas } from "./formulas.ts";
 import { growCharts, growPickedCells } from "./growing-charts.ts";
 import { growChoices } from "./growing-choices.ts";
 import { growNames } from "./growing-names.ts";
@@ -83,8 +83,11 @@ import {
   edited,
   type Insertion,
   isReversedSheet,
+  type SheetCell,
+  scanSheet,
   sheetParts,
   withoutResults,
+  wordsOf,
 } from "./sheet-text.ts";
 import { sortRows } from "./sorted-rows.ts";
 import { fitTables } from "./table-headers.ts";
@@ -303,7 +306,7 @@ async function changeAll(
     ...listed("codesWithoutSum", codesLacking(summaries)),
     ...(toCheck.length && { formulasToCheck: listedCells(toCheck) }),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
-    ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
+    ...(written.formulasReplaced.length && listed("formulasReplaced", formulasReplaced(before, requests))),
     ...(written.unitsToCheck.length && { unitsToCheck: listedCells(written.unitsToCheck) }),
     ...(written.datesAsText.length && { datesAsText: listedCells(written.datesAsText) }),
     ...(written.figuresAsText.length && { figuresAsText: listedCells(written.figuresAsText) }),
@@ -322,6 +325,22 @@ async function changeAll(
     ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
   };
 }
+
+/** What has to be written to have back the formulas that values took the place of. `before` has the sheets as they were. */
+const formulasReplaced = (before: ReadonlyMap<string, string>, requests: Requests) =>
+  [...requests].flatMap(([sheet, { changes }]) => {
+    const cells: SheetCell[] = [];
+    scanSheet(before.get(sheet) ?? "", { cell: (cell) => void (cell.formula && cells.push(cell)) });
+    const formulas = new SheetFormulas(cells);
+    const given = new Set(
+      changes.flatMap(({ column, row, value }) => (isFormula(value) ? [] : cellName(column, row))),
+    );
+    const replaced = cells.filter(({ column, row }) => given.has(cellName(column, row)));
+    return formulasByPlace(
+      sheet,
+      replaced.map((cell) => ({ ...cell, text: formulas.textOf(cell) ?? wordsOf(cell.formula) })),
+    );
+  });
 
 /** Puts in the new rows and columns, still empty. */
 async function makeRoom(
