@@ -54,7 +54,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       params: { name: tellNames([name]), copy: tellNames([copy]) },
     })),
     ...outdated.map(({ name, source }) => ({
-      key: "code.MAIL_FILE_OUTDATED",
+      ...{ key: "code.MAIL_FILE_OUTDATED", isGrave: true },
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
     ...misplaced.map(({ fault, name, folder = "" }) => ({
