@@ -238,9 +238,10 @@ export class ScheduledTaskManager {
 
   /**
    * What is not given stays, and so does the next run where the schedule is the same: an interval would begin anew. A
-   * task that was paused stays paused; one whose single date is over can run again. One whose conversation is gone moves
-   * to where it is changed. A run that only waits is taken back, and sent anew if the task is still due. `writtenIn` is the
-   * conversation whose agent has written the change; without it the user has.
+   * task that was paused stays paused, unless an agent's card gives it a time: the card names the next run. One whose
+   * single date is over can run again. One whose conversation is gone moves to where it is changed. A run that only waits
+   * is taken back, and sent anew if the task is still due. `writtenIn` is the conversation whose agent has written the
+   * change; without it the user has.
    */
   change(
     taskId: string,
@@ -258,15 +259,17 @@ export class ScheduledTaskManager {
     const schedule = changes.schedule === undefined ? task.schedule : normalizeScheduleSpec(changes.schedule);
     if (!schedule) return refuse("INVALID_SCHEDULE");
     const now = this.#context.now();
-    const keepsTimes = !isLost && hasSameTimes(schedule, task.schedule);
+    const enabled = task.enabled || (writtenIn !== "" && changes.schedule !== undefined);
+    const isResumed = enabled && !task.enabled;
+    const keepsTimes = !isLost && !isResumed && hasSameTimes(schedule, task.schedule);
     const waiting = isLost ? null : this.#runs.findWaiting(task.id);
     if (hasPassed(schedule, now) && !(waiting && keepsTimes)) return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = promptOf(changes.prompt) || task.prompt;
-    const due = (isLost || !isDeepStrictEqual(schedule, task.schedule)) && {
+    const due = (isLost || isResumed || !isDeepStrictEqual(schedule, task.schedule)) && {
       schedule,
       scheduleText: describeSchedule(schedule),
       nextRunAt:
-        keepsTimes || !task.enabled
+        keepsTimes || !enabled
           ? task.nextRunAt
           : nextRunOfChanged(schedule, { ...task, lastRun: this.#book.store.lastRunOf(task.id) }, now),
     };
@@ -282,7 +285,7 @@ export class ScheduledTaskManager {
         this.#runs.replaceWaiting(waiting, isDueStill ? waiting : movedTo(schedule, waiting, now));
       }
       const privacy = hasNewWords && this.#privacyOf(task.sessionId, isKept);
-      const saved = this.#book.save({ ...task, ...due, title, prompt, reminds, ...privacy });
+      const saved = this.#book.save({ ...task, ...due, enabled, title, prompt, reminds, ...privacy });
       const before = wordsFrom(found, fieldsThatDiffer(found, saved));
       if (Object.keys(before).length > 0)
         this.#book.store.addChange(task.id, { changedAt: isoOf(now), writtenIn, before });

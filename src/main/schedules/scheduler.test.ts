@@ -464,6 +464,22 @@ it("runs a single date once, makes none that has passed, and runs a paused task 
   expect(listed()).toMatchObject({ status: "paused", nextRunAt: null, lastRun: { status: "succeeded" } });
 });
 
+it("resumes a paused task with the card that gives it a time, also the same, and with no other change", () => {
+  const schedule = { type: "daily", hour: 11, minute: 0 };
+  const id = create(schedule);
+  const { nextRunAt } = listed() ?? {};
+  scheduler.setEnabled(id, false, {});
+  scheduler.change(id, { title: "Plants" }, {}, "chat");
+  // The user's own form has a switch for it.
+  scheduler.change(id, { schedule: { ...schedule, hour: 12 } }, {});
+  expect(listed()).toMatchObject({ enabled: false, status: "paused", nextRunAt: null });
+  scheduler.change(id, { schedule }, {}, "chat");
+  expect(listed()).toMatchObject({ enabled: true, status: "scheduled", nextRunAt });
+  scheduler.setEnabled(id, false, {});
+  scheduler.change(id, { schedule }, {}, "chat");
+  expect(listed()).toMatchObject({ enabled: true, status: "scheduled", nextRunAt });
+});
+
 it("withdraws a run that only waits when its task is paused, so that it can be removed", async () => {
   const id = create(EVERY_5);
   await pass(5 * MINUTE);

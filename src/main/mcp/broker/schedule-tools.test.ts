@@ -137,6 +137,14 @@ test("a task without its conversation is told as one that runs again when it is 
   expect(await change({ remove: true })).toMatchObject({ proposal: { taskId: "gone", removes: true } });
 });
 
+test("the agent hears whether a paused task runs again with its card", async () => {
+  const call = await setUp([{ id: "paused", enabled: false }]);
+  const change = (more: object) => call("tovix_schedule_card", { taskId: "paused", ...more });
+  expect(await change({ schedule: daily })).toMatchObject({ paused: expect.stringContaining("runs again") });
+  expect(await change({ title: "Sums" })).toMatchObject({ paused: expect.stringContaining("stays so") });
+  expect(await change({ remove: true })).not.toHaveProperty("paused");
+});
+
 test("the agent can say why nothing came: how the last run ended, or what it waits for", async () => {
   const at = "2026-01-05T10:01:00.000Z";
   const run = { scheduledFor: at, manual: false, queuedAt: at, error: null };

@@ -53,6 +53,10 @@ const KEEP_WHAT_STANDS =
 const MAY_BE_OUTDATED =
   "The words in stays go on as they are. If something in them is no longer right, such as a date that has moved, call this again with them put right.";
 
+const RUNS_AGAIN = "The task is paused. It runs again once the user confirms the card.";
+const STAYS_PAUSED =
+  "The task is paused, and stays so unless a card gives its schedule. If the user wants it to run again, call this again with the schedule, also if that is the same.";
+
 const WORDS_KEPT_PRIVATE =
   `\`${KEPT_PRIVATE_NAME}\` stands for the words of a task that may tell of private files: only its own conversation is told them. ` +
   "Go by the time, ask the user if several may be meant, and change or remove it with a card, which shows them the words. Where the user wants " +
@@ -170,7 +174,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .looseObject({ type: z.string() })
         .optional()
         .describe(
-          `one of:\n${SCHEDULE_SHAPES}\nThat of a change takes the place of all former days and times, so repeat those that stay. The former "onlyIf" stays unless you give another; an empty one removes it.`,
+          `one of:\n${SCHEDULE_SHAPES}\nThat of a change takes the place of all former days and times, so repeat those that stay. The former "onlyIf" stays unless you give another; an empty one removes it. A paused task runs again with it: to resume one, repeat its schedule.`,
         ),
       taskId: z
         .string()
@@ -238,6 +242,9 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ...(schedule && { when: describeScheduleToModel(schedule) }),
         ...(Object.keys(insteadOf).length > 0 && { insteadOf }),
         ...(Object.keys(stays).length > 0 && { stays }),
+        ...(task &&
+          !remove &&
+          stateOf(task) === "paused" && { paused: schedule ? RUNS_AGAIN : STAYS_PAUSED }),
         ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
         note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${task?.isPrivate ? ` ${LET_THEM_LOOK}` : insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };

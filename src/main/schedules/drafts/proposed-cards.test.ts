@@ -45,7 +45,7 @@ function cardOf(
   proposal: object,
   given: { task?: object; open?: ScheduledDraftCard; former?: readonly TaskWords[] } = {},
 ) {
-  const stored = { ...task, id: "t", hasConversation: true, ...given.task } as ListedTask;
+  const stored = { ...task, id: "t", enabled: true, hasConversation: true, ...given.task } as ListedTask;
   const scope = {
     ...{ sessionId: "s", projectId: "p" },
     findTask: (id: string) => (id === "t" ? stored : undefined),
@@ -96,6 +96,9 @@ it("changes of a task what was asked for since the last click, and nothing that 
   });
   expect(changes({ schedule: daily(15) }, { open: earlier })).toEqual({ schedule: daily(15) });
   expect(changes({ prompt: "Folder!" }, { open: removal })).toEqual({ prompt: "Folder!" });
+  // Its time makes a paused one run again.
+  const paused = { task: { enabled: false } };
+  expect(changes({ ...task, title: "He" }, paused)).toEqual({ title: "He", schedule: daily(15) });
   // It runs again, so the card names all of it.
   expect(changes({ title: "He" }, { task: { hasConversation: false } })).toEqual({ ...task, title: "He" });
 });

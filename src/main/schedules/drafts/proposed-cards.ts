@@ -134,10 +134,15 @@ export function overtakenChange(
   return { ...change, newer: wordsFrom(task, overtaken) };
 }
 
-/** The agent also names what stays. A task without its conversation runs again with the change, so all of it is news. */
+/**
+ * The agent also names what stays. A task without its conversation runs again with the change, so all of it is news; and so
+ * is the time of a paused one, which runs again with it.
+ */
 function changedFields(asked: TaskWords, task: ListedTask): TaskField[] {
   if (!task.hasConversation) return [...TASK_FIELDS];
   const named = TASK_FIELDS.filter((field) => field in asked);
-  const changed = named.filter((field) => !isDeepStrictEqual(asked[field], task[field]));
+  const changed = named.filter(
+    (field) => !isDeepStrictEqual(asked[field], task[field]) || (field === "schedule" && !task.enabled),
+  );
   return changed.length > 0 ? changed : named;
 }
