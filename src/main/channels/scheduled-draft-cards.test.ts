@@ -2,7 +2,8 @@ import { expect, it, vi } from "vitest";
 import { aDraftCard } from "../../shared/records/records-fixture.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import { confirmReminders, createFromCard } from "./scheduled-draft-cards.ts";
+import type { ChannelContext } from "./context.ts";
+import { confirmReminders, createFromCard, rejectCard } from "./scheduled-draft-cards.ts";
 
 const secondsAgo = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
 
@@ -46,4 +47,21 @@ it("when its time has come, an unanswered card makes its reminder, and no card d
   confirmReminders(sessions as SessionManager, scheduler as ScheduledTaskManager, card);
   expect(create.mock.calls).toMatchObject([[{ id: "sched_open", sessionId: "s", projectId: "p" }]]);
   expect(changed).toMatchObject([["open", { status: "created", taskId: "sched_open", isUnanswered: true }]]);
+});
+
+it("shows no replaced answers again, whichever button of a card is pressed", async () => {
+  const card = { id: "m", meta: { scheduledDraft: aDraftCard({}, { source: "agent" }) } };
+  const answer = { id: "new" };
+  const sessions: unknown = {
+    findMessage: () => card,
+    updateMessageMeta: () => null,
+    getConversationPage: () => ({ conversation: [{ id: "old", meta: { superseded: true } }, answer, card] }),
+  };
+  const scheduler: unknown = { list: () => [], create: () => ({ ok: true, task: { id: "t" } }) };
+  const choice = { sessionId: "s", projectId: "p", messageId: "m" };
+  const shown = { ok: true, conversation: [answer, card] };
+  expect(createFromCard(sessions as SessionManager, scheduler as ScheduledTaskManager, choice)).toMatchObject(
+    shown,
+  );
+  expect(await rejectCard({ sessions } as ChannelContext, choice)).toMatchObject(shown);
 });

@@ -49,6 +49,10 @@ function findCard(sessions: SessionManager, { sessionId, messageId }: CardChoice
 const newestPage = (sessions: SessionManager, sessionId: string): ConversationMessage[] =>
   sessions.getConversationPage(sessionId, { limit: PAGE_SIZE }).conversation;
 
+/** Without the answers whose place others have taken. */
+const shownPage = (sessions: SessionManager, sessionId: string): ConversationMessage[] =>
+  newestPage(sessions, sessionId).filter(({ meta }) => !meta?.superseded);
+
 export function createFromCard(
   sessions: SessionManager,
   scheduler: ScheduledTaskManager,
@@ -60,7 +64,7 @@ export function createFromCard(
   const { card } = found;
   if (card.status === "created" && card.taskId) {
     const task = card.task ?? { id: card.taskId };
-    return { ok: true, alreadyCreated: true, task, conversation: newestPage(sessions, sessionId) };
+    return { ok: true, alreadyCreated: true, task, conversation: shownPage(sessions, sessionId) };
   }
   if (!found.isPending) return NOT_PENDING;
   if (isCardLate(card, Date.now())) return TIME_HAS_PASSED;
@@ -73,7 +77,7 @@ export function createFromCard(
   const done = confirm(scheduler, found, choice);
   if (!done.ok) return done;
   const task = found.noteTask(done.task);
-  return { ok: true, task, conversation: newestPage(sessions, sessionId) };
+  return { ok: true, task, conversation: shownPage(sessions, sessionId) };
 }
 
 /** The time has come for which these cards offer a reminder. One that nobody has answered counts as confirmed. */
@@ -130,7 +134,7 @@ export async function rejectCard({ sessions, turns }: ChannelContext, choice: Ca
   if (!found.isPending) return NOT_PENDING;
   const reject = () => {
     found.update({ status: "rejected", rejectedAt: new Date().toISOString() });
-    return { sessionId, projectId, conversation: newestPage(sessions, sessionId) };
+    return { sessionId, projectId, conversation: shownPage(sessions, sessionId) };
   };
   if (card.source === "agent") return { ok: true, ...reject() } as const;
   if (!card.originalText?.trim()) return { ok: false, error: "DRAFT_NOT_FOUND" } as const;
