@@ -6,6 +6,7 @@ export { loadPdfLibrary } from "./library.ts";
 export { isOfOneBefore, smallTexts, withSmallWritten } from "./small-texts.ts";
 export {
   hasTextFromTheRight,
+  hasUncertainSizes,
   inWrittenOrder,
   isTurned,
   withPlainLetters,

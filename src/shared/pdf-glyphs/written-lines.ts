@@ -20,6 +20,8 @@ export interface LinePart {
 interface Sign extends LinePart {
   /** Where the glyphs begin that were drawn in one go with it. Recognised words may overlap. */
   readonly start: number;
+  /** How many the page has drawn before it in this line. */
+  readonly before: number;
   /** Its own and those of its marks. */
   readonly glyphs: readonly DrawnGlyph[];
   /** Vowel signs that stand above or below the letter. */
@@ -29,6 +31,14 @@ interface Sign extends LinePart {
 
 /** `written` tells what stands higher or lower. */
 type WrittenPart = LinePart & { readonly written: string };
+
+interface Page {
+  readonly lines: readonly (readonly Sign[])[][];
+  /** Most of it is written from the right. */
+  readonly isReversed: boolean;
+  /** Its program draws what is read first before the rest, also from the right. Others draw each line from the left. */
+  readonly isDrawnAsRead: boolean;
+}
 
 type Place = Pick<LinePart, "text" | "left" | "right" | "y">;
 
@@ -54,6 +64,11 @@ const NUMBER_OF_ITEM = /^([.)])(\p{N}{1,3})$/u;
 const STOP = /[.،؛؟!:]/;
 /** What stands beside a bracket on its outer side. */
 const OUTSIDE = /[\s.,،؛;:!?؟]/;
+
+/** As "160 × 85 × 74 cm" looks from the right, unlike "DN 50 × 40". */
+const UNIT_BEFORE = /^\s*\p{Ll}{1,3}\s+(?=\p{N}[^\p{L}]*×)/u;
+/** So a size reads that was written from the left, and so does "رف 3 × 4". */
+const ARABIC_UNIT_BEFORE = /^\p{sc=Arabic}{1,3} (?=\p{N})/u;
 
 /** Stands for a letter from the right where only its kind matters. */
 const REVERSED = "#";
@@ -89,10 +104,22 @@ export const isTurned = ({ left, right, y, rightY, fontSize }: DrawnGlyph): bool
 
 /** The signs of a page in the order in which people write them, without those that stand turned. */
 export function inWrittenOrder(glyphs: readonly DrawnGlyph[]): Sign[] {
-  const isPageReversed = isMostlyReversed(glyphs);
-  return linesOf(glyphs).flatMap((line) => {
-    const parts = partsOf(line).map((part) => signsAsWritten(part, isPageReversed));
-    return (isPageReversed ? parts.reverse() : parts).flat();
+  const page = pageOf(glyphs);
+  return page.lines.flatMap((line) => {
+    const parts = line.map((part) => signsAsWritten(part, page));
+    return (page.isReversed ? parts.reverse() : parts).flat();
+  });
+}
+
+/** Whether a size such as 160 × 85 × 74 may as well have been written the other way round. */
+export function hasUncertainSizes(glyphs: readonly DrawnGlyph[]): boolean {
+  if (!isMostlyReversed(glyphs)) return false;
+  const page = pageOf(glyphs);
+  return page.lines.flat().some((part) => {
+    const written = textOf(signsAsWritten(part, page)).trim();
+    const size = written.replace(ARABIC_UNIT_BEFORE, "");
+    const isTold = isFromTheRight(part, page) !== undefined || written === textOf(part).trim();
+    return isSize(size) && (size !== written || !isTold);
   });
 }
 
@@ -105,13 +132,13 @@ export function withWrittenLines<Text extends Place>(
   glyphs: readonly DrawnGlyph[],
   replaced: (line: WrittenPart, texts: readonly Text[]) => Text,
 ): Text[] {
-  const isPageReversed = isMostlyReversed(glyphs);
+  const page = pageOf(glyphs);
   const result = [...texts];
-  for (const part of linesOf(glyphs).flatMap(partsOf).filter(canBeOrdered)) {
+  for (const part of page.lines.flat().filter(canBeOrdered)) {
     const span = spanOf(part);
     const own = result.filter((text) => text.text && standsWithin(text, span));
     const given = own.map((each) => each.text).join("");
-    const text = writtenText(part, isPageReversed, textOf);
+    const text = writtenText(part, page, textOf);
     const mistaken = part.flatMap((sign) => sign.glyphs.map((glyph) => glyph.mistaken ?? "")).join("");
     const [first] = own;
     // A typeface may measure its letters in its own way, so that they seem to stand elsewhere.
@@ -123,7 +150,7 @@ export function withWrittenLines<Text extends Place>(
     result.splice(
       from,
       to + 1 - from,
-      replaced({ ...span, text, written: writtenText(part, isPageReversed, textWithSmall) }, own),
+      replaced({ ...span, text, written: writtenText(part, page, textWithSmall) }, own),
       ...others,
     );
   }
@@ -154,25 +181,55 @@ const textWithSmall = (signs: readonly Sign[]): string =>
     signs.map(({ small }) => small),
   ).join("");
 
-function writtenText(
-  part: readonly Sign[],
-  isPageReversed: boolean,
-  write: (signs: readonly Sign[]) => string,
-): string {
-  const text = write(signsAsWritten(part, isPageReversed));
+function writtenText(part: readonly Sign[], page: Page, write: (signs: readonly Sign[]) => string): string {
+  const text = write(signsAsWritten(part, page));
   // Marks that turn text round are drawn as blanks.
   if (hasTextFromTheRight(text)) return withBracketsPaired(text.trim().replace(/\s+/g, " "));
-  return isPageReversed ? text.trim().replace(NUMBER_OF_ITEM, "$2$1") : text.trim();
+  return page.isReversed ? text.trim().replace(NUMBER_OF_ITEM, "$2$1") : text.trim();
 }
 
-function signsAsWritten(part: readonly Sign[], isPageReversed: boolean): readonly Sign[] {
-  if (!part.some(({ text }) => hasTextFromTheRight(text)))
-    return isPageReversed && isRow(textOf(part)) ? seenFromTheRight(part) : part;
-  return isReversed(part, isPageReversed) ? seenFromTheRight(part) : seenFromTheLeft(part);
+function signsAsWritten(part: readonly Sign[], page: Page): readonly Sign[] {
+  if (part.some(({ text }) => hasTextFromTheRight(text)))
+    return isReversed(part, page.isReversed) ? seenFromTheRight(part) : seenFromTheLeft(part);
+  return page.isReversed && isFromTheRight(part, page) !== false ? rowFromTheRight(part) : part;
 }
 
-/** As marks or a size in a table's cell, which run as the words around them do. */
-const isRow = (text: string): boolean => (!/\p{L}/u.test(text) && isRowOfNumbers(text)) || isSize(text);
+/** Of a part without Arabic letters on an Arabic page. Undefined where nothing tells. */
+function isFromTheRight(part: readonly Sign[], page: Page): boolean | undefined {
+  if (page.isDrawnAsRead || isDrawnFromTheRight(part)) return isDrawnFromTheRight(part);
+  // A size has its unit behind its last number.
+  const hasUnit = textOf(part)
+    .split("×")
+    .map((number) => /\p{L}/u.test(number));
+  return hasUnit[0] === hasUnit.at(-1) ? undefined : hasUnit[0];
+}
+
+function rowFromTheRight(part: readonly Sign[]): readonly Sign[] {
+  const start = UNIT_BEFORE.test(textOf(part)) ? part.findIndex(({ text }) => /\p{N}/u.test(text)) : 0;
+  const [unit, row] = [part.slice(0, start), part.slice(start)];
+  if (!isRow(textOf(row))) return part;
+  return [...seenFromTheRight(row), ...unit.filter((sign) => !isLetter(sign)), ...unit.filter(isLetter)];
+}
+
+/** As marks or a size in a table's cell, which run as the words around them do. A size may go on in the next line. */
+const isRow = (text: string): boolean =>
+  (!/\p{L}/u.test(text) && isRowOfNumbers(text)) || isSize(text.replace(/^\s*(?=×)|(?<=×)\s*$/g, "0"));
+
+function pageOf(glyphs: readonly DrawnGlyph[]): Page {
+  const lines = linesOf(glyphs).map(partsOf);
+  // A number among Arabic words is drawn apart from them.
+  const mixed = lines.flat().filter((part) => /#.*\p{N}|\p{N}.*#/u.test(kindsOf(part)));
+  return {
+    lines,
+    isReversed: isMostlyReversed(glyphs),
+    isDrawnAsRead: mixed.length > 0 && mixed.every(isDrawnFromTheRight),
+  };
+}
+
+function isDrawnFromTheRight(part: readonly Sign[]): boolean {
+  const visible = part.filter(({ text }) => text.trim());
+  return (visible[0]?.before ?? 0) > (visible.at(-1)?.before ?? 0);
+}
 
 function isMostlyReversed(glyphs: readonly DrawnGlyph[]): boolean {
   const letters = glyphs.flatMap(({ text }) => text.match(/\p{L}/gu) ?? []);
@@ -233,7 +290,10 @@ function signsOf(line: readonly DrawnGlyph[]): Sign[] {
     if (!(Math.abs(left - penEnd) <= LEAST_JUMP * fontSize)) start = left;
     penEnd = glyph.penEnd;
     if (MARK.test(text)) marks.push({ glyph, before: signs.length });
-    else signs.push({ text, left, right, y, fontSize, start, marks: "", small: null, glyphs: [glyph] });
+    else {
+      const place = { left, right, y, fontSize, start, before: signs.length };
+      signs.push({ text, ...place, marks: "", small: null, glyphs: [glyph] });
+    }
   }
   for (const { glyph, before } of marks) {
     const [last, next] = [signs[before - 1], signs[before]].map((sign) =>

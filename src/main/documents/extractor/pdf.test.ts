@@ -128,6 +128,36 @@ test("marks are read from the right in an Arabic text, also alone on a line, and
   ]);
 });
 
+/** As programs draw a line that is read from the right: its first text at its end. Widths are those of Helvetica. */
+function drawnFromTheRight(...texts: readonly string[]): string {
+  const widthOf = (text: string) =>
+    Array.from(text).reduce((sum, sign) => sum + (/\d/.test(sign) ? 6.672 : sign === " " ? 3.336 : 6), 0);
+  const steps = texts.map((text, at) => (at ? -widthOf(text) : widthOf(texts.slice(1).join(""))));
+  return texts.map((text, at) => `) Tj ${steps[at]} 0 Td (${text}`).join("");
+}
+
+test.each<[string, string[], string, string, string?]>([
+  [
+    "drawn from the right",
+    ["sss", "5 "],
+    drawnFromTheRight("160", " x ", "85", " x ", "74"),
+    "160 × 85 × 74",
+  ],
+  ["that goes on below", ["sss", "5 "], drawnFromTheRight("160", " x ", "85", "x "), "160 × 85 ×"],
+  ["drawn from the left among others", ["sss", "5 "], "160 x 85 x 74", "160 × 85 × 74"],
+  ["with its unit on the left", ["5 sss"], "cm 74 x 85 x 160", "160 × 85 × 74 cm"],
+  ["with its unit on the right", ["5 sss"], "160 x 85 x 74 cm", "160 × 85 × 74 cm"],
+  ["that is the same from either side", ["5 sss"], "60 x 60", "60 × 60"],
+  ["of which nothing tells", ["5 sss"], "74 x 85 x 160", "160 × 85 × 74", "their order is not certain"],
+  ["with an Arabic unit on the right", ["5 sss"], "160 x 85 x 74 ss", "سس 74 × 85 × 160", "not certain"],
+])("on an Arabic page, a size %s is read as it was written, or with a note", async (...given) => {
+  const [, words, drawn, text, beginning = "سسس 5"] = given;
+  const rows = [[drawnFromTheRight(...words)], [drawn]];
+  const lines = (await read(rows, { glyphs: { s: "س", x: "×" } })).split("\n");
+  expect(lines.slice(-2)).toEqual(["سسس 5", text]);
+  expect(lines[0]).toContain(beginning);
+});
+
 test("among Arabic words a quantity keeps its order, and a number with a dash at the beginning is that of its line", async () => {
   expect(await read([["-5 N msLa"], ["msLa -1"], ["5 NO = 3 \\* msLa"]])).toBe(
     "الاسم -5 N\n1- الاسم\nالاسم * 3 = 5 NO",

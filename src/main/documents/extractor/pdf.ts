@@ -6,6 +6,7 @@ import {
   type DrawnGlyph,
   FONT_NAMES,
   followGlyphs,
+  hasUncertainSizes,
   lendFonts,
   type ShownPicture,
   withPlainLetters,
@@ -41,6 +42,8 @@ const MIN_SCAN_SHARE = 0.5;
 const STRIP_GAP = 1;
 const BESIDE_TEXT =
   "[This page also shows pictures. If there are words in them, as on a receipt, they are not read here: look at the page itself for them.]";
+const SIZES_NOTE =
+  "[On this page, nothing tells whether sizes such as 160 × 85 × 74 were written from the right, as they are read here, or from the left. Where it matters which number is the length or the height, say that their order is not certain.]";
 
 async function openPdf(filePath: string, options?: { maxImageSize: number }): Promise<PDFDocumentProxy> {
   const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
@@ -119,16 +122,21 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const links: Link[] = [];
   /** The positions of pages whose text does not tell what belongs above or below. */
   const stacked = new Set<number>();
+  /** Of those whose sizes may have been written the other way round. */
+  const withSizes = new Set<number>();
   /** Of those with pictures beside their text. */
   const illustrated = new Set<number>();
   let isForm = false;
   let tableBefore: Table | undefined;
   const readPage = async (number: number) => {
     const page = await document.getPage(number);
-    const { pieces, isInvisible, isWhole } = await piecesOf(page, () => pageWithoutPictures(number));
+    const { pieces, isInvisible, isWhole, areSizesSure } = await piecesOf(page, () =>
+      pageWithoutPictures(number),
+    );
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
     const shown = printed && leavesRoom(pieces, page) ? await picturesOn(page) : "";
+    if (!areSizesSure) withSizes.add(number - 1);
     const isScan = !printed || shown === "scan";
     if (shown === "beside") illustrated.add(number - 1);
     const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
@@ -175,6 +183,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
       joinParts([
         page && pages.length > 1 ? heading(position) : "",
         page && stacked.has(position) ? ourWords(STACKED_NOTE) : "",
+        page && withSizes.has(position) ? ourWords(SIZES_NOTE) : "",
         page,
         illustrated.has(position) ? ourWords(BESIDE_TEXT) : "",
       ]),
@@ -230,9 +239,9 @@ const joinedPicture = (one: ShownPicture, other: ShownPicture): ShownPicture => 
 async function piecesOf(
   page: PDFPageProxy,
   pageOfGlyphs: () => Promise<PDFPageProxy>,
-): Promise<{ pieces: Piece[]; isInvisible: boolean; isWhole: boolean }> {
+): Promise<{ pieces: Piece[]; isInvisible: boolean; isWhole: boolean; areSizesSure: boolean }> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
-  if (items.length === 0) return { pieces: [], isInvisible: false, isWhole: true };
+  if (items.length === 0) return { pieces: [], isInvisible: false, isWhole: true, areSizesSure: true };
   const { glyphs, boxes } = await drawnOn(await pageOfGlyphs());
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
@@ -252,6 +261,7 @@ async function piecesOf(
   const { pieces: whole, isWhole } = withFormulas(withLinesNamed(written, texts), lines, roots);
   return {
     isWhole,
+    areSizesSure: !hasUncertainSizes(glyphs),
     pieces: cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole,
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };
