@@ -1493,11 +1493,12 @@ describe("a commit that takes in the user's work", () => {
   it.each([
     ["a rebase that leaves it out", (clean: string, old: string) => ["rebase", "-q", "--onto", clean, old]],
     ["a reset", (clean: string) => ["reset", "-q", "--hard", clean]],
+    ["a reset that drops many lines of the assistant's too", () => ["reset", "-q", "--hard", "HEAD~2"]],
   ])("is told where %s has taken that from the file too", async (_, wordsOf) => {
     put("mine.ts", "mine.ts 12\n\n\nSee you at the truck!\n");
     await begin();
     const told = await run(() => {
-      put("mine.ts", "mine.ts 14\n\n\nSee you at the truck!\n");
+      put("mine.ts", "mine.ts 14\n- /cart\n- /checkout\n- /rates\n\n\nSee you at the truck!\n");
       git("commit", "-qam", "Mail");
     });
     const [, clean = "", old = ""] = /update-ref HEAD (\w+) (\w+)/.exec(told) ?? [];
@@ -1506,7 +1507,7 @@ describe("a commit that takes in the user's work", () => {
       git("commit", "-qam", "Later");
     });
     const lost = await run(() => git(...wordsOf(clean, old)));
-    const [, print = ""] = /"mine\.ts" lacks "See you at the truck!" \(`(.+?)`\)/.exec(lost) ?? [];
+    const [, print = ""] = /"mine\.ts" lacks "See you at the truck!".*? \(`(.+?)`\)/.exec(lost) ?? [];
     put("mine.ts", execFileSync("/bin/sh", ["-c", print], { cwd: folder, encoding: "utf8" }));
     expect(git("diff", "-U0", "mine.ts")).toContain("\n+See you at the truck!\n");
     expect(await run(() => git("status"))).toBe("");

@@ -1040,22 +1040,31 @@ export class RepositoryCopies {
     return new Set([...gone].filter((id) => !reached.has(id)));
   }
 
-  async #reachedContents(): Promise<Map<string, Set<string>>> {
+  /** With a time, also what was checked out from then on: a commit that has gone only since then was there to keep its work. */
+  async #reachedContents(since?: number): Promise<Map<string, Set<string>>> {
     const listed = ["log", "-g", "--no-show-signature", "--format=%H", "refs/stash", "--"];
     const stashes = (await this.#run(this.#live, listed).catch(() => "")).split("\n").filter(Boolean);
-    return this.#recentContents(["--tags", ...stashes, ...(await this.#autostashes())]);
+    const tips = since === undefined ? [] : await this.#tipsFrom(since);
+    // A new branch may have no commit yet.
+    const named = ["--ignore-missing", "--tags", ...tips, ...stashes];
+    return this.#recentContents([...named, ...(await this.#autostashes())]);
   }
 
-  /** Those of the files whose former content a commit or a stash has. */
+  /**
+   * Those of the files whose former content a commit or a stash has. With the time at which a command began, a commit that had been
+   * taken back by then keeps nothing: what it had taken in was open again.
+   */
   async committedBefore<Rewritten extends Pick<RewrittenContent, "file" | "before">>(
     files: readonly Rewritten[],
+    since?: number,
   ): Promise<Rewritten[]> {
     if (files.length === 0) return [];
-    const all = await this.#allContents();
-    const held = idsIn(all);
+    const isAny = since === undefined;
+    const held = idsIn(await (isAny ? this.#allContents() : this.#reachedContents(since)));
     const open = () => files.filter(({ before }) => !held.has(before));
     // Most files of a repository were committed long ago.
-    for (const tip of open().length > 0 ? await this.#latestTips() : []) {
+    const findTips = () => (isAny ? this.#latestTips() : this.#tipsFrom(since));
+    for (const tip of open().length > 0 ? await findTips() : []) {
       const names = open().map(({ file }) => `${tip}:${file}`);
       for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
     }
@@ -1082,7 +1091,7 @@ export class RepositoryCopies {
   async keepsFormer<
     Former extends Pick<RewrittenContent, "file" | "before"> & { readBefore(): Promise<Buffer | null> },
   >(files: readonly Former[], since: number): Promise<Former[]> {
-    const held = await this.committedBefore(files);
+    const held = await this.committedBefore(files, since);
     const isKept = await mapFew(files, async (one) => {
       if (held.includes(one)) return true;
       const { before } = (await this.committedSince(one.file, since)) ?? {};
@@ -1136,12 +1145,15 @@ export class RepositoryCopies {
     return committed.filter(({ before }) => !areMissing.has(before));
   }
 
-  /** All that commits and stashes have lately had in the place of these files; `isReached` leaves out what only git's logs name. */
+  /**
+   * All that commits and stashes have lately had in the place of these files; `isReached` leaves out what only git's logs name, or with
+   * `since` what only they named by then.
+   */
   async committedContents(
     files: readonly Pick<RewrittenContent, "file">[],
-    { isReached = false } = {},
+    { isReached = false, since }: { readonly isReached?: boolean; readonly since?: number } = {},
   ): Promise<Buffer[]> {
-    const all = await (isReached ? this.#reachedContents() : this.#allContents());
+    const all = await (isReached ? this.#reachedContents(since) : this.#allContents());
     const names = files.map(({ file }) => `HEAD:${file}`);
     const last = await this.#contentsIn(this.#live, names);
     const lately = files.flatMap(({ file }) => [...(all.get(file) ?? [])].slice(0, COMPARED_STATES));
@@ -1262,6 +1274,15 @@ export class RepositoryCopies {
     const tips = (await this.#tips()).filter(({ at }) => !seconds || at <= seconds).slice(0, LATEST_TIPS);
     // Git's log may begin later.
     return distinct([seconds ? `HEAD@{${seconds}}` : "HEAD", ...tips.map(({ id }) => id)]);
+  }
+
+  /** The last commit, and what was checked out at a time and from then on, the earliest first. */
+  async #tipsFrom(time: number): Promise<string[]> {
+    if (!(await examine(this.#live))?.isDirectory()) return [];
+    const tips = await this.#tips();
+    const former = tips.findIndex(({ at }) => at < Math.floor(time / 1000));
+    const since = tips.slice(0, former < 0 ? undefined : former + 1).reverse();
+    return distinct(["HEAD", ...since.slice(0, LATEST_TIPS).map(({ id }) => id)]);
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */

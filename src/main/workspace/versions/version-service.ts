@@ -463,13 +463,16 @@ export class WorkspaceVersionService {
       const findGoneWork = () =>
         findLost(store, root, { listing, savedAt }, async (files) => {
           const held = await this.#askRepositories(root, files, (project, own) =>
-            project.committedBefore(own),
+            project.committedBefore(own, since),
           );
           const excused = held.map((one) => ({ ...one, version: version.id }));
           await notePast(store, "excused", excused);
           return [
             ...held,
-            ...(await this.#findReplaced(store, root, files, foundBy(baseline, since)?.files)),
+            ...(await this.#findReplaced(store, root, files, {
+              found: foundBy(baseline, since)?.files,
+              since,
+            })),
           ];
         });
       const goneWork = gone.length > 0 ? await findGoneWork() : [];
@@ -611,7 +614,9 @@ export class WorkspaceVersionService {
       project.hadConflicts(own, contents),
     );
     const changed = rewritten.filter((one) => !settled.includes(one));
-    const held = await this.#askRepositories(root, changed, (project, own) => project.committedBefore(own));
+    const held = await this.#askRepositories(root, changed, (project, own) =>
+      project.committedBefore(own, since),
+    );
     await notePast(
       store,
       "excused",
@@ -628,13 +633,13 @@ export class WorkspaceVersionService {
     store: VersionStore,
     root: string,
     files: readonly Missing[],
-    found: ReadonlyMap<string, Buffer> | undefined,
+    { found, since }: { readonly found: ReadonlyMap<string, Buffer> | undefined; readonly since: number },
   ): Promise<Missing[]> {
     const ids = await mapFew(files, async (one) =>
       (await idsOf(found?.get(one.file))).map((before) => ({ file: one.file, before, one })),
     );
     const held = await this.#askRepositories(root, ids.flat(), (project, own) =>
-      project.committedBefore(own),
+      project.committedBefore(own, since),
     );
     const replaced = distinct(held.map(({ one }) => one));
     const past = replaced.map(({ file, before }) => ({ file, before, version: "" }));
@@ -676,11 +681,11 @@ export class WorkspaceVersionService {
     const commits: Buffer[] = [];
     const setBack = new Set<RewrittenFile>();
     const held = await this.#askRepositories(root, [...rewritten, ...back], async (project, files) => {
-      const inGit = await project.committedBefore(files);
+      const inGit = await project.committedBefore(files, since);
       const others = files.filter((one) => !inGit.includes(one));
       if (others.length === 0) return inGit;
       const [contents, former] = await Promise.all([
-        project.committedContents(others),
+        project.committedContents(others, { isReached: true, since }),
         project.hadBefore(others, since),
       ]);
       commits.push(...contents);
@@ -691,7 +696,7 @@ export class WorkspaceVersionService {
     await notePast(store, "excused", excused);
     const found = foundBy(baseline, since)?.files;
     const unheld = [...rewritten, ...back].filter((one) => !held.includes(one));
-    const gone = await this.#findReplaced(store, root, unheld, found);
+    const gone = await this.#findReplaced(store, root, unheld, { found, since });
     const open = unheld.filter((one) => !gone.includes(one));
     if (open.length === 0) return [];
     const files = new Set(open.map(({ file }) => file));
@@ -1111,7 +1116,11 @@ export class WorkspaceVersionService {
           if (!commit.open && commit.now === commit.former) return;
           const gone = replacedWork.flatMap((one) => (left.includes(one) ? [] : one.file));
           const range = { folder, last: replaced[0] ?? "", before: base };
-          dropped.push(...(await findDroppedWork(root, repository, range, gone)));
+          const lost = await this.#read(root, async (store) => {
+            const versions = revision ? await this.#foundAt(store, root, revision) : null;
+            return findDroppedWork(root, repository, range, gone, versions);
+          });
+          dropped.push(...lost);
         };
         if (!last) {
           await noteDropped([]);

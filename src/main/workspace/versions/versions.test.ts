@@ -877,6 +877,12 @@ describe("git: whatever a command does, the model learns of the user's text that
       "git stash -qu; git stash pop -q; git branch -qD other",
       "",
     ],
+    [
+      "export GIT_COMMITTER_DATE=2020-01-01T00:00:00; git commit -qam 2; git reset -q HEAD~; git commit -q --allow-empty -m 3",
+      "git checkout HEAD~ -- notes; git commit -q --allow-empty -m 4",
+      "notes",
+    ],
+    ["export GIT_COMMITTER_DATE=2020-01-01T00:00:00; git commit -qam 2", "git reset -q --hard HEAD~", ""],
   ])("in two steps, of one task or across a restart: %s, then %s", async (first, second, lost) => {
     for (const isNextTask of [false, true]) {
       const { root, write, service, begin, restart } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
