@@ -57,7 +57,7 @@ const byAuthor = (lost: readonly Pick<LostOnServer, "author" | "subject">[]): Lo
 
 /** The model can bring in what others have pushed before the user has to read a card. It hears of each commit once. */
 function refusalOf(
-  { isOpen, find }: NonNullable<ReturnType<typeof lossesOnServers>>,
+  { isOpen, deletesUnseen, find }: NonNullable<ReturnType<typeof lossesOnServers>>,
   told: Set<string>,
 ): string | null {
   if (isOpen)
@@ -66,7 +66,8 @@ function refusalOf(
       "commits go with them. Push in a call of its own: only then can anybody tell."
     );
   const lost = find().filter(({ id }) => !told.has(id));
-  if (lost.length === 0) return null;
+  const unseen = deletesUnseen() ? ` ${DELETES_UNSEEN}` : "";
+  if (lost.length === 0) return unseen ? `${RULED_OUT}${unseen}` : null;
   for (const { id } of lost) told.add(id);
   const named = byAuthor(lost).map(
     ({ author, count, subject }) => `${count} by ${author} (the latest: ${JSON.stringify(subject)})`,
@@ -74,9 +75,13 @@ function refusalOf(
   return (
     `${RULED_OUT} The server would lose commits that what you push doesn't have: ${firstNames(named)}. Bring in what others have ` +
     "made there, as with a rebase or a cherry-pick, and push then. If these are to go, or your own commits have all that is in " +
-    "them, make the same call again."
+    `them, make the same call again.${unseen}`
   );
 }
+
+const DELETES_UNSEEN =
+  "Delete branches on a server with `git push --force-with-lease SERVER --delete BRANCH`: git then refuses where others have pushed " +
+  "there since the last fetch.";
 
 /**
  * Ends with the calls that the model has sent before this one, but for those about which the user is asked. Several of a step run

@@ -906,7 +906,7 @@ describe("requests of the engine", () => {
     const line = `git init -q --bare up; git init -qb main; git remote add origin up
       git -c user.name=Ana -c user.email=a@x.test commit -q --allow-empty -m start
       git -c user.name=Mira -c user.email=m@x.test commit -q --allow-empty -m "The fee is 2 euros"
-      git push -qu origin main; git reset -q --hard HEAD~`;
+      git push -qu origin main; git reset -q --hard HEAD~; git push -q origin main:old`;
     execFileSync("/bin/sh", ["-c", line], { cwd, stdio: "pipe" });
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: keeperOf([]) });
     const view = await begin("Push it");
@@ -916,6 +916,11 @@ describe("requests of the engine", () => {
       [
         push,
         /would lose commits .*1 by Mira \(the latest: "The fee is 2 euros"\)\. .*make the same call again/,
+      ],
+      // Somebody may have pushed there since the last fetch, which only git can tell.
+      [
+        `git -C ${cwd} branch -D old; git -C ${cwd} push origin --delete old`,
+        /Delete .* with `git push --force-with-lease SERVER --delete BRANCH`/,
       ],
     ] as const;
     for (const [index, [command, message]] of refusals.entries()) {
@@ -935,6 +940,9 @@ describe("requests of the engine", () => {
     await later(() =>
       expect(draftsOf("permission.requested")[1]).toMatchObject({ payload: { lostOnServers } }),
     );
+    permission(view, "delete", `git -C ${cwd} push --force-with-lease origin --delete old`);
+    const deletion = { payload: { decisionReason: "deletes_remote", deletesOnServers: ["old"] } };
+    await later(() => expect(draftsOf("permission.requested")[2]).toMatchObject(deletion));
   });
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {

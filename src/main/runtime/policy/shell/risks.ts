@@ -121,25 +121,34 @@ function readReplacing({ program, words, pathsOf }: ProgramCall) {
       );
     return lost.some((one) => one === null) ? null : lost.flatMap((one) => one ?? []);
   };
-  return { isBlind, replaced, isDeletion: names.length > 0 && replaced.every(({ by }) => !by), findLost };
+  const isDeletion = names.length > 0 && replaced.every(({ by }) => !by);
+  const isLeased = push.options.some(({ name }) => name.startsWith("--force-w"));
+  const isChecked = isLeased && !hasOption(push, "-f", "--force") && !names.some((name) => /^\+/.test(name));
+  return { isBlind, isChecked, replaced, isDeletion, findLost };
 }
 
 /** These leave what was fetched as it is, and take nothing out of a branch. */
 const GIT_ADDS = ["add", "commit", "push"];
+/** These change branches here, which is nothing to one that is deleted on a server. */
+const GIT_BRANCHES = ["branch", "switch", "checkout"];
 
 /**
  * What a command takes away on servers. Null for nothing, and `isOpen` where what runs before that may change it, as a fetch does.
  */
 export function readLosses({ calls }: Pick<CommandReading, "calls">) {
-  const keepsAll = (words: readonly string[]) =>
-    [...GIT_READS, ...GIT_ADDS].includes(readGitCall(words).action);
   const found = calls.flatMap((call, index) => {
     const replacing = readReplacing(call);
-    return replacing ? { ...replacing, isOpen: !isAllBefore(calls, index, keepsAll) } : [];
+    if (!replacing) return [];
+    const harmless = [...GIT_READS, ...GIT_ADDS, ...(replacing.isDeletion ? GIT_BRANCHES : [])];
+    const keepsAll = (words: readonly string[]) => harmless.includes(readGitCall(words).action);
+    return { ...replacing, isOpen: !isAllBefore(calls, index, keepsAll) };
   });
   if (found.length === 0) return null;
   return {
     isOpen: found.some(({ isOpen }) => isOpen),
+    /** Whether it deletes branches whatever others have pushed there since the last fetch. Git can check only what was fetched. */
+    deletesUnseen: () =>
+      found.some(({ isDeletion, isChecked, findLost }) => isDeletion && !isChecked && findLost() !== null),
     find: (): LostCommit[] => found.flatMap(({ findLost }) => findLost() ?? []),
   };
 }
