@@ -4,8 +4,8 @@
  */
 import { existsSync, mkdirSync, renameSync, rmdirSync, statSync } from "node:fs";
 import path from "node:path";
-import { errorMessage, getLogger, isInsideFolder, JsonDocument } from "../base/index.ts";
-import { userDataPath } from "../config/index.ts";
+import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
+import { keptEntries } from "./kept-entries.ts";
 import { identityOf, linesIn, takeOffList } from "./private-lists.ts";
 import { untell } from "./private-news.ts";
 import { findPrivatePlaces } from "./private-places.ts";
@@ -19,23 +19,7 @@ interface Move {
   readonly at: number;
 }
 
-/** The latest ones. */
-const MOST_KEPT = 2000;
-
-/** The work may be rejected after the next start. */
-const document = new JsonDocument<readonly Move[]>({
-  file: () => userDataPath("private-moves.json"),
-  parse: (content) => (Array.isArray(content) ? content : undefined),
-  isExpendable: true,
-});
-
-function keep(moves: readonly Move[]): void {
-  try {
-    document.write(moves.slice(-MOST_KEPT));
-  } catch (error) {
-    getLogger("files").warn("where private files were is not kept: %s", errorMessage(error));
-  }
-}
+const kept = keptEntries<Move>("private-moves.json", 2000);
 
 /** To be called before a command moves files, and its answer once the lists name these in their new places. */
 export async function noteMoves(workspace: string, sessionId: string): Promise<() => Promise<void>> {
@@ -53,7 +37,7 @@ export async function noteMoves(workspace: string, sessionId: string): Promise<(
       const from = before.find((one) => one.identity === identity && one.folder === folder)?.name ?? to;
       return from === to ? [] : { sessionId, folder, from, to, at };
     });
-    if (moved.length > 0) keep([...document.readOr([]), ...moved]);
+    if (moved.length > 0) kept.write([...kept.read(), ...moved]);
   };
 }
 
@@ -62,11 +46,11 @@ export function moveBack(
   sessionId: string,
   { startedAt, endedAt }: Readonly<Record<"startedAt" | "endedAt", number>>,
 ): boolean {
-  const moves = document.readOr([]);
+  const moves = kept.read();
   const own = moves.filter(
     (move) => move.sessionId === sessionId && move.at >= startedAt && move.at <= endedAt,
   );
-  if (own.length > 0) keep(moves.filter((move) => !own.includes(move)));
+  if (own.length > 0) kept.write(moves.filter((move) => !own.includes(move)));
   for (const { folder, from, to } of own.toReversed()) {
     const [place, target] = [path.join(folder, to), path.join(folder, from)];
     if (existsSync(target) || !existsSync(place)) continue;

@@ -3,8 +3,8 @@
  * all else that changes in these places is the user's own work.
  */
 import { existsSync } from "node:fs";
-import { errorMessage, getLogger, JsonDocument, realPathOf, statOrNull } from "../base/index.ts";
-import { userDataPath } from "../config/index.ts";
+import { realPathOf, statOrNull } from "../base/index.ts";
+import { keptEntries } from "./kept-entries.ts";
 
 interface Put {
   readonly sessionId: string;
@@ -15,15 +15,7 @@ interface Put {
   readonly writtenAt: number;
 }
 
-/** The latest ones. */
-const MOST_KEPT = 500;
-
-/** The user may reject it after the next start. */
-const document = new JsonDocument<readonly Put[]>({
-  file: () => userDataPath("put-into-private.json"),
-  parse: (content) => (Array.isArray(content) ? content : undefined),
-  isExpendable: true,
-});
+const kept = keptEntries<Put>("put-into-private.json", 500);
 
 const writtenAt = (place: string): number => statOrNull(place)?.mtimeMs ?? 0;
 
@@ -33,23 +25,19 @@ export function notePut(sessionId: string, files: readonly Pick<Put, "place" | "
     ...{ sessionId, place: realPathOf(place), from: from && realPathOf(from) },
     writtenAt: writtenAt(place),
   }));
-  const others = document.readOr([]).filter(({ place }) => !puts.some((put) => put.place === place));
-  try {
-    document.write([...others, ...puts].slice(-MOST_KEPT));
-  } catch (error) {
-    getLogger("files").warn("what was put into private places is not kept: %s", errorMessage(error));
-  }
+  const others = kept.read().filter(({ place }) => !puts.some((put) => put.place === place));
+  kept.write([...others, ...puts]);
 }
 
 /** Tells of a private file, by its real path, whether it stands as this conversation has put it there. */
 export function whetherPutBy(sessionId: string): (file: string) => boolean {
-  const puts = document.readOr([]).filter((put) => put.sessionId === sessionId);
+  const puts = kept.read().filter((put) => put.sessionId === sessionId);
   return (file) => puts.some((put) => put.place === file && put.writtenAt === writtenAt(file));
 }
 
 /** The same of one that stands again where everybody could read it before, as after a reject. */
 export function whetherBack(): (file: string) => boolean {
-  const puts = document.readOr([]);
+  const puts = kept.read();
   return (file) =>
     puts.some((put) => put.from === file && !existsSync(put.place) && put.writtenAt === writtenAt(file));
 }
