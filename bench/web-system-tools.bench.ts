@@ -17,7 +17,7 @@ export async function run(): Promise<Figure[]> {
   const client = new Client({ name: "bench", version: "1" });
   try {
     const skill = path.join(userData, "office");
-    execFileSync(process.execPath, [...prepareOfficeSkill(office, userData), "--out", skill]);
+    execFileSync(process.execPath, [...prepareOfficeSkill(office, userData, userData), "--out", skill]);
     const args = [path.resolve("dist/tool-servers/web-system.js"), "--system", skill];
     const env = { TOVIX_USER_DATA_DIR: userData };
     await client.connect(new StdioClientTransport({ command: process.execPath, args, env }));
