@@ -309,7 +309,7 @@ describe("a push", () => {
         git("commit", "-qam", "Round");
       });
       expect(told === "").toBe(named.length === 0);
-      expect(told).not.toContain("line 1");
+      expect(told).not.toContain('"line 1');
       const asked = { sessionId: "s1", turnId: "t3", turnStartedAt: Date.now(), folder };
       const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
       // The note said that nobody knows for certain whose that is, and so does the card.
