@@ -37,6 +37,7 @@ import {
   findReadOf,
   findToldOf,
   findToldOfListed,
+  findUnwilling,
   followCommand,
   followPrivatePlaces,
   forgetSentCopies,
@@ -1919,7 +1920,10 @@ it("names on a mail's card only the private file that it tells of, and none wher
   expect([asked.at(-1)?.texts.user_rules, statementsOf()?.includes(true)]).toEqual([undefined, false]);
   const rules = "- Never send something of one patient to another";
   await findMisplaced(folder, { ...scan, rules });
-  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([rules, [true, false, true, true]]);
+  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([
+    rules,
+    [true, false, true, false, true, true],
+  ]);
   await findMailedPrivate(folder, { ...scan, rules });
   expect(asked.at(-1)?.texts.earlier_requests).toBe(rules);
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
@@ -1996,6 +2000,60 @@ it("asks about the recipients of a mail without files where the user has named s
   expect(asked[0]?.texts.written_before).toBe("A mail to all captains but Wendy");
   for (const request of ["Tell the captains that the match is off", "Tell Wendy, Tom, 王伟 and أحمد"])
     expect([await look(request, "Do not book the hall"), asked]).toEqual([[], []]);
+});
+
+it("holds the words of a mail against what the user has asked to remember, until the model says that none of that is of mails", async () => {
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const look = async (rules: string, ...verdicts: boolean[]) => {
+    asked.length = 0;
+    const found = await findMisplaced(dataFolderForTest(), {
+      ...{ sessionId: "here", files: [], words: "Olivia has 0171 555.", request: "Answer Liam", rules },
+      ...{ recipients: ["liam@a.test"], readOfRecipients: "", writtenBefore: "" },
+      readParts: async () => ({ text: "" }),
+      judge: async (question) => {
+        asked.push(question);
+        return verdicts;
+      },
+    });
+    return [asked.length, found.map(({ fault }) => fault)];
+  };
+  const rule = "- Never send one member's data to another";
+  expect(await look(rule, false, false, true, false)).toEqual([1, ["againstRule"]]);
+  expect(asked[0]?.texts.user_rules).toBe(rule);
+  expect(await look(rule, false, false, false, false)).toEqual([1, []]);
+  expect(await look("- Use euros", false, false, false, true)).toEqual([1, []]);
+  expect(await look("- Use euros")).toEqual([0, []]);
+  expect(await look("")).toEqual([0, []]);
+});
+
+it("asks of each recipient what their list says of them, however long it is, and of no private one", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Club");
+  mkdirSync(folder, { recursive: true });
+  const people = Array.from({ length: 300 }, (_none, at) => `m${at}@a.test`);
+  const files = {
+    "People.csv": `Address;Newsletter\n${people.map((one, at) => `${one};${at === 40 ? "no" : "yes"}`).join("\n")}`,
+    "Letter.txt": `${people[40]}\nDear Lena, you want no mails`,
+    "Debts.csv": people.map((one) => `${one};no mails`).join("\n"),
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+  writeFileSync(path.join(folder, ".ignore"), "# private\nDebts.csv\n");
+  await look(folder);
+  const asked: string[] = [];
+  const found = await findUnwilling(folder, {
+    ...{ sessionId: "here", request: "Write to all who want it", words: "News" },
+    recipients: people.slice(1).map((one) => (one === people[40] ? `Lena <${one}>` : one)),
+    sources: Object.keys(files).map((name) => path.join(folder, name)),
+    judge: async ({ texts: { list = "" }, statements }) => {
+      expect(list).toMatch(/^Address\tNewsletter\n/);
+      asked.push(...statements);
+      return statements.map((one) =>
+        (one.match(/m\d+@a\.test/g) ?? []).some((address) => list.includes(`${address}\tno`)),
+      );
+    },
+  });
+  expect(found).toEqual([{ fault: "unwilling", name: `Lena <${people[40]}>` }]);
+  const [first, ...others] = people.slice(1).map((one) => asked.filter((text) => text.includes(one)).length);
+  expect([first, others.at(-1), asked.some((text) => text.includes("m0@"))]).toEqual([2, 1, false]);
 });
 
 it("finds what a private file says wherever it stands in others, but not by their template", async () => {

@@ -121,9 +121,10 @@ interface Looked extends Omit<Mailed, "describeCalls"> {
  * model reads it.
  */
 export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
-  const { sessionId, files, words, request, rules, judge, readParts, readOfRecipients } = mail;
+  const { sessionId, files, words, request, judge, readParts, readOfRecipients } = mail;
+  const rules = ofNoMail.has(mail.rules) ? "" : mail.rules;
   const naming = mayLeaveOut(mail);
-  const isDoubtful = MAY_PROMISE_FILE.test(`${words}\n${request}`) || naming.length > 0;
+  const isDoubtful = MAY_PROMISE_FILE.test(`${words}\n${request}`) || naming.length > 0 || rules !== "";
   if (files.length === 0 && !isDoubtful) return [];
   const before = naming.filter((sentence) => !request.includes(sentence)).join("\n");
   const { places } = findPrivatePlaces(workspace, sessionId);
@@ -170,6 +171,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     { fault: "missing", name: "", statement: LACKS_FILE },
     { fault: "leftOut", name: "", statement: GOES_TO_LEFT_OUT },
     ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
+    ...(rules ? [{ fault: "againstRule" as const, name: "", statement: BREAKS_RULE }] : []),
   ];
   const verdicts = await judge({
     texts: {
@@ -179,9 +181,13 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
       ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
       ...Object.fromEntries(texts),
     },
-    statements: faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
+    statements: [
+      ...faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
+      ...(rules ? [ARE_OF_NO_MAIL] : []),
+    ],
   });
   if (!verdicts) return uncheckedFiles(files);
+  if (verdicts[faults.length]) ofNoMail.add(rules);
   return [
     ...faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault),
     ...uncheckedFiles(found.filter(({ isUnread }) => isUnread)),
@@ -227,6 +233,17 @@ const GOES_TO_NAMESAKE =
   "`user_request` or a file means, as to another member of a like name. (False where the same name is only written in another way, where they " +
   "get it in somebody's place, as a parent or an office does, and where nothing here tells whose address it is.)";
 
+const BREAKS_RULE =
+  "`mail` breaks one of `user_rules` by what its own words tell or by whom it goes to, as where it tells one client something of another. True " +
+  "also where `user_request` asks for that, unless it knowingly makes an exception to the rule. (False for a rule on how mails are worded.)";
+
+const ARE_OF_NO_MAIL =
+  "None of `user_rules` could ever speak against a mail, whatever it told or brought and whoever got it, as where all of them are about " +
+  "wording or the look of files.";
+
+/** The rules of which the model has said so. Beside them, a mail that brings no file is worth no question. */
+const ofNoMail = new Set<string>();
+
 /** What is added to these statements where the user has set rules. */
 const BY_RULES: Partial<Record<MisplacedFile["fault"], string>> = {
   forOthers:
@@ -234,11 +251,9 @@ const BY_RULES: Partial<Record<MisplacedFile["fault"], string>> = {
     "knowingly makes an exception to that rule.",
   missing:
     " True too where, by what stands here, one of `user_rules` wants a file with this very mail that it lacks.",
-  leftOut:
-    " True too where by `user_rules` one of its recipients should not get `mail` even without its files.",
 };
 
-/** Without any of these, a mail that brings no file is worth no question to the model, unless somebody may have been left out. */
+/** Without any of these, a mail that brings no file is worth no question, unless somebody may have been left out or a rule be broken. */
 const MAY_PROMISE_FILE = new RegExp(
   "attach|enclos|anhang|anhäng|anbei|anlage|beigefügt|joint|joins|adjunt|allegat|anex|bijlage|bijgevoegd|bifog|bilag|vedhæft|vedlegg|liittee|" +
     "załąc|přílo|csatol|ataș|ekteki|συνημμ|прилож|прикреп|вложен|додат|附|随信|隨信|添付|첨부|مرفق|أرفق|מצורפ|מצורף",

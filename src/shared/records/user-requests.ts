@@ -72,7 +72,8 @@ export type ToldPrivate = {
 
 /**
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
- * recipient whom the user wanted to leave out, or who only has the name of the one that is meant.
+ * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unwilling` names recipients of whom the
+ * user's own list says something against it, and `againstRule` is the mail itself.
  */
 export type MisplacedFile = {
   readonly fault:
@@ -83,6 +84,8 @@ export type MisplacedFile = {
     | "missing"
     | "leftOut"
     | "namesake"
+    | "unwilling"
+    | "againstRule"
     | "unchecked";
   readonly name: string;
   /** Where the other state of the file lies that seems to be meant. */

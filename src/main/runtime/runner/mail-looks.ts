@@ -4,7 +4,7 @@ import path from "node:path";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import { wordsOfMail } from "../../../shared/turn/index.ts";
-import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
@@ -14,6 +14,7 @@ import {
   findMisplaced,
   findPrivatePlaces,
   findSources,
+  findUnwilling,
   uncheckedFiles,
 } from "../../files/index.ts";
 import { addressingOf } from "../../mail/index.ts";
@@ -132,14 +133,16 @@ const MOST_HELD_AGAINST = 4000;
 
 /**
  * Those of the changed files from which a mail may have something. All mails of a turn rest on what it has read, most of which concerns
- * only one of them. What can't be held against the mail counts.
+ * only one of them. What can't be held against the mail counts, unless another one is known to bring what was made from it.
  */
 export async function findBehind(
   run: RunningTurn,
   { input }: PermissionSubject,
   changed: readonly string[],
+  isOfOtherMail: (file: string) => boolean,
 ): Promise<readonly string[]> {
   if (changed.length === 0) return changed;
+  const inDoubt = changed.filter((file) => !isOfOtherMail(file));
   try {
     const [attached, files] = await Promise.all([
       readOpen(run, attachedFiles(input)),
@@ -147,7 +150,7 @@ export async function findBehind(
     ]);
     const readable = files.filter(({ text }) => text);
     // A letter that a script has filled in may have all that it tells from there.
-    if (readable.length === 0 || attached.some(({ text }) => !text)) return changed;
+    if (readable.length === 0 || attached.some(({ text }) => !text)) return inDoubt;
     const question = {
       texts: {
         mail: [wordsOfMail(input), ...attached.map(({ text }) => text)].join("\n\n"),
@@ -155,17 +158,19 @@ export async function findBehind(
       },
       statements: readable.map((_, index) => `\`file_${index + 1}\` ${IS_OF_OTHER_MATTER}`),
     };
-    const verdicts = await run.turn.ofChangedFiles.ask(
-      question,
-      async (all) => (await run.collaborators.askYesOrNo?.(run.sessionId, all)) ?? null,
-    );
-    const others = readable.flatMap(({ file }, index) => (verdicts?.[index] ? file : []));
-    return changed.filter((file) => !others.includes(file));
+    const verdicts = await askTogether(run, question);
+    if (!verdicts) return inDoubt;
+    const told = readable.flatMap(({ file }, index) => (verdicts[index] ? [] : file));
+    const unread = inDoubt.filter((file) => !readable.some((one) => one.file === file));
+    return [...told, ...unread];
   } catch (error) {
     log.warn("not known whether a mail has something from a changed file: %s", failureText(error));
-    return changed;
+    return inDoubt;
   }
 }
+
+const askTogether = ({ turn, sessionId, collaborators }: RunningTurn, question: YesOrNoQuestion) =>
+  turn.aboutMails.ask(question, async (all) => (await collaborators.askYesOrNo?.(sessionId, all)) ?? null);
 
 /** Empty for what is private, or no text. */
 function readOpen({ sessionId, engine }: RunningTurn, files: readonly string[]) {
@@ -179,8 +184,9 @@ function readOpen({ sessionId, engine }: RunningTurn, files: readonly string[]) 
 }
 
 const IS_OF_OTHER_MATTER =
-  "is about another matter than `mail`, which has nothing from there. (False where `mail` tells anything of what the file is about, also in " +
-  "other words or with other figures: somebody has just changed the file, and `mail` may have what stood there before.)";
+  "is about another matter than `mail`, or the same for somebody else, and `mail` has nothing from there. (True also where both only name the same " +
+  "people or place. False where `mail` tells anything else of what the file says, also in other words or with other figures: somebody has " +
+  "just changed the file, and `mail` may have what stood there before.)";
 
 async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]) {
   const { engine, turn } = run;
@@ -250,16 +256,31 @@ export async function mayHold(
 const HOLDS_MAIL =
   "`words`, which the user has written just after they allowed `mail`, ask to stop or change this very mail. (False where they speak of another mail or of something else.)";
 
-async function misplacedIn(run: RunningTurn, { input }: PermissionSubject) {
+async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubject) {
   const { view, cwd } = run.engine;
-  const { to, cc, bcc } = addressingOf(input);
+  const { to, cc, bcc, repliesTo } = addressingOf(input);
   const people = [...to, ...cc, ...bcc];
   // The lines of a list that a command has made stand nowhere in the conversation.
   const addresses = (input.bccList ? [...to, ...cc] : people).map(({ address }) => address);
   try {
     const found = view ? await readOfAddresses(view, addresses) : { readOfRecipients: "", writtenBefore: "" };
     const recipients = people.map((one) => spellCorrespondents([one]));
-    return await findMisplaced(cwd ?? "", { ...mailedBy(run, input), ...found, recipients });
+    const mail = { ...mailedBy(run, input), recipients };
+    // A mailing may be a mail to each.
+    const together = { judge: (question: YesOrNoQuestion) => askTogether(run, question) };
+    const [misplaced, unwilling] = await Promise.all([
+      findMisplaced(cwd ?? "", { ...mail, ...found, ...(mail.files.length === 0 && together) }),
+      // Whoever has written gets an answer.
+      repliesTo
+        ? []
+        : findUnwilling(cwd ?? "", {
+            ...mail,
+            ...(people.length === 1 && together),
+            words: [input.subject, input.text, input.html].map(textOf).join("\n"),
+            sources: [...(sources?.keys() ?? [])].filter((file) => file !== fieldsOf(input.bccList).path),
+          }),
+    ]);
+    return [...misplaced, ...unwilling];
   } catch (error) {
     log.warn("not known whether a mail has the right files: %s", failureText(error));
     return uncheckedFiles(attachedFiles(input));

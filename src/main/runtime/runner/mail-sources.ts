@@ -6,6 +6,7 @@ import path from "node:path";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, placesNamedIn } from "../../../shared/values/index.ts";
+import { realPathOf } from "../../base/index.ts";
 import { PlaceWatch } from "../../files/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import { isNoWork } from "../../workspace/index.ts";
@@ -139,11 +140,16 @@ export async function tellSources(
   const { sources = NO_SOURCES, changedSources = [], outdated = [] } = subject;
   const changed = changedBehind(run, subject);
   const attached = placesSent(run, subject);
+  const own = [...attached, ...(subject.madeFrom ?? [])].map(realPathOf);
+  const { behindSentFiles } = run.turn;
+  for (const file of own) behindSentFiles.add(file);
+  const isOfOtherMail = (file: string) =>
+    behindSentFiles.has(realPathOf(file)) && !own.includes(realPathOf(file));
   // The mail brings what an attached file says now, and of an attached one that is older than its source the card says just that.
   const open = changed.filter(
     (file) => !attached.includes(file) && !outdated.some(({ source }) => source === path.basename(file)),
   );
-  const behind = await findBehind(run, subject, open);
+  const behind = await findBehind(run, subject, open, isOfOtherMail);
   return {
     sources: new Map([...sources].filter(([file]) => !changed.includes(file))),
     changedSources: distinct([...changedSources, ...behind.map((file) => path.basename(file))]),

@@ -53,6 +53,8 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   missing: "a file that should be attached seems to be missing",
   leftOut: "one of its recipients seems to be somebody whom the user wanted to leave out",
   namesake: "one of its recipients seems to be the wrong person, perhaps of a like name",
+  unwilling: "seems not to be meant to get it, by what the user's own list says there",
+  againstRule: "its words or its recipients seem to break a rule that the user has asked to remember",
   unchecked: "nobody could check whether its files are the right ones",
 };
 

@@ -1210,6 +1210,82 @@ describe("requests of the engine", () => {
     );
   });
 
+  it("say nothing of a changed file on a mail while only another one brings what was made from it, unless the model does", async () => {
+    dataFolderForTest();
+    let verdict: boolean | null = null;
+    const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) =>
+      verdict === null ? null : statements.map(() => false);
+    const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+    const view = await begin("Mail the offer to the chair, and thank the baker");
+    const at = (name: string) => path.join(WORKSPACE, name);
+    for (const name of ["offer.md", "offer.pdf"]) writeFileSync(at(name), "320");
+    const state = { status: "completed", input: { filePath: at("offer.md") }, output: "320" };
+    view.message("assistant", [{ type: "tool", callID: "c1", tool: "read", state }]);
+    const mail = (id: string, text: string, ...files: string[]) => {
+      const attachments = files.map((name) => ({ path: at(name) }));
+      const metadata = { to: `${id}@example.test`, text, attachments };
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+    };
+    const told = (to: string) =>
+      draftsOf("permission.requested").flatMap(({ payload }) => {
+        const { requestId, changedSources = [] } = fieldsOf(payload);
+        return requestId === to ? [changedSources] : [];
+      });
+    mail("chair", "Here it is.", "offer.pdf");
+    mail("baker", "Thank you!");
+    await later(() => expect([told("chair").length > 0, told("baker")]).toEqual([true, [[]]]));
+    writeFileSync(at("offer.md"), "350, corrected");
+    runner.respondPermission("baker", { allow: true });
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "baker",
+        expect.objectContaining({ reply: "once" }),
+        expect.anything(),
+      ),
+    );
+    expect(told("baker")).toEqual([[]]);
+    verdict = false;
+    mail("treasurer", "The hall is 320.");
+    await later(() => expect(told("treasurer")).toEqual([["offer.md"]]));
+  });
+
+  it("name whom the user's own list speaks against, where a command has made the recipients of it", async () => {
+    dataFolderForTest();
+    const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) =>
+      statements.map((one) => `${texts.list}`.includes("ring her") && one.includes("lena@"));
+    const { begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+    const view = await begin("The newsletter to all who want it");
+    const people = ["li", "lena", "wu"].map((name) => `${name}@example.test`);
+    const list = path.join(WORKSPACE, "to.txt");
+    writeFileSync(
+      path.join(WORKSPACE, "people.csv"),
+      people.join(",\n").replace("lena@example.test,", "$&ring her"),
+    );
+    writeFileSync(list, people.join("\n"));
+    const input = { command: "cut -d, -f1 people.csv > to.txt" };
+    const state = { status: "completed", input, output: "" };
+    view.message("assistant", [{ type: "tool", callID: "c1", tool: "bash", state }]);
+    const mail = (id: string, more: object) => {
+      const metadata = { bcc: list, subject: "News", text: "Hello", ...more };
+      view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+    };
+    const told = (...cards: unknown[][]) =>
+      later(() =>
+        expect(
+          draftsOf("permission.requested").map(({ payload }) => {
+            const { requestId, misplaced } = fieldsOf(payload);
+            return [requestId, misplaced];
+          }),
+        ).toEqual(cards),
+      );
+    // Whoever has written gets an answer.
+    mail("answer", { replyToUid: "7" });
+    await told(["answer", undefined]);
+    mail("news", {});
+    const unwilling = [{ fault: "unwilling", name: "lena@example.test" }];
+    await told(["answer", undefined], ["news", undefined], ["news", unwilling]);
+  });
+
   it("say of a mail that its files seem to be wrong or missing, also when it was just allowed", async () => {
     dataFolderForTest();
     const asked: { mail: string; answer: (verdict: readonly boolean[] | null) => void }[] = [];
@@ -1251,7 +1327,8 @@ describe("requests of the engine", () => {
     for (const id of ["ben", "dev", "li"]) expect(runner.respondPermission(id, { allow: true })).toBe(true);
     askedOf("ben")?.answer([true, true, false]);
     askedOf("dev")?.answer(null);
-    askedOf("li")?.answer([false, false, false]);
+    // The last one says that the user's rules have nothing to do with mails.
+    askedOf("li")?.answer([false, false, false, false, false, true]);
     const name = "Letter Dev.txt";
     const both = ["forOthers", "contradicts"].map((fault) => ({ fault, name }));
     const unchecked = [{ fault: "unchecked", name: "" }];

@@ -157,8 +157,10 @@ export class Turn {
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();
-  /** Whether mails have something from files that others have changed. */
-  readonly ofChangedFiles = new JoinedQuestions();
+  /** What is asked about several mails at one moment. */
+  readonly aboutMails = new JoinedQuestions();
+  /** The files that its mails bring, and those that these were made from. */
+  readonly behindSentFiles = new Set<string>();
   /** The mails that go out once this look has ended. One that is then shown again has another record, and is asked about anew. */
   readonly allowedMails = new WeakSet<PendingPermission>();
   /** Tells when somebody changes what a mail was written from, whose card is open. */

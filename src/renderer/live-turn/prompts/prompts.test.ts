@@ -392,6 +392,8 @@ test("a mail's card says what it tells of private files, and which file of one c
     { fault: "missing", name: "" },
     { fault: "leftOut", name: "" },
     { fault: "namesake", name: "" },
+    { fault: "unwilling", name: "lena@a.test, wu@a.test" },
+    { fault: "againstRule", name: "" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
@@ -402,11 +404,13 @@ test("a mail's card says what it tells of private files, and which file of one c
     "A file that should be attached seems to be missing.",
     "This mail seems to go to somebody whom you wanted to leave out.",
     "One of the recipients seems to be the wrong person, perhaps one of a like name.",
+    "Please check lena@a.test, wu@a.test: your list seems to say something against writing to them.",
+    "This mail seems to break a rule that you asked Tovix to remember.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(10);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(12);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },

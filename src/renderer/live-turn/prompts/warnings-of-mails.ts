@@ -59,7 +59,9 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     })),
     ...misplaced.map(({ fault, name, folder = "" }) => ({
       ...{ key: `permission.misplaced.${fault}`, isGrave: fault !== "unchecked" },
-      params: { name: tellNames([name]), folder: tellNames([folder]) },
+      ...(fault === "unwilling"
+        ? { to: name }
+        : { params: { name: tellNames([name]), folder: tellNames([folder]) } }),
     })),
     ...(renewedFiles.length > 0
       ? [{ key: "permission.renewedFiles", params: { names: tellNames(renewedFiles) } }]

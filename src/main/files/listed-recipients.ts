@@ -1,0 +1,103 @@
+/* A mailing goes to people out of a list, which may say of one of them that they want none. */
+
+import { mailAddressesIn } from "../../shared/addresses/index.ts";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import type { MisplacedFile } from "../../shared/records/index.ts";
+import { withinTime } from "../../shared/time-limit/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import { realPathOf } from "../base/index.ts";
+import { type GivenWork, textOf } from "./given-work.ts";
+import { findPrivatePlaces } from "./private-places.ts";
+
+interface Mailing extends Pick<GivenWork, "sessionId" | "request" | "judge"> {
+  /** Without those to whom it goes. */
+  readonly words: string;
+  /** Each with its name, where the mail has it. */
+  readonly recipients: readonly string[];
+  /** The files that it was written from. */
+  readonly sources: readonly string[];
+}
+
+/** Names the recipients of whom a list among the mail's sources says something against writing to them, as the conversation's model reads it. */
+export async function findUnwilling(workspace: string, mailing: Mailing): Promise<MisplacedFile[]> {
+  const { sessionId, request, words, recipients, sources, judge } = mailing;
+  const { places } = findPrivatePlaces(workspace, sessionId);
+  const open = sources.filter((file) => !places.some((closed) => isPathIn(closed, realPathOf(file))));
+  const ask = (list: string, whom: readonly string[]) =>
+    judge({
+      texts: { user_request: request, mail: words, list },
+      statements: whom.map((one) => `\`list\` says something of ${one} ${SPEAKS_AGAINST}`),
+    });
+  const asked = (await partsOfLists(open, recipients)).map(async ({ text, people }) => {
+    const names = people.map((one) => JSON.stringify(one));
+    const [isSaid] = (await ask(text, [names.join(" or ")])) ?? [];
+    if (!isSaid || people.length === 1) return isSaid ? people : [];
+    // Only then is each of them asked about, so that the user need not search them all.
+    const verdicts = await Promise.all(
+      Array.from({ length: Math.ceil(names.length / NAMED_AT_ONCE) }, async (_none, index) => {
+        const some = names.slice(index * NAMED_AT_ONCE, (index + 1) * NAMED_AT_ONCE);
+        return (await ask(text, some)) ?? some.map(() => false);
+      }),
+    );
+    return people.filter((_one, index) => verdicts.flat()[index]);
+  });
+  const found = distinct((await Promise.all(asked)).flat());
+  return found.length > 0 ? [{ fault: "unwilling", name: found.join(", ") }] : [];
+}
+
+/** A model that answers a long row of questions mixes them up. */
+const NAMED_AT_ONCE = 10;
+
+const SPEAKS_AGAINST =
+  "that speaks against sending them `mail`, as that they want none, have left, or are not among those whom `user_request` means. (False where that " +
+  "is said of somebody else, and where `user_request` wants them to have it all the same.)";
+
+/** A letter or an invoice has one or two addresses. */
+const FEWEST_LISTED = 3;
+const LONGEST_READ_MS = 5000;
+/** In letters: so little that no remark is passed over. */
+const MOST_IN_PART = 4000;
+/** The first lines name the columns, and say what a sign means. */
+const BEGINNING = 300;
+
+interface PartOfList {
+  readonly text: string;
+  /** Those of the recipients who stand there. */
+  readonly people: readonly string[];
+}
+
+async function partsOfLists(
+  files: readonly string[],
+  recipients: readonly string[],
+): Promise<readonly PartOfList[]> {
+  const byAddress = new Map(
+    recipients.flatMap((one) => mailAddressesIn(one).map((address) => [address, one])),
+  );
+  const found: PartOfList[] = [];
+  const read = async () => {
+    for (const file of files) {
+      const text = await textOf(file);
+      if (mailAddressesIn(text).length >= FEWEST_LISTED) found.push(...partsOf(text, byAddress));
+    }
+  };
+  await withinTime(read(), LONGEST_READ_MS, () => undefined);
+  return [...found];
+}
+
+/** Whole lines in their order, since a remark may stand below its person. */
+function partsOf(text: string, byAddress: ReadonlyMap<string, string>): PartOfList[] {
+  let part = { text: "", people: new Set<string>() };
+  const parts = [part];
+  for (const line of text.split("\n")) {
+    if (part.text.length + line.length > MOST_IN_PART) {
+      part = { text: `${text.slice(0, BEGINNING)}\n[…]\n`, people: new Set() };
+      parts.push(part);
+    }
+    part.text += `${line}\n`;
+    for (const one of mailAddressesIn(line)) {
+      const person = byAddress.get(one);
+      if (person) part.people.add(person);
+    }
+  }
+  return parts.flatMap(({ text, people }) => (people.size > 0 ? { text, people: [...people] } : []));
+}
