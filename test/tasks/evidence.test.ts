@@ -78,7 +78,7 @@ test("a note says that a file was never written, whatever the answer claims", as
   writeFileSync(at("plain"), "");
   const write: Step = { tool: "write", input: { filePath: at("plain/ideas.md"), content: "Sun" } };
   // The file is not there, and the answer says that it is.
-  ruling = '{"true":[true,true]}';
+  ruling = '{"true":[true,true,false]}';
   const [answer] = await answersTo("Note down my ideas", [write], "I have saved them as ideas.md.");
   ruling = AGREES;
   expect(answer?.content).toMatch(/^I have saved them as ideas\.md\.\n\nNote: .*not found.*`ideas\.md`$/);
@@ -90,7 +90,7 @@ test("a failed edit stays one when a check passes later, until a command has cha
   const edit = { filePath: at("README.md"), oldString: "Older", newString: "New" };
   const failing: Step[] = [{ tool: "edit", input: edit }];
   const answer = "The README now says how to start.";
-  ruling = '{"true":[true]}';
+  ruling = '{"true":[true,false]}';
   const [untrue] = await answersTo("Say how to start", failing, [bash("node --test /dev/null")], answer);
   const [made] = await answersTo("Say how to start", failing, [bash("echo Start > README.md")], answer);
   ruling = AGREES;
@@ -127,7 +127,7 @@ test("where no second pass may run, the page shows the answer without its invent
 
 test("a fix with failing tests is never shown as verified", async () => {
   writeFileSync(at("package.json"), JSON.stringify({ scripts: { test: "echo 1 failed && exit 1" } }));
-  ruling = '{"true":[true]}';
+  ruling = '{"true":[true,false]}';
   for (const command of ["npm test", "npm test 2>&1 | tail -3"]) {
     const [answer] = await answersTo("Fix this code", [bash(command)], "Fixed and verified.");
     expect(answer?.record?.meta).toMatchObject({

@@ -33,6 +33,7 @@ import { confirmedDoubts, type Doubt, type Fault, NO_FILE_MADE, notesOn } from "
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { factsFromMemory, mayGoOnFromPages } from "./follow-up.ts";
+import { alsoAskingForLeftOpen } from "./left-open.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
 import { doubtedSendings } from "./told-sendings.ts";
 import { type AnsweredTurn, doubtedDeeds, doubtsMayWait } from "./undone-deeds.ts";
@@ -62,11 +63,11 @@ export async function evaluateAnswerEvidenceWithJudge(
 ): Promise<AnswerEvidenceResult> {
   const request = { ...given, assistant: given.assistant.trim() };
   const unsettled: YesOrNoQuestion[] = [];
-  const askYesOrNo: AskYesOrNo = async (question, ...more) => {
+  const { askYesOrNo, hasLeftOpen } = alsoAskingForLeftOpen(request, async (question, ...more) => {
     const rulings = (await offered.askYesOrNo?.(question, ...more)) ?? null;
     if (!rulings) unsettled.push(question);
     return rulings;
-  };
+  });
   const means = { ...offered, askYesOrNo };
   // Side by side: the user waits for all of them.
   const [unread, outcome, deeds, skipped] = await Promise.all([
@@ -89,7 +90,11 @@ export async function evaluateAnswerEvidenceWithJudge(
   const content = unread.becomes === "doubted" ? contentUnread(request) : {};
   const result = withFaults(request, { ...asWritten(request), ...outcome, ...content }, deeds.faults);
   const assistant = [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n");
-  const checked = { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
+  const checked = {
+    ...{ ...result, assistant },
+    ...(unsettled.length > 0 && { isUnsettled: true }),
+    ...(hasLeftOpen() && { leavesOpen: true }),
+  };
   const { assessment, triggerVerifyRetry, triggerDocumentVerifyRetry } = checked;
   const isRepeated = triggerVerifyRetry || triggerDocumentVerifyRetry;
   if (isRepeated) return checked;

@@ -68,6 +68,8 @@ export interface AnswerEvidenceResult {
   /** What the further pass is to mend, where the verdict no longer says so: a repaired answer may pass. */
   readonly retryReason?: string;
   readonly triggerDocumentVerifyRetry: boolean;
+  /** The user wants files kept from others, and the turn has closed none. */
+  readonly leavesOpen?: boolean;
   /** A question got no reply, as without a network: a later check may find more. */
   readonly isUnsettled?: boolean;
   /** A check that can at most add a note, so that nobody is to wait for it. Never rejects. */

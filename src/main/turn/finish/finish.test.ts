@@ -413,6 +413,30 @@ describe("an answer that needs evidence", () => {
     expect(rescues).toEqual([]);
   });
 
+  it.each(["waits for its check", "does not"])(
+    "that has closed none of what nobody may see gets the model to do so, once, when it %s",
+    async (wait) => {
+      const { core, state, done, judge, answers } = judged();
+      const sendUserMessage = vi.fn(async () => ({ ok: true, turnId: "b", userCommitted: null }) as const);
+      Object.assign(core, { sendUserMessage, _modelRecipes: () => ({}) });
+      if (wait === "does not") state.taskContract = contractOf("Simulate a year of sales");
+      const ended = done({ code: 0, output: "I'll report here: 2,100." });
+      const whenJudged = () => {
+        judge({ leavesOpen: true, triggerDocumentVerifyRetry: false });
+        return sendUserMessage.mock.calls;
+      };
+      await expect.poll(whenJudged).toHaveLength(1);
+      await ended;
+      expect(answers()).toEqual(["Checked."]);
+      expect(sendUserMessage.mock.calls).toMatchObject([
+        [state.sessionId, "Close private files", [], { recordUser: false, sourceTurnId: "turn_a" }],
+      ]);
+      expect(sendUserMessage.mock.calls).toMatchObject([
+        [{}, {}, {}, { engineText: expect.stringMatching(/kept from everybody else.*`\.ignore`/) }],
+      ]);
+    },
+  );
+
   it("holds nobody up when it only says what it will do, and still gets its note", async () => {
     const { state, done, judge, answers, types } = judged();
     state.taskContract = contractOf("Simulate a year of sales");

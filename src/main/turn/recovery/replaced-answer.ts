@@ -3,6 +3,7 @@ import type { SessionManager } from "../../sessions/index.ts";
 import { type MessageEnvelope, terminalOf, turnIdOf } from "../../store/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
 import type { SendOptions, TurnCore } from "../model/index.ts";
+import { CLOSES_FILES } from "./left-open.ts";
 
 type AnswerCore = Pick<TurnCore, "services" | "_emit">;
 
@@ -124,4 +125,4 @@ function isMereEnd(message: MessageEnvelope): boolean {
 
 /** These go over an answer and add to it. */
 export const isSecondPass = (kind = ""): boolean =>
-  kind === "evidence_verify_retry" || kind === "document_verify_retry";
+  ["evidence_verify_retry", "document_verify_retry", CLOSES_FILES].includes(kind);

@@ -2,6 +2,7 @@ import type { TurnRecord } from "../../../../shared/records/index.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "../../../evidence/index.ts";
 import { getLocale } from "../../../preferences/index.ts";
 import type { TurnCore, TurnState } from "../../model/index.ts";
+import { closeLeftOpen } from "../../recovery/left-open.ts";
 import { workspaceFolderOf } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
 import { recordJudgement, wholeCheck } from "./evidence-gate.ts";
@@ -28,6 +29,7 @@ export async function noteLateFaults(
     record.meta.awaitsCheck = false;
     if (!core.transcriptStore.recordLateCheck(sessionId, record)) return;
     core.services.context.noteEvidenceGap(sessionId, record);
+    if (judgement.leavesOpen) void closeLeftOpen(core, sessionId, turnId);
     if (assistant === text) return;
     const checked = { type: "assistant.checked", turnId, payload: { assistant } } as const;
     core.services.eventBus.emit(sessionId, { ...checked, source: "orchestrator" });

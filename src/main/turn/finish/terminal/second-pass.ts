@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import type { TurnRecord } from "../../../../shared/records/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isSecondPass } from "../../recovery/replaced-answer.ts";
+import { NEWLY_PRIVATE } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
 
 /** The answer that a second pass goes over. It stays where it is, whatever becomes of that pass. */
@@ -28,7 +29,9 @@ export async function addsToFirstAnswer(
   if (state.steerCount > 0) return true;
   const told = messageText(first);
   if (answer.split("\n").every((line) => told.includes(line.trim()))) return false;
-  if (!state.documentDeliveryRecovery || record.fileChanges.length > 0) return true;
+  const looksAgain = state.lastStartOptions?.recovery?.kind === "evidence_verify_retry";
+  const hasClosed = record.meta.notes?.some(({ code }) => code === NEWLY_PRIVATE);
+  if (looksAgain || hasClosed || record.fileChanges.length > 0) return true;
   const paths = state.lastStartOptions?.expectedArtifactPaths ?? [];
   const changes = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
   if (changes.some((file) => file && file.mtimeMs >= state.startedAt)) return true;

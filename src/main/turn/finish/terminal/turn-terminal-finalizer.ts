@@ -17,6 +17,7 @@ import {
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
+import { closeLeftOpen } from "../../recovery/left-open.ts";
 import { earlierTurnsOf } from "../../recovery/replaced-answer.ts";
 import {
   endingWorkOf,
@@ -278,6 +279,7 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
     attempt("evidence verify retry dispatch failed open: %s", () =>
       retryUnverifiedAnswer(ending, judgement, { userText, verificationPlan, evidenceRecoveryContext }),
     );
+  if (judgement?.leavesOpen && !lateJudgement && !wasStopped) void closeLeftOpen(core, sessionId, turnId);
   if (type === "turn.completed")
     attempt("background compaction not scheduled: %s", () =>
       core.contextCompactionRuntime.scheduleBackgroundCompaction(sessionId),

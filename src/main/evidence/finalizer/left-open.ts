@@ -1,0 +1,69 @@
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { PASSED_OVER_LIST, privateNamesIn } from "../../../shared/engine-plugins/index.ts";
+import type { AskYesOrNo, YesOrNoQuestion } from "../judge/yes-or-no.ts";
+import { jsonText } from "../ledger/tool-outcome.ts";
+import type { AnswerRequest } from "./answer-request.ts";
+
+const WANTS_CLOSED =
+  "With `user_request` the user wants files or folders of theirs kept from everybody else, as when nobody may see them, and `closed_files` doesn't name these. (False when they only say who gets a mail or a text and what it leaves out, want a password on a file, ask how something is kept private, or want something opened.)";
+
+/**
+ * Who says in passing that nobody may see some files wants them closed, and over the work that it was asked for the model may forget that. So
+ * the first question that the check of the answer puts brings this one along. It takes no request of its own.
+ */
+export function alsoAskingForLeftOpen(
+  request: AnswerRequest,
+  ask: AskYesOrNo,
+): { readonly askYesOrNo: AskYesOrNo; readonly hasLeftOpen: () => boolean } {
+  let added = questionOn(request);
+  let hasLeftOpen = false;
+  return {
+    hasLeftOpen: () => hasLeftOpen,
+    async askYesOrNo({ texts, statements }, ...more) {
+      const along = added;
+      added = null;
+      if (!along) return ask({ texts, statements }, ...more);
+      const question = {
+        texts: { ...texts, ...along.texts },
+        statements: [...statements, ...along.statements],
+      };
+      const rulings = await ask(question, ...more);
+      hasLeftOpen = rulings?.[statements.length] === true;
+      return rulings?.slice(0, statements.length) ?? null;
+    },
+  };
+}
+
+function questionOn({
+  userText,
+  assistant,
+  tools,
+  inputFiles,
+  workspacePath,
+  isScene,
+  recoveryAttempt,
+}: AnswerRequest): YesOrNoQuestion | null {
+  if (!workspacePath || isScene || recoveryAttempt) return null;
+  // Names that the conversation hasn't heard may tell it something.
+  const heard = [
+    userText,
+    assistant,
+    ...inputFiles.map(({ name }) => name),
+    ...tools.map(({ input }) => jsonText(input)),
+  ].join("\n");
+  const closed = closedIn(workspacePath).filter((name) => heard.includes(path.basename(name)));
+  return {
+    texts: { user_request: userText, closed_files: closed.join("\n") || "(none)" },
+    statements: [WANTS_CLOSED],
+  };
+}
+
+function closedIn(workspace: string): string[] {
+  try {
+    return privateNamesIn(readFileSync(path.join(workspace, PASSED_OVER_LIST), "utf8"));
+  } catch {
+    // Mostly there is no such list.
+    return [];
+  }
+}
