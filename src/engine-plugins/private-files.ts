@@ -252,6 +252,25 @@ export function speaksOfPrivate(directory: string, words: string, reader?: Reade
   );
 }
 
+/** Git goes on past what it may not look into, and begins so when it gives up. */
+const GAVE_UP = /^fatal: /m;
+
+/**
+ * Of a command that names nothing private, as `du -a` or `wc -l *`: it came upon something private in a folder, said so, and went on. "" where
+ * something else was denied to it. A program that has ended over it says so in another form.
+ */
+export function noteOnPassed(directory: string, command: string, printed: string, reader?: Reader): string {
+  const places = placesClosedTo(directory, reader).places.map((place) => path.basename(place));
+  const names = [KEPT_PRIVATE_NAME, ...places].map((name) => name.normalize());
+  const namesPrivate = (words: string) => names.some((name) => isWholeIn(words.normalize(), name));
+  const denied = printed.match(/^.*: Permission denied$/gm) ?? [];
+  const hasPassed = denied.length > 0 && denied.every(namesPrivate);
+  return hasPassed && !namesPrivate(command) && !GAVE_UP.test(printed) ? PASSED : "";
+}
+const PASSED =
+  '[Tovix: "Permission denied" stands here only for what the user keeps private. The program that says so has left that out and gone on with all ' +
+  "else: this alone is no failure, and needs no second run.]";
+
 /** A folder's name, such as 家长, may begin many words that have nothing to do with it. */
 const isWholeIn = (said: string, name: string): boolean =>
   new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`, "u").test(said);

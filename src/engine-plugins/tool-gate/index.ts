@@ -62,6 +62,7 @@ import {
   listedPrivate,
   listsFolder,
   missingPrivateFiles,
+  noteOnPassed,
   notesOnList,
   notesOnRenames,
   refusalOfPrivate,
@@ -480,9 +481,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
         const isConflict = hasConflictSince(directory, launch.startedAt);
         const command = readToolInput(args, "command");
-        const speaksOf = (words: string) =>
-          speaksOfPrivate(directory, words, readerOf(conversationOf(sessionID)));
-        notes.push(...notesOf(result, launch, { command, isConflict, speaksOf }));
+        const reader = readerOf(conversationOf(sessionID));
+        const speaksOf = (words: string) => speaksOfPrivate(directory, words, reader);
+        const passed = (printed: string) => noteOnPassed(directory, command, printed, reader);
+        notes.push(...notesOf(result, launch, { command, isConflict, speaksOf, passed }));
         notes.push(...noteOnServers(resultText(result) ?? "", launch, command));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
@@ -634,7 +636,13 @@ function notesOf(
     command,
     isConflict,
     speaksOf,
-  }: { readonly command: string; readonly isConflict: boolean; speaksOf(words: string): boolean },
+    passed,
+  }: {
+    readonly command: string;
+    readonly isConflict: boolean;
+    speaksOf(words: string): boolean;
+    passed(printed: string): string;
+  },
 ): string[] {
   const text = resultText(result) ?? "";
   // A command that prints the exit code of its work ends well itself.
@@ -644,7 +652,10 @@ function notesOf(
   const hasFailed = !isConflict && (endsFailed || printsFailure || FAILED_STEP.test(text));
   // What becomes of Git's settings the host tells.
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
-  if (!hasFailed && !CONFINEMENT_SHOWS.test(others)) return [];
+  const isConfined = CONFINEMENT_SHOWS.test(others);
+  if (!hasFailed && !isConfined) return [];
+  const notePassed = privateNote && !isConfined && passed(text);
+  if (notePassed) return [notePassed];
   const about = privateNote && speaksOf(`${command}\n${text}`) ? privateNote : "";
   return [note, about].flatMap((one) => one || []);
 }

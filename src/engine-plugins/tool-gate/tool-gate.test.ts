@@ -409,23 +409,35 @@ it("speaks of private files only where a failed command has to do with them", as
   writeFileSync(`${directory}/.ignore`, "# private\nPapers/Wages\n");
   verdict = { allow: true, launch: { note: "[no network]", privateNote: "[closed]" } };
   const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
-  const cases: readonly (readonly [command: string, output: string, isTold: boolean])[] = [
-    ["node search.js 'Enoxaparin'", "getaddrinfo ENOTFOUND search.test", false],
-    [`'${userData}/runtime-bin/node' make.cjs`, "SyntaxError: Unexpected token", false],
-    ["grep -c Newspapers list.txt; grep PapersPlease list.txt", "0", false],
-    ["zip -r all.zip .", "zip error: Papers/Wages: Permission denied", true],
-    ["mv Papers Old", "mv: cannot move 'Papers' to 'Old': Device or resource busy", true],
-    [`cat '${userData}/sessions.json'`, "No such file or directory", true],
+  const [offline, closed, passed] = ["[no network]", "[closed]", "no failure"];
+  const denied = "du: cannot read directory './Papers/Wages': Permission denied";
+  const cases: readonly (readonly [command: string, output: string, told: readonly string[]])[] = [
+    ["node search.js 'Enoxaparin'", "getaddrinfo ENOTFOUND search.test", [offline]],
+    [`'${userData}/runtime-bin/node' make.cjs`, "SyntaxError: Unexpected token", [offline]],
+    ["grep -c Newspapers list.txt; grep PapersPlease list.txt", "0", [offline]],
+    ["mv Papers Old", "mv: cannot move 'Papers' to 'Old': Device or resource busy", [offline, closed]],
+    [`cat '${userData}/sessions.json'`, "No such file or directory", [offline, closed]],
+    // What only comes upon them on its way through a folder has read the rest.
+    ["du -a Papers", `${denied}\n8\tPapers`, [passed]],
+    ["du -a Papers/Wages", denied, [offline, closed]],
+    ["du -a /", `${denied}\ndu: cannot read directory '/root': Permission denied`, [offline, closed]],
+    ["du -a; curl a.test", `${denied}\ncurl: (6) Could not resolve host: a.test`, [offline, closed]],
+    [
+      "git add -A",
+      'error: open("Papers/Wages"): Permission denied\nfatal: adding files failed',
+      [offline, closed],
+    ],
+    ["python3 sum.py", "PermissionError: [Errno 13] Permission denied: 'Papers/Wages'", [offline, closed]],
   ];
-  for (const [command, output, isTold] of cases) {
+  for (const [command, output, told] of cases) {
     const call = { tool: "bash", sessionID: "ses_7", callID: command };
     const result = { title: "", output, metadata: { exit: 1 } };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
     await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
-    expect([result.output.includes("[no network]"), result.output.includes("[closed]")], command).toEqual([
-      true,
-      isTold,
-    ]);
+    expect(
+      [offline, closed, passed].filter((note) => result.output.includes(note)),
+      command,
+    ).toEqual(told);
   }
 });
 
