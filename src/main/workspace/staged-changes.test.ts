@@ -2349,6 +2349,7 @@ it.each([
   ["revert --no-commit HEAD", ["a", "mine", "b", "c"]],
 ])("is told of the user's line that a stash has brought back amid a `git %s`: %j", async (work, settled) => {
   const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+  vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
   put("price.ts", rows("a", "b", "c"));
   git("commit", "-qam", "list");
   git("checkout", "-qb", "topic");
@@ -2356,7 +2357,9 @@ it.each([
   git("commit", "-qam", "theirs");
   git("checkout", "-q", "main");
   put("price.ts", rows("a", "top", "b", "c"));
-  git("commit", "-qam", "top");
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  // Git's log knows only seconds, and the turn may begin in the same one.
+  gitAt(Date.now() + 1000, "commit", "-qam", "top");
   put(
     "price.ts",
     settled[1] === "mine" ? rows("a", "top", "mine", "b", "c") : rows("a", "top", "b", "c", "mine"),

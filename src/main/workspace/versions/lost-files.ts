@@ -21,6 +21,7 @@ import { findPrivatePlaces } from "../../files/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import { PICTURE, withDocumentTexts } from "./document-texts.ts";
 import { findInRenamed } from "./moved-folders.ts";
+import type { PastContent } from "./past-contents.ts";
 import type { KeptFile, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
@@ -593,12 +594,33 @@ export function nameSome(files: readonly string[]): string {
   return named.join(", ") + more;
 }
 
-/** For the model, with a command that brings copies of the lost files. */
-export function describeLoss(
-  version: KeptVersion,
-  kind: keyof typeof LOSSES,
-  lost: readonly string[],
-): string {
+/** The loss of a file's content, of which a version has a copy. */
+export interface Loss extends PastContent {
+  readonly kind: keyof typeof LOSSES;
+  /** Of what was saved meanwhile, the digest of what stood there before that. */
+  readonly from?: string;
+}
+
+/**
+ * For the model: of each file only what is known best. Where something is known to be lost, nobody says of what was saved there
+ * meanwhile that the user may have taken it back. That copy alone is told when it was made of the other one.
+ */
+export function describeLosses(version: Omit<KeptVersion, "id">, losses: readonly Loss[]): string[] {
+  const known = new Map(losses.flatMap(({ file, kind }) => (kind === "passedOver" ? [] : [[file, kind]])));
+  const told = losses
+    .filter(({ file, before }) => !losses.some((later) => later.file === file && later.from === before))
+    .map((one) => ({ ...one, kind: known.get(one.file) ?? one.kind }));
+  return distinct(told.map(({ kind }) => kind)).flatMap((kind) => {
+    const alike = told.filter((one) => one.kind === kind);
+    return distinct(alike.map((one) => one.version)).map((id) => {
+      const files = alike.flatMap((one) => (one.version === id ? one.file : []));
+      return describeLoss({ ...version, id }, kind, files);
+    });
+  });
+}
+
+/** With a command that brings copies of the lost files. */
+function describeLoss(version: KeptVersion, kind: keyof typeof LOSSES, lost: readonly string[]): string {
   const { places } = lost.length > 0 ? findPrivatePlaces(version.root) : { places: [] };
   // The application writes its lists of private files itself, and "Versions" brings none back.
   const isList = (file: string) => path.posix.basename(file) === PASSED_OVER_LIST;

@@ -8,6 +8,7 @@ import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index
 import { mergeTexts } from "../merge.ts";
 import { blobIdOf, contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
+import { KnownMoves } from "./known-moves.ts";
 import { linesOfAll } from "./lost-files.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
 import { CLOCK_STEP_MS } from "./policy.ts";
@@ -234,15 +235,22 @@ export class RepositoryCopies {
   readonly #root: string;
   readonly #live: string;
   readonly #folder: string;
+  readonly #moves: KnownMoves;
   #all: Promise<Map<string, Set<string>>> | undefined;
   #asked: string[] | undefined;
   #reading: ReturnType<RepositoryCopies["read"]> | undefined;
 
-  constructor(git: GitProgram, root: string, live = path.join(root, ".git")) {
+  constructor(git: GitProgram, root: string, live = path.join(root, ".git"), moves = new KnownMoves()) {
     this.#git = git;
     this.#root = root;
     this.#live = live;
     this.#folder = path.join(root, WORK_FOLDER, COPIES);
+    this.#moves = moves;
+  }
+
+  /** As a turn or a command begins: from then on, it is known which commits were there before. */
+  async noteMoves(): Promise<void> {
+    this.#moves.note(this.#live, (await movesIn(this.#live))[0] ?? "");
   }
 
   async keep(): Promise<void> {
@@ -322,7 +330,10 @@ export class RepositoryCopies {
       const link = await contentOf(path.join(stores, name, "gitdir"));
       const place = link && path.dirname(link.toString().trim());
       if (!place || !(await examine(place))) return [];
-      return { place, repository: new RepositoryCopies(this.#git, place, path.join(stores, name)) };
+      return {
+        place,
+        repository: new RepositoryCopies(this.#git, place, path.join(stores, name), this.#moves),
+      };
     });
     return found.flat();
   }
@@ -362,7 +373,7 @@ export class RepositoryCopies {
       this.idsAt(names.map((file) => `HEAD:${file}`)),
       this.#mergedContents(names, met),
       // One of these may have settled a conflict with it, and git keeps the stash then.
-      this.#tips().then((tips) => this.#touchedBy(madeHereSince(tips, secondsBefore(since)))),
+      this.#tipsAround(since).then(({ later }) => this.#touchedBy(madeHere(later))),
     ]);
     const committed = new Map(names.map((file, index) => [file, ids[index] ?? ""]));
     const missing = await mapFew([...aside], async ([file, [[before, after] = ["", ""]]]) => {
@@ -419,11 +430,13 @@ export class RepositoryCopies {
     since: number,
     known: readonly Stash[],
   ) {
-    const then = secondsBefore(since);
-    const tips = await this.#tips();
-    const madeHere = madeHereSince(tips, then);
+    // Git tells whole seconds.
+    const then = Math.floor(since / 1000) - 1;
+    const { tips, former, later } = await this.#tipsAround(since);
+    const own = madeHere(later);
+    const found = former?.id ?? "HEAD";
     // Before the names, or git refuses a repository without a commit.
-    const earlier = ["--ignore-missing", "--reverse", `--until=${then}`, `^HEAD@{${then}}`];
+    const earlier = ["--ignore-missing", "--reverse", `--until=${then}`, `^${found}`];
     // Also of a branch that is gone by now, but not of what others have on theirs.
     const latest = distinct(tips.slice(0, LATEST_TIPS).map(({ id }) => id));
     const newest = await this.#newest();
@@ -432,14 +445,14 @@ export class RepositoryCopies {
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, "--branches", "HEAD", ...latest, "--"]).then(
         changesIn,
       ),
-      this.#fetchedSince(then, madeHere),
+      this.#fetchedSince(found, own),
       // Only the repository of the workspace itself is copied.
       isCopied ? this.#stashedSince(0, newest) : this.#putInto(known),
       this.#autostashedSince(0, newest),
-      this.#movedFrom(tipAt(tips, then)?.id, tips[0]?.id, madeHere),
+      this.#movedFrom(former?.id, tips[0]?.id, own),
     ]);
     const names = files.flatMap(({ file, heldAs = file }) => [
-      ...[`HEAD@{${then}}`, moved.kept].map((commit) => `${commit}:${heldAs}`),
+      ...[found, moved.kept].map((commit) => `${commit}:${heldAs}`),
       `HEAD:${file}`,
     ]);
     const heads = await this.#contentsIn(this.#live, names);
@@ -546,14 +559,12 @@ export class RepositoryCopies {
    * brought that here.
    */
   async renamedSince(since: number): Promise<ReadonlyMap<string, string>> {
-    const then = secondsBefore(since);
-    const tips = await this.#tips();
-    const [former, last] = [tipAt(tips, then), tips[0]];
+    const { tips, former, later } = await this.#tipsAround(since);
+    const [last] = tips;
     if (!former || !last || former.id === last.id) return new Map();
-    const madeHere = madeHereSince(tips, then);
     const [renames, gone] = await Promise.all([
       this.#run(this.#live, ["diff-tree", ...RENAMES, former.id, last.id]).then(renamesIn),
-      this.#touchedBy(madeHere, "--diff-filter=D"),
+      this.#touchedBy(madeHere(later), "--diff-filter=D"),
     ]);
     return new Map([...renames].filter(([from]) => !gone.has(from)));
   }
@@ -567,14 +578,13 @@ export class RepositoryCopies {
       stands,
     }: { readonly since: number; readonly until: number; stands(location: string): boolean },
   ): Promise<Losing[]> {
-    const then = secondsBefore(since);
-    const tips = await this.#tips();
-    const [former, last] = [tipAt(tips, then), tipAt(tips, until / 1000)];
+    const { tips, former, later } = await this.#tipsAround(since);
+    const last = tips.find(({ at }) => at <= until / 1000) ?? tips.at(-1);
     if (!former || !last || former.id === last.id) return [];
-    const madeHere = madeHereSince(tips, then);
+    const own = madeHere(later);
     const listed = ["rev-list", "--max-count=200", last.id, `^${former.id}`, "--"];
     const commits = (await this.#run(this.#live, listed)).split("\n").filter(Boolean);
-    const changes = await this.#changesOf(commits.filter((id) => !madeHere.includes(id)));
+    const changes = await this.#changesOf(commits.filter((id) => !own.includes(id)));
     // Of a file that stands nowhere else, all lines count.
     const elsewhere = (await this.#ofMissing(changes, stands)).map(([, after]): Made => ["", after]);
     const madeIn = files.map(({ file }) => [...(changes.get(file) ?? []), ...elsewhere]);
@@ -595,7 +605,7 @@ export class RepositoryCopies {
     const known = entries.indexOf(after);
     return entries.slice(0, known < 0 ? undefined : known).flatMap((entry) => {
       const [, id, at, work = ""] = /^\w+ (\w+) .*?> (\d+) \S+(?:\t(.*))?/.exec(entry) ?? [];
-      return id && !/^0+$/.test(id) ? { id, at: Number(at), work } : [];
+      return id && !/^0+$/.test(id) ? { id, at: Number(at), work, move: entry } : [];
     });
   }
 
@@ -607,7 +617,7 @@ export class RepositoryCopies {
     readonly made: ReadonlyMap<string, string>;
   }> {
     const tips = await this.#tips();
-    const made = madeHereSince(await this.#tips(move), 0);
+    const made = madeHere(await this.#tips(move));
     // Of a commit that was the last one several times, the earliest time counts.
     const parents = new Map(tips.map(({ id }, index) => [id, tips[index + 1]?.id ?? ""]));
     return {
@@ -710,12 +720,12 @@ export class RepositoryCopies {
     const lines = (await this.#run(this.#live, listed, `${commits.join("\n")}\n`)).split("\n");
     // In a working tree of the assistant's own, nobody else commits.
     const isUsers = !this.#root.split(path.sep).includes(WORK_FOLDER);
-    const madeHere = new Set(isUsers ? madeHereSince(await this.#tips(), 0) : []);
+    const own = new Set(isUsers ? madeHere(await this.#tips()) : []);
     return lines.flatMap((line, index) => {
       const [, id = "", seconds, author] = /^(\w{40,64}) (\d+) (.*)$/.exec(line) ?? [];
       if (!id || author !== lines[index + 1]) return [];
       const at = Number(seconds) * 1000;
-      return madeHere.has(id) || !times.include(at, at + 999) ? id : [];
+      return own.has(id) || !times.include(at, at + 999) ? id : [];
     });
   }
 
@@ -768,11 +778,11 @@ export class RepositoryCopies {
    * What tells whether git alone has led a file from one commit to the other: those that were made here have `touched` others,
    * and of the first commit, `kept` has what is not lost.
    */
-  async #movedFrom(former = "HEAD", last = "HEAD", madeHere: readonly string[] = []) {
+  async #movedFrom(former = "HEAD", last = "HEAD", own: readonly string[] = []) {
     if (former === last) return { kept: "HEAD", touched: new Set<string>() };
     const [base, touched] = await Promise.all([
       this.#run(this.#live, ["merge-base", former, last]).catch(() => ""),
-      this.#touchedBy(madeHere),
+      this.#touchedBy(own),
     ]);
     const isWhole =
       base.trim() === former ||
@@ -788,20 +798,11 @@ export class RepositoryCopies {
   }
 
   /** What others have committed and servers have, whenever that was: a colleague may push while the assistant is at work. */
-  async #fetchedSince(
-    then: number,
-    madeHere: readonly string[],
-  ): Promise<ReadonlyMap<string, readonly Made[]>> {
+  async #fetchedSince(former: string, own: readonly string[]): Promise<ReadonlyMap<string, readonly Made[]>> {
     const listed = ["rev-list", "--reverse", "--max-count=200", "--ignore-missing"];
-    const commits = await this.#run(this.#live, [
-      ...listed,
-      "--remotes",
-      "FETCH_HEAD",
-      `^HEAD@{${then}}`,
-      "--",
-    ]);
+    const commits = await this.#run(this.#live, [...listed, "--remotes", "FETCH_HEAD", `^${former}`, "--"]);
     // It may have pushed its own.
-    return this.#changesOf(commits.split("\n").filter((id) => id && !madeHere.includes(id)));
+    return this.#changesOf(commits.split("\n").filter((id) => id && !own.includes(id)));
   }
 
   /** What these commits have changed. Two in one line are compared with each other. */
@@ -906,7 +907,7 @@ export class RepositoryCopies {
 
   /** What the last commit had of a file by then and has of it now, where that differs. */
   async committedSince(file: string, since: number) {
-    const former = tipAt(await this.#tips(), secondsBefore(since));
+    const { former } = await this.#tipsAround(since);
     // What is to be merged is in no commit yet.
     if (!former || (await findUnfinished(this.#live))) return null;
     const ids = await this.#contentsIn(this.#live, [`${former.id}:${file}`, `HEAD:${file}`]);
@@ -1279,10 +1280,19 @@ export class RepositoryCopies {
   /** The last commit, and what was checked out at a time and from then on, the earliest first. */
   async #tipsFrom(time: number): Promise<string[]> {
     if (!(await examine(this.#live))?.isDirectory()) return [];
-    const tips = await this.#tips();
-    const former = tips.findIndex(({ at }) => at < Math.floor(time / 1000));
-    const since = tips.slice(0, former < 0 ? undefined : former + 1).reverse();
+    const { former, later } = await this.#tipsAround(time);
+    const since = [...later, ...(former ? [former] : [])].reverse();
     return distinct(["HEAD", ...since.slice(0, LATEST_TIPS).map(({ id }) => id)]);
+  }
+
+  /** What was checked out at a time, and from then on, the latest first. */
+  async #tipsAround(time: number) {
+    const tips = await this.#tips();
+    const known = this.#moves.latestBy(this.#live, time);
+    const isEarlier = ({ at, move }: Tip) => at < Math.floor(time / 1000) || move === known;
+    const former = tips.findIndex(isEarlier);
+    // Git's log may begin later.
+    return { tips, former: tips.at(former), later: former < 0 ? tips : tips.slice(0, former) };
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
@@ -1460,17 +1470,12 @@ interface Tip {
   /** In seconds. */
   readonly at: number;
   readonly work: string;
+  /** As git has noted it. */
+  readonly move: string;
 }
 
-/** Git tells whole seconds. */
-const secondsBefore = (time: number): number => Math.floor(time / 1000) - 1;
-
-/** Git's log may begin later. */
-const tipAt = (tips: readonly Tip[], time: number): Tip | undefined =>
-  tips.find(({ at }) => at <= time) ?? tips.at(-1);
-
-const madeHereSince = (tips: readonly Tip[], time: number): string[] =>
-  tips.flatMap(({ id, at, work }) => (at >= time && MADE_HERE.test(work) ? id : []));
+const madeHere = (tips: readonly Tip[]): string[] =>
+  tips.flatMap(({ id, work }) => (MADE_HERE.test(work) ? id : []));
 
 /** By which git may know a content. */
 export async function idsOf(content: Buffer | null | undefined): Promise<string[]> {

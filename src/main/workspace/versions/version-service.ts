@@ -42,9 +42,10 @@ import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { type ChangedOutside, forgetHeldFiles, type HeldFile, holdFiles } from "./held-files.ts";
 import { type CutShort, IgnoredFiles } from "./ignored-files.ts";
+import { KnownMoves } from "./known-moves.ts";
 import {
   COMPARED_BYTES,
-  describeLoss,
+  describeLosses,
   findLost,
   findOrigins,
   findRewritten,
@@ -53,6 +54,7 @@ import {
   goneSince,
   isToldOver,
   isWorkLost,
+  type Loss,
   linesOfAll,
   listVersion,
   MAYBE_OTHERS,
@@ -363,6 +365,7 @@ const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
 export class WorkspaceVersionService {
   readonly #finder: GitFinder;
   readonly #workspaces = new Map<string, Workspace>();
+  readonly #moves = new KnownMoves();
 
   constructor(git: GitSources) {
     this.#finder = new GitFinder(git);
@@ -517,17 +520,11 @@ export class WorkspaceVersionService {
         const before = listing.stored.get(file)?.digest ?? "";
         return !isMeant(file) && !areTold.has(before) && !areThrownAway.has(file);
       });
-      const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
       const untoldOf = (files: readonly RewrittenFile[]) =>
         tellOnce(files, listing, workspace.listings).map((one) => ({ ...one, version: one.version.id }));
       const over = untoldOf(writtenOver);
       const away = untoldOf(thrownAway);
-      const describeEach = (files: readonly PastContent[], loss: Parameters<typeof describeLoss>[1]) =>
-        distinct(files.map((one) => one.version)).map((id) => {
-          const names = files.flatMap((one) => (one.version === id ? one.file : []));
-          return describeLoss({ ...kept, id }, loss, names);
-        });
       const others = () => unversionedFiles(store, version.id);
       const ignored = await workspace.ignored
         .describeLossSince(since, { elsewhere: others, isOthers }, (changed) =>
@@ -551,24 +548,18 @@ export class WorkspaceVersionService {
         [...thrown, ...passedOver].map((one) => ({ ...one, version: one.from })),
       );
       await listLost(workspace, store, [...over, ...away, ...passedOver]).catch(without(undefined));
-      const told = [
-        describeLoss(kept, kind, lost),
-        ...(turnId === undefined
-          ? describeEach(over, "writtenMeanwhile")
-          : [
-              ...describeEach(
-                over.filter((one) => !one.isMadeAnew),
-                "writtenOver",
-              ),
-              ...describeEach(
-                over.filter((one) => one.isMadeAnew),
-                "madeAnew",
-              ),
-            ]),
-        ...describeEach(away, "thrownAway"),
-        ignored,
-        ...describeEach(passedOver, "passedOver"),
+      const kindOf = ({ isMadeAnew }: Pick<RewrittenFile, "isMadeAnew">) =>
+        turnId === undefined ? "writtenMeanwhile" : isMadeAnew ? "madeAnew" : "writtenOver";
+      const losses: readonly Loss[] = [
+        ...lost.map((file) => {
+          const before = listing.stored.get(file)?.digest ?? "";
+          return { file, before, version: version.id, kind } as const;
+        }),
+        ...over.map((one) => ({ ...one, kind: kindOf(one) }) as const),
+        ...away.map((one) => ({ ...one, kind: "thrownAway" }) as const),
+        ...passedOver.map((one) => ({ ...one, kind: "passedOver" }) as const),
       ];
+      const told = [...describeLosses({ store, root }, losses), ignored];
       const named = [...lost, ...[...over, ...away, ...passedOver].map(({ file }) => file)];
       if (named.some((file) => leftBy(path.join(folder, file)) === "either")) told.push(MAYBE_OTHERS);
       return told.filter(Boolean).join("\n");
@@ -1027,10 +1018,11 @@ export class WorkspaceVersionService {
     return distinct(all.flatMap(({ files }) => files));
   }
 
-  /** By the places of their repositories. */
+  /** As a turn or a command begins, by the places of their repositories. */
   async #listStashes(root: string): Promise<ReadonlyMap<string, readonly Stash[]>> {
     const stashes = new Map<string, readonly Stash[]>();
     await this.#askEach(root, async (repository, project) => {
+      await repository.noteMoves();
       stashes.set(project, await repository.stashes());
     });
     return stashes;
@@ -1446,7 +1438,7 @@ export class WorkspaceVersionService {
     const git = groups.size > 0 ? await this.#finder.present() : null;
     if (!git) return [];
     const found = await mapFew([...groups], ([{ folder: place, store }, own]) =>
-      ask(new RepositoryCopies(git, place, store), own).catch(without([])),
+      ask(new RepositoryCopies(git, place, store, this.#moves), own).catch(without([])),
     );
     return found.flat().map(({ given }) => given);
   }
@@ -1672,7 +1664,7 @@ export class WorkspaceVersionService {
     if (git)
       for (const { folder, store } of outside) {
         const project = path.relative(realPathOf(root), realPathOf(folder)).split(path.sep).join("/");
-        await look(new RepositoryCopies(git, folder, store), project);
+        await look(new RepositoryCopies(git, folder, store, this.#moves), project);
       }
     return { aside, inConflict, until, bringBack: commands.join(" && ") };
   }

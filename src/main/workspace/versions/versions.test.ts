@@ -878,11 +878,11 @@ describe("git: whatever a command does, the model learns of the user's text that
       "",
     ],
     [
-      "export GIT_COMMITTER_DATE=2020-01-01T00:00:00; git commit -qam 2; git reset -q HEAD~; git commit -q --allow-empty -m 3",
+      "git commit -qam 2; git reset -q HEAD~; git commit -q --allow-empty -m 3",
       "git checkout HEAD~ -- notes; git commit -q --allow-empty -m 4",
       "notes",
     ],
-    ["export GIT_COMMITTER_DATE=2020-01-01T00:00:00; git commit -qam 2", "git reset -q --hard HEAD~", ""],
+    ["git commit -qam 2", "git reset -q --hard HEAD~", ""],
   ])("in two steps, of one task or across a restart: %s, then %s", async (first, second, lost) => {
     for (const isNextTask of [false, true]) {
       const { root, write, service, begin, restart } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
@@ -894,9 +894,12 @@ describe("git: whatever a command does, the model learns of the user's text that
       let working = service;
       let told = "";
       for (const command of [first, second]) {
+        const turn = { turnId: `${capturedAt}`, turnStartedAt: capturedAt };
+        const end = await working.holdUnkept(root, [], turn);
         const since = Date.now();
         run(`sleep 0.01; ${command}`);
-        told += await working.describeLossSince(root, since, new Set(), `${capturedAt}`);
+        told += await working.describeLossSince(root, since, new Set(), turn.turnId);
+        await end();
         if (!isNextTask) continue;
         working = restart();
         ({ capturedAt } = await begin(working));
@@ -1263,6 +1266,38 @@ test("git: what is saved while a command runs is kept, and told where the comman
   for (const name of lost) expect(readFileSync(at(name))).toEqual(Buffer.from(cases[name]?.[1] ?? ""));
   expect(readFileSync(at("seen.md"), "utf8")).toBe("written since\n");
 });
+
+test.each([
+  ["an older copy", () => "# Notes\n", "written over or thrown away"],
+  ["what a script makes anew", (made: string) => made.replace("Bills", "Fees"), "since a task made them"],
+])(
+  "git: where %s takes the place of the user's work and of what they save just then, one note tells of both",
+  async (_, write, note) => {
+    const made = "# Quay\nThe night shift gets its own gateway.\nBills are rounded once, at the end.\n";
+    const { root, at, write: put, service } = setUp("git", { notes: "# Notes\n" });
+    await service.captureBaseline(root);
+    const changed = [put("notes", made)];
+    await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
+    const mine = made.replace("night", "early");
+    put("notes", mine);
+    const { capturedAt } = await service.captureBaseline(root);
+    const end = await service.holdUnkept(root, [], { turnId: "t", turnStartedAt: capturedAt });
+    const since = Date.now();
+    const reading = vi.spyOn(SavedMeanwhile.prototype, "read").mockClear();
+    await pause(20);
+    const latest = `${mine}Cormac has the late one.\n`;
+    put("notes", latest);
+    await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
+    put("notes", write(made));
+    const telling = service.describeLossSince(root, since, new Set(), "t");
+    await end();
+    const told = await telling;
+    expect(told.split("[Tovix: ").slice(1)).toEqual([expect.stringContaining(note)]);
+    const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
+    execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+    expect(readFileSync(at(`${copiesIn(told)}/notes`), "utf8")).toBe(latest);
+  },
+);
 
 test("git: a command that has read a file before another conversation wrote there learns that it has written over that", async () => {
   const plan = "Monday: Ann\nTuesday: Ben\nThursday: Dan\n";
@@ -2021,6 +2056,8 @@ test("a script that deletes the user's repository, or begins it anew, loses no h
     expect(git("fsck", "--full")).toBe("");
   }
 
+  // A version and the copy of a repository tell whole seconds.
+  await pause(1000 - (Date.now() % 1000));
   rmSync(at(".git"), { recursive: true });
   git("init", "-q");
   commit("anew");
