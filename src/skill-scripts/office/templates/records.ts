@@ -40,8 +40,13 @@ export async function repeatBody(
 }
 
 /** Gives the clauses of the text lists of their own, which don't count on from those of the text before. */
-async function countFromStart(file: OfficePackage): Promise<void> {
-  const clauses = [...(await clauseNumbersIn(file))].filter(([, { path }]) => path.length > 0);
+export async function countFromStart(
+  file: OfficePackage,
+  goingOn: ReadonlySet<string> = new Set(),
+): Promise<void> {
+  const clauses = [...(await clauseNumbersIn(file))].filter(
+    ([, { path, list }]) => path.length > 0 && !goingOn.has(list),
+  );
   if (!clauses.length) return;
   const numbering = await file.part("word/numbering.xml");
   const lists = elementsIn(numbering, "num");

@@ -6,7 +6,9 @@ import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
+import { clauseNumbersIn } from "./clause-numbers.ts";
 import { commentDocument } from "./comments.ts";
 import { joinDocuments } from "./join-documents.ts";
 import { makeWordDocument } from "./make-document.ts";
@@ -93,6 +95,36 @@ test("each chapter keeps its own style, where three files call different ones al
     );
   const used = Array.from(text.matchAll(/<w:pStyle w:val="(\w+)"/g), ([, id]) => namesOf(id));
   expect(used).toEqual(names.map((name) => [name]));
+});
+
+test("the lists of each chapter begin anew also where they belong to a style, and numbered headings go on", async () => {
+  const { run, write, read } = desk();
+  const names = ["Lakes", "Seas", "Rivers"];
+  for (const name of names) {
+    const levels = [{ level: 0, format: "decimal", text: "%1.", start: 1 }] as const;
+    const config = ["points", "chapters"].map((reference) => ({ reference, levels }));
+    const line = (style: string, reference: string, text: string) =>
+      new Paragraph({ style, numbering: { reference, level: 0 }, text });
+    const points = ["First", "Second"].map((text) => line("ListNumber", "points", text));
+    const children = [line("Heading1", "chapters", name), ...points];
+    const made = new Document({ numbering: { config }, sections: [{ children }] });
+    const zip = await JSZip.loadAsync(await Packer.toBuffer(made));
+    const part = async (place: string) => (await zip.file(place)?.async("string")) ?? "";
+    const [text, styles] = [await part("word/document.xml"), await part("word/styles.xml")];
+    const [ofHeading = "", ofPoints = ""] = text.match(/<w:numPr>.*?<\/w:numPr>/g) ?? [];
+    const style = (id: string, title: string, list: string) =>
+      `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${title}"/><w:pPr>${list}</w:pPr></w:style>`;
+    const own = [style("ListNumber", "List Number", ofPoints), style("Heading1", "heading 1", ofHeading)];
+    const others = styles.replace(/<w:style [^>]*w:styleId="Heading1".*?<\/w:style>/s, "");
+    zip.file("word/document.xml", text.replace(/<w:numPr>.*?<\/w:numPr>/g, ""));
+    zip.file("word/styles.xml", others.replace("</w:styles>", `${own.join("")}</w:styles>`));
+    write(`${name}.docx`, await zip.generateAsync({ type: "nodebuffer" }));
+  }
+  await run(joinDocuments, `${names.map((name) => `${name}.docx`).join(" ")} book.docx`);
+  const numbers = await clauseNumbersIn(await OfficePackage.open(read("book.docx"), "book.docx"));
+  expect([...numbers].map(([line, { label }]) => `${label.trim()} ${line.textContent}`)).toEqual(
+    names.flatMap((name, index) => [`${index + 1}. ${name}`, "1. First", "2. Second"]),
+  );
 });
 
 test("a title page in the look of a chapter is none, and its lists have all chapters' headings and figures", async () => {

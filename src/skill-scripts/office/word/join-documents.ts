@@ -6,9 +6,11 @@ import { elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { readDocument } from "../read-document.ts";
 import { removeComments } from "../templates/final-text.ts";
-import { endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
-import { bodyOf, childrenOf, MAIN } from "./blocks.ts";
+import { countFromStart, endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
+import { bodyOf, childrenOf, MAIN, styleOf } from "./blocks.ts";
 import { copyNotes, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
+import { headingsOf } from "./captions.ts";
+import { clauseNumbersIn } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
@@ -69,6 +71,17 @@ function beginCaptions(text: Document): void {
   }
 }
 
+/**
+ * So does "see point 2", also where the list belongs to a style, which the book has once. Headings are numbered through the
+ * book, with what stands in their list.
+ */
+async function beginLists(file: OfficePackage): Promise<void> {
+  const headings = await headingsOf(file);
+  const numbers = [...(await clauseNumbersIn(file))];
+  const ofHeadings = numbers.filter(([paragraph]) => headings.has(styleOf(paragraph)));
+  await countFromStart(file, new Set(ofHeadings.map(([, { list }]) => list)));
+}
+
 async function append(book: OfficePackage, file: OfficePackage, index: number): Promise<void> {
   const [document, text] = [await book.part(MAIN), await file.part(MAIN)];
   const section = beginNotes(text);
@@ -78,6 +91,7 @@ async function append(book: OfficePackage, file: OfficePackage, index: number): 
   }
   const notesIn = ["word/footnotes.xml", "word/endnotes.xml"].filter((name) => file.has(name));
   beginCaptions(text);
+  await beginLists(file);
   renamePlaces([text, ...(await Promise.all(notesIn.map((name) => file.part(name))))], index);
   const numbers = await copyNumbering(book, file);
   const renameIn = (part: Document, ids: Partial<Parameters<typeof rename>[1]>) =>
