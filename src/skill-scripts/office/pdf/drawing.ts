@@ -30,17 +30,34 @@ export function startDrawing(
   env: Environment,
   options: PDFKit.PDFDocumentOptions = {},
 ): Drawing {
-  const drawing = new PDFDocument({ ...options, autoFirstPage: false });
-  if (WESTERN_TEXT.test(text)) {
-    for (const [name, font] of Object.entries(STANDARD_FONTS)) drawing.registerFont(name, font);
-    return drawing;
-  }
-  const file = setting(env, "TOVIX_CJK_FONT_PATH");
-  if (!existsSync(file))
+  const { drawing, missing, hasFile } = openFonts(text, env, options);
+  if (!missing.length) return drawing;
+  if (!hasFile)
     throw refusal(
       "FONT_MISSING",
       "This machine has no font for the text. Install Noto Sans CJK, or make a Word file and convert that to PDF.",
     );
+  throw refusal(
+    "UNSUPPORTED_CHARACTERS",
+    `The font lacks ${shortList(missing, 20).join(" ")}. Leave them out, or make a Word file and convert that to PDF.`,
+  );
+}
+
+/** The signs of the text that no font here has. */
+export const missingSigns = (text: string, env: Environment): ReadonlySet<string> =>
+  new Set(openFonts(text, env).missing);
+
+function openFonts(text: string, env: Environment, options: PDFKit.PDFDocumentOptions = {}) {
+  const drawing = new PDFDocument({ ...options, autoFirstPage: false });
+  if (WESTERN_TEXT.test(text)) {
+    for (const [name, font] of Object.entries(STANDARD_FONTS)) drawing.registerFont(name, font);
+    return { drawing, missing: [], hasFile: true };
+  }
+  const file = setting(env, "TOVIX_CJK_FONT_PATH");
+  if (!existsSync(file)) {
+    const missing = [...new Set(text)].filter((character) => !WESTERN_TEXT.test(character));
+    return { drawing, missing, hasFile: false };
+  }
   const faces = FACES[path.basename(file)];
   for (const name of Object.keys(STANDARD_FONTS)) drawing.registerFont(name, file, faces?.regular);
   const boldFile = path.join(path.dirname(file), faces?.boldFile ?? path.basename(file));
@@ -53,11 +70,7 @@ export function startDrawing(
   const missing = [...new Set(text)].filter(
     (character) => /\S/.test(character) && !_font.font.hasGlyphForCodePoint(character.codePointAt(0) ?? 0),
   );
-  if (!missing.length) return drawing;
-  throw refusal(
-    "UNSUPPORTED_CHARACTERS",
-    `The font lacks ${shortList(missing, 20).join(" ")}. Leave them out, or make a Word file and convert that to PDF.`,
-  );
+  return { drawing, missing, hasFile: true };
 }
 
 export function finishDrawing(drawing: Drawing): Promise<Buffer> {

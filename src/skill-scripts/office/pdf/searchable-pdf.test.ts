@@ -29,9 +29,17 @@ test("a scan can be searched where its words stand, and is still read as a scan 
   );
   const page = `<svg xmlns="http://www.w3.org/2000/svg" width="1190" height="1684"><rect width="1190" height="1684" fill="white"/>${lines.join("")}</svg>`;
   writeFileSync(at("scan.png"), await sharp(Buffer.from(page)).png().toBuffer());
-  const words = Array.from({ length: 60 }, (_, index) => (index === 6 ? "Holidays" : "ordered"));
+  const others = new Map([
+    [6, "Holidays"],
+    [9, "القاهرة"],
+    [10, "\u{1f574}"],
+  ]);
+  const words = Array.from({ length: 60 }, (_, index) => others.get(index) ?? "ordered");
   await run("merge scan.png scan.pdf", words);
-  expect(await run("searchable scan.pdf found.pdf", words)).toMatchObject({ ok: true, pages: 1 });
+  expect(await run("searchable scan.pdf found.pdf", words)).toMatchObject({
+    ...{ ok: true, pages: 1 },
+    leftOut: { words: { 1: ["القاهرة", "\u{1f574}"] }, note: expect.stringContaining("tell the user") },
+  });
   expect(await run("searchable found.pdf again.pdf", words)).toMatchObject({ error: "NO_SCAN" });
 
   const { document } = await openPdf(readFileSync(at("found.pdf")));
