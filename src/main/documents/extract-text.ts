@@ -4,7 +4,7 @@ import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { createInterface } from "node:readline";
 import type { FileContents } from "../../shared/channels/index.ts";
-import { LOCKED_PDF, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
+import { LOCKED_FILE, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
@@ -212,8 +212,8 @@ async function runScript(
       if (failure) {
         const error = textOf(answer?.error);
         // Only the file's own message was tried.
-        const isLocked = error.startsWith("Error: LOCKED_PDF");
-        const reason = isLocked ? LOCKED_PDF : error || whyItEnded(failure, complaint, wasEnded);
+        const isLocked = error.startsWith("Error: LOCKED_FILE");
+        const reason = isLocked ? LOCKED_FILE : error || whyItEnded(failure, complaint, wasEnded);
         resolve({ ok: false, error: `EXTRACT_FAILED:${reason}` });
       } else if (answer?.ok === true)
         resolve({

@@ -8,7 +8,7 @@ export const PASSWORD_TEXT_VARIABLE = "TOVIX_PASSWORD_TEXT";
 /** A longer variable may keep a program from starting. What was written last counts. */
 export const MAX_PASSWORD_TEXT = 20_000;
 
-/** Each try takes a few milliseconds. */
+/** Of a PDF, each takes a few milliseconds. */
 const MOST_TRIES = 500;
 const LONGEST_PASSWORD = 127;
 
@@ -19,16 +19,16 @@ const NOT_OPENED =
   `it is a wrong one. Otherwise ${ASK} Then run this again, without the password in the command: it is found in their words.`;
 
 /** Where not the whole conversation was tried. */
-export const LOCKED_PDF =
+export const LOCKED_FILE =
   `${LOCKED}. If the user has written it earlier in this conversation, open the file by a command that names the program ` +
   `itself, such as \`node "$TOVIX_EXTRACT_SCRIPT" --text FILE\`, and not the password: it is found in their words. ` +
   `Otherwise ${ASK}`;
 
-/** Of Word, Excel and PowerPoint. */
-export const LOCKED_OFFICE_FILE = `${LOCKED}, and only a PDF can be opened with one here. Tell the user so, and ask for a copy that is saved without a password.`;
+/** By an old Word, Excel or PowerPoint. */
+export const LOCKED_OFFICE_FILE = `${LOCKED} in a way that can't be opened here. Tell the user so, and ask for a copy that is saved without a password.`;
 
 export const lockedMessage = (passwordText: string | undefined): string =>
-  passwordText === undefined ? LOCKED_PDF : NOT_OPENED;
+  passwordText === undefined ? LOCKED_FILE : NOT_OPENED;
 
 /** For the `onPassword` of a PDF's loading, which is called until one opens the file. */
 export function triesOf(passwordText = ""): (tryNext: (password: string | Error) => void) => void {
@@ -51,7 +51,7 @@ function digitsOfDay(word: string): string[] {
 }
 
 /** What could be a password, from the last line on: each word, and what begins with it, since a password may have blanks. */
-export function passwordsIn(text: string): string[] {
+export function passwordsIn(text: string, most = MOST_TRIES): string[] {
   const found = new Set<string>();
   const add = (words: string) => {
     if (words.length > LONGEST_PASSWORD) return;
@@ -61,7 +61,7 @@ export function passwordsIn(text: string): string[] {
   };
   for (const line of text.split(/[\r\n]+/).reverse())
     for (const { 0: word, index } of line.matchAll(/\S+/g)) {
-      if (found.size > MOST_TRIES) break;
+      if (found.size > most) break;
       const start = line.slice(index).trim().replace(OPENING, "");
       const named = word.slice(word.search(/[:=：]/) + 1);
       // Chinese has no blank before it.
@@ -78,5 +78,5 @@ export function passwordsIn(text: string): string[] {
       add(word.replace(OPENING, ""));
     }
   found.delete("");
-  return [...found].slice(0, MOST_TRIES);
+  return [...found].slice(0, most);
 }

@@ -3,10 +3,13 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Reader } from "@kenjiuno/msgreader/lib/Reader.js";
 import JSZip from "jszip";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { readDocument } from "../../main/documents/extractor/read-document.ts";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
 import { lockFile } from "./lock-file.ts";
+import { setCells } from "./sheets/set-cells.ts";
+import { madeWorkbook } from "./testing/made-workbook.ts";
 
 const hashOf = (...parts: Uint8Array[]) => createHash("sha512").update(Buffer.concat(parts)).digest();
 const number = (value: number) => Buffer.from(new Uint32Array([value]).buffer);
@@ -86,4 +89,31 @@ test.each([
     message: expect.stringContaining(advice),
   });
   expect(existsSync(made)).toBe(false);
+});
+
+test("with the password that the user names, a locked workbook is read and changed, and stays locked", async () => {
+  const columns = [{ header: "Name" }, { header: "Paid" }];
+  const { cwd } = await madeWorkbook([{ name: "Fees", columns, rows: [["Ann Lee", "no"]] }]);
+  const run = async (command: typeof lockFile, ...args: string[]) =>
+    JSON.parse(
+      (await runCommand(command, { cwd, args, env: { TOVIX_PASSWORD_TEXT: "Use Sommer-24!" } })).stdout,
+    );
+  await run(lockFile, "a.xlsx", "b.xlsx", "Use ***");
+  const locked = path.join(cwd, "b.xlsx");
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "Fees!B2": "yes" }));
+  vi.stubEnv("TOVIX_PASSWORD_TEXT", "winter");
+  await expect(readDocument(locked)).rejects.toThrow("tell them that it is a wrong one");
+  expect(await run(setCells, "b.xlsx", "c.json")).toMatchObject({ error: "LOCKED" });
+
+  vi.stubEnv("TOVIX_PASSWORD_TEXT", "It opens with Sommer-24!, as always\nWho?");
+  expect((await readDocument(locked)).text).toContain("| Ann Lee | no |");
+  expect(await run(setCells, "b.xlsx", "c.json")).toMatchObject({ ok: true });
+  expect((await readDocument(locked)).text).toContain("| Ann Lee | yes |");
+  expect(opened(locked, "Sommer-24!")).not.toBeNull();
+  expect(await run(lockFile, "b.xlsx", "open.xlsx")).toMatchObject({
+    note: expect.stringContaining("without"),
+  });
+  vi.unstubAllEnvs();
+  expect((await readDocument(path.join(cwd, "open.xlsx"))).text).toContain("| Ann Lee | yes |");
+  expect(await run(lockFile, "a.xlsx", "d.xlsx")).toMatchObject({ error: "USAGE" });
 });

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { escapeRegExp } from "../../shared/values/index.ts";
 import { lockedPackage } from "./locked-package.ts";
@@ -20,17 +21,25 @@ const UNCLEAR =
   `password itself has several words or ends with such a sign, ask the user to write it in a message of its own, and give "${MARK}".`;
 
 const STILL_OPEN = (file: string) =>
-  `${file} itself still opens without a password. Tell the user so, and ask whether it is to be deleted. The locked file ` +
-  "can't be read or changed here any more, and nobody can open it without the password.";
+  `${file} itself still opens without a password. Tell the user so, and ask whether it is to be deleted. Nobody can open the ` +
+  "locked file without the password, and here it opens only in a conversation in which they have written it.";
+
+const OPENED = "This copy opens without a password: tell the user so.";
 
 /** It stands in no command, and so in no record of one: the user's words around it tell which it is. */
-export const lockFile = officeCommand([`FILE OUTPUT "WORDS ${MARK} WORDS"`], async (call) => {
-  const source = call.input(...PACKAGE_EXTENSIONS);
-  const output = call.output(extensionOf(source));
-  const password = passwordBetween(call.word(), call.env[PASSWORD_TEXT_VARIABLE] ?? "");
-  const written = await writeOutput(output, lockedPackage(await readDocument(source), password));
-  return { ...written, note: STILL_OPEN(source) };
-});
+export const lockFile = officeCommand(
+  [`FILE OUTPUT "WORDS ${MARK} WORDS"`, "LOCKED_FILE OUTPUT"],
+  async (call) => {
+    const source = call.input(...PACKAGE_EXTENSIONS);
+    const output = call.output(extensionOf(source));
+    const content = await readDocument(source);
+    if (!call.wordsLeft && !content.equals(await readFile(source)))
+      return { ...(await writeOutput(output, content)), note: OPENED };
+    const password = passwordBetween(call.word(), call.env[PASSWORD_TEXT_VARIABLE] ?? "");
+    const written = await writeOutput(output, lockedPackage(content, password));
+    return { ...written, note: STILL_OPEN(source) };
+  },
+);
 
 function passwordBetween(words: string, text: string): string {
   const [before = "", after, ...others] = words.split(MARK).map((part) => part.trim());

@@ -2,20 +2,11 @@
 import { createCipheriv, createHash, createHmac, randomBytes } from "node:crypto";
 import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
 import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
+import { KEYS_FOR, SEGMENT } from "../../shared/locked-office/index.ts";
 
 /** As often as Office does it, so that trying many passwords takes long. */
 const ROUNDS = 100_000;
-const SEGMENT = 4096;
 const BLOCK = 16;
-
-/** Each of them makes another key of the same password, or another beginning. */
-const FOR = {
-  proof: "fea7d2763b4b9e79",
-  proofHash: "d7aa0f6d3061344e",
-  key: "146e0be7abacd0d6",
-  sealKey: "5fb2ad010cb9e1f6",
-  seal: "a0677f02b22c8433",
-};
 
 const number = (value: number) => {
   const bytes = Buffer.alloc(4);
@@ -55,11 +46,11 @@ export function lockedPackage(content: Uint8Array, password: string): Uint8Array
   const description =
     `<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n` +
     `<encryption xmlns="${office}/encryption" xmlns:p="${office}/keyEncryptor/password"><keyData ${method(salt)}/>` +
-    `<dataIntegrity encryptedHmacKey="${sealed(sealKey, FOR.sealKey)}" encryptedHmacValue="${sealed(seal, FOR.seal)}"/>` +
+    `<dataIntegrity encryptedHmacKey="${sealed(sealKey, KEYS_FOR.sealKey)}" encryptedHmacValue="${sealed(seal, KEYS_FOR.seal)}"/>` +
     `<keyEncryptors><keyEncryptor uri="${office}/keyEncryptor/password"><p:encryptedKey spinCount="${ROUNDS}" ` +
-    `${method(ownSalt)} encryptedVerifierHashInput="${withPassword(proof, FOR.proof)}" ` +
-    `encryptedVerifierHashValue="${withPassword(hashOf(proof), FOR.proofHash)}" ` +
-    `encryptedKeyValue="${withPassword(key, FOR.key)}"/></keyEncryptor></keyEncryptors></encryption>`;
+    `${method(ownSalt)} encryptedVerifierHashInput="${withPassword(proof, KEYS_FOR.proof)}" ` +
+    `encryptedVerifierHashValue="${withPassword(hashOf(proof), KEYS_FOR.proofHash)}" ` +
+    `encryptedKeyValue="${withPassword(key, KEYS_FOR.key)}"/></keyEncryptor></keyEncryptors></encryption>`;
   // Version 4.4, with the method described in XML.
   const info = Buffer.concat([number(0x40004), number(0x40), Buffer.from(description)]);
   return container(info, body);

@@ -1,7 +1,10 @@
 /* Word, Excel and PowerPoint files are zip archives of XML parts. Editing the parts keeps all that libraries drop. */
+import { createDecipheriv, createHash } from "node:crypto";
 import { DOMParser, type Document, type Element, type Node, XMLSerializer } from "@xmldom/xmldom";
 import JSZip from "jszip";
-import { LOCKED_OFFICE_FILE } from "../../shared/locked-files/index.ts";
+import { PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
+import { openedOfficeFile } from "../../shared/locked-office/index.ts";
+import { lockedPackage } from "./locked-package.ts";
 import { extensionOf, refusal } from "./office-call.ts";
 
 export const PACKAGE_EXTENSIONS = [".docx", ".xlsx", ".pptx"];
@@ -25,19 +28,34 @@ const MAIN_KINDS = new Map([
 ]);
 
 export class OfficePackage {
+  /** Without its lock. */
+  readonly content: Uint8Array;
   readonly #zip: JSZip;
+  readonly #password: string;
   readonly #parts = new Map<string, Document>();
   /** As the archive has them. Unpacking a large sheet takes seconds, and it is read several times. */
   readonly #texts = new Map<string, string>();
 
-  private constructor(zip: JSZip) {
+  private constructor(zip: JSZip, content: Uint8Array, password: string) {
     this.#zip = zip;
+    this.content = content;
+    this.#password = password;
   }
 
+  /** What is locked opens with the password that the user has written, and `save` locks it again. */
   static async open(content: Uint8Array, name: string): Promise<OfficePackage> {
-    const zip = await JSZip.loadAsync(content).catch(() => null);
-    if (zip?.file(TYPES)) return new OfficePackage(zip);
-    if (Buffer.from(content).includes(LOCKED_PART)) throw refusal("LOCKED", `${name}: ${LOCKED_OFFICE_FILE}`);
+    const read = async (opened: Uint8Array, password = "") => {
+      const zip = await JSZip.loadAsync(opened).catch(() => null);
+      return zip?.file(TYPES) ? new OfficePackage(zip, opened, password) : null;
+    };
+    let file = await read(content);
+    if (!file && Buffer.from(content).includes(LOCKED_PART)) {
+      const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
+      const opened = openedOfficeFile(content, passwordText, { createDecipheriv, createHash });
+      if (!opened.ok) throw refusal("LOCKED", `${name}: ${opened.message}`);
+      file = await read(opened.content, opened.password);
+    }
+    if (file) return file;
     throw refusal("DAMAGED", `${name} is no Office file, or it is damaged.`);
   }
 
@@ -88,7 +106,7 @@ export class OfficePackage {
     return part;
   }
 
-  /** Packing a large sheet takes seconds, which a file that one program reads once does not need. */
+  /** Packing a large sheet takes seconds, which a file that one program reads once does not need, nor a lock. */
   async save({ isPacked = true } = {}): Promise<Buffer> {
     for (const [name, part] of this.#parts) this.#zip.file(name, textOf(part), { createFolders: false });
     const types = await this.text(TYPES);
@@ -98,7 +116,9 @@ export class OfficePackage {
       (_, head: string, kind: string) => head + (MAIN_KINDS.get(kind) ?? "template"),
     );
     if (ofDocument !== types) this.write(TYPES, ofDocument);
-    return this.#zip.generateAsync({ type: "nodebuffer", compression: isPacked ? "DEFLATE" : "STORE" });
+    const compression = isPacked ? "DEFLATE" : "STORE";
+    const content = await this.#zip.generateAsync({ type: "nodebuffer", compression });
+    return isPacked && this.#password ? Buffer.from(lockedPackage(content, this.#password)) : content;
   }
 }
 

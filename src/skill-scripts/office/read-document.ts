@@ -8,7 +8,7 @@ const WITH_TEXT = /^word\/(?:document|(?:header|footer)\d*|footnotes|endnotes|co
 /** Of the text around it, to find it by. */
 const SHOWN_LETTERS = 60;
 
-/** LibreOffice would draw any text under an Office name, and a file that Word refuses would pass as checked. */
+/** Without its lock. LibreOffice would draw any text under an Office name, and a file that Word refuses would pass as checked. */
 export async function readDocument(file: string): Promise<Buffer> {
   const content = await readFile(file);
   if (!PACKAGE_EXTENSIONS.includes(extensionOf(file))) return content;
@@ -22,7 +22,7 @@ export async function readDocument(file: string): Promise<Buffer> {
       `Word calls ${file} damaged and does not open it, though other programs do. Mend these places in its XML, in a copy where it is the user's own file, and run this again.`,
       { toMend: shortList(toMend) },
     );
-  return content;
+  return Buffer.from(office.content);
 }
 
 /** What a script that edits the XML easily leaves behind. */

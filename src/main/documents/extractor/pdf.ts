@@ -61,7 +61,7 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
   task.onPassword = triesOf(passwordText);
   const document = await task.promise.catch((error) => {
     throw error?.name === "PasswordException"
-      ? new Error(`LOCKED_PDF: ${lockedMessage(passwordText)}`)
+      ? new Error(`LOCKED_FILE: ${lockedMessage(passwordText)}`)
       : error;
   });
   lendFonts(document.canvasFactory, canvasLibrary);

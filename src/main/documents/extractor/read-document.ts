@@ -1,6 +1,10 @@
-import { readFile } from "node:fs/promises";
+import { createDecipheriv, createHash } from "node:crypto";
+import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import { decodeText, encodingOf, isPlainText, knownEncoding } from "../../../shared/charsets/index.ts";
-import { LOCKED_OFFICE_FILE } from "../../../shared/locked-files/index.ts";
+import { PASSWORD_TEXT_VARIABLE } from "../../../shared/locked-files/index.ts";
+import { openedOfficeFile } from "../../../shared/locked-office/index.ts";
 import { withZipArchive } from "../../base/zip-archive.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { MAX_INFLATED_BYTES, MAX_PARTS } from "./office-package.ts";
@@ -82,7 +86,22 @@ async function readCompoundFile(filePath: string, depth: number): Promise<Readin
   const { compoundKindOf } = await import("./compound-file.ts");
   const kind = await compoundKindOf(filePath);
   if (kind === null) throw new UnsupportedFile();
-  if (kind === "encrypted") throw new Error(`LOCKED_OFFICE_FILE: ${LOCKED_OFFICE_FILE}`);
+  if (kind === "encrypted") return await readLocked(filePath);
   if (kind !== "message") return await readConverted(filePath, kind);
   return await (await import("./mail.ts")).readOutlookMessage(filePath, depth, readDocument);
+}
+
+/** The archive is read from a file, which nobody else may open and which is gone afterwards. */
+async function readLocked(filePath: string): Promise<Reading> {
+  const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
+  const opened = openedOfficeFile(await readFile(filePath), passwordText, { createDecipheriv, createHash });
+  if (!opened.ok) throw new Error(`${opened.error}: ${opened.message}`);
+  const folder = await mkdtemp(path.join(tmpdir(), "tovix-opened-"));
+  try {
+    const file = path.join(folder, "document");
+    await writeFile(file, opened.content);
+    return await readOffice(file);
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  }
 }

@@ -65,7 +65,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const { results, lacking } = await resultsIn(await OfficePackage.open(copy, file));
   const cellsOf = new Map([...sheets].map(([name, { cells }]) => [name, cells]));
   const unknown = lacking.size ? await unknownResults(workbook, parts, cellsOf, lacking) : lacking;
-  const before = unknown.size ? await OfficePackage.open(content, file) : null;
+  const before = unknown.size ? await OfficePackage.open(workbook.content, file) : null;
   if (unknown.size) await askToCompute(workbook);
   const errors: { cell: string; value: string }[] = [];
   const errorsKept: typeof errors = [];
