@@ -25,13 +25,13 @@ export function usualPaper(): "A4" | "Letter" {
 }
 
 /** By which a workbook names it. */
-export const SHEET_PAPERS = { Letter: 1, A4: 9 } as const;
+export const SHEET_PAPERS = { Letter: 1, A3: 8, A4: 9 } as const;
 
 /** In cm, upright. */
 const SHEET_SIDES = new Map<number, readonly [number, number]>([
   [SHEET_PAPERS.Letter, [21.6, 27.9]],
   [5, [21.6, 35.6]],
-  [8, [29.7, 42]],
+  [SHEET_PAPERS.A3, [29.7, 42]],
   [11, [14.8, 21]],
 ]);
 

@@ -32,6 +32,34 @@ test("texts get more lines on paper rather than tiny letters, and what nothing h
   expect(sheet?.getRow(2).height).toBeGreaterThanOrEqual(15 * lines);
 });
 
+test("a plan for the wall fills its page, with letters that can be read there", async () => {
+  const steps = [
+    "Compare the packing list with the order, box by box, and sign below the last line.",
+    "Weigh each pallet and write its weight on two sides.",
+    "Ask the driver for his name and the number of his lorry, and write both down.",
+  ];
+  const plan = {
+    ...{ name: "Steps", heading: "Before the goods leave" },
+    columns: ["What", "Who"].map((header) => ({ header })),
+    rows: [...steps, ...steps].map((step) => [step, "Dana"]),
+  };
+  const days = Array.from({ length: 31 }, (_, day) => ({ header: `${day + 1}` }));
+  const months = Array.from({ length: 12 }, (_, month) => [
+    `Month ${month + 1}`,
+    ...days.map((_day, day) => (day === 2 * month ? "Staff meeting" : null)),
+  ]);
+  const year = { name: "Year", heading: "2027", columns: [{ header: "Month" }, ...days], rows: months };
+  const { workbook, told } = await madeWorkbook([plan, year], {}, { paper: "A3" });
+  const [wall, ofYear] = workbook.worksheets;
+  expect([wall?.pageSetup.paperSize, ofYear?.pageSetup.orientation, told.toPrint]).toEqual([
+    8,
+    "landscape",
+    undefined,
+  ]);
+  const alone = await madeWorkbook([plan]);
+  expect(alone.workbook.worksheets[0]?.pageSetup.scale).toBeGreaterThan(140);
+});
+
 test("a name keeps its one line where the sheet has the room for that, and not for all around it", async () => {
   const days = Array.from({ length: 9 }, (_, month) => ({ header: `Month ${month}`, format: "date" }));
   const rows = ["Samir Aziz (twin)", "Omar Haddad"].map((name) => [

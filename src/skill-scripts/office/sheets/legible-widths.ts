@@ -16,8 +16,11 @@ const WIDEST = (LETTERS * PAGE_WIDTH) / SMALL_LETTERS;
 /** More lines than a row can be high. */
 const MAX_LINES = 25;
 const BESIDE_TEXT = 4;
+const LEAST_BESIDE_TEXT = 3;
 /** Of a sheet in which names break, to be worth it, or of the paper that wider columns take. */
 const MUCH_NARROWER = 0.85;
+/** Of letters, to be worth more lines. */
+const LITTLE_SMALLER = 0.95;
 
 interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -34,16 +37,7 @@ export const areTooWide = (widths: readonly number[]): boolean => sumOf(widths) 
  */
 export function legibleWidths(widths: readonly number[], needOf: (column: number) => Need): number[] {
   if (!areTooWide(widths)) return [...widths];
-  const needs = widths.map((width, column) => {
-    const { least, texts } = needOf(column);
-    const lines = texts.flatMap((text) => text.split("\n"));
-    const words = lines.flatMap((line) => line.match(UNBROKEN) ?? []);
-    const name = widestOf(lines.filter((line) => textWidth(line) <= NAME_WIDTH));
-    const broken = Math.max(widestOf(words), Math.ceil(name / 2));
-    const leastWith = (text: number) => Math.max(least, text + BESIDE_TEXT);
-    const withNames = leastWith(Math.max(broken, name));
-    return { width, text: widestOf(lines), texts, withNames, least: leastWith(broken) };
-  });
+  const needs = widths.map((width, column) => roomFor(width, needOf(column)));
   const whole = withMoreLines(needs.map((need) => ({ ...need, least: need.withNames })));
   const broken = withMoreLines(needs);
   const narrower = sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
@@ -51,6 +45,47 @@ export function legibleWidths(widths: readonly number[], needOf: (column: number
     narrower,
     needs.map(({ width, text, texts }) => ({ width: Math.min(width, text + 2), texts })),
   );
+}
+
+/**
+ * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page. `lettersWith` answers
+ * how large these are, or 0 where there are several pages.
+ */
+export function widthsForLargeLetters(
+  widths: readonly number[],
+  needOf: (column: number) => Need,
+  lettersWith: (widths: readonly number[]) => number,
+): { widths: number[]; letters: number } {
+  let best = [...widths];
+  let letters = lettersWith(best);
+  if (!letters) return { widths: best, letters };
+  const needs = widths.map((width, column) => roomFor(width, needOf(column)));
+  const whole = needs.map((need) => ({ ...need, least: need.withNames }));
+  // A month has 31 days, and with as much room beside each as elsewhere that is half of the page.
+  const close = widths.map((width, column) => roomFor(width, needOf(column), LEAST_BESIDE_TEXT));
+  for (const [each, worthIt] of [
+    [whole, LITTLE_SMALLER],
+    [needs, MUCH_NARROWER],
+    [close, MUCH_NARROWER],
+  ] as const) {
+    const tried = Array.from({ length: MAX_LINES }, (_, index) => inLines(each, index + 1));
+    const sizes = tried.map(lettersWith);
+    const largest = Math.max(...sizes);
+    if (worthIt * largest <= letters) continue;
+    letters = largest;
+    best = tried[sizes.indexOf(largest)] ?? best;
+  }
+  return { widths: best, letters };
+}
+
+function roomFor(width: number, { least, texts }: Need, beside = BESIDE_TEXT) {
+  const lines = texts.flatMap((text) => text.split("\n"));
+  const words = lines.flatMap((line) => line.match(UNBROKEN) ?? []);
+  const name = widestOf(lines.filter((line) => textWidth(line) <= NAME_WIDTH));
+  const broken = Math.max(widestOf(words), Math.ceil(name / 2));
+  const leastWith = (text: number) => Math.max(least, text + beside);
+  const withNames = leastWith(Math.max(broken, name));
+  return { width, text: widestOf(lines), texts, withNames, least: leastWith(broken), beside };
 }
 
 /**
@@ -87,25 +122,26 @@ function withRoomLeft(
   return filled;
 }
 
-function withMoreLines(
-  needs: readonly { readonly width: number; readonly least: number; readonly text: number }[],
-): number[] {
-  const inLines = (lines: number) =>
-    needs.map(({ width, least, text }) =>
-      Math.min(width, Math.max(least, Math.ceil(text / lines) + BESIDE_TEXT)),
-    );
-  const narrowest = sumOf(inLines(MAX_LINES));
+type Room = Pick<ReturnType<typeof roomFor>, "width" | "least" | "text" | "beside">;
+
+const inLines = (needs: readonly Room[], lines: number): number[] =>
+  needs.map(({ width, least, text, beside }) =>
+    Math.min(width, Math.max(least, Math.ceil(text / lines) + beside)),
+  );
+
+function withMoreLines(needs: readonly Room[]): number[] {
+  const narrowest = sumOf(inLines(needs, MAX_LINES));
   // Figures alone may fill more than that. Then towers of letters beside them would hardly help.
   const wanted = narrowest <= LEGIBLE_WIDTH ? LEGIBLE_WIDTH : narrowest / MUCH_NARROWER;
   for (let lines = 1; ; lines += 1) {
-    const narrower = inLines(lines);
+    const narrower = inLines(needs, lines);
     if (sumOf(narrower) <= wanted || lines === MAX_LINES) return narrower;
   }
 }
 
-/** In points, for a sheet that prints in small ones. */
-export function smallLetters(widths: readonly number[]): number | undefined {
-  const letters = (LETTERS * PAGE_WIDTH) / sumOf(widths);
+/** In points, for a sheet that prints in small ones, on paper that is so much wider than A4. */
+export function smallLetters(widths: readonly number[], wider = 1): number | undefined {
+  const letters = (LETTERS * PAGE_WIDTH * wider) / sumOf(widths);
   return letters < SMALL_LETTERS ? Math.round(letters) : undefined;
 }
 

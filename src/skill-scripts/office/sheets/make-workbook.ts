@@ -14,10 +14,10 @@ import { convertWithLibreOffice, DRAFT_LIMIT_MS } from "../libre-office.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
-import { SHEET_PAPERS, usualPaper } from "../paper.ts";
+import { SHEET_PAPERS, sidesOfSheet, usualPaper } from "../paper.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
-import { areTooWide, legibleWidths, smallLetters } from "./legible-widths.ts";
+import { areTooWide, legibleWidths, smallLetters, widthsForLargeLetters } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
 import { columnWidth, LINE_HEIGHT, linesIn, PART_OF_LINE, rowHeight, widthWithUnit } from "./row-heights.ts";
@@ -53,10 +53,14 @@ const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 const MOST_OF_PAGE = 1 / 16;
 const MIN_ROWS_TO_FILTER = 15;
 const HEADING_POINTS = 16;
+/** Of the letters on a page on its side, to turn it. */
+const WORTH_TURNING = 0.9;
+/** More don't fit on one page. */
+const MOST_ROWS_ON_WALL = 60;
 /** Of its height. */
 const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
-  "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, or part the table.";
+  "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, part the table, or take larger paper, such as A3.";
 const HARDLY_LONGER = 1.2;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
@@ -119,7 +123,7 @@ const sheetSchema = z
 const workbookSchema = z.strictObject({
   accent: accentSchema,
   title: titleSchema,
-  paper: z.enum(["A4", "Letter"]).default(usualPaper),
+  paper: z.enum(["A3", "A4", "Letter"]).default(usualPaper),
   sheets: z
     .array(sheetSchema)
     .min(1)
@@ -341,23 +345,45 @@ function addSheet(
     );
     return { cells, width, format, side, isFigures: body.some(isFigure) };
   });
-  const widths = legibleWidths(
+  const needOf = (index: number) => {
+    const { cells = [], width = 0 } = filled[index] ?? {};
+    const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
+    const texts = cells.map((cell) => (isText(cell) ? String(cell.value) : ""));
+    // Somebody wants that width.
+    if (columns[index]?.width) return { least: width, texts };
+    const figures = cells.reduce(
+      (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
+      widthWithUnit(columns[index]?.header ?? ""),
+    );
+    return { least: figures, texts };
+  };
+  const legible = legibleWidths(
     filled.map(({ width }) => width),
-    (index) => {
-      const { cells = [], width = 0 } = filled[index] ?? {};
-      const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
-      const texts = cells.map((cell) => (isText(cell) ? String(cell.value) : ""));
-      // Somebody wants that width.
-      if (columns[index]?.width) return { least: width, texts };
-      const figures = cells.reduce(
-        (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
-        widthWithUnit(columns[index]?.header ?? ""),
-      );
-      return { least: figures, texts };
-    },
+    needOf,
   );
   const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
-  const isOnSide = sumOf(widths) > PORTRAIT_WIDTH;
+  const isWide = sumOf(legible) > PORTRAIT_WIDTH;
+  const headingHeight = (width: number) =>
+    HEADING_ROOM *
+    HEADING_POINTS *
+    linesIn(heading ?? "", (width * (look.font.size ?? HEADING_POINTS)) / HEADING_POINTS);
+  const lettersWith = (tried: readonly number[], isAcross: boolean) => {
+    const heights = Array.from({ length: rows.length + (hasTotals ? 2 : 1) }, (_, row) => {
+      const lines = filled.map(({ cells }, index) =>
+        cells[row] ? linesOf(cells[row], tried[index] ?? 0) : 1,
+      );
+      return rowHeight(top + row, Math.max(...lines, row ? sheet.lines : 1));
+    });
+    const width = sumOf(tried);
+    return scaleToFillPage(width, headingHeight(width) + sumOf(heights), isAcross, look.paper).letters;
+  };
+  const largest = (isAcross: boolean) =>
+    widthsForLargeLetters(legible, needOf, (tried) => lettersWith(tried, isAcross));
+  const usual = heading && rows.length <= MOST_ROWS_ON_WALL ? largest(isWide) : null;
+  const upright = usual?.letters && isWide && !boxes.length ? largest(false) : null;
+  const isUpright = upright && usual && WORTH_TURNING * upright.letters > usual.letters;
+  const isOnSide = isWide && !isUpright;
+  const widths = (isUpright ? upright : usual)?.widths ?? legible;
   // An upright page has room left for them.
   for (const index of isOnSide ? freeBoxes : [])
     widths[index] = Math.max(widths[index] ?? 0, Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length));
@@ -375,9 +401,8 @@ function addSheet(
       font: { ...look.font, bold: true, size: HEADING_POINTS },
       alignment: { vertical: "middle", horizontal: "center", wrapText: true },
     };
-    const share = HEADING_POINTS / (look.font.size ?? HEADING_POINTS);
     const target = worksheet.getRow(1);
-    height = HEADING_ROOM * HEADING_POINTS * linesIn(heading, sheetWidth / share);
+    height = headingHeight(sheetWidth);
     target.height = height;
     target.commit();
   }
@@ -475,7 +500,10 @@ function addSheet(
     },
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
-    letters: smallLetters(widths),
+    letters: smallLetters(
+      widths,
+      sidesOfSheet(SHEET_PAPERS[look.paper])[1] / sidesOfSheet(SHEET_PAPERS.A4)[1],
+    ),
     needsResults:
       areTooWide(filled.map(({ width }) => width)) &&
       filled.some(({ cells }) => cells.some((cell) => isFormula(cell) && cell.result === undefined)),

@@ -24,6 +24,8 @@ const USUAL_MARGINS = 112;
 const LARGEST_SCALE = 200;
 /** LibreOffice draws enlarged rows a little higher than that. */
 const ENLARGED = 0.97;
+/** In points, by which the lines above and below the rows grow when a sheet prints twice as large. */
+const MARGINS_GROW = 30;
 /** With letters of eight points. */
 const LEGIBLE_SCALE = 80;
 
@@ -45,10 +47,15 @@ export function scaleToFillPage(
   const height = Math.floor((100 * pageHeight) / points);
   const smaller = Math.min(height, width);
   const isLittleTooLong = height <= 100 && smaller >= LEGIBLE_SCALE;
+  const enlarged = Math.floor(
+    Math.min(ENLARGED * height, (100 * (pageHeight + MARGINS_GROW)) / (points + MARGINS_GROW)),
+  );
+  const scale = isLittleTooLong ? smaller : Math.max(100, Math.min(LARGEST_SCALE, width, enlarged));
+  const fitted = Math.min(100, (100 * page) / (CM_PER_CHARACTER * characters));
   return {
-    scale: isLittleTooLong
-      ? smaller
-      : Math.max(100, Math.min(LARGEST_SCALE, width, Math.floor(ENLARGED * height))),
+    scale,
+    /** How large its letters get on its one page, or 0 where it has several. */
+    letters: scale !== 100 ? scale : height >= fitted ? fitted : 0,
     room: (wanted: number) => surelyWithin(page, CM_PER_CHARACTER * wanted),
     height: (wanted: number) =>
       (100 * pageHeight) / Math.min(wanted, (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters)),
