@@ -39,7 +39,7 @@ test("text and files stay with their conversation, also when a message is refuse
   script(folders, { channels: { "assistant:input": { delayMs: 3000, refuse: "The line is cut." } } });
   await input().press("Enter");
   await expect.poll(draft).toEqual([""]);
-  await rowOf(page, "New conversation").click();
+  await rowOf(page, "Draft: Other words").click();
   await toast("could not be sent");
   expect(await draft()).toEqual(["Other words"]);
   await rowOf(page, "Flowers").click();
@@ -53,6 +53,8 @@ test("text and files stay with their conversation, also when a message is refuse
   expect(gateway.turns().map(({ userText }) => userText)).toEqual([
     expect.stringMatching(/Roses in the south\.[\s\S]*What grows where\?/),
   ]);
+  await rowOf(page, "Draft: Other words").click();
+  await input().fill("");
 });
 
 test("a paste of terminal output stays text, copied files attach", async () => {

@@ -162,7 +162,7 @@ describe("data of earlier versions", () => {
       },
     });
     const manager = fixture.start();
-    expect(titles(manager)).toEqual(["Named", "New conversation"]);
+    expect(titles(manager)).toEqual(["Named", "two"]);
     expect([texts(manager, "both"), texts(manager, "older")]).toEqual([["one"], ["two"]]);
     // Its workspace is gone, but not what was said in it.
     expect([manager.findById("elsewhere"), manager.stores().messages.count("elsewhere")]).toEqual([null, 1]);
@@ -270,7 +270,10 @@ describe("conversations", () => {
     expect(titles).toEqual(["Plan my garden", "Plan my garden", "Beds and bushes", "Mine"]);
     // Made before the language was changed.
     const { id } = manager.create("p", "新对话");
-    expect(manager.listForProject("p").find((listed) => listed.id === id)?.title).toBe("New conversation");
+    const listed = () => manager.listForProject("p").find((one) => one.id === id)?.title;
+    expect(listed()).toBe("New conversation");
+    manager.pushMessageTo(id, "user", "", [{ name: "lease.pdf", path: "/lease.pdf" }]);
+    expect(listed()).toBe("lease.pdf");
   });
 
   it("stay deleted", () => {

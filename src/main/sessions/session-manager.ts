@@ -180,8 +180,15 @@ export class SessionManager {
     return this.#catalogue.all();
   }
 
+  /** Those that nobody has named yet are listed by what was said in them. */
   listForProject(projectId: string): SessionSummary[] {
-    return this.#lifecycle.list(projectId);
+    return this.#lifecycle
+      .list(projectId)
+      .map((session) =>
+        session.messageCount > 0 && isDefaultTitle(session.title)
+          ? { ...session, title: this.#firstWordsIn(session.id) || session.title }
+          : session,
+      );
   }
 
   create(projectId: string, title?: string | null): SessionRecord {
@@ -235,13 +242,18 @@ export class SessionManager {
   nameAfterMessage(sessionId: string): void {
     const session = this.findById(sessionId);
     if (!session || !isDefaultTitle(session.title) || this.#firstWords.has(sessionId)) return;
-    const said = this.getFirstUserMessage(sessionId);
-    const text = said ? messageText(said) : "";
-    // Around the request of a scheduled run stands what only the model is to read.
-    const words = shorten((readTaskPrompt(text)?.title ?? text).trim(), FIRST_WORDS_CHARS);
+    const words = this.#firstWordsIn(sessionId);
     if (!words) return;
     this.#giveTitle(session, words);
     this.#firstWords.set(sessionId, session.title);
+  }
+
+  #firstWordsIn(sessionId: string): string {
+    const said = this.getFirstUserMessage(sessionId);
+    const text = said ? messageText(said) : "";
+    // Around the request of a scheduled run stands what only the model is to read.
+    const words = (readTaskPrompt(text)?.title ?? text).trim();
+    return shorten(words || (said?.files ?? []).map(({ name }) => name).join(", "), FIRST_WORDS_CHARS);
   }
 
   #giveTitle(session: SessionRecord, title: string): void {

@@ -82,6 +82,7 @@ export function initProjectTree(page: TreePage): ProjectTree {
       showProjectMenu(context, place, project, container.dataset.filterActive === "true"),
     showVersions: showWorkspaceVersionDialog,
     statusOf: page.peekSessionRuntimeStatus,
+    draftOf: page.draftOf,
     searchAgain: page.searchAgain,
   });
 

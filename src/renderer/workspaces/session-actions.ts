@@ -89,7 +89,7 @@ async function findUnused(context: TreeContext, projectId: string): Promise<Sess
       messageCount === 0 &&
       title === t("prompt.newSession") &&
       createdAt === updatedAt &&
-      !context.page.hasDraft(id),
+      context.page.draftOf(id) === null,
   );
   if (!unused || !(await isEmpty(context, unused.id))) return undefined;
   const speaker = await client.characterWorlds.getSessionCharacterBinding(unused.id);

@@ -1,5 +1,6 @@
 import more from "lucide-static/icons/ellipsis.svg?raw";
 import type { SessionSummary } from "../../shared/channels/index.ts";
+import { oneLine, shorten } from "../../shared/values/index.ts";
 import { el, icon, t, writeWords } from "../base/index.ts";
 import type { MenuPlace } from "./menu-place.ts";
 import { nameControl } from "./project-header.ts";
@@ -10,6 +11,7 @@ export interface SessionRowActions {
   onRename(session: SessionSummary): void;
   /** Gets where the menu opens. */
   onMenu(place: MenuPlace, session: SessionSummary): void;
+  draftOf(sessionId: string): string | null;
 }
 
 export interface SessionRow {
@@ -21,6 +23,8 @@ export interface SessionRow {
   showStatus(status: SessionStatus): void;
   markActive(isActive: boolean): void;
 }
+
+const DRAFT_CHARS = 60;
 
 const STATES = {
   asking: "sidebar.sessionAsking",
@@ -86,6 +90,14 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
     if (count.textContent !== text) count.textContent = text;
     count.title = text && t("sidebar.messageCountHint", { count: messageCount });
   };
+  let isActive = false;
+  /** Several new ones would look alike, and only opening them would tell which has what the user began to write. */
+  const showTitle = () => {
+    const isNew = session.messageCount === 0 && session.title === t("prompt.newSession");
+    const draft = isNew && !isActive ? oneLine(actions.draftOf(session.id) ?? "") : "";
+    const text = draft ? t("sidebar.draft", { words: shorten(draft, DRAFT_CHARS) }) : session.title;
+    if (title.textContent !== text) writeWords(title, text);
+  };
   return {
     element,
     title,
@@ -94,13 +106,15 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
       session = shown;
       element.dataset.sessionId = shown.id;
       element.dataset.projectId = projectId;
-      if (title.textContent !== shown.title) writeWords(title, shown.title);
+      showTitle();
       title.title = t("sidebar.renameSessionHint");
       if (menu) nameControl(menu, t("sidebar.sessionActions"));
       showCount(shown.messageCount);
     },
     showStatus: (status) => applySessionStatusDot(dot, status),
-    markActive(isActive) {
+    markActive(isShown) {
+      isActive = isShown;
+      showTitle();
       element.classList.toggle("active", isActive);
       title.ariaCurrent = isActive ? "true" : null;
     },

@@ -26,8 +26,8 @@ export interface TreePage {
   hideAllSessionMessages(): void;
   /** Must not create a runtime record: the tree asks for every conversation there is. */
   peekSessionRuntimeStatus(sessionId: string): SessionStatus;
-  /** Whether something was written or attached there that is not sent yet. */
-  hasDraft(sessionId: string): boolean;
+  /** What was written or attached there and is not sent yet. Null where there is nothing. */
+  draftOf(sessionId: string): string | null;
   /** Calls the listener whenever a status may have changed. Answers a function that removes it. */
   subscribeRuntime(listener: () => void): () => void;
   /** Leads to the place of the conversation on screen where the words were said, and marks them. */

@@ -18,6 +18,7 @@ export interface TreeActions {
   showProjectMenu(place: MenuPlace, project: ProjectSummary): void;
   showVersions(project: ProjectSummary): void;
   statusOf(sessionId: string): SessionStatus;
+  draftOf(sessionId: string): string | null;
   /** New rows were drawn while the search field holds a query. */
   searchAgain(): void;
 }
@@ -101,6 +102,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
           actions.openSession(shown, row.element.dataset.projectId ?? projectId, isByPointer),
         onRename: actions.renameSession,
         onMenu: actions.showSessionMenu,
+        draftOf: actions.draftOf,
       });
     rows.set(session.id, row);
     row.show(session, projectId);

@@ -223,6 +223,8 @@ test.each(["nothing", "a draft", "a character"])(
       await group("thesis").locator(".project-header").getByLabel("New conversation").click();
       await expect.poll(shown).toBe(held === "nothing" ? "fresh" : "new");
     }
+    const title = held === "a draft" ? "Draft: Call the bank about the loan" : "New conversation";
+    expect(await row("fresh").locator(".session-title").innerText()).toBe(title);
   },
 );
 

@@ -24,7 +24,10 @@ export function wireWorkspaces(page: Page): void {
     },
     hideAllSessionMessages,
     peekSessionRuntimeStatus: runtimeStore.peekSessionRuntimeStatus,
-    hasDraft: (sessionId) => readKeptDraft(sessionId) !== null,
+    draftOf(sessionId) {
+      const draft = readKeptDraft(sessionId);
+      return draft && (draft.text.trim() || draft.files.map(({ name }) => name).join(", "));
+    },
     subscribeRuntime: runtimeStore.subscribeRuntime,
     searchAgain: initGlobalSearch(),
     showSaid: async ({ sessionId, turnId, line }, words) => {

@@ -38,7 +38,7 @@ export async function startTree(more: Partial<TreePage> = {}): Promise<ProjectTr
     removeSessionMessages: () => undefined,
     hideAllSessionMessages: () => undefined,
     peekSessionRuntimeStatus: (id) => statuses[id] ?? { running: false },
-    hasDraft: (id) => drafts.has(id),
+    draftOf: (id) => (drafts.has(id) ? "Call the bank\nabout the loan" : null),
     subscribeRuntime(listener) {
       runtimeListeners.add(listener);
       return () => runtimeListeners.delete(listener);
