@@ -95,6 +95,38 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
+test.skipIf(lacksPrograms("chromium"))(
+  "a page with a free layout is printed as it is laid out, with each letter that a font has, and what it lacks is named (needs Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const label = "<div>Łukasz Zielińska 王鑫 Жук</div>";
+    const page = (rest: string) =>
+      `<meta charset="utf-8"><title>Labels</title><style>@page { size: 100mm 50mm; margin: 0 } body { margin: 0 } div { height: 25mm }</style>${label.repeat(4)}${rest}`;
+    writeFileSync(at("a.html"), page(""));
+    writeFileSync(at("b.htm"), page('<p>\u0379</p><img src="logo.png"><img src="https://a.example/b.png">'));
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    expect(await run(convertDocument, "a.html a.pdf", env)).toEqual({
+      ...{ ok: true, output: at("a.pdf"), title: "Labels" },
+    });
+    const { document } = await openPdf(readFileSync(at("a.pdf")));
+    const { items } = await (await document.getPage(2)).getTextContent();
+    const text = items.map((item) => ("str" in item ? item.str : "")).join("");
+    expect([document.numPages, text.match(/Łukasz Zielińska 王鑫 Жук/g)?.length]).toEqual([2, 2]);
+    await document.destroy();
+    expect(await run(convertDocument, "b.htm b.pdf", env)).toMatchObject({
+      lettersToCheck: expect.stringContaining("\u0379"),
+      notLoaded: {
+        parts: expect.arrayContaining([expect.stringContaining("logo.png"), "https://a.example/b.png"]),
+      },
+    });
+    const none = { PATH: "", TOVIX_SHELL_BROWSER: at("missing") };
+    expect(await run(convertDocument, "a.html c.pdf", none)).toMatchObject({
+      error: "NO_BROWSER",
+      message: expect.stringContaining("Make a Word file and convert that."),
+    });
+  },
+);
+
 test.skipIf(lacksPrograms("soffice"))(
   "a letter that no font has is named, but no Arabic line that stands there, and a link without a style still leads somewhere (needs LibreOffice)",
   async () => {

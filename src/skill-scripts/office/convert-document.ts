@@ -21,6 +21,7 @@ import { shortList } from "./short-list.ts";
 import { COMMENTS, textOfComment } from "./templates/final-text.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
 import { textPartsOf } from "./templates/paragraphs.ts";
+import { printWebPage, WEB_PAGES } from "./web-page.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { fillContents, NO_HEADINGS } from "./word/new-contents.ts";
@@ -40,7 +41,7 @@ interface Conversion {
   from: string;
   content: Uint8Array;
   readonly output: string;
-  /** By us, as the workbook that it is to be. */
+  /** By us, as the workbook that it is to be, or by a browser as the PDF. */
   readonly isMade?: boolean;
   /** What the agent must know of it. */
   toCheck: object;
@@ -87,12 +88,14 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
     const from = extensionOf(source);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
     const content = await readDocument(source);
-    // LibreOffice would print the source of a mail.
+    // LibreOffice would print the source of a mail, and a web page without most of its layout.
     const print = MAILS.includes(from)
       ? { ...(await pageOfMail(source, call.env)), from: ".docx" }
-      : isDelimitedTable(from, content)
-        ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
-        : await forPrint(content, { from, to: extensionOf(output) });
+      : WEB_PAGES.includes(from) && extensionOf(output) === ".pdf"
+        ? { ...(await printWebPage(source, call.env)), from: ".pdf", isMade: true }
+        : isDelimitedTable(from, content)
+          ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
+          : await forPrint(content, { from, to: extensionOf(output) });
     if (extensionOf(output) === ".xls") await mustFitOldWorkbook(print.content, source);
     const isShown = extensionOf(output) === ".pdf" && [".docx", ".pptx"].includes(from);
     const toCheck = { ...print.toCheck, ...(isShown && (await numbersInText(content, source))) };
@@ -105,18 +108,20 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
   const { sheet: wanted = [] } = call.options;
   if (wanted.length && to !== ".pdf") throw refusal("USAGE", "Only a PDF can show some of the sheets.");
   if (to === ".pdf") await printWholeRows(all, wanted, call.env);
-  const isMade = to === ".xlsx" && all.every((one) => one.isMade);
+  const toConvert = all.filter(({ isMade, from }) => !isMade || from !== to);
   const {
     made,
     toCheck: heads,
     why,
-  } = isMade
-    ? { made: all.map(({ content }) => Buffer.from(content)), toCheck: [], why: "" }
-    : await convertTogether(all, { to, endsAt }, call.env);
+  } = toConvert.length
+    ? await convertTogether(toConvert, { to, endsAt }, call.env)
+    : { made: [], toCheck: [], why: "" };
   const written: Awaited<ReturnType<typeof write>>[] = [];
   const failed: string[] = [];
-  for (const [index, one] of all.entries()) {
-    const converted = made[index];
+  for (const one of all) {
+    const index = toConvert.indexOf(one);
+    const isMade = index < 0;
+    const converted = isMade ? Buffer.from(one.content) : made[index];
     const head = heads[index] && { pagesToCheck: heads[index] };
     if (!converted) {
       failed.push(one.source);

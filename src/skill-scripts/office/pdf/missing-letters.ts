@@ -15,8 +15,10 @@ const MAX_NAMED = 20;
 
 /** What the agent must know of a PDF that LibreOffice has made. */
 export async function lettersToCheck(pdf: Uint8Array): Promise<{ lettersToCheck?: string }> {
-  return told(await missingLetters(pdf), "or write them otherwise");
+  return lettersMissing(await missingLetters(pdf));
 }
+
+export const lettersMissing = (missing: readonly string[]) => told(missing, "or write them otherwise");
 
 /** The same of a given PDF that was drawn, and does not hold its fonts. */
 export const signsToCheck = (missing: ReadonlySet<string>): { lettersToCheck?: string } =>

@@ -1,0 +1,62 @@
+/* A web page as a PDF: for a free layout, such as labels, and with a typeface for every letter that the computer has one for. */
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import type { Browser } from "playwright-core";
+import { type Environment, errorText } from "../base/index.ts";
+import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
+import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
+import { refusal } from "./office-call.ts";
+import { usualPaper } from "./paper.ts";
+import { lettersMissing } from "./pdf/missing-letters.ts";
+import { shortList } from "./short-list.ts";
+
+export const WEB_PAGES = [".html", ".htm"];
+
+const NOT_LOADED =
+  "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there.";
+
+/** What the agent must know of it comes along. */
+export async function printWebPage(
+  file: string,
+  env: Environment,
+): Promise<{ content: Buffer; toCheck: object }> {
+  const browser = await startBrowser(env);
+  try {
+    // Whoever wrote the page, it can send nothing of what it finds.
+    const context = await browser.newContext({ offline: true });
+    const page = await context.newPage();
+    const notLoaded = new Set<string>();
+    page.on("requestfailed", (request) => notLoaded.add(request.url()));
+    await page.goto(pathToFileURL(path.resolve(file)).href);
+    const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
+    const content = await page.pdf({
+      format: usualPaper(),
+      preferCSSPageSize: true,
+      printBackground: true,
+    });
+    return {
+      content,
+      toCheck: {
+        ...letters,
+        ...(notLoaded.size > 0 && { notLoaded: { parts: shortList([...notLoaded]), note: NOT_LOADED } }),
+      },
+    };
+  } finally {
+    await browser.close();
+  }
+}
+
+async function startBrowser(env: Environment): Promise<Browser> {
+  try {
+    const { chromium } = requirePlaywright(env);
+    // Within a confined command, some systems let no program confine itself once more.
+    return await launchChromium(chromium, {}, env).catch(() =>
+      launchChromium(chromium, { chromiumSandbox: false }, env),
+    );
+  } catch (error) {
+    throw refusal(
+      "NO_BROWSER",
+      `No browser could print the page. Make a Word file and convert that. ${errorText(error)}`,
+    );
+  }
+}
