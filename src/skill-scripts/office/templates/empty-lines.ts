@@ -1,7 +1,8 @@
 /* As Word does in a mail merge, which leaves out the line of the firm in the address of somebody without one. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
-import { childrenOf, nearest, textOfParagraph } from "./paragraphs.ts";
+import { childrenOf, nearest, textOfParagraph, textOfPiece } from "./paragraphs.ts";
+import { markRemoved, runWith, type Tracking } from "./tracked-changes.ts";
 
 const BLANK = ["t", "tab", "br", "lastRenderedPageBreak"];
 const OF_ITS_PLACE = ["sectPr", "pageBreakBefore", "sdt"];
@@ -9,9 +10,8 @@ const OF_ITS_PLACE = ["sectPr", "pageBreakBefore", "sdt"];
 /** Takes out the lines that hold nothing but places which stay empty, before these are filled. */
 export function leaveOutEmptyLines(paragraphs: readonly Element[], filled: (text: string) => string): void {
   const isOut = (line: readonly Element[]) => {
-    const text = line.map(({ textContent }) => textContent).join("");
-    const isPlain = line.every((one) => BLANK.includes(one.localName ?? "") && !one.getAttribute("w:type"));
-    return isPlain && text.includes("{{") && !filled(text).trim();
+    const text = textOfLine(line);
+    return isPlain(line) && text.includes("{{") && !filled(text).trim();
   };
   const inLetter = paragraphs.filter(
     (one) => one.nodeName === "w:p" && textOfParagraph(one).includes("{{") && !isBesideOthers(one),
@@ -20,13 +20,49 @@ export function leaveOutEmptyLines(paragraphs: readonly Element[], filled: (text
     const lines = linesOf(paragraph);
     const out = lines.filter(isOut);
     if (out.length && out.length === lines.length) leaveOut(paragraph);
-    else {
-      remove(...out.flat());
-      const kept = lines.filter((line) => !out.includes(line));
-      // The last line has no end of its own.
-      if (kept.at(-1) !== lines.at(-1)) remove(...(kept.at(-1) ?? []).slice(-1));
-    }
+    else takeOut(lines, out);
   }
+}
+
+/**
+ * The same for a place without such marks, as "[Line 2]", whose words are replaced in the meantime: the answer takes out the
+ * lines that lost all of theirs.
+ */
+export function watchLines(paragraph: Element): (tracking: Tracking | null) => void {
+  const endOf = (line: readonly Element[] | undefined) =>
+    line?.at(-1)?.localName === "br" ? line.at(-1) : undefined;
+  const withEnds = (lines: readonly Element[][]) =>
+    lines.map((line, index) => ({ line, above: endOf(lines[index - 1]), end: endOf(line) }));
+  const before = withEnds(linesOf(paragraph)).filter(({ line }) => textOfLine(line).trim());
+  return (tracking) => {
+    const lines = linesOf(paragraph).map((line) => line.filter((one) => !nearest(one, ["del"])));
+    const out = withEnds(lines)
+      .filter(({ line, above, end }) => {
+        // New words may bring an empty line of their own.
+        const isOld = before.some((one) => one.above === above && one.end === end);
+        return isOld && isPlain(line) && !textOfLine(line).trim();
+      })
+      .map(({ line }) => line);
+    if (out.length && out.length < lines.length && !isBesideOthers(paragraph)) takeOut(lines, out, tracking);
+  };
+}
+
+const textOfLine = (line: readonly Element[]) => line.map(({ textContent }) => textContent).join("");
+
+const isPlain = (line: readonly Element[]) =>
+  line.every((one) => BLANK.includes(one.localName ?? "") && !one.getAttribute("w:type"));
+
+function takeOut(
+  lines: readonly Element[][],
+  out: readonly Element[][],
+  tracking: Tracking | null = null,
+): void {
+  const kept = lines.filter((line) => !out.includes(line));
+  // The last line has no end of its own.
+  const ends = kept.at(-1) === lines.at(-1) ? [] : (kept.at(-1) ?? []).slice(-1);
+  for (const one of [...out.flat(), ...ends])
+    if (tracking) markRemoved(runWith(one, 0, textOfPiece(one).length), tracking);
+    else remove(one);
 }
 
 /** What stands in them, with their ends. */

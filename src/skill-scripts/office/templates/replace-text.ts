@@ -66,6 +66,7 @@ import {
 } from "./clauses.ts";
 import { DecidedChanges } from "./decided-changes.ts";
 import { plainChanges, SIGNS } from "./differences.ts";
+import { watchLines } from "./empty-lines.ts";
 import { removeComments } from "./final-text.ts";
 import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
@@ -738,6 +739,7 @@ export function replacePhrases(
     const fields = isOfWord ? watchFields(paragraph, bookmarks) : null;
     const marks = isDrawn(paragraph) ? null : tracking;
     const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
+    const closeLines = isOfWord && elementsIn(paragraph, "br").length ? watchLines(paragraph) : null;
     const plain = partAtLooks(paragraph, beside?.changesOf ?? plainChanges, (words) =>
       inUsualLook(paragraph, words),
     );
@@ -746,7 +748,10 @@ export function replacePhrases(
     else replaceInParagraph(paragraph, pattern, wordsFor, changesOf);
     beside?.release(marks);
     fields?.release(marks);
-    if (textOfParagraph(paragraph) !== before) closeGaps(paragraph, before, changes.values(), marks);
+    if (textOfParagraph(paragraph) !== before) {
+      closeGaps(paragraph, before, changes.values(), marks);
+      closeLines?.(marks);
+    }
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
     // What is new in a list of Word's looks like its other entries.
     const looks = clauses.has(paragraph) ? new Map() : unclear;

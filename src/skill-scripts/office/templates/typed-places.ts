@@ -1,7 +1,7 @@
 /* Places that somebody has typed into a text, such as "[Name]", "【姓名】" and "«NAME»". */
 import type { Element } from "@xmldom/xmldom";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
-import { textOfParagraph } from "./paragraphs.ts";
+import { linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
 
 /** Sources have mere numbers in brackets. */
 const IN_BRACKETS = /[[［【«<][^[\]［］【】«»<>]*\p{L}[^[\]［］【】«»<>]*[\]］】»>]/gu;
@@ -17,7 +17,7 @@ export function typedPlacesOf(name: string, paragraphs: readonly Element[]): str
   if (typedPlacesIn(paragraphs).includes(name)) return [name];
   const marked = new RegExp(`(${MARKS})${escapeRegExp(name)}(${MARKS})`, "gu");
   const places = paragraphs.flatMap((paragraph) =>
-    Array.from(textOfParagraph(paragraph).matchAll(marked), ([, before = "", behind = ""]) => {
+    Array.from(linesOfParagraph(paragraph).matchAll(marked), ([, before = "", behind = ""]) => {
       const length = Math.min(before.length, behind.length);
       return before.slice(before.length - length) + name + behind.slice(0, length);
     }),
