@@ -242,13 +242,17 @@ test("what the head asks for wins over the template, and what cannot is told", a
   };
   const margins = async (file: string) =>
     /<w:pgMar w:top="(\d+)" w:right="(\d+)"/.exec(await part(file, "word/document.xml"))?.slice(1);
-  for (const form of ["by style", "by hand"]) {
+  // Over a text that somebody has set smaller, headings stay the larger ones.
+  for (const [form, heading] of [
+    ["by style", "24"],
+    ["by hand", "26"],
+  ]) {
     await change(`${form}.docx`, "t.docx", String);
     expect((await make("new.md o.docx --template t.docx")).notSet).toEqual({ footer: expect.any(String) });
     expect(await looks("o.docx")).toEqual([
-      ["Facts", "24", undefined],
+      ["Facts", heading, undefined],
       ["The parti", "24", "480"],
-      ["Law", "24", undefined],
+      ["Law", heading, undefined],
       ["One", "24", "480"],
     ]);
     expect(await part("o.docx", "word/document.xml")).toContain('<w:pgSz w:w="12240" w:h="15840"');
@@ -260,6 +264,35 @@ test("what the head asks for wins over the template, and what cannot is told", a
   expect(await margins("l.docx")).toEqual(["1440", "1701"]);
   expect((await make("part.md p.docx --template t.docx")).notSet).toEqual({ margin: expect.any(String) });
   expect(await looks("p.docx")).toContainEqual(["New words", "24", undefined]);
+});
+
+test("over the large text of a notice the headings of a letterhead are larger still, unless others stay around them", async () => {
+  const styles = {
+    default: {
+      document: { run: { size: 22 } },
+      heading1: { run: { size: 28 } },
+      heading2: { run: { size: 24 } },
+    },
+  };
+  const children = [
+    new Paragraph({ heading: "Heading1", text: "Old" }),
+    new Paragraph("Text"),
+    new Paragraph({ heading: "Heading1", text: "Part" }),
+  ];
+  const { make, part } = desk({
+    "t.docx": await Packer.toBuffer(new Document({ styles, sections: [{ children }] })),
+    "whole.md": "---\nsize: 17\n---\n# Closed\n\nThe market is closed.\n\n# Open",
+    "part.md": "---\nafter: Text\nbefore: Part\nsize: 17\n---\n# Closed\n\nThe market is closed.\n\n# Open",
+  });
+  const sizes = async (file: string) => {
+    expect(await make(`${file}.md o.docx --template t.docx`)).toMatchObject({ ok: true });
+    const lines = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+    return ["Closed", "The market", "Open"].map(
+      (words) => /<w:sz w:val="(\d+)"/.exec(lines.find((line) => line.includes(`>${words}`)) ?? "")?.[1],
+    );
+  };
+  expect(await sizes("whole")).toEqual(["43", "34", "43"]);
+  expect(await sizes("part")).toEqual(["34", "34", "34"]);
 });
 
 test("one of two figures side by side is exchanged where it stands, with the caption that it has there", async () => {

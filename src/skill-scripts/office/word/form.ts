@@ -239,7 +239,8 @@ export async function putInto(
   const look = commonLook(old, styles, numbered);
   const isTypeface = ({ localName }: Element) => localName === "rFonts";
   const asked = askedFace(body, manuscript);
-  const face = withAsked(look ? faceOf(look.run) : usualFace(body, replaced, styles), asked);
+  const usual = look ? faceOf(look.run) : usualFace(body, replaced, styles);
+  const face = withAsked(usual, asked);
   const hasHeadings = elementsIn(body, "p").some((one) => isHeading(one, styles));
   const textStyle = await bodyTextStyle(form, old);
   if (textStyle) styles.set("Normal", textStyle);
@@ -323,7 +324,7 @@ export async function putInto(
   }
   await raiseHeadings(
     copies.filter((copy) => isHeading(copy, styles)),
-    asked,
+    { asked, usual: isPart ? null : usual, textStyle: styles.get("Normal") ?? "Normal" },
     form,
   );
   if (manuscript.lineSpacing && manuscript.named.has("lineSpacing"))

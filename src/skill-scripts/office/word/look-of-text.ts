@@ -102,13 +102,16 @@ export function askedFace(like: Element, { font, cjkFont, size, named }: Manuscr
   const face = elementLike(like, "rFonts");
   if (font) for (const letters of ["ascii", "hAnsi", "cs"]) face.setAttribute(`w:${letters}`, font);
   if (named.has("cjkFont")) face.setAttribute("w:eastAsia", cjkFont);
-  const sizes = ["sz", "szCs"].map((name) => {
+  const sizes = named.has("size") ? sizesLike(like, Math.round(2 * size)) : [];
+  return [...(font || named.has("cjkFont") ? [face] : []), ...sizes];
+}
+
+const sizesLike = (like: Element, halfPoints: number): Element[] =>
+  ["sz", "szCs"].map((name) => {
     const one = elementLike(like, name);
-    one.setAttribute("w:val", String(Math.round(2 * size)));
+    one.setAttribute("w:val", String(halfPoints));
     return one;
   });
-  return [...(font || named.has("cjkFont") ? [face] : []), ...(named.has("size") ? sizes : [])];
-}
 
 /** Each of these as asked, where that is. A typeface for one script leaves that of the other. */
 export function withAsked(usual: readonly Element[], asked: readonly Element[]): Element[] {
@@ -363,25 +366,33 @@ export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Ele
   return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
 }
 
-/** Many letterheads have headings that are bold, and as large as the text was. `face` has the size that is asked for. */
+/**
+ * Under a text that is asked for larger than some heading, as for a notice, all of them grow as it does. `usual` is the face
+ * of the form's own text, null where its other headings stay around these.
+ */
 export async function raiseHeadings(
   headings: readonly Element[],
-  face: readonly Element[],
+  {
+    asked,
+    usual,
+    textStyle,
+  }: { asked: readonly Element[]; usual: readonly Element[] | null; textStyle: string },
   form: OfficePackage,
 ): Promise<void> {
-  const [size] = face.filter(({ localName }) => localName === "sz");
-  if (!size) return;
+  const sizeIn = (face: readonly Element[]) =>
+    Number(valOf(face.find(({ localName }) => localName === "sz")));
+  const size = sizeIn(asked);
   const styles = await form.part("word/styles.xml");
   const basesOf = basesIn(styles);
   const defaults = elementsIn(styles, "rPrDefault");
-  const sizeOf = (heading: Element) =>
-    Number(firstSetting([...basesOf(styleOf(heading)), ...defaults], "rPr", "sz"));
-  for (const heading of headings)
-    if (sizeOf(heading) < Number(valOf(size)))
-      wearFace(
-        heading,
-        face.filter(({ localName }) => localName !== "rFonts"),
-      );
+  const sizeOf = (style: string) => Number(firstSetting([...basesOf(style), ...defaults], "rPr", "sz"));
+  if (!headings.some((heading) => sizeOf(styleOf(heading)) < size)) return;
+  const growth = usual ? size / (sizeIn(usual) || sizeOf(textStyle) || size) : 1;
+  for (const heading of headings) {
+    const own = sizeOf(styleOf(heading));
+    const wanted = Math.max(size, Math.round(own * growth));
+    if (wanted > own) wearFace(heading, sizesLike(heading, wanted));
+  }
 }
 
 /** A table has no space of its own below it, and lines of text mostly have none above them. */
