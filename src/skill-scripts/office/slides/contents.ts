@@ -76,13 +76,16 @@ const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
   );
 
 /** Those in which no word breaks, nor a short line of Chinese, which has no blanks. */
-function largerSizes(bullets: Bullets, width: number, { points = 0, largest = 0 }: DeckLook): number[] {
-  const words = linesOf(bullets).flatMap(({ text }) => text.split(/\s+/));
+function largerSizes(
+  texts: readonly { readonly text: string; readonly width: number }[],
+  { points = 0, largest = 0 }: DeckLook,
+): number[] {
+  const words = texts.flatMap(({ text, width }) => text.split(/\s+/).map((word) => ({ word, width })));
   const sizes = Array.from(
     { length: Math.ceil((largest - points) / STEP) },
     (_, less) => largest - STEP * less,
   );
-  return sizes.filter((size) => words.every((word) => widthOf(word, size) <= width - BULLET));
+  return sizes.filter((size) => words.every(({ word, width }) => widthOf(word, size) <= width));
 }
 
 /** From the deck's own size down to the least of the usual ones. */
@@ -101,7 +104,8 @@ export function addBullets(
   usual = [22, 20, 18],
   hasMarks = true,
 ): boolean {
-  const sizes = [...largerSizes(bullets, box.w, look), ...sizesFor(look, usual)];
+  const lines = linesOf(bullets).map(({ text }) => ({ text, width: box.w - BULLET }));
+  const sizes = [...largerSizes(lines, look), ...sizesFor(look, usual)];
   const type = typeOf(
     look,
     linesOf(bullets)
@@ -230,17 +234,17 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
   if (type.rtlMode) for (const row of texts) row.reverse();
   const colW = columnShares(texts).map((share) => share * box.w);
+  const widthIn = (column: number) => (colW[column] ?? 1) - 0.25;
   const heightsAt = (points: number) =>
-    texts.map((row) =>
-      Math.max(...row.map((text, column) => heightOf(text, points, (colW[column] ?? 1) - 0.25))),
-    );
+    texts.map((row) => Math.max(...row.map((text, column) => heightOf(text, points, widthIn(column)))));
+  const cellTexts = texts.flatMap((row) => row.map((text, column) => ({ text, width: widthIn(column) })));
   // Large letters matter more than the room around them.
   const leastPadding = (points: number) => (look.points ? CELL_MARGINS + TALLER * points : points / 70);
   const paddingAt = (points: number) => {
     const left = box.h - heightsAt(points).reduce((sum, height) => sum + height);
     return Math.max(leastPadding(points), Math.min(points / 70, left / texts.length));
   };
-  const fitting = sizesFor(look, [18, 16, 14, 12]).find(
+  const fitting = [...largerSizes(cellTexts, look), ...sizesFor(look, [18, 16, 14, 12])].find(
     (points) => heightsAt(points).reduce((sum, height) => sum + height + leastPadding(points), 0) <= box.h,
   );
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;

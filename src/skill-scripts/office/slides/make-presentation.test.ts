@@ -81,13 +81,23 @@ test.each([
 
 test("key figures are the largest texts of a slide, also where all are to be read from afar", async () => {
   const figures = [{ value: "379.3 万", label: "全年收入" }];
-  const deck = await madeFrom(
-    JSON.stringify({ textSize: 32, slides: [{ title: "Year", figures, bullets: ["九月最好"] }] }),
+  const table = [
+    ["", "Now"],
+    ["Fine", "£40"],
+  ];
+  const slides = [
+    { title: "Year", figures, bullets: ["九月最好"] },
+    { title: "Fines", table },
+  ];
+  const deck = await madeFrom(JSON.stringify({ textSize: 32, slides }));
+  const texts = await Promise.all(
+    slides.map((_, index) => deck?.file(`ppt/slides/slide${index + 1}.xml`)?.async("string")),
   );
-  const slide = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
   const sizeOf = (text: string) =>
-    Number(new RegExp(`sz="(\\d+)"(?:(?!<a:r>).)*<a:t>${text}`, "s").exec(slide)?.[1]);
+    Number(new RegExp(`sz="(\\d+)"(?:(?!<a:r>).)*<a:t>${text}`, "s").exec(texts.join(""))?.[1]);
   expect(sizeOf("379")).toBeGreaterThan(sizeOf("九月"));
+  // A small table fills the slide as a short list does.
+  expect(sizeOf("Fine<")).toBe(sizeOf("九月"));
 });
 
 test("where all is to be read from afar, a list is no larger than a long title above it", async () => {
