@@ -1904,7 +1904,7 @@ test("what is left of a name that was blackened as a whole is told, also where t
   await run(makePdf, "a.md a.pdf");
   expect(await run(editPdf, ["blacken", "a.pdf", ...whole, "For Lee.pdf"])).toMatchObject({
     partsLeft: { Lee: 3, "0761 / 55 43 21": 1 },
-    fileName: expect.stringContaining('call the copy "For X.pdf"'),
+    fileName: expect.stringContaining("is to be black: "),
   });
   expect(await run(editPdf, ["blacken", "a.pdf", "+49 761 554321", "b.pdf"])).toMatchObject({
     partsLeft: { "+49 761 554321": 1 },

@@ -2,15 +2,15 @@ import { expect, test } from "vitest";
 import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
 
 test.each([
-  ["Ruling on Lee, black.pdf", "Ann Lee", "Ruling on X, black.pdf"],
-  ["Resolución_García_tachada.pdf", "GARCIA", "Resolución_X_tachada.pdf"],
-  ["حكم سلـوي حدّاد.pdf", "سلوى حداد", "حكم X.pdf"],
-  ["张王鑫判决书.pdf", "王鑫", "张X判决书.pdf"],
-  ["Call +49 761-554321.pdf", "+49 761 55 43 21", "Call X.pdf"],
+  ["Ruling on Lee, black.pdf", "Ann Lee", "Lee"],
+  ["Resolución_García_tachada.pdf", "GARCIA", "García"],
+  ["حكم سلـوي حدّاد.pdf", "سلوى حداد", "سلـوي حدّاد"],
+  ["张王鑫判决书.pdf", "王鑫", "王鑫"],
+  ["Call +49 761-554321.pdf", "+49 761 55 43 21", "+49 761-554321"],
   ["Leeds 2026.pdf", "Lee", undefined],
   ["Offer 21200.pdf", "1200", undefined],
-])("the name %s of a copy without %s is better %s", (name, phrase, better) => {
-  expect(/call the copy "(.*)"/.exec(toldByName(name, [phrase]).fileName ?? "")?.[1]).toBe(better);
+])("the name %s of a copy without %s tells %s", (name, phrase, words) => {
+  expect(/black: "(.*)"\./.exec(toldByName(name, [phrase]).fileName ?? "")?.[1]).toBe(words);
 });
 
 test("a part of a name is counted in each of its writings, and what holds it in a longer word is named apart", () => {

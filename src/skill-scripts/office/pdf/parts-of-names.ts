@@ -61,17 +61,17 @@ export const longerWordsIn = (texts: readonly string[], phrases: readonly string
 /** Whoever gets the copy reads its file's name first. */
 export function toldByName(fileName: string, phrases: readonly string[]): { fileName?: string } {
   const whole = phrases.map((phrase) => finderOf(phrase, /\p{sc=Han}/u.test(phrase)));
-  const finders = [...whole, ...findersOfParts(phrases).map(([, finder]) => finder)];
   const name = fileName.normalize("NFD");
-  const better = finders.reduce(withoutName, name).normalize("NFC");
-  if (better === name.normalize("NFC")) return {};
+  const found = [...whole, ...findersOfParts(phrases).map(([, finder]) => finder)].flatMap((finder) =>
+    Array.from(forSearch(name).matchAll(finder), ({ 0: words, index }) =>
+      name.slice(index, index + words.length).normalize("NFC"),
+    ),
+  );
+  const telling = distinct(found).filter(
+    (one) => !found.some((other) => other !== one && other.includes(one)),
+  );
+  if (!telling.length) return {};
   return {
-    fileName: `"${fileName}" itself tells what is to be black. Unless that is another word there, call the copy "${better}".`,
+    fileName: `"${fileName}" itself tells what is to be black: ${telling.map((one) => `"${one}"`).join(", ")}. Unless these are other words there, give the copy a name without them.`,
   };
 }
-
-const withoutName = (text: string, finder: RegExp) =>
-  [...forSearch(text).matchAll(finder)].reduceRight(
-    (left, { 0: found, index }) => `${left.slice(0, index)}X${left.slice(index + found.length)}`,
-    text,
-  );
