@@ -2224,6 +2224,29 @@ test("a text is named that the next cell cuts off", async () => {
   expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ textsCutOff: ["S!A3", "S!A6"] });
 });
 
+test("numbers of identity cards can be read in a list whose columns nobody has set, and are named in a narrow one", async () => {
+  const made = async (width?: number) => {
+    const workbook = new ExcelJS.Workbook();
+    const list = workbook.addWorksheet("S");
+    list.addRows([
+      ["姓名", "证件号码", "性别"],
+      ["张三", "示例", "男"],
+    ]);
+    list.getCell("B1").alignment = { wrapText: true };
+    if (width) list.getColumn(2).width = width;
+    return new Uint8Array(await workbook.xlsx.writeBuffer());
+  };
+  const { run, sheet } = desk({
+    ...{ "usual.xlsx": await made(), "narrow.xlsx": await made(16) },
+    "c.json": { A2: [["顾振邦", "320582198306203074", "男"]] },
+  });
+  expect(await run(setCells, "usual.xlsx c.json")).not.toHaveProperty("textsCutOff");
+  const filled = await sheet("usual.xlsx");
+  expect(filled?.getColumn(2).width).toBeGreaterThan(18);
+  expect(filled?.getCell("B2").alignment?.wrapText).toBeUndefined();
+  expect(await run(setCells, "narrow.xlsx c.json")).toMatchObject({ textsCutOff: ["S!B2"] });
+});
+
 test("remarks that ran on over an empty column can still be read beside a new one", async () => {
   const long =
     "Paid in part, the rest is due at the end of the month, and the bill goes along with the goods";

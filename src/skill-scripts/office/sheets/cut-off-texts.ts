@@ -2,8 +2,8 @@
 import { textWidth } from "../look.ts";
 import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { columnWidths, usualWidth, withOwnWidths, withRoomForTexts } from "./row-heights.ts";
-import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
+import { columnWidth, columnWidths, usualWidth, withOwnWidths, withRoomForTexts } from "./row-heights.ts";
+import { type Change, isFormula, MAX_TEXT_WIDTH, rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -16,17 +16,29 @@ import {
 
 /** A column's width counts digits, and most letters are narrower. */
 const LETTERS_A_DIGIT = 1.2;
+const NARROW_SIGNS = /[^\p{Nd}\p{Script=Han}]/gu;
+
+const isWider = (text: string, column: number) => {
+  const narrow = textWidth(text.match(NARROW_SIGNS)?.join("") ?? "");
+  return textWidth(text) - narrow + narrow / LETTERS_A_DIGIT > column;
+};
+
+/** On the page, each column has a width. */
+function shownWidths(xml: string): (column: number) => number {
+  const [widthOf, usual] = [columnWidths(xml), usualWidth(xml)];
+  return (column) => (Number.isFinite(widthOf(column)) ? widthOf(column) : usual);
+}
 
 /** Those among the changes. */
-export function textsCutOff(xml: string, changes: readonly Change[], styles: CellStyles): string[] {
-  const widthOf = columnWidths(xml);
+export const textsCutOff = (...given: Parameters<typeof cutOff>): string[] => rangesOf(cutOff(...given));
+
+function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): Change[] {
+  const widthOf = shownWidths(xml);
   const tooWide = new Map(
     changes
       .filter(
         ({ column, value }) =>
-          typeof value === "string" &&
-          !isFormula(value) &&
-          textWidth(value) > LETTERS_A_DIGIT * widthOf(column),
+          typeof value === "string" && !isFormula(value) && isWider(value, widthOf(column)),
       )
       .map((change) => [cellName(change.column, change.row), change]),
   );
@@ -52,7 +64,23 @@ export function textsCutOff(xml: string, changes: readonly Change[], styles: Cel
     runsBack.has(name)
       ? column === 1 || filled.has(cellName(column - 1, row))
       : filled.has(cellName(column + 1, row));
-  return rangesOf([...tooWide].filter(isCut).map(([, change]) => change));
+  return [...tooWide].filter(isCut).map(([, change]) => change);
+}
+
+/** Nobody has chosen the width of a column that has none of its own, as in a template for a list. So it follows the new texts. */
+export function withRoomInUsualColumns(xml: string, changes: readonly Change[], styles: CellStyles): string {
+  const widthOf = columnWidths(xml);
+  const cut = cutOff(xml, changes, styles).filter(({ column }) => !Number.isFinite(widthOf(column)));
+  return withRoomFor(xml, cut, styles);
+}
+
+function withRoomFor(xml: string, cut: readonly Change[], styles: CellStyles): string {
+  const widths = new Map<number, number>();
+  for (const { column, value } of cut) {
+    const needed = Math.min(MAX_TEXT_WIDTH, columnWidth(textWidth(String(value))));
+    widths.set(column, Math.max(widths.get(column) ?? 0, needed));
+  }
+  return withRoomForTexts(withOwnWidths(xml, widths), cut, styles, (column) => widths.has(column));
 }
 
 /**
@@ -83,7 +111,7 @@ export async function withRoomBesideNew(
   if (!beside.length) return xml;
   const written = new Set(changes.map(({ column, row }) => cellName(column, row)));
   const shared = await textsInCommon(workbook);
-  const widthOf = columnWidths(xml);
+  const widthOf = shownWidths(xml);
   const isReversed = isReversedSheet(xml);
   const cut = beside.flatMap((cell): Change[] => {
     const { column, row } = cell;
@@ -92,15 +120,12 @@ export async function withRoomBesideNew(
       attributeOf(cell, "s"),
       textOfCell(cell, xml, shared),
     ];
-    const own = widthOf(column);
-    const width = Number.isFinite(own) ? own : usualWidth(xml);
-    const isWhole = textWidth(value) <= LETTERS_A_DIGIT * width || styles.wraps(style);
+    const isWhole = !isWider(value, widthOf(column)) || styles.wraps(style);
     const isApart =
       written.has(name) || merged.has(name) || styles.beginsOnRight(style, value) !== isReversed;
     return isWhole || isApart ? [] : [{ column, row, value }];
   });
-  const columns = new Set(cut.map(({ column }) => column));
-  return withRoomForTexts(withOwnWidths(xml, columns), cut, styles, (column) => columns.has(column));
+  return withRoomFor(xml, cut, styles);
 }
 
 const isText = (cell: SheetCell) => ["s", "str", "inlineStr"].includes(attributeOf(cell, "t") ?? "");

@@ -71,18 +71,18 @@ export function columnWidths(xml: string): (column: number) => number {
   return (column) => columns.find(({ first, last }) => first <= column && column <= last)?.width || Infinity;
 }
 
-/** The sheet with a width of its own for each of these columns, which is the usual one where they had none. */
-export function withOwnWidths(xml: string, columns: Iterable<number>): string {
+/** The sheet with a width of its own for each of these columns. Those that had none get the usual one, or the given one if it is larger. */
+export function withOwnWidths(xml: string, widths: ReadonlyMap<number, number>): string {
   const present = columnsIn(xml);
-  const missing = [...new Set(columns)]
-    .filter((column) => !present.some(({ first, last }) => first <= column && column <= last))
-    .sort((one, other) => one - other);
+  const missing = [...widths]
+    .filter(([column]) => !present.some(({ first, last }) => first <= column && column <= last))
+    .sort(([one], [other]) => one - other);
   const data = /<((?:[\w.-]+:)?)sheetData[\s/>]/.exec(xml);
   if (!missing.length || !data) return xml;
   const usual = usualWidth(xml);
-  const edits = missing.map((column) => {
+  const edits = missing.map(([column, width]) => {
     const at = present.find(({ first }) => first > column)?.start ?? endOfColumns(present) ?? data.index;
-    const text = `<${data[1]}col min="${column}" max="${column}" width="${usual}" customWidth="1"/>`;
+    const text = `<${data[1]}col min="${column}" max="${column}" width="${Math.max(usual, width)}" customWidth="1"/>`;
     return { start: at, end: at, text };
   });
   if (present.length) return edited(xml, edits);

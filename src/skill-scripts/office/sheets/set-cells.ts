@@ -22,7 +22,7 @@ import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
-import { textsCutOff, withRoomBesideNew } from "./cut-off-texts.ts";
+import { textsCutOff, withRoomBesideNew, withRoomInUsualColumns } from "./cut-off-texts.ts";
 import { dressCells, dressColumn } from "./dressed-cells.ts";
 import { renewFigures } from "./figures-in-charts.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
@@ -461,7 +461,8 @@ async function writeValues(
     const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
     const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
-    const besideNew = await withRoomBesideNew(workbook, roomy, free, wanted.changes, styles);
+    const fitted = withRoomInUsualColumns(roomy, wanted.changes, styles);
+    const besideNew = await withRoomBesideNew(workbook, fitted, free, wanted.changes, styles);
     const whole = readRemarksInOrder(besideNew, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     if (done.sections.length)
