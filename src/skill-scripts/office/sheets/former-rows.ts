@@ -9,8 +9,10 @@ import { EMPTY_ROW, shownPlace, shownRows } from "./shown-rows.ts";
 
 const MOST_ROWS = 10;
 const MOST_CHARS = 300;
-/** Of a row or a column, to know it by. */
-const FIRST_CELLS = 2;
+/** To know a row by: a name often stands behind a number and a department. */
+const FIRST_CELLS = 4;
+/** To know a column by. */
+const FIRST_ROWS = 2;
 
 /**
  * The rows that the agent names by their places, as they were: how each begins, and what stood in the named cells. Of many
@@ -53,7 +55,7 @@ function rowsOf({ rows: [first, last], columns }: SheetArea, xml: string): numbe
   const filled: number[] = [];
   scanSheet(xml, {
     cell: ({ row, column, isBlank }) => {
-      if (column === columns[0] && !isBlank && filled.length < FIRST_CELLS) filled.push(row);
+      if (column === columns[0] && !isBlank && filled.length < FIRST_ROWS) filled.push(row);
     },
   });
   return filled;
