@@ -212,25 +212,28 @@ test("Word is told which quotation marks are Chinese, since it would take them f
   expect(hints).toEqual([["eastAsia"], [], [], []]);
 });
 
-test("the paragraphs of a Chinese page have one edge, and so do the lines of a poem", async () => {
-  const lines = ["各位同学：", "一、口算。", "346 + 278 =", "It is a cat.", "床前明月光，", "____________。"];
-  const { paragraphs } = await paragraphsOf(
-    `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 4).join("\n\n")}\n\n　　${lines[4]}\n${lines[5]}\n\n此致\n\n敬礼！\n\n祝\n身体健康！\n\n✂- - - - - - -`,
-  );
-  const looks = paragraphs.map((one) => [
-    one.textContent,
-    elementsIn(one, "pStyle")[0]?.getAttribute("w:val"),
-  ]);
-  expect(looks).toEqual([
-    [lines[0], "Normal"],
-    ...lines.slice(1).map((line) => [line, "BodyTextFirstIndent"]),
-    ["此致", "BodyTextFirstIndent"],
-    ["敬礼！", "Normal"],
-    ["祝", "BodyTextFirstIndent"],
-    ["身体健康！", "Normal"],
-    ["✂- - - - - - -", "Normal"],
-  ]);
-});
+test.each(["各位同学：", "致：签证处"])(
+  "below '%s', the paragraphs of a Chinese page have one edge, and so do the lines of a poem",
+  async (whom) => {
+    const lines = [whom, "一、口算。", "346 + 278 =", "It is a cat.", "床前明月光，", "____________。"];
+    const { paragraphs } = await paragraphsOf(
+      `---\ntitle: none\nfooter: none\n---\n${lines.slice(0, 4).join("\n\n")}\n\n　　${lines[4]}\n${lines[5]}\n\n此致\n\n敬礼！\n\n祝\n身体健康！\n\n✂- - - - - - -`,
+    );
+    const looks = paragraphs.map((one) => [
+      one.textContent,
+      elementsIn(one, "pStyle")[0]?.getAttribute("w:val"),
+    ]);
+    expect(looks).toEqual([
+      [lines[0], "Normal"],
+      ...lines.slice(1).map((line) => [line, "BodyTextFirstIndent"]),
+      ["此致", "BodyTextFirstIndent"],
+      ["敬礼！", "Normal"],
+      ["祝", "BodyTextFirstIndent"],
+      ["身体健康！", "Normal"],
+      ["✂- - - - - - -", "Normal"],
+    ]);
+  },
+);
 
 test.each([
   ["✂- - - - - - -\n\n# 回　执", "回　执"],

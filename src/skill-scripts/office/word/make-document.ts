@@ -350,8 +350,8 @@ function lastOfLetter(letter: readonly Block[]): ReadonlySet<Block> {
   return new Set(letter.slice(Math.max(0, last)));
 }
 
-/** "各部门：", but no sentence that leads to what is below it, as in "现将有关事项通知如下：". */
-const isSalutation = (text: string) => /[：:,]$/.test(text) && !/[。；]|[如以]下|下列/.test(text);
+/** "各部门：" or "致：签证处", but no sentence that leads to what is below it, as in "现将有关事项通知如下：". */
+const isSalutation = (text: string) => /[：:,]$|^致\s*[：:]/.test(text) && !/[。；]|[如以]下|下列/.test(text);
 
 /** "敬礼！" below "此致", or "身体健康！" below "祝". */
 const isWishBelow = (above: readonly Span[] = [], spans: readonly Span[]) =>
