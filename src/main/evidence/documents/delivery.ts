@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type {
   ArtifactDeliveryCheck,
   DeliveryCheck,
@@ -23,6 +24,8 @@ import { structureCheck } from "./structure.ts";
 const DOCUMENT_EXTENSIONS = ".doc .docx .xls .xlsx .ppt .pptx .pdf .odt .ods .odp .rtf".split(" ");
 const DOCUMENT_OPERATIONS = ["create", "modify", "convert"];
 const MAX_DOCUMENTS = 20;
+/** A program that saves a document leaves it cut off or away for less than this. */
+const SAVING_MS = 1000;
 
 export type Artifact = Pick<TurnArtifact, "path" | "ext"> & Partial<Pick<TurnArtifact, "kind" | "isMoved">>;
 
@@ -41,6 +44,14 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
  * to open. A document that was only renamed or moved is the user's, and as good as it was.
  */
 export async function assessDocumentDelivery(request: AnswerRequest): Promise<DocumentDeliveryAssessment> {
+  const assessment = await assessAsTheyAre(request);
+  if (assessment.artifacts.every(({ checks }) => checks.structure.ok)) return assessment;
+  // The user may be saving one of them right now.
+  await pause(SAVING_MS);
+  return await assessAsTheyAre(request);
+}
+
+async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDeliveryAssessment> {
   const { taskContract: contract, artifacts: produced } = request;
   const made = produced.filter(({ isMoved }) => !isMoved);
   const hasOnlyMoved = produced.length > 0 && made.length === 0;

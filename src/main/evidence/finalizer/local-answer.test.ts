@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import JSZip from "jszip";
 import { describe, expect, it, vi } from "vitest";
 import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
@@ -26,6 +27,11 @@ import {
 } from "../evidence-fixture.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { EvidenceLedger } from "../ledger/evidence-ledger.ts";
+
+vi.mock("node:timers/promises", async (load) => ({
+  ...(await load<object>()),
+  setTimeout: vi.fn(async () => undefined),
+}));
 
 const folder = folderForFile("delivery ");
 
@@ -151,6 +157,14 @@ describe("a document that was asked for", () => {
     expect(result.assessment?.ok).toBe(true);
     const { documentDelivery } = await checked({ ...turn, artifacts: [renamed, pdf] });
     expect(documentDelivery?.artifacts.map((artifact) => artifact.path)).toEqual([pdf.path]);
+  });
+
+  it("is sound when the user was just saving it", async () => {
+    const half = file("leave.pdf", "%PDF-1.7");
+    vi.mocked(pause).mockImplementationOnce(async () => void file("leave.pdf", "%PDF-1.7 %%EOF"));
+    const result = await checked({ ...asked, artifacts: [half], tools: [render(1, "leave.pdf")] });
+    expect(result.documentDelivery?.missing).toEqual(["visual_inspection"]);
+    expect(result.assistant).toBe(asked.assistant);
   });
 
   it("is delivered without LibreOffice, without a second pass and without a word", async () => {
