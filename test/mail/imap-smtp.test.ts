@@ -1,12 +1,15 @@
 import { once } from "node:events";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer as createProxy } from "node:http";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import path from "node:path";
 import { ImapFlow } from "imapflow";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { needsUpgrade } from "../../src/main/mail/imap-smtp/connection.ts";
-import { keepSentCopy } from "../../src/main/mail/imap-smtp/imap.ts";
+import { UnfiledCopies } from "../../src/main/mail/imap-smtp/unfiled-copies.ts";
 import { mailFixture } from "../../src/main/mail/mail-fixture.ts";
 import { mailTime } from "../../src/shared/calendar/index.ts";
+import { folderForTest } from "../../src/shared/testing/folders.ts";
 import { fieldsOf, recordsOf } from "../../src/shared/values/index.ts";
 import { lacksMailServer, type MailServer, messageWithFile, startMailServer } from "../bench/mail-server.ts";
 
@@ -42,8 +45,9 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   });
   afterAll(() => server?.stop());
 
-  async function signedIn(change: object = {}, connection: object = {}) {
+  async function signedIn(change: object = {}, connection: object = {}, options: object = {}) {
     const fixture = mailFixture({
+      ...options,
       connection: { timeoutMs: 30_000, ca: server.ca, filingMs: 0, ...connection },
     });
     await fixture.accounts.saveAccount({ id: "a", ...server.account, ...change });
@@ -224,7 +228,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   });
 
   test("an answer stays in its thread, bears the user's name, and lies once among the sent messages", async () => {
-    const { run, accounts, sentMails } = await signedIn({ senderName: "Ann Harbour" });
+    const { run, sentMails } = await signedIn({ senderName: "Ann Harbour" });
     const head = ["From: li@example.test", "Cc: Sam <sam@example.test>", "Message-ID: <two@example.test>"];
     head.push("In-Reply-To: <one@example.test>");
     sentMails.begin(LETTER, null, { messageId: "<one@example.test>" });
@@ -258,12 +262,6 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     // Whoever has answered it has read it.
     expect(await found(true)).toMatchObject({ messages: [] });
 
-    // As when the provider has filed it already.
-    const { secret } = (await accounts.getAccountWithSecret("a")) ?? {};
-    const login = { ...server.account, secret: secret ?? "" };
-    const source = () => Promise.reject(new Error("composed a second copy"));
-    const filed = { messageId: String(sent.messageId), source };
-    expect(await keepSentCopy(login, filed, { timeoutMs: 30_000, ca: server.ca })).toBe("Gesendet");
     const gone = await run("send", { message: { ...message, replyToUid: 99 } });
     expect(gone).toMatchObject({ error: "SEND_FAILED", message: "message not found: 99" });
     // The number of a message that was found in another account or folder.
@@ -277,6 +275,35 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     });
     expect(server.received).toHaveLength(count);
     expect(await run("send", other)).toMatchObject({ ok: true });
+  });
+
+  test("a mail has gone out as soon as the server has it, and after the next start its copy is filed, once", async () => {
+    const sockets: Socket[] = [];
+    const silent = createServer((socket) => sockets.push(socket)).listen(0, "127.0.0.1");
+    await once(silent, "listening");
+    const imap = { host: "127.0.0.1", port: (silent.address() as AddressInfo).port, secure: false };
+    const folder = folderForTest();
+    const unfiled = () => ({ unfiled: new UnfiledCopies(() => folder) });
+    const closed = await signedIn({ imap }, {}, unfiled());
+    const letter = { ...LETTER, subject: "Leave left" };
+    const sending = closed.run("send", { message: letter });
+    await expect
+      .poll(() => [closed.sentMails.before(letter), sockets.length])
+      .toMatchObject([[{ isConfirmed: true }], 1]);
+    const [name = ""] = readdirSync(folder);
+    const source = readFileSync(path.join(folder, name));
+    // The second time as if the application had ended just before it forgot the copy.
+    for (const _start of [1, 2]) {
+      writeFileSync(path.join(folder, name), source);
+      const { mail, run } = await signedIn({}, {}, unfiled());
+      await mail.fileLeftCopies();
+      expect(readdirSync(folder)).toEqual([]);
+      const query = { mailbox: "Gesendet", subject: letter.subject };
+      expect(await run("search", { query })).toMatchObject({ total: 1 });
+    }
+    for (const socket of sockets) socket.destroy();
+    silent.close();
+    expect(await sending).toMatchObject({ ok: true, sentCopy: expect.stringMatching(/^none: /) });
   });
 
   test("takes the environment's proxy, and does without one that leads to web servers only", async () => {

@@ -3,6 +3,7 @@ import path from "node:path";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { memorySecrets } from "../secrets/secrets-fixture.ts";
 import { createMailAccountStore } from "./accounts/account-store.ts";
+import { UnfiledCopies } from "./imap-smtp/unfiled-copies.ts";
 import { createMail, type MailAction, type MailOptions } from "./mail.ts";
 import { ReadMails } from "./read-mails.ts";
 import { SentMails } from "./sent-mails.ts";
@@ -18,6 +19,7 @@ export function mailFixture(options: Partial<MailOptions> = {}) {
   const requests: { url: URL; method: string; headers: Headers; body: string }[] = [];
   const mail = createMail({
     ...{ accounts, sentMails, readMails: new ReadMails(() => path.join(folder, "read-mails.json")) },
+    unfiled: new UnfiledCopies(() => path.join(folder, "unfiled-mails")),
     async fetch(url, { method = "GET", headers, body = "" } = {}) {
       requests.push({ url: new URL(url), method, headers: new Headers(headers), body: String(body) });
       const answer = answers.shift();

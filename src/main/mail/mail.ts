@@ -10,6 +10,7 @@ import { autodiscover } from "./autoconfig/autodiscover.ts";
 import { inWrittenOrder } from "./composition.ts";
 import type { ConnectionOptions } from "./imap-smtp/connection.ts";
 import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
+import { UnfiledCopies } from "./imap-smtp/unfiled-copies.ts";
 import { MailError, UnconfirmedSendError } from "./mail-error.ts";
 import { createAccessTokens } from "./oauth/access-tokens.ts";
 import { gmailExecutor } from "./oauth/gmail.ts";
@@ -21,7 +22,7 @@ import { readOutgoingMail, readQuery } from "./requests.ts";
 import type { MailSender, SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
 
-export type MailAction = keyof MailExecutor;
+export type MailAction = Exclude<keyof MailExecutor, "fileLeftCopy">;
 
 export interface MailFailure {
   readonly message: string;
@@ -50,12 +51,17 @@ export interface Mail {
     hangUp?: AbortSignal,
     sender?: MailSender | null,
   ): Promise<MailResult>;
+  /** Files the copies of sent mails that the end of the application has cut off. Never throws. */
+  fileLeftCopies(): Promise<void>;
+  /** Settles when no mail is on its way. */
+  settled(): Promise<unknown>;
 }
 
 export interface MailOptions extends LoopbackOptions {
   readonly accounts: MailAccountStore;
   readonly sentMails: SentMails;
   readonly readMails: ReadMails;
+  readonly unfiled?: UnfiledCopies;
   readonly connection?: ConnectionOptions;
 }
 
@@ -64,13 +70,15 @@ const UNCONFIRMED = "Sending mail requires explicit confirmation";
 
 export function createMail(options: MailOptions): Mail {
   const { accounts, sentMails, readMails, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
+  const { unfiled = new UnfiledCopies() } = options;
   const accessTokenOf = createAccessTokens(accounts, fetch);
+  const onTheirWay = new Set<Promise<unknown>>();
 
   async function executorOf(account: PublicMailAccount): Promise<MailExecutor> {
     if (account.authType === "password") {
       const secret = (await accounts.getAccountWithSecret(account.id))?.secret ?? "";
       if (!secret) throw new MailError("keyStore", `IMAP host, account and secret are required: ${SEALED}`);
-      return imapSmtpExecutor({ ...account, secret }, connection);
+      return imapSmtpExecutor({ ...account, secret }, connection, unfiled);
     }
     const { id, provider, status } = account;
     const call = apiCaller(fetch, () => accessTokenOf(id));
@@ -128,12 +136,15 @@ export function createMail(options: MailOptions): Mail {
     if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
     const messageId = `<${randomUUID()}@${account.account.split("@").at(-1)}>`;
     const note = sentMails.begin(message, sender, { messageId, answered });
-    const { rejected: refused = [], ...sent } = await executor
-      .send(inWrittenOrder(mail), messageId)
+    // Until its answer has come back, the turn knows nothing of it: the application may be closed before.
+    const sending = executor
+      .send(inWrittenOrder(mail), messageId, () => note("late"))
       .catch((error: unknown) => {
         if (!(error instanceof UnconfirmedSendError)) note("failed");
         throw error;
       });
+    onTheirWay.add(sending);
+    const { rejected: refused = [], ...sent } = await sending.finally(() => onTheirWay.delete(sending));
     note(hangUp?.aborted ? "late" : "sent");
     const rejected = [...mail.rejected, ...refused];
     const calendarsNotChanged = sentMails.untoldOf(message);
@@ -172,7 +183,7 @@ export function createMail(options: MailOptions): Mail {
         if (action === "search") {
           const messages = recordsOf(fieldsOf(result).messages);
           sentMails.noteArrival(messages.map(({ messageId }) => textOf(messageId)));
-          readMails.noteListed(messages);
+          readMails.noteListed(account.id, asked.mailbox, messages);
         }
         if (action === "test") noteLogin(account, "connected");
         return { ok: true, ...result };
@@ -183,6 +194,17 @@ export function createMail(options: MailOptions): Mail {
         return { ok: false, error: `${action.toUpperCase()}_FAILED`, ...describeMailFailure(error) };
       }
     },
+    async fileLeftCopies() {
+      for (const copy of unfiled.left())
+        try {
+          const account = accounts.getAccount(copy.accountId);
+          if (account) await (await executorOf(account)).fileLeftCopy?.(unfiled.read(copy));
+          unfiled.remove(copy);
+        } catch (error) {
+          getLogger("mail").warn("a copy waits for the next start: %s", errorMessage(error));
+        }
+    },
+    settled: () => Promise.allSettled(onTheirWay),
   };
 }
 

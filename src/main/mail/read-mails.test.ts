@@ -118,7 +118,7 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
 
 test("whoever has sent a mail that was only listed is known, and a slip in their address is noticed", () => {
   const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
-  mails.noteListed([{ from: "Greta <Greta@mailhaus.test>" }]);
+  mails.noteListed("a", "INBOX", [{ from: "Greta <Greta@mailhaus.test>" }]);
   const [right, slip] = ["greta@mailhaus.test", "greta@mailhuas.test"];
   expect(mails.neverSeen(ANN, addressingOf({ to: [right, slip] }))).toEqual([
     { address: slip, known: right, isLikelier: true },

@@ -1,7 +1,14 @@
 import { domainOf } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail } from "../../shared/records/index.ts";
-import { distinct, fieldsOf, textOf, uniqueStrings } from "../../shared/values/index.ts";
+import {
+  distinct,
+  fieldsOf,
+  type LooseRecord,
+  plainText,
+  textOf,
+  uniqueStrings,
+} from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
@@ -52,6 +59,7 @@ export class ReadMails {
   #known: Map<string, ReadMail> | null = null;
   /** Of mails that were listed since the start, which nobody need have opened. */
   readonly #senders = new Set<string>();
+  readonly #listed = new Set<string>();
 
   constructor(file = () => userDataPath("read-mails.json")) {
     this.#document = new JsonDocument({ file, parse: parseMails, isExpendable: true });
@@ -92,9 +100,21 @@ export class ReadMails {
     return mail;
   }
 
-  noteListed(messages: readonly unknown[]): void {
+  noteListed(accountId: string, mailbox: string, messages: readonly LooseRecord[]): void {
+    for (const { id, uid } of messages)
+      this.#listed.add(keyOf(accountId, { uid: plainText(id) || plainText(uid), mailbox }));
     const { people } = readRecipients(messages.map((message) => fieldsOf(message).from));
     for (const { address } of people) this.#senders.add(address.toLowerCase());
+  }
+
+  /** Whether a message answers one that was listed there, so that its number is no mistake, and that nobody has read. */
+  answersUnread(account: Account, addressing: Addressing): boolean {
+    const { repliesTo } = addressing;
+    return (
+      repliesTo !== null &&
+      !this.#answered(account, addressing) &&
+      this.#listed.has(keyOf(account.id, repliesTo))
+    );
   }
 
   /** Null for a message that answers none, or one that was not read. */

@@ -32,7 +32,7 @@ type Answered = Pick<AnsweredMail, "date"> | null;
 /** A mail as the conversation knows it that has sent it. */
 export interface OwnMail extends EarlierMail {
   readonly turnId: string;
-  /** It went out after the user had stopped its turn, which so says that nobody knows. */
+  /** It went out, but its turn has not heard of that: the user had stopped it, or the application was closed. */
   readonly isLate: boolean;
 }
 
@@ -94,7 +94,7 @@ export class SentMails {
     this.#document = new JsonDocument({ file, parse: parseMails });
   }
 
-  /** Notes that this message is on its way. Call what it answers with the outcome, or not at all when nobody knows it. */
+  /** Notes that this message is on its way. Call what it answers with each outcome, or not at all when nobody knows it. */
   begin(
     message: unknown,
     sender?: MailSender | null,
@@ -114,14 +114,15 @@ export class SentMails {
     this.#sends = [...this.#sends, send].slice(-MAX_SENDS);
     return (outcome) => {
       tell(outcome !== "failed");
-      this.#change((mails) =>
-        outcome === "failed"
-          ? mails.filter(
-              ({ head, words, at }) => head !== mail.head || words !== mail.words || at !== mail.at,
-            )
+      this.#change((mails) => {
+        const others = mails.filter(
+          ({ head, words, at }) => head !== mail.head || words !== mail.words || at !== mail.at,
+        );
+        return outcome === "failed"
+          ? others
           : // Before the user agreed to this one, they were told of the doubtful ones that it might repeat.
             [
-              ...mails
+              ...others
                 .filter(
                   (other) =>
                     other.head !== mail.head || other.isConfirmed || isOtherMatter(other, mail, answered),
@@ -132,8 +133,8 @@ export class SentMails {
                     : { ...other, toldTo: distinct([...other.toldTo, ...mail.to]) },
                 ),
               { ...mail, isConfirmed: true, isLate: outcome === "late" },
-            ],
-      );
+            ];
+      });
     };
   }
 

@@ -1,6 +1,7 @@
 import type { Correspondent } from "../../shared/addresses/index.ts";
 import type { Calendar } from "../../shared/calendar/index.ts";
 import type { MailProvider, PublicMailAccount } from "../../shared/channels/index.ts";
+import type { SentCopy } from "./imap-smtp/unfiled-copies.ts";
 
 export type OAuthProvider = Exclude<MailProvider, "imap-smtp">;
 export type PasswordAccount = Extract<PublicMailAccount, { authType: "password" }>;
@@ -94,9 +95,15 @@ export interface MailExecutor {
   attachment(query: MailQuery): Promise<FetchedAttachment>;
   /**
    * `rejected` holds the recipients that the server refused while it took others. Providers on the web choose an id of their own
-   * for the message.
+   * for the message. `accepted` is called once it has gone out, where there is more to do after that.
    */
-  send(mail: OutgoingMail, messageId: string): Promise<{ rejected?: string[]; [field: string]: unknown }>;
+  send(
+    mail: OutgoingMail,
+    messageId: string,
+    accepted: () => void,
+  ): Promise<{ rejected?: string[]; [field: string]: unknown }>;
+  /** Puts what an earlier run has sent into the folder for sent mail, unless it is there. Providers on the web do that themselves. */
+  fileLeftCopy?(copy: SentCopy): Promise<void>;
 }
 
 export type Fetch = (url: string, options?: RequestInit) => Promise<Response>;

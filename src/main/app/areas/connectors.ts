@@ -30,7 +30,12 @@ export interface ConnectorsArea {
   readonly sentMails: SentMails;
   readonly connectors: Pick<
     EngineNeighbours,
-    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailFactsOf" | "lookAtForm"
+    | "getConnectorBridgeEnvSync"
+    | "hasMailAccount"
+    | "approveSending"
+    | "readAnswered"
+    | "mailFactsOf"
+    | "lookAtForm"
   >;
   /** The conversations, whose skills it changes, are wired later. */
   connectLearning(guides: LearningGuides): void;
@@ -77,6 +82,9 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   const playbooks = createConnectorStore();
   registerConnectorHandlers({ channels: shell.channels, mail, playbooks, webCredentials });
   lifeCycle.when("wired", "connector bridge", bridge.ensureConnectorBridgeStarted);
+  lifeCycle.when("windowOpen", "copies of sent mails", () => void mail.fileLeftCopies());
+  // Called after the bridge's, so that nothing new begins.
+  lifeCycle.onStop("mails on their way", mail.settled);
   lifeCycle.onStop("connector bridge", bridge.stopConnectorBridge);
 
   return {
@@ -89,6 +97,13 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
       lookAtForm,
+      readAnswered(message) {
+        const account = accounts.getAccount(textOf(message.accountId));
+        const addressing = addressingOf(message);
+        if (!account || !readMails.answersUnread(account, addressing)) return null;
+        const request = { id: account.id, query: addressing.repliesTo };
+        return mail.runMailAction("read", request, async () => false);
+      },
       mailFactsOf(message, sessionId) {
         const account = accounts.getAccount(textOf(message.accountId));
         if (!account || !canBeSent(message)) return undefined;

@@ -6,6 +6,7 @@ import { composeMail, compositionOf } from "../composition.ts";
 import { MailError, NO_CONNECTION, UnconfirmedSendError } from "../mail-error.ts";
 import type { MailExecutor } from "../types.ts";
 import { type ConnectionOptions, type Login, whyRefused } from "./connection.ts";
+import type { SentCopy, UnfiledCopies } from "./unfiled-copies.ts";
 
 /** Tried on code and message together: the SMTP library puts a code of its own over the system's. */
 const REASONS: readonly [sign: RegExp, reason: MailFailureReason][] = [
@@ -16,7 +17,11 @@ const REASONS: readonly [sign: RegExp, reason: MailFailureReason][] = [
 ];
 
 /** Each library is loaded by the first call that needs it. */
-export function imapSmtpExecutor(login: Login, options: ConnectionOptions): MailExecutor {
+export function imapSmtpExecutor(
+  login: Login & { readonly id: string },
+  options: ConnectionOptions,
+  unfiled: UnfiledCopies,
+): MailExecutor {
   const imap = () => import("./imap.ts");
   const smtp = () => import("./smtp.ts");
   const explain = (error: unknown) => Promise.reject(failureOf(error, login.secret));
@@ -25,8 +30,10 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
   async function keepCopy(composition: SendMailOptions & { messageId: string }) {
     try {
       const { messageId } = composition;
-      const message = { messageId, source: () => composeMail(composition) };
-      const sentFolder = await (await imap()).keepSentCopy(login, message, options);
+      const copy: SentCopy = { accountId: login.id, messageId, source: await composeMail(composition) };
+      const sentFolder = await unfiled.during(copy, async () =>
+        (await imap()).keepSentCopy(login, copy, options),
+      );
       return sentFolder ? { sentFolder } : { sentCopy: "none: the account has no folder for sent mail" };
     } catch (error) {
       return { sentCopy: `none: ${failureOf(error, login.secret).message}` };
@@ -52,7 +59,11 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
     search: async (query) => (await imap()).searchImapMessages(login, query, options).catch(explain),
     read: async (query) => (await imap()).readImapMessage(login, query, options).catch(explain),
     attachment: async (query) => (await imap()).fetchImapAttachment(login, query, options).catch(explain),
-    async send(mail, messageId) {
+    async fileLeftCopy(copy) {
+      // Its provider has had all the time to do so.
+      await (await imap()).keepSentCopy(login, copy, { ...options, filingMs: 0 }).catch(explain);
+    },
+    async send(mail, messageId, accepted) {
       const { repliesTo } = mail;
       const thread =
         repliesTo && (await (await imap()).findImapThread(login, repliesTo, options).catch(explain));
@@ -63,6 +74,7 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
         date: new Date(),
       };
       const sent = await (await smtp()).sendSmtpMessage(login, composition, options).catch(explain);
+      accepted();
       const [copy] = await Promise.all([keepCopy(composition), repliesTo && markAnswered(repliesTo)]);
       return { ...sent, ...copy };
     },

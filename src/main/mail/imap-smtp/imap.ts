@@ -14,6 +14,7 @@ import { threadAfter } from "../composition.ts";
 import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
 import { fewAtOnce } from "./few-at-once.ts";
+import type { SentCopy } from "./unfiled-copies.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
@@ -188,25 +189,21 @@ export const markAsAnswered = (
 
 /**
  * Puts a message that went out into the folder for sent mail, and answers that folder's name. Some providers file it
- * there themselves, within moments. Null when the account has no such folder.
+ * there themselves, within moments, for which no other mail has to wait. Null when the account has no such folder.
  */
-export function keepSentCopy(
+export async function keepSentCopy(
   login: Login,
-  { messageId, source }: { messageId: string; source: () => Promise<Buffer> },
+  { messageId, source }: Pick<SentCopy, "messageId" | "source">,
   options: ConnectionOptions,
 ): Promise<string | null> {
+  await pause(options.filingMs ?? PROVIDER_FILING_MS);
   return connected(login, options, async (client) => {
     const folder = (await client.list()).find(({ specialUse }) => specialUse === "\\Sent")?.path;
     if (!folder) return null;
-    const isFiled = async () => {
-      await client.mailboxOpen(folder, { readOnly: true });
-      const found = await client.search({ header: { "message-id": messageId } }, { uid: true });
-      return Array.isArray(found) && found.length > 0;
-    };
-    if (await isFiled()) return folder;
-    await pause(options.filingMs ?? PROVIDER_FILING_MS);
-    if (await isFiled()) return folder;
-    if (!(await client.append(folder, await source(), ["\\Seen"])))
+    await client.mailboxOpen(folder, { readOnly: true });
+    const found = await client.search({ header: { "message-id": messageId } }, { uid: true });
+    if (Array.isArray(found) && found.length > 0) return folder;
+    if (!(await client.append(folder, source, ["\\Seen"])))
       throw new Error("the mail server did not take the copy");
     return folder;
   });

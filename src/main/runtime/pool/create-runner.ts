@@ -36,6 +36,7 @@ export function createRunner(
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     approveSending: services.approveSending,
     mailFactsOf: services.mailFactsOf,
+    readAnswered: services.readAnswered,
     askYesOrNo: services.askYesOrNo,
     rulesOf: services.rulesOf,
     changedCardOf: services.changedCardOf,

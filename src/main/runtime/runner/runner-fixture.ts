@@ -119,6 +119,7 @@ export function makeRunner(
     | "grantStore"
     | "keeper"
     | "mailFactsOf"
+    | "readAnswered"
     | "approveSending"
     | "changedCardOf"
     | "lookAtForm"

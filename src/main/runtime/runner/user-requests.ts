@@ -271,13 +271,24 @@ export function automaticAnswer(run: RunningTurn, judgement: Judgement): Permiss
 }
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
-  const view = run.engine.view;
   const callInput = run.turn.activeTools.get(effect.callId)?.input;
   const subject = {
     callId: effect.callId,
     toolName: effect.toolName,
     input: permissionInput(effect, callInput),
   };
+  const isMail = SENDING_TOOLS.includes(subject.toolName);
+  const reading = isMail ? run.collaborators.readAnswered?.(subject.input) : null;
+  if (reading) void reading.finally(() => decideRequest(run, effect, subject));
+  else decideRequest(run, effect, subject);
+}
+
+function decideRequest(
+  run: RunningTurn,
+  effect: HostEffectOf<"permission">,
+  subject: PermissionSubject,
+): void {
+  const view = run.engine.view;
   const request = { rawRequestId: effect.requestId, subject };
   const refuse = (error: unknown) =>
     void answerForTurn(run, request, automaticAnswer(run, refusalAfter(error)));

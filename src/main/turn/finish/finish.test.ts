@@ -280,10 +280,14 @@ describe("the end of a turn", () => {
     expect(state.phase).toBe("idle");
   });
 
-  it("says of each mail that a stop has met whether it went out, once that is known", async () => {
+  it.each([
+    ["stop", false],
+    ["quit", true],
+  ])("says of each mail that a %s has met whether it went out, once that is known", async (_, isClosed) => {
     const ends = new Map<unknown, (end: string) => void>();
     const endOf = ({ to }: { to: string }) => new Promise((resolve) => void ends.set(to, resolve));
     const { core, sessionId, state, run } = fixture.bench({ mail: { endOf } as never });
+    core.isClosed = isClosed;
     run("a");
     for (const to of ["li", "wu", "xi"]) {
       const tool = { id: to, name: "mail_send_mail", status: "running", input: { to } };

@@ -16,7 +16,7 @@ export function noteLateMails(
     // The user has said no, or nothing.
     if (record.tools.some((tool) => tool.id === id && tool.metadata?.refused)) continue;
     const note = (status: MailEnd | null) => {
-      if (core.isClosed || !status) return;
+      if (!status) return;
       const result = status === "stopped" ? null : JSON.stringify({ ok: status === "done" });
       const step = { id, status, result };
       attempt("end of a mail not noted: %s", () => {
