@@ -30,3 +30,32 @@ test("what is asked of several mails at one moment is one question, and each get
   ]);
   expect(await questions.ask({ texts: {}, statements: ["Yes"] }, async () => null)).toBeNull();
 });
+
+test("what comes while others are answered is joined too, and a long text is judged with few others", async () => {
+  const asked: number[] = [];
+  const answers: (() => void)[] = [];
+  const questions = new JoinedQuestions();
+  const about = (mail: string) =>
+    questions.ask(
+      { texts: { mail }, statements: [`\`mail\` is ${mail.length} long`] },
+      ({ texts, statements }) => {
+        asked.push(statements.length);
+        const verdicts = statements.map((one) => {
+          const [, name = "", length] = /`(\w+)` is (\d+)/.exec(one) ?? [];
+          return texts[name]?.length === Number(length);
+        });
+        return new Promise((answer) => answers.push(() => answer(verdicts)));
+      },
+    );
+  const long = ["a", "b", "c"].map((sign) => about(sign.repeat(30_000)));
+  await expect.poll(() => asked).toEqual([1, 1, 1]);
+  const short = Array.from({ length: 28 }, (_, index) => about("x".repeat(index + 1)));
+  for (let given = 0; given < 6; given += 1) {
+    await expect.poll(() => answers.length).toBeGreaterThan(0);
+    answers.shift()?.();
+  }
+  expect(new Set(await Promise.all([...long, ...short].map(async (one) => (await one)?.[0])))).toEqual(
+    new Set([true]),
+  );
+  expect(asked).toEqual([1, 1, 1, 10, 10, 8]);
+});

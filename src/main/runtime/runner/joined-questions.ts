@@ -6,15 +6,23 @@ type Ask = (question: YesOrNoQuestion) => Promise<Verdicts>;
 /** The mails that a model sends together arrive one after the other. */
 const GATHERING_MS = 50;
 const MOST_JOINED = 10;
+/** The texts of these together, so that a long one is judged by itself. */
+const MOST_CHARS = 40_000;
+/** What comes meanwhile is joined, and not put in line behind them one by one. */
+const MOST_AT_ONCE = 3;
 
 interface Waiting {
   readonly question: YesOrNoQuestion;
   readonly answer: (verdicts: Verdicts) => void;
 }
 
-/** Puts what is asked at one moment as one question, so that nine mails wait for one answer and not for each other's. */
+/**
+ * Puts what is asked at one moment, or while others are answered, as one question, so that nine mails wait for one answer and not for
+ * each other's.
+ */
 export class JoinedQuestions {
-  #waiting: Waiting[] = [];
+  readonly #waiting: Waiting[] = [];
+  #atWork = 0;
 
   ask(question: YesOrNoQuestion, ask: Ask): Promise<Verdicts> {
     return new Promise((answer) => {
@@ -23,15 +31,29 @@ export class JoinedQuestions {
     });
   }
 
-  #askAll(ask: Ask): void {
-    const all = this.#waiting;
-    this.#waiting = [];
-    for (let first = 0; first < all.length; first += MOST_JOINED)
-      void askTogether(all.slice(first, first + MOST_JOINED), ask);
+  /** Where the model does not answer, the others run out of time together, and not one after another. */
+  #askAll(ask: Ask, isAnswering = true): void {
+    while (this.#waiting.length > 0 && (this.#atWork < MOST_AT_ONCE || !isAnswering)) {
+      this.#atWork += 1;
+      void askTogether(this.#takeSome(), ask).then((isAnswered) => {
+        this.#atWork -= 1;
+        this.#askAll(ask, isAnswered);
+      });
+    }
+  }
+
+  #takeSome(): readonly Waiting[] {
+    const texts = new Set<string>();
+    const end = this.#waiting.findIndex(({ question }, index) => {
+      for (const text of Object.values(question.texts)) texts.add(text);
+      return index === MOST_JOINED || (index > 0 && [...texts].join("").length > MOST_CHARS);
+    });
+    return this.#waiting.splice(0, end < 0 ? MOST_JOINED : end);
   }
 }
 
-async function askTogether(waiting: readonly Waiting[], ask: Ask): Promise<void> {
+/** False without a clear answer. */
+async function askTogether(waiting: readonly Waiting[], ask: Ask): Promise<boolean> {
   const verdicts = await ask(joined(waiting.map(({ question }) => question))).catch(() => null);
   let told = 0;
   for (const { question, answer } of waiting) {
@@ -39,6 +61,7 @@ async function askTogether(waiting: readonly Waiting[], ask: Ask): Promise<void>
     told += question.statements.length;
     answer(verdicts?.slice(first, told) ?? null);
   }
+  return verdicts !== null;
 }
 
 /** A text that several have, such as a changed file, stands there once. Of others with one name, the later ones get a number. */

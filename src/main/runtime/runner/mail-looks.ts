@@ -81,7 +81,7 @@ export async function findOtherMatters(
   run: RunningTurn,
   subject: PermissionSubject,
 ): Promise<readonly number[]> {
-  const { sessionId, collaborators, turn } = run;
+  const { turn } = run;
   const earlier = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(
     ({ isConfirmed, isFromElsewhere, answersSame }) => !isConfirmed || isFromElsewhere || answersSame,
   );
@@ -89,7 +89,7 @@ export async function findOtherMatters(
   const attached = recordsOf(subject.input.attachments).map(
     ({ path: file, filename }) => textOf(filename) || path.basename(textOf(file)),
   );
-  const verdicts = await collaborators.askYesOrNo?.(sessionId, {
+  const verdicts = await askTogether(run, {
     texts: {
       user_request: requestOf(turn),
       mail: [wordsOfMail(subject.input), ...attached].join("\n"),
@@ -193,6 +193,7 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
   try {
     return await findMailedPrivate(engine.cwd ?? "", {
       ...mailedBy(run, input),
+      judge: (question) => askTogether(run, question),
       describeCalls: () => [...turn.endedCalls.values()].map((call) => JSON.stringify(call.input)).join("\n"),
     });
   } catch (error) {
