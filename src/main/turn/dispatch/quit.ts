@@ -9,7 +9,7 @@ import { keepUserMessage } from "./lost-turns.ts";
 const CLOSED = { code: "APPLICATION_CLOSED", text: "Stopped when Tovix closed" } as const;
 const STEP_CUT_OFF = {
   code: "STEP_CUT_OFF",
-  text: "A step was still running. It may have sent, ordered or paid for something already, so check before you try again.",
+  text: "Something was still running. It may have sent, ordered or paid for something already, so check before you try again.",
 } as const;
 /** Nobody needs to open the steps to learn that a mail has not left. */
 const STEP_NOT_ALLOWED = {

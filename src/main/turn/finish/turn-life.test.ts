@@ -152,7 +152,7 @@ it.each([
     expect(answer?.content).toMatch(
       isOffline
         ? /^Stopped when Tovix closed$/
-        : /^Stopped when Tovix closed\n\nA step was still running.*paid for/,
+        : /^Stopped when Tovix closed\n\nSomething was still running.*paid for/,
     );
     expect(answer?.record?.meta?.notes?.map(({ code }) => code)).toEqual(codes);
     expect(Boolean(answer?.record?.tools?.[0]?.metadata?.[RAN_OFFLINE])).toBe(isOffline);
