@@ -79,7 +79,9 @@ export const MAIL_TOOL_FORMS = {
         "bcc recipient(s), comma-separated, whom no other recipient sees: for people who don't know each other, such as customers. Needs neither to nor cc. For dozens of people don't write them out: give instead the absolute path of a text file with one recipient on each line, which a command has made from the user's list",
       ),
       subject: z.string(),
-      text: z.string().describe("plain-text body"),
+      text: z
+        .string()
+        .describe("plain-text body. In Arabic, write hours as `من 9 إلى 3`, since 9–3 may be read as 3–9"),
       html: optionalText(
         'optional HTML body (text is kept as the plain-text fallback). <img src="cid:FILENAME"> shows an attached picture in it',
       ),

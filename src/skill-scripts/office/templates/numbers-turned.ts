@@ -2,6 +2,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import {
   asTyped,
+  directionOfLines,
   partsInOrder,
   turnsNumbers,
   withDigitsInOrder,
@@ -35,6 +36,29 @@ export async function numbersInText(content: Uint8Array, name: string) {
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
   const texts = distinct(lines.filter((line) => turnsNumbers(line)).map(asTyped));
   return texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } };
+}
+
+const HOURS = "(?:[01]?\\d|2[0-4])";
+const RANGE = new RegExp(
+  `(?<![\\p{L}\\p{N}.,:/–-])(${HOURS})[–-](${HOURS})(?![.,:/]?\\p{N}|[\\p{L}%°–-])`,
+  "gu",
+);
+
+/** What the agent is told of ranges that may be hours: any other would rise, and is understood from either side. */
+export function rangesThatFall(text: string) {
+  const falling = Array.from(text.matchAll(RANGE)).flatMap(([range, from, to]) =>
+    Number(from) > Number(to) ? range : [],
+  );
+  return (
+    falling.length > 0 &&
+    directionOfLines(text) === "rtl" && {
+      hoursUnclear: {
+        texts: shortList(distinct(falling), 20),
+        message:
+          "If these are hours, write all of them in words, as in من 9 إلى 3: from the right, 9–3 may be read as 3–9.",
+      },
+    }
+  );
 }
 
 const numbersGivenAgain = (changes: Readonly<Record<string, string>>) =>

@@ -626,3 +626,16 @@ test("one line more to write on is no new question, and in a new text it is as l
     expect(await linesIn("new.docx")).toEqual(lines.toSpliced(1, 0, "85 strokes"));
   }
 });
+
+test.each([
+  { text: "السبت: رنا 9–3، هبة 3–9\n\nالأحد: رنا 9-3، هاتف 12-3-44", unclear: ["9–3", "9-3"] },
+  { text: "الوزن 7–12 كغم، بين 2–8 °C، بتاريخ 12-3-2027", unclear: undefined },
+])(
+  "hours are to stand in words in $text, where they may be read from either side",
+  async ({ text, unclear }) => {
+    const cwd = scratchFolder();
+    writeFileSync(path.join(cwd, "a.md"), text);
+    const { stdout } = await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+    expect(JSON.parse(stdout).hoursUnclear?.texts).toEqual(unclear);
+  },
+);

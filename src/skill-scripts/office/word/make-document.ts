@@ -45,6 +45,7 @@ import { officeCommand, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import { CHANGED } from "../templates/moved-blocks.ts";
+import { rangesThatFall } from "../templates/numbers-turned.ts";
 import { setText } from "../templates/paragraphs.ts";
 import {
   type Block,
@@ -147,7 +148,13 @@ export const makeWordDocument = officeCommand(
       const written = await writeMade(output, content, { source: input });
       const made = await OfficePackage.open(content, output);
       watchUsersWords(output)(await made.part("word/document.xml"), false);
-      return { ...written, words: await wordsIn(made), ...(note && { note }), ...manuscript.warning };
+      return {
+        ...written,
+        words: await wordsIn(made),
+        ...(note && { note }),
+        ...rangesThatFall(manuscript.text),
+        ...manuscript.warning,
+      };
     }
     const former = await readFile(template);
     const form = await OfficePackage.open(former, template);
@@ -196,6 +203,7 @@ export const makeWordDocument = officeCommand(
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(contents?.lacksHeadings && !isTitlePage && { contents: NO_HEADINGS }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
+      ...rangesThatFall(manuscript.text),
       ...fitted.warning,
     };
   },
@@ -732,6 +740,28 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
 const withLineEnds = (text: string) =>
   text.replace(/(?<=\d)\u00a0(?=\d)/g, " ").replaceAll("\u00a0", "\u202f");
 
+/** Words alone, behind an Arabic one. */
+const FOREIGN_IN_BRACKETS =
+  /(?<=[\p{sc=Arabic}\p{sc=Hebrew}]\P{L}{0,20})(\((?=[^()]*\p{sc=Latin})[^()\n\p{sc=Arabic}\p{sc=Hebrew}]+\))/u;
+const FOREIGN_AT_START = /^\s*(?=\P{L}*[\p{sc=Latin}\p{Nd}])/u;
+
+/**
+ * What is read from the left stands at odd places, here with the brackets around it. LibreOffice would end a line between that of
+ * "(Concor)" and its word.
+ */
+function withBracketsWhole(parts: readonly string[]): string[] {
+  const whole = parts.flatMap((part, index) => (index % 2 ? part : part.split(FOREIGN_IN_BRACKETS)));
+  for (let index = 1; index < whole.length; index += 2) {
+    let [before = "", kept = "", after = ""] = whole.slice(index - 1, index + 2);
+    if (before.endsWith("(") && after.startsWith(")"))
+      [before, kept, after] = [before.slice(0, -1), `(${kept})`, after.slice(1)];
+    // Else it would go on from the left.
+    if (kept.endsWith(")")) after = after.replace(FOREIGN_AT_START, "$&\u200f");
+    whole.splice(index - 1, 3, before, kept, after);
+  }
+  return whole;
+}
+
 /** A line that ended between them would part "€ 180". */
 const withSumsWhole = (text: string) => text.replace(/(?<=\p{Sc}) (?=\d)|(?<=\d) (?=\p{Sc})/gu, "\u00a0");
 
@@ -805,7 +835,9 @@ function paragraph(
     ? withSignsInParts(texts.map((one) => (isPoint && one.trim() ? ["", one] : [one])))
     : isReversed
       ? withSignsInParts(
-          partsOfLineInOrder(texts.map((text, place) => (spans[place]?.formula ? "\n" : text))),
+          partsOfLineInOrder(texts.map((text, place) => (spans[place]?.formula ? "\n" : text))).map(
+            withBracketsWhole,
+          ),
         )
       : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(

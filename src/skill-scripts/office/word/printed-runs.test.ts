@@ -54,6 +54,25 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
+  "no line of an Arabic PDF ends between a bracket and the foreign word in it (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const texts = ["(Concor)", "(500mg)"].flatMap((word) =>
+      Array.from({ length: 9 }, (_, index) => `${"دواء ".repeat(17)}${"ا".repeat(4 * index)} ${word} كل يوم`),
+    );
+    writeFileSync(path.join(cwd, "a.md"), texts.join("\n\n"));
+    for (const [command, ...args] of [
+      [makeWordDocument, "a.md", "a.docx"],
+      [convertDocument, "a.docx", "a.pdf"],
+    ] as const)
+      await runCommand(command, { cwd, args, env: process.env });
+    const printed = await printedLines(path.join(cwd, "a.pdf"));
+    expect(printed.length).toBeGreaterThan(texts.length);
+    expect(printed.filter((line) => /^[()\s]+[^()]*$/u.test(line))).toEqual([]);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
   "an amount behind a Latin name stands with its Arabic unit in a PDF of our own file, of one typed in Word, and of one that was saved again (needs LibreOffice)",
   async () => {
     const cwd = scratchFolder();
