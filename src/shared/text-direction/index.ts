@@ -415,9 +415,9 @@ export const asTyped = (text: string): string =>
 /** A price or a date is written with marks that keep their place among Arabic words. */
 const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
 
-/** "½١", "kg 5", "°5" and 28-12-2026 tell the same, and "x = 2" stays as it is. */
+/** "½١", "kg 5", "°5" and 28-12-2026 tell the same, unlike "C° 5", and "x = 2" stays as it is. */
 const IS_READABLE =
-  /^[\d.,]+$|^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
+  /^[\d.,]+$|^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}°]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string, around?: Direction): boolean {

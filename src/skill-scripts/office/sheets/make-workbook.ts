@@ -8,6 +8,7 @@ import {
   hasReversedWord,
   isSize,
   partsInOrder,
+  withNumbersInOrder,
 } from "../../../shared/text-direction/index.ts";
 import type { Environment } from "../../base/index.ts";
 import { convertWithLibreOffice, DRAFT_LIMIT_MS } from "../libre-office.ts";
@@ -396,10 +397,14 @@ function addSheet(
   if (heading) {
     const place = worksheet.getCell("A1");
     worksheet.mergeCells(1, 1, 1, columns.length);
-    place.value = asRemark(heading);
+    // No formula reads it.
+    place.value = withNumbersInOrder(heading);
     place.style = {
       font: { ...look.font, bold: true, size: HEADING_POINTS },
-      alignment: { vertical: "middle", horizontal: "center", wrapText: true },
+      alignment: {
+        ...{ vertical: "middle", horizontal: "center", wrapText: true },
+        ...(directionOf(heading) === "rtl" && { readingOrder: "rtl" }),
+      },
     };
     const target = worksheet.getRow(1);
     height = headingHeight(sheetWidth);

@@ -157,10 +157,12 @@ test("numbers that an Arabic word turns are named in a letter's lines, and left 
   const signed = { "S!A1": "Rechnung / فاتورة \u200e2027-003", "S!A5": "فاتورة 2027-004" };
   expect(await run(setCells, signed, ["b.xlsx", "data.json"])).not.toHaveProperty("numbersTurned");
   expect((await read("b.xlsx"))[0]?.getCell("A1").value).toBe(signed["S!A1"]);
-  const sheet = { name: "S", columns: [{ header: "الشرط" }], rows: [["شاي 500 g"], ["يُخزَّن ≤ 25 °C"]] };
+  const rows = [["شاي 500 g"], ["يُخزَّن ≤ 25 °C"]];
+  const sheet = { name: "S", heading: "الثلاجة (2–8 °C)", columns: [{ header: "الشرط" }], rows };
   expect(await run(makeWorkbook, { sheets: [sheet] }, ["data.json", "new.xlsx"])).toMatchObject({
-    numbersTurned: { cells: ["S!A3"] },
+    numbersTurned: { cells: ["S!A4"] },
   });
+  expect((await read("new.xlsx"))[0]?.getCell("A1").value).toBe("الثلاجة (\u200e2–8 °C)");
 });
 
 test("for a PDF, a label begins at its first letter, and the cells that share its format stay", async () => {

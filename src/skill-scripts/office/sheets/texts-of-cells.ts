@@ -68,7 +68,7 @@ async function cellsWith(
 }
 
 const HOW_TO_MEND =
-  "Readers see these numbers turned, as in 003-2027, since an Arabic word stands in the same cell. In a heading or a line of a letter, give the number a cell of its own, or write \\u200f\\u200e right before it. Leave the entries of a list: with that sign, no formula, filter or search would find them.";
+  "Readers see these numbers turned, as in 003-2027, since an Arabic word stands in the same cell. In a heading or a line of a letter, give the number a cell of its own, or write \\u200f\\u200e right before it, and before a °C that a word parts from it. Hours are clear only in words, as in من 9 إلى 3. Leave the entries of a list: with that sign, no formula, filter or search would find them.";
 
 interface Written {
   readonly column: number;
