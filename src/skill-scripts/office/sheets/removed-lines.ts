@@ -54,6 +54,37 @@ export async function removeLines(
   for (const removal of removals) await removeFrom(workbook, parts, removal);
 }
 
+/** Where the formulas of a row go with their columns, as those of totals do, and nothing but its name stays. */
+export async function namesWithoutTotals(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  removals: readonly Removal[],
+): Promise<string[]> {
+  const found: string[] = [];
+  for (const removal of removals.filter(({ isColumn }) => isColumn)) {
+    const left = new Map<number, SheetCell[]>();
+    const cut = new Set<number>();
+    scanSheet(await workbook.text(parts.get(removal.sheet) ?? ""), {
+      cell: (cell) => {
+        if (!isGone(removal, cell.column)) {
+          if (!cell.isBlank) left.set(cell.row, [...(left.get(cell.row) ?? []), cell]);
+        } else if (cell.formula) cut.add(cell.row);
+      },
+    });
+    const alone = [...left.values()].filter(({ length }) => length === 1).flat();
+    // In a list of names, each stands alone.
+    if (alone.length > left.size / 2) continue;
+    for (const { row, column } of alone)
+      if (cut.has(row)) {
+        const place = removals
+          .filter(({ sheet }) => sheet === removal.sheet)
+          .reduce((name, one) => cellsAfter(name, one), cellName(column, row));
+        if (place !== GONE) found.push(`${removal.sheet}!${place}`);
+      }
+  }
+  return found;
+}
+
 /** Whether it would lose a cell. */
 const isShort = (text: string, sheet: string, removals: readonly Removal[]) =>
   removals.reduce((formula, one) => formulaAfter(formula, sheet, one), text).split(GONE).length >

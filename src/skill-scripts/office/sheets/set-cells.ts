@@ -71,7 +71,7 @@ import { addSheet, dressLike } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, printsOf } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
-import { removeLines } from "./removed-lines.ts";
+import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts } from "./row-heights.ts";
@@ -175,6 +175,7 @@ async function removeAll(
   removals: Parameters<typeof removeLines>[2],
   removed: number,
 ) {
+  const alone = await namesWithoutTotals(workbook, parts, removals);
   await removeLines(workbook, parts, removals);
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
@@ -183,7 +184,11 @@ async function removeAll(
     const joints = new Set(gone.map((line) => lineAfter(removal, line)));
     return [...joints].map((at) => ({ sheet, isColumn, at, count: 0 }));
   });
-  return { removed, recalcNeeded: true, ...(await readingElsewhere(workbook, parts, places)) };
+  return {
+    ...{ removed, recalcNeeded: true },
+    ...(alone.length && { namesWithoutTotals: listedCells(alone) }),
+    ...(await readingElsewhere(workbook, parts, places)),
+  };
 }
 
 async function sortAll(workbook: OfficePackage, parts: Parts, sortings: readonly Sorting[]) {
