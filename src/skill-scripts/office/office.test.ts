@@ -4832,21 +4832,26 @@ test("the fields of a form have the words that are printed beside them, and in a
   ]);
 });
 
-test("the fields of an Arabic form have the words on their right, not those of the next field", async () => {
+test("the fields of an Arabic form have the words on their right, as they are read, and take Arabic ones", async () => {
   const pdf = await PDFDocument.create();
   const [page, font, form] = [pdf.addPage([300, 100]), await pdf.embedFont("Helvetica"), pdf.getForm()];
   for (const [index, letter] of ["A", "B"].entries()) {
     page.drawText(letter, { x: 270 - 160 * index, y: 54, size: 10, font });
     form.createTextField(letter).addToPage(page, { x: 180 - 160 * index, y: 50, width: 80, height: 16 });
   }
+  page.drawText("B", { x: 280, y: 54, size: 10, font });
   await pdf.flush();
   // So the letters read as Arabic without an Arabic font.
   const letters = pdf.context.stream(
     "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <41> <42> <0627> endbfrange endcmap",
   );
   pdf.context.lookup(font.ref, PDFDict).set(PDFName.of("ToUnicode"), pdf.context.register(letters));
-  const { run } = desk({ "f.pdf": await pdf.save() });
-  expect((await run(fillPdfForm, "f.pdf")).fields).toMatchObject([{ label: "ا" }, { label: "ب" }]);
+  const { run, at } = desk({ "f.pdf": await pdf.save(), "v.json": { A: "صيدلية الشفاء" } });
+  expect((await run(fillPdfForm, "f.pdf")).fields).toMatchObject([{ label: "ب ا" }, { label: "ب" }]);
+  expect(await run(fillPdfForm, "f.pdf v.json o.pdf")).toMatchObject({ filled: 1 });
+  expect((await run(fillPdfForm, "o.pdf")).fields).toMatchObject([{ value: "صيدلية الشفاء" }, { value: "" }]);
+  // Its letters join only in a picture. One of the two is its transparency.
+  expect(readFileSync(at("o.pdf"), "latin1").match(/\/Subtype ?\/Image/g)).toHaveLength(2);
 });
 
 test("a form stores and shows its values, and names the required fields that are empty", async () => {
@@ -6144,6 +6149,21 @@ test("a row and a column are taken out, and all that names cells by their place 
   expect(Array.from(cells, ([, place]) => place)).toEqual(
     ["B", "C"].flatMap((column) => [`$${column}$2`, "$A$3:$A$4", `$${column}$3:$${column}$4`]),
   );
+});
+
+test("a row of totals that has lost all of them with their columns is named", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRows([
+    ["Item", "Count", "Price"],
+    ["Tea", 2, 3],
+    ["Rice", 4, 5],
+    ["Total", null, { formula: "SUM(C2:C3)" }],
+  ]);
+  const { run } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "out.json": { "S!C1": { remove: "column" }, "S!A2": { remove: "row" } },
+  });
+  expect(await run(setCells, "a.xlsx out.json b.xlsx")).toMatchObject({ namesWithoutTotals: ["S!A3"] });
 });
 
 test.each([

@@ -187,8 +187,16 @@ async function jpegOfPhonePhoto(file: string): Promise<Buffer> {
   return converted.stdout;
 }
 
-/** A line in any script, also one whose letters join. `size` is in points, and the colour is as in `B5524B`. */
-export async function pictureOfText(text: string, size: number, colour: string): Promise<Picture> {
+/**
+ * A text in any script, also one whose letters join. `size` is in points, and the colour is as in `B5524B`. Lines end only where
+ * they would be wider than `width`.
+ */
+export async function pictureOfText(
+  text: string,
+  size: number,
+  colour: string,
+  width?: number,
+): Promise<Picture> {
   const escaped = text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
   const { data, info } = await sharp()({
     text: {
@@ -196,6 +204,7 @@ export async function pictureOfText(text: string, size: number, colour: string):
       font: `Sans ${size}`,
       dpi: TEXT_DPI,
       rgba: true,
+      ...(width && { width: Math.floor((width * TEXT_DPI) / 72) }),
     },
   })
     .png()

@@ -9,8 +9,11 @@ import {
   PDFTextField,
 } from "pdf-lib";
 import * as z from "zod";
+import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../../base/index.ts";
+import { hasReversedLetter } from "../look.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import { fitInto, type Picture, pictureOfText } from "../picture.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
 import { printedLabels } from "./printed-labels.ts";
@@ -108,21 +111,55 @@ async function drawValues(
   filled: readonly { field: PDFField; text: string }[],
   env: Environment,
 ) {
-  const overlays = filled
-    .filter(({ field }) => !(field instanceof PDFCheckBox || field instanceof PDFRadioGroup))
-    .flatMap(({ field, text }) =>
-      field.acroField.getWidgets().map((widget) => {
-        const { width, height } = widget.getRectangle();
-        const hasBorder = Boolean(widget.getAppearanceCharacteristics()?.getBorderColor());
-        const draw = (drawing: Drawing) => {
-          if (hasBorder) drawing.rect(0.5, 0.5, drawing.page.width - 1, drawing.page.height - 1).stroke();
-          drawValue(drawing, text, field instanceof PDFTextField ? field : null);
-        };
-        return { width: Math.abs(width), height: Math.abs(height), text, widget, draw };
-      }),
-    );
+  const overlays = await Promise.all(
+    filled
+      .filter(({ field }) => !(field instanceof PDFCheckBox || field instanceof PDFRadioGroup))
+      .flatMap(({ field, text }) =>
+        field.acroField.getWidgets().map(async (widget) => {
+          const rectangle = widget.getRectangle();
+          const [width, height] = [Math.abs(rectangle.width), Math.abs(rectangle.height)];
+          const hasBorder = Boolean(widget.getAppearanceCharacteristics()?.getBorderColor());
+          const textField = field instanceof PDFTextField ? field : null;
+          const picture = hasReversedLetter(text)
+            ? await pictureOfValue(text, { width, height }, textField?.isMultiline())
+            : null;
+          const draw = (drawing: Drawing) => {
+            if (hasBorder) drawing.rect(0.5, 0.5, width - 1, height - 1).stroke();
+            if (picture) drawPicture(drawing, picture, textField?.isMultiline());
+            else drawValue(drawing, text, textField);
+          };
+          return { width, height, text: picture ? "" : text, widget, draw };
+        }),
+      ),
+  );
   (await embedOverlays(pdf, overlays, env)).forEach(({ ref }, index) => {
     overlays[index]?.widget.dict.set(PDFName.of("AP"), pdf.context.obj({ N: ref }));
+  });
+}
+
+/** The library that draws neither turns nor joins Arabic letters. */
+async function pictureOfValue(
+  text: string,
+  field: { readonly width: number; readonly height: number },
+  isMultiline = false,
+): Promise<Picture> {
+  const [width, height] = [field.width - 2 * PADDING, field.height - PADDING];
+  for (let size = Math.min(LARGEST_TYPE, height); ; size -= 0.5) {
+    const picture = await pictureOfText(
+      withOrderSigns(text),
+      size,
+      "000000",
+      isMultiline ? width : undefined,
+    );
+    if (picture.width <= width && picture.height <= height) return picture;
+    if (size <= SMALLEST_TYPE) return { ...picture, ...fitInto(picture, width, height) };
+  }
+}
+
+function drawPicture(drawing: Drawing, { data, width, height }: Picture, isMultiline = false): void {
+  const { page } = drawing;
+  drawing.image(data, page.width - PADDING - width, isMultiline ? PADDING : (page.height - height) / 2, {
+    width,
   });
 }
 

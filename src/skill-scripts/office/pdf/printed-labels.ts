@@ -1,4 +1,5 @@
 /* A form's fields may be called "f1" and "r2c3". What they are for is only printed on the page. */
+import { withPlainLetters, writtenTextsOf } from "../../../shared/pdf-glyphs/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { openPdf } from "./shown-pages.ts";
 
@@ -24,18 +25,20 @@ const TOLERANCE = 3;
 
 /** What is printed on each of the pages that have fields. */
 async function wordsOn(content: Buffer, pages: ReadonlySet<number>): Promise<Words[]> {
-  const { document } = await openPdf(content);
+  const { document, library } = await openPdf(content);
   const found: Words[] = [];
   try {
     for (const page of pages) {
-      const { items } = await (await document.getPage(page)).getTextContent();
-      for (const item of items) {
-        if (!("str" in item) || !item.str.trim()) continue;
-        const { str, dir, width, height, transform } = item;
+      for (const { text, items } of await writtenTextsOf(await document.getPage(page), library)) {
+        const [item] = items;
+        if (!item || !text.trim()) continue;
+        const { dir, height, transform } = item;
+        const from = Math.min(...items.map((one) => one.transform[4]));
+        const width = Math.max(...items.map((one) => one.transform[4] + one.width)) - from;
         const placeOf = (index: number) =>
-          transform[4] + (width * (dir === "rtl" ? str.length - index : index)) / str.length;
+          from + (width * (dir === "rtl" ? text.length - index : index)) / text.length;
         let start = 0;
-        for (const part of str.split(new RegExp(`(${GAP.source})`))) {
+        for (const part of text.split(new RegExp(`(${GAP.source})`))) {
           const ends = [placeOf(start), placeOf(start + part.length)];
           start += part.length;
           if (!part.trim() || GAP.test(part)) continue;
@@ -48,7 +51,10 @@ async function wordsOn(content: Buffer, pages: ReadonlySet<number>): Promise<Wor
             left - last.right < ONE_PHRASE * height;
           if (isOnward && last) {
             const blank = left - last.right > height / 6 && !last.text.endsWith(" ") ? " " : "";
-            found[found.length - 1] = { ...last, right, text: last.text + blank + part };
+            const both = last.text + part;
+            const isFromRight = hasReversedLetter(both) && !/\p{sc=Latin}/u.test(both);
+            const words = isFromRight ? [part, last.text] : [last.text, part];
+            found[found.length - 1] = { ...last, right, text: words.join(blank) };
           } else found.push({ page, left, right, bottom, top: bottom + height, text: part });
         }
       }
@@ -126,4 +132,5 @@ export async function printedLabels(
   });
 }
 
-const shown = ({ text }: Words) => text.replace(/\s+/g, " ").trim().slice(0, MAX_LABEL_CHARS);
+const shown = ({ text }: Words) =>
+  withPlainLetters(text).replace(/\s+/g, " ").trim().slice(0, MAX_LABEL_CHARS);
