@@ -37,8 +37,8 @@ const OPEN_ELSEWHERE =
   "Another conversation has this from what the user keeps private, and it is open there alone";
 const IN_TRASH = "This lies in the user's trash, with what they keep private, so no tool or command opens it";
 const GO_ON =
-  `${ASKS_ONLY_ON_THEIR_WORD} this very file, or one in this folder, call \`read\` with this path now, even if you have ` +
-  "just done so: they are then asked, and this conversation gets a copy of the file, or the names in the folder. " +
+  `${ASKS_ONLY_ON_THEIR_WORD} this very file, or one in this folder, or if their request can't be answered without it, call \`read\` with ` +
+  "this path now, even if you have just done so, and ask nothing first: a card asks them, and this conversation gets a copy of the file, or the names in the folder. " +
   `Otherwise go on without it. Only what the user wants private no more you take off \`${PASSED_OVER_LIST}\`, which opens it to all conversations. ` +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
 const OWN_DATA =
@@ -47,7 +47,7 @@ const OWN_DATA =
   "if you need it, and otherwise go on without it.";
 /** For a command, which finds no such file. */
 export const STANDS_FOR_PRIVATE = `[Tovix: \`${KEPT_PRIVATE_NAME}\` is no file. It stands for the name of one that the user keeps private, and no command opens that. ${GO_ON}]`;
-const LEFT_OUT = "[Tovix: what the user keeps private is left out.]";
+const LEFT_OUT = `[Tovix: what the user keeps private is left out. If their request can't be answered without it, call \`read\` for \`${KEPT_PRIVATE_NAME}\` in the folder where it may lie: a card asks them.]`;
 
 /** They hold words, and a client's name may be a folder's too. */
 const WORDS = [...BODY_KEYS, "pattern"];

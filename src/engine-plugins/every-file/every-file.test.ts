@@ -84,14 +84,14 @@ test("a search in files of certain names shows nothing of those that the user ke
   };
   const output = `Found 4 matches\n${found("a.txt", "pay.txt", "Weber/b.txt", "c.txt")}`;
   expect(await shown("grep", output)).toMatch(
-    /^Found 2 matches\n.*a\.txt:\n.*\n\n.*c\.txt:\n.*\n\n\[Tovix: .* left out\.\]$/,
+    /^Found 2 matches\n.*a\.txt:\n.*\n\n.*c\.txt:\n.*\n\n\[Tovix: .* left out\. .*\]$/,
   );
   // Whoever searches for a guess learns nothing, be it right or wrong.
   const isRight = [`Found 1 matches\n${found("pay.txt")}`, path.join(cwd, "Weber", "b.txt")] as const;
   const isWrong = "No files found";
   expect(await shown("grep", isRight[0])).toBe(await shown("grep", isWrong));
   expect(await shown("glob", isRight[1])).toBe(await shown("glob", isWrong));
-  expect(await shown("grep", isWrong)).toMatch(/^No files found\n\n\[Tovix: .* left out\.\]$/);
+  expect(await shown("grep", isWrong)).toMatch(/^No files found\n\n\[Tovix: .* left out\. .*\]$/);
   mkdirSync(path.join(cwd, "bills"));
   expect(await shown("grep", isWrong, { path: "bills" })).toBe(isWrong);
   // An index of earlier, or of a folder around it, still holds it.

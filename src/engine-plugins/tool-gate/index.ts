@@ -141,6 +141,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const parents = new Map<string, string>();
   /** By conversation, the private places that were refused to it. */
   const refused = new RecentlyUsed(50, () => new Set<string>());
+  /** By conversation, the private places that the user was asked about. */
+  const putToUser = new RecentlyUsed(50, () => new Set<string>());
   /** By conversation, what a placeholder has stood for in the latest result that had one. */
   const hidden = new RecentlyUsed<{ names: readonly string[] }>(50, () => ({ names: [] }));
   const steps = new StepCalls();
@@ -202,7 +204,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
 
   /**
    * Throws for a call that names what the user keeps private. The model knows whether they have said that it may read a file of that,
-   * so the first call for one is refused with a question to it, and the next one is put to them.
+   * so the first call for one is refused with a question to it, and the next one is put to them. Who names a placeholder knows what it
+   * stands for, and is not asked itself.
    */
   async function passPrivateFiles(call: Pick<GatedCall, "tool" | "sessionID" | "callID" | "args">) {
     await followPrivateFiles();
@@ -240,11 +243,15 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       throw new Error(refusalWithCopy(known.copy));
     }
     const wasRefused = refused.use(conversation).delete(place);
-    if (!wasRefused || !mayBeGiven) {
+    const isKnown =
+      path.basename(readToolInput(call.args, "filePath")) === KEPT_PRIVATE_NAME &&
+      !putToUser.use(conversation).has(place);
+    if (!(wasRefused || isKnown) || !mayBeGiven) {
       refused.use(conversation).add(place);
       const refusal = refusalOfPrivate(directory, closed, reader);
       throw new Error(call.tool === "write" ? `${refusal} ${PUTS_NEW_FILE}` : refusal);
     }
+    putToUser.use(conversation).add(place);
     const verdict = await askForFile(call, place);
     const { allow, message, names } = verdict;
     // Who has answered in words hasn't been asked about the call that the model makes then.

@@ -401,6 +401,23 @@ it("says at once that a saved attachment is private, and puts the next call for 
   expect(await isGiven(notes[1])).toBe(false);
 });
 
+it("puts the first call for a hidden name to the user, and asks the model before it does so again", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  writeFileSync(`${directory}/debts.csv`, "42.500");
+  writeFileSync(`${directory}/.ignore`, "# private\ndebts.csv\n");
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  const read = async () => {
+    const args = { filePath: `${directory}/kept-private-by-the-user` };
+    await hooks["tool.execute.before"]?.({ tool: "read", sessionID: "ses_10", callID: "c" }, { args });
+  };
+  verdict = { allow: false };
+  await expect(read()).rejects.toThrow("rejected");
+  expect(asked.at(-1)).toMatchObject({ privateFiles: [`${directory}/debts.csv`] });
+  await expect(read()).rejects.toThrow("keeps this private");
+});
+
 it("speaks of private files only where a failed command has to do with them", async () => {
   isAnswering = true;
   const [directory, userData] = [folderForTest(), folderForTest()];

@@ -17,7 +17,7 @@ export const ARCHIVE_REASON =
 /** Tools refuse it, whatever else would read it. */
 const PRIVATE_REASON =
   "closed to this conversation, since the user keeps it private or another conversation has it from something private; nothing of it was " +
-  `copied for you. ${ASKS_ONLY_ON_THEIR_WORD} this very file, call \`read\` with its path: they are then asked`;
+  `copied for you. ${ASKS_ONLY_ON_THEIR_WORD} this very file, or if their request can't be answered without it, call \`read\` with its path: a card then asks them`;
 
 const KNOWN_REASON =
   "the user keeps it private and has let this conversation read it. Call `read` with its path: that asks nobody, and tells you where your " +
