@@ -76,6 +76,7 @@ export class ToolChanges {
         const { content: after } = readFileAsItIs(location);
         const digest = digestOf(before.content);
         if (digestOf(after) === digest) continue;
+        if (!hasFailed) this.#handOn(sessionId, location, digest);
         const earlier = this.#parts.records
           .ofTurn(sessionId, turnId || NO_TURN)
           .find((change) => change.location === location);
@@ -109,6 +110,17 @@ export class ToolChanges {
         log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
       }
     }
+  }
+
+  /** Calls of one step are read together and run one after the other: those that wait begin with what this one has left. */
+  #handOn(sessionId: string, location: string, digest: Change["originalDigest"]): void {
+    const { running } = this.#parts.records.of(sessionId);
+    const isWaiting = (file: NamedFile) => file.location === location && digestOf(file.content) === digest;
+    for (const [toolId, named] of running)
+      running.set(
+        toolId,
+        named.flatMap((file) => (isWaiting(file) ? readNamed(location) : file)),
+      );
   }
 }
 
