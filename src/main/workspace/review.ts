@@ -11,6 +11,7 @@ import {
   isNamedAlike,
   isOpen,
   nameIn,
+  withoutChange,
 } from "./file-change.ts";
 import { digestOf, type FileContent, readFileAsItIs, writtenAt } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
@@ -88,6 +89,46 @@ export class Review {
       change.isAccepted = true;
       this.#parts.records.tell(sessionId, change, { isBack: true });
     }
+  }
+
+  /**
+   * Ends the review of files in which a turn has only put back what earlier ones had done, also where others have written there, or
+   * have their own work in a stash again: a reject would bring the earlier work back in these files alone.
+   */
+  async endPutBack(sessionId: string, turnId: string): Promise<void> {
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const standing = this.#parts.records
+      .of(sessionId)
+      .changes.filter(
+        (change) => isOpen(change) || (!change.isAccepted && change.lastLook?.standing === "away"),
+      );
+    const places = [...byPlace(standing).values()].filter((here) => {
+      const last = here.at(-1);
+      const isMoved = here.some(({ entry }) => entry.movedTo ?? entry.movedFrom);
+      return here.length > 1 && !isMoved && last && isOpen(last) && last.entry.turnId === turnId;
+    });
+    const originals = await this.#parts.earlier.of(sessionId, places.flat());
+    const states = places.flatMap((here) => {
+      const [last, ...earlier] = here.toReversed();
+      let without = last && originals.get(last)?.content;
+      return earlier.flatMap((change, index) => {
+        const { location, entry } = change;
+        const original = originals.get(change)?.content;
+        without = digestOf(without) === entry.digest ? original : withoutChange(entry, without, original);
+        const present = contentIfReadable(location);
+        const undone = here.slice(-index - 2);
+        return without && present ? { file: nameIn(folder, change), without, present, undone } : [];
+      });
+    });
+    const inStash = (content: "without" | "present", some: typeof states) =>
+      this.#parts.versions.putAside(
+        folder,
+        some.map((state) => ({ ...state, read: () => state[content] })),
+        0,
+      );
+    const isBack = states.filter(({ without, present }) => without.equals(present));
+    for (const { undone } of [...isBack, ...(await inStash("present", await inStash("without", states)))])
+      this.end(sessionId, undone.filter(isOpen));
   }
 
   /**
@@ -305,7 +346,8 @@ export class Review {
       }
       // Most stand as they were left, and are not read.
       if (!first || !last) continue;
-      const isUntouched = (standsSince(place) ?? Number.POSITIVE_INFINITY) <= last.changedAt;
+      // A clock's milliseconds are rounded down, and a file's time is not.
+      const isUntouched = Math.floor(standsSince(place) ?? Number.POSITIVE_INFINITY) <= last.changedAt;
       // Of a large file no digest tells that a later turn has put it back.
       if (isUntouched && (first === last || last.entry.leftAt === undefined)) continue;
       const present = digestOf(contentIfReadable(place));

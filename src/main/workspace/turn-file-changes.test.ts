@@ -824,19 +824,25 @@ it("goes back after a restart too to what the user has accepted or written durin
   );
 });
 
-it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", () => {
-  for (const [name, between] of [
-    ["undone.txt", null],
-    ["mine.txt", "changed, and mine"],
+it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", async () => {
+  const rest = "\nwith\nmore\n";
+  for (const [name, users, left] of [
+    ["undone.txt", "", ""],
+    ["mine.txt", "mine\n", ""],
+    ["beside.txt", "mine\n", "mine\n"],
   ] as const) {
-    put(name, "old");
-    write("t1", name, "changed");
-    write("t2", name, "changed more");
-    if (between) put(name, between);
-    write("t3", name, "old");
+    put(name, `old${rest}`);
+    write("t1", name, `changed${rest}`);
+    write("t2", name, `changed more${rest}`);
+    if (users) put(name, `changed more${rest}${users}`);
+    write("t3", name, `old${rest}${left}`);
   }
-  const told = pushed.flatMap(({ fileName, turnId, isBack }) => (isBack ? `${fileName} ${turnId}` : []));
-  expect(told).toEqual(["undone.txt t1", "undone.txt t2", "undone.txt t3"]);
+  const told = () =>
+    pushed.flatMap(({ fileName, turnId, isBack }) => (isBack ? `${fileName} ${turnId}` : []));
+  const ofFile = (name: string) => ["t1", "t2", "t3"].map((turnId) => `${name} ${turnId}`);
+  expect(told()).toEqual(ofFile("undone.txt"));
+  await changes.takeFolderChanges("s1", { turnId: "t3", calls: [], baseline: () => null, names: () => true });
+  expect(told()).toEqual([...ofFile("undone.txt"), ...ofFile("beside.txt")]);
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(Array(3).fill("mine.txt"));
 });
 

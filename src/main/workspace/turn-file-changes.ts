@@ -162,6 +162,7 @@ export class TurnFileChanges {
     } finally {
       this.#comparing.delete(work.turnId);
     }
+    await this.#review.endPutBack(sessionId, work.turnId);
     await this.endCommitted(sessionId);
   }
 
