@@ -131,6 +131,35 @@ it("takes what commands have staged back with the files, also after a restart, a
   ]);
 });
 
+it("lists nothing that a task has put back, whatever the user has in the same files, but where their work has gone with it", async () => {
+  const text = (early = "", late = "") => `${early}${numberedLines(20)}${late}`;
+  const names = ["whole.ts", "line.ts", "stash.ts", "lost.ts"];
+  for (const name of names) put(name, text());
+  git("add", ".");
+  git("commit", "-qm", "texts");
+  put("stash.ts", text("", "half\n"));
+  git("stash", "-q");
+  const stash = git("rev-parse", "stash@{0}").trim();
+  await turn(
+    "t1",
+    () => git("stash", "pop", "-q"),
+    () => {
+      for (const name of names) put(name, text("route()\n", name === "stash.ts" ? "half\n" : ""));
+    },
+  );
+  for (const name of ["line.ts", "lost.ts"]) put(name, text("route()\n", "mine\n"));
+  await moment();
+  await turn(
+    "t2",
+    () => git("restore", ...names),
+    () => {
+      put("line.ts", text("", "mine\n"));
+      git("stash", "store", stash);
+    },
+  );
+  expect(distinct(changes.openChanges("s1").map(({ fileName }) => fileName))).toEqual(["lost.ts"]);
+});
+
 describe("a push", () => {
   const look = async (turnId: string, mayCommit = false, revisions = ["HEAD"]) => {
     const asked = { sessionId: "s1", turnId, turnStartedAt: Date.now(), folder };
@@ -269,6 +298,55 @@ describe("a push", () => {
     await turn("t1", () => execFileSync("sh", ["-c", wayBack], { cwd: folder }));
     expect(git("show", "--format=", "--name-only", "HEAD").trim()).toBe("price.ts");
     expect(git("show", "HEAD:price.ts")).toBe("14\n");
+    expect(await look("t1")).toEqual({ committed: [], open: [] });
+  });
+
+  it("names nothing that the user has committed since the last answer, also once a pull has made that anew", async () => {
+    git("stash", "-qu");
+    const commit = (name: string) => {
+      put(name, "of the user\n");
+      git("add", name);
+      git("commit", "-qm", name);
+    };
+    git("checkout", "-qb", "theirs");
+    commit("theirs.ts");
+    git("push", "-q", "origin", "theirs:main");
+    git("checkout", "-q", "main");
+    commit("forgotten.ts");
+    // Git counts in seconds.
+    await pause(1000);
+    const answeredAt = Date.now();
+    await pause(1000);
+    commit("price.ts");
+    const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder, answeredAt };
+    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+    expect(await changes.findUnsent(asked, [push])).toMatchObject({ committed: ["forgotten.ts"] });
+    const told = await turn("t1", () => {
+      git("pull", "-q", "--rebase");
+      git("push", "-q");
+    });
+    expect(told).toContain('have work of the user\'s own in "forgotten.ts", and nobody');
+  });
+
+  it("names no new file of the assistant's that one step has deleted and written anew", async () => {
+    git("stash", "-qu");
+    const input = { filePath: at("new.ts") };
+    const begin = (id: string) => changes.captureBeforeSnapshot("s1", id, "apply_patch", input);
+    const end = (id: string) => changes.emitDiffForTool("s1", id, "t1");
+    await versions.captureBaseline(folder);
+    begin("make");
+    put("new.ts", "1\n2\n");
+    end("make");
+    for (const id of ["delete", "make anew"]) begin(id);
+    rmSync(at("new.ts"));
+    end("delete");
+    put("new.ts", "1\n3\n");
+    end("make anew");
+    const commit = () => {
+      git("add", "new.ts");
+      git("commit", "-qm", "new");
+    };
+    expect(await turn("t1", commit)).toBe("");
     expect(await look("t1")).toEqual({ committed: [], open: [] });
   });
 

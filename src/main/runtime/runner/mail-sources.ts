@@ -15,7 +15,7 @@ import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
 import { findBehind, lookAtContents, lookForMisplaced } from "./mail-looks.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { type TurnWork, workBefore } from "./turn-before.ts";
+import { type TurnWork, turnBefore } from "./turn-before.ts";
 import type { PendingPermission, PermissionSubject } from "./types.ts";
 
 const MOST_FILES = 300;
@@ -40,15 +40,11 @@ export function sourcesOfMail(run: RunningTurn): Promise<Sources> {
   return withinTime(looking, LONGEST_LOOK_MS, () => NO_SOURCES);
 }
 
-async function lookForSources({ turn, engine }: RunningTurn): Promise<Sources> {
-  const { view } = engine;
-  if (!view) return NO_SOURCES;
+async function lookForSources(run: RunningTurn): Promise<Sources> {
+  const { turn, engine } = run;
+  if (!engine.view) return NO_SOURCES;
   const folder = engine.cwd ?? "";
-  turn.before ??= workBefore(view, turn.payload.turnId ?? "").catch((error) => {
-    log.warn("what the turn before a mail has read is not known: %s", failureText(error));
-    return { calls: [], attached: [], workedUntil: 0 };
-  });
-  const before = await turn.before;
+  const before = await turnBefore(run);
   const now: TurnWork = {
     calls: [...turn.endedCalls.values()],
     attached: turn.files.map((file) => file.sourcePath || file.path || ""),

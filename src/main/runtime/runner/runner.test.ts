@@ -860,8 +860,12 @@ describe("requests of the engine", () => {
       { keeper: { ...keeperOf([]), findUnsent, holdUnkept } },
     );
     const view = await begin("Add a line, commit and push");
+    const answered = { info: { role: "assistant", time: { created: 7 } }, parts: [] };
+    const prompt = markPromptParts([{ type: "text", text: "Hello" }], "t0");
+    view.history.splice(0, 1, { info: { role: "user" }, parts: prompt }, answered);
     permission(view, "held", "git add -A && git commit -m Add && git push");
     await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+    expect(findUnsent).toHaveBeenCalledWith(expect.objectContaining({ answeredAt: 7 }), expect.anything());
     const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
     expect(call?.[1].message).toMatch(
       /in no commit yet, and may be the user's own work .*: "notes\.txt"\. Push in a call of its own/,

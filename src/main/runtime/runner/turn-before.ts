@@ -2,7 +2,9 @@ import { attachedPlaces } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, numberOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { turnOfPrompt } from "../events/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
+import { failureText, log } from "./background.ts";
 import { nextCursor } from "./engine-history.ts";
+import type { RunningTurn } from "./running-turn.ts";
 import type { ActiveTool } from "./types.ts";
 
 export interface TurnWork {
@@ -14,9 +16,21 @@ export interface TurnWork {
 }
 
 const PAGE_SIZE = 50;
+const UNKNOWN: TurnWork = { calls: [], attached: [], workedUntil: Number.POSITIVE_INFINITY };
+
+/** Read once in a turn. Where that fails, nothing counts as done since. */
+export function turnBefore({ turn, engine }: RunningTurn): Promise<TurnWork> {
+  const { view } = engine;
+  if (!view) return Promise.resolve(UNKNOWN);
+  turn.before ??= workBefore(view, turn.payload.turnId ?? "").catch((error) => {
+    log.warn("what the turn before has done is not known: %s", failureText(error));
+    return UNKNOWN;
+  });
+  return turn.before;
+}
 
 /** What the turn before this one has done, by the engine's history, which a restart leaves as it was. */
-export async function workBefore(view: EngineSessionView, turnId: string): Promise<TurnWork> {
+async function workBefore(view: EngineSessionView, turnId: string): Promise<TurnWork> {
   const work: Message[] = [];
   /** Of a turn whose prompt is still to come, since the newest message is the first. */
   let answers: Message[] = [];

@@ -27,6 +27,7 @@ export {
   type OthersFile,
   type SavedFile,
   type TurnOfCommand,
+  type TurnOfPush,
   WorkspaceVersionService,
 } from "./version-service.ts";
 export { dateBack } from "./written-time.ts";

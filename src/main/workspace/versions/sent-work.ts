@@ -86,6 +86,23 @@ export async function findUsersWork(
   return joinParts([...parts, ...commits.flatMap((id) => known.get(id) ?? [])]);
 }
 
+/** From the assistant's last answer to the message for which a push is made. */
+interface SinceAnswer {
+  readonly answeredAt: number;
+  readonly turnStartedAt: number;
+}
+
+/** What the user has committed themselves in that time: whoever asks for a push then knows of it. */
+export async function findJustCommitted(
+  store: VersionStore,
+  repository: RepositoryCopies,
+  { answeredAt, turnStartedAt }: SinceAnswer,
+): Promise<readonly string[]> {
+  const made = await repository.madeBetween(answeredAt, turnStartedAt);
+  const ofCommands = made.length > 0 ? await readCommits(store) : new Map();
+  return made.filter((id) => !ofCommands.has(id));
+}
+
 /** The files in which `last` holds just what one of these commits had with the user's work. */
 export async function findSameWork(
   store: VersionStore,

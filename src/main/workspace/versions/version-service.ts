@@ -123,6 +123,7 @@ import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
   type FindAtWork,
+  findJustCommitted,
   findSameWork,
   findUnfinishedIn,
   findUsersWork,
@@ -209,6 +210,8 @@ interface Workspace {
   stashes: readonly Stash[];
   /** The pushes that were looked at, each once. */
   readonly pushes: Set<string>;
+  /** What the user had just committed as they asked for a push. */
+  readonly knownCommits: Set<string>;
   /** By the turns: what their commands have sent of the user's work, of which no card has told. */
   readonly sent: Map<string, Promise<SentWork>[]>;
   /** When a command ended last, by the steady clock. */
@@ -227,6 +230,11 @@ export interface TurnOfCommand {
   readonly turnStartedAt: number;
   /** What the user has read on its card that it sends of their work. */
   readonly toldOfPush?: readonly string[] | undefined;
+}
+
+export interface TurnOfPush extends TurnOfCommand {
+  /** When the assistant's last answer before it ended. */
+  readonly answeredAt?: number | undefined;
 }
 
 interface SentWork {
@@ -891,7 +899,7 @@ export class WorkspaceVersionService {
   async findUnsent(
     folder: string,
     pushes: readonly PlannedPush[],
-    turnId: string,
+    { turnId, turnStartedAt, answeredAt = turnStartedAt }: TurnOfPush,
     findTurnsWork: FindTurnsWork = NO_TURNS.findTurnsWork,
     atWork: ReturnType<FindAtWork> = new Map(),
   ): Promise<UnsentWork> {
@@ -912,9 +920,12 @@ export class WorkspaceVersionService {
         const commits = await repository.unsent(revisions);
         all.push(...commits);
         committed.push(
-          ...(await this.#read(root, (store) =>
-            findUsersWork(store, { repository, folder: project, times }, commits),
-          )),
+          ...(await this.#read(root, async (store) => {
+            const just = await findJustCommitted(store, repository, { answeredAt, turnStartedAt });
+            for (const id of just) workspace.knownCommits.add(id);
+            const unknown = await withoutKnown(workspace, repository, commits);
+            return findUsersWork(store, { repository, folder: project, times }, unknown);
+          })),
         );
         unfinished.push(...(await findUnfinishedIn(repository, project, commits, atWork)));
         const found = await findSecrets(repository, commits);
@@ -988,11 +999,8 @@ export class WorkspaceVersionService {
   }
 
   /** What has gone to servers since a command began. */
-  async #findSent(
-    { root, pushes, commandTimes: times }: Workspace,
-    begun: number,
-    { toldOfPush }: TurnOfCommand,
-  ): Promise<SentWork> {
+  async #findSent(workspace: Workspace, begun: number, { toldOfPush }: TurnOfCommand): Promise<SentWork> {
+    const { root, pushes, commandTimes: times } = workspace;
     const sent: { commits: string[]; files: string[] } = { commits: [], files: [] };
     await this.#askEach(root, async (repository, project) => {
       const markOf = ({ branch, from, to, at }: Push) => [project, branch, from, to, at].join(" ");
@@ -1000,8 +1008,9 @@ export class WorkspaceVersionService {
       if (fresh.length === 0) return;
       for (const push of fresh) pushes.add(markOf(push));
       const commits = await repository.sentBy(fresh);
+      const unknown = await withoutKnown(workspace, repository, commits);
       const files = await this.#read(root, (store) =>
-        findUsersWork(store, { repository, folder: project, times }, commits),
+        findUsersWork(store, { repository, folder: project, times }, unknown),
       );
       sent.commits.push(...commits);
       const known = files.flatMap(({ file, isUnclear }) => (isUnclear ? [] : file));
@@ -2141,6 +2150,7 @@ export class WorkspaceVersionService {
       saved: new SavedMeanwhile(() => commandTimes.areRunning()),
       baselines: [],
       turns: new Map(),
+      knownCommits: new Set(),
       tail: Promise.resolve(),
       mutations: new Set(),
       waitingBaseline: null,
@@ -2202,6 +2212,20 @@ const foundNow = (baseline: Baseline | undefined) => ({
   id: baseline?.found.revisionId ?? undefined,
   texts: baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>(),
 });
+
+/** The commits without those of which the user knows that a push sends them, also as a rebase has made them anew. */
+async function withoutKnown(
+  { knownCommits }: Workspace,
+  repository: RepositoryCopies,
+  commits: readonly string[],
+): Promise<readonly string[]> {
+  const others = commits.filter((id) => !knownCommits.has(id));
+  // A rebase makes the latest ones, and to compare a thousand takes seconds.
+  const latest = others.slice(0, MOST_COMMITS);
+  const anew = await repository.madeAnew(latest, [...knownCommits].slice(-MOST_COMMITS)).catch(without([]));
+  for (const id of anew) knownCommits.add(id);
+  return others.filter((id) => !knownCommits.has(id));
+}
 
 const stashRecord = (id: string): PastContent => ({ file: "", before: id, version: "" });
 
