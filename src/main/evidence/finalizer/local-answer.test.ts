@@ -429,10 +429,18 @@ it("a release is not proven by tests that failed, and words of success are recor
 });
 
 it.each([
-  [[bash("cat papers/*.txt")], undefined],
-  [[], ["coverage_claim_without_candidate_set"]],
-])("whoever ran %o and says that all was read is recorded with %o", async (tools, advisoryReasons) => {
-  const turn = { userText: "读完每一篇", assistant: "全部论文都读过了。", tools };
-  const { assessment } = await checked({ ...turn, taskContract: contractOfType("general", []) });
-  expect(assessment?.advisoryReasons).toEqual(advisoryReasons);
-});
+  ["读完每一篇", "全部论文都读过了。", "coverage_claim_without_candidate_set"],
+  ["Ask for the latest day", "The form asks for the latest day.", "fresh_claim_without_fresh_evidence"],
+])(
+  "%j answered with %j is recorded only where no command has looked",
+  async (userText, assistant, reason) => {
+    const turnPolicy = { taskType: "general", rigor: "grounded", requiresFreshness: true } as const;
+    const turn = {
+      ...{ userText, assistant, taskContract: contractOfType("general", []) },
+      turnPolicy: { ...turnPolicy, requiresSourceCoverage: false },
+    };
+    expect((await checked(turn)).assessment?.advisoryReasons).toEqual([reason]);
+    const looked = await checked({ ...turn, tools: [bash("cat papers/*.txt")] });
+    expect(looked.assessment?.advisoryReasons).toBeUndefined();
+  },
+);

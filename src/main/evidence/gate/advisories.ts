@@ -30,9 +30,10 @@ export function collectPolicyAdvisoryReasons({
     coverage_claim_without_candidate_set: claimsCoverage && !hasSearchEvidence,
     coverage_claim_without_full_inspection:
       claimsCoverage && coverage.candidateCount > 0 && !coverage.fullInspection,
+    // A request may speak of the "latest day" in its own files, and whoever has looked there knows how they are now.
     fresh_claim_without_fresh_evidence:
       turnPolicy?.requiresFreshness === true &&
-      !summary.hasFreshEvidence &&
+      counts.events === 0 &&
       says("fresh") &&
       !says("gapDisclosure"),
   };
