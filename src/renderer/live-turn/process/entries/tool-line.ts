@@ -68,11 +68,6 @@ const MARKS: Readonly<Record<string, string>> = {
   waiting: shield,
   checking: shield,
   allowed: shield,
-  refused: ban,
-  unanswered: ban,
-  answered: ban,
-  notTaken: ban,
-  outdated: ban,
   private: shield,
   stopped: ban,
   notSent: ban,
@@ -80,7 +75,7 @@ const MARKS: Readonly<Record<string, string>> = {
 
 function markOf(status: string): Element[] {
   if (status === "running") return [];
-  return [icon(MARKS[status] ?? check)];
+  return [icon(MARKS[status] ?? (isNotRun(status) ? ban : check))];
 }
 
 /** The verb in the page's language, then what it is done to: of a file its name, the folder is in the tooltip. */
