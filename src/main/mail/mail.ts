@@ -18,7 +18,7 @@ import { graphExecutor } from "./oauth/graph.ts";
 import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
 import { apiCaller } from "./oauth/request.ts";
 import type { ReadMails } from "./read-mails.ts";
-import { readOutgoingMail, readQuery } from "./requests.ts";
+import { assertNotTooLarge, readOutgoingMail, readQuery } from "./requests.ts";
 import type { MailSender, SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
 
@@ -85,7 +85,7 @@ export function createMail(options: MailOptions): Mail {
     const api =
       provider === "gmail"
         ? gmailExecutor({ name: account.senderName, address: account.account }, call)
-        : graphExecutor(provider, call);
+        : graphExecutor(provider, call, fetch);
     return { ...api, test: async () => ({ provider, status }) };
   }
 
@@ -115,6 +115,7 @@ export function createMail(options: MailOptions): Mail {
     const { confirmed, message } = fieldsOf(request);
     if (confirmed !== true) throw new Error(UNCONFIRMED);
     const mail = await readOutgoingMail(message);
+    assertNotTooLarge(account, mail);
     const executor = await executorOf(account);
     const { repliesTo } = mail;
     const answered = readMails.answeredBy(account, mail);

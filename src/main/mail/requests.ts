@@ -4,6 +4,7 @@ import { existsSync, lstatSync, statSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
+import type { MailProvider, PublicMailAccount } from "../../shared/channels/index.ts";
 import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
 import { readCalendarFile } from "../documents/index.ts";
 import { ownNameOf } from "../files/index.ts";
@@ -75,12 +76,33 @@ export function sentFieldsOf(value: unknown) {
 const { accountId: _account, ...SENT_FIELDS } = MAIL_TOOL_FORMS.send.inputSchema;
 const MESSAGE = z.object(SENT_FIELDS);
 
-/** False for a message that nobody need be asked about: its tool can't read it, it has no recipient, or a file that is not there. */
-export function canBeSent(value: unknown): boolean {
+/** In bytes of files, which grow by a third in a mail: Gmail takes 35 MB, and Microsoft up to 150 MB, of which a firm may allow less. */
+const MOST_ATTACHED: Partial<Record<MailProvider, number>> = { gmail: 26_000_000, outlook: 112_000_000 };
+
+const isTooLarge = (provider: MailProvider, sizes: readonly number[]): boolean =>
+  sizes.reduce((sum, size) => sum + size, 0) > (MOST_ATTACHED[provider] ?? Infinity);
+
+export function assertNotTooLarge(
+  { provider }: Pick<PublicMailAccount, "provider">,
+  { attachments }: Pick<OutgoingMail, "attachments">,
+): void {
+  const sizes = attachments.map(({ size }) => size);
+  if (!isTooLarge(provider, sizes)) return;
+  const names = attachments.map(({ filename }) => filename).join(", ");
+  const most = Math.floor((MOST_ATTACHED[provider] ?? 0) / 1_000_000);
+  throw new Error(`attachments are too large for this account (max ${most} MB in all): ${names}`);
+}
+
+/** False for a message that nobody need be asked about: its tool can't read it, it has no recipient, or a file that is not there or too large. */
+export function canBeSent(value: unknown, { provider }: Pick<PublicMailAccount, "provider">): boolean {
   if (!MESSAGE.safeParse(value).success) return false;
   const { to, cc, bcc, attachments } = sentFieldsOf(value);
   const areThere = attachments.every(({ path: file }) => path.isAbsolute(file) && existsSync(file));
-  return areThere && readRecipients([to, cc, bcc]).people.length > 0;
+  if (!areThere || readRecipients([to, cc, bcc]).people.length === 0) return false;
+  return !isTooLarge(
+    provider,
+    attachments.map((file) => statSync(file.path).size),
+  );
 }
 
 /** To whom a message goes, and which one it answers. */

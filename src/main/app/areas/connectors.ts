@@ -106,7 +106,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       },
       mailFactsOf(message, sessionId) {
         const account = accounts.getAccount(textOf(message.accountId));
-        if (!account || !canBeSent(message)) return undefined;
+        if (!account || !canBeSent(message, account)) return undefined;
         const addressing = addressingOf(message);
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;

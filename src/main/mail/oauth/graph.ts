@@ -9,12 +9,14 @@ import { threadAfter } from "../composition.ts";
 import { invitationType } from "../invitation.ts";
 import {
   type AttachmentEntry,
+  type Fetch,
   type MailAttachment,
   type MailExecutor,
   type MailQuery,
   MORE_FOUND,
   type OAuthProvider,
 } from "../types.ts";
+import { type GraphFile, inRequest, MOST_AT_ONCE, sendAsDraft } from "./graph-draft.ts";
 import { type CallApi, messageUrl } from "./request.ts";
 
 const ME = "https://graph.microsoft.com/v1.0/me";
@@ -24,10 +26,11 @@ const WITH_ATTACHMENTS = "$expand=attachments($select=id,name,contentType,size)"
 /** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
 const SIFTED_MESSAGES = 200;
 const EARLIER_MESSAGES = `messages before the newest ${SIFTED_MESSAGES}. Narrow the search by until or subject to reach them.`;
-/** What one request to Graph may carry. */
-const MAX_ATTACHED_BYTES = 3 * 1024 * 1024;
-
-export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<MailExecutor, "test"> {
+export function graphExecutor(
+  provider: OAuthProvider,
+  call: CallApi,
+  fetch: Fetch,
+): Omit<MailExecutor, "test"> {
   const messageAt = (query: { id: string; uid?: string }) => messageUrl(`${ME}/messages`, query);
 
   /** Graph takes no threading headers, but the properties from which Exchange writes them. */
@@ -93,17 +96,22 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       const { filename, contentType } = found;
       return { filename, contentType, size: content.length, content };
     },
-    async send({ to, cc, bcc, subject, text, html, attachments, repliesTo }) {
+    async send({ to, cc, bcc, subject, text, html, attachments, repliesTo }, messageId) {
+      const files = await Promise.all(attachments.map(fileAttachment));
       const message = {
         subject,
         body: html ? { contentType: "HTML", content: html } : { contentType: "Text", content: text },
         toRecipients: recipients(to),
         ...(cc.length > 0 && { ccRecipients: recipients(cc) }),
         ...(bcc.length > 0 && { bccRecipients: recipients(bcc) }),
-        ...(attachments.length > 0 && { attachments: await fileAttachments(attachments) }),
         ...(repliesTo && { singleValueExtendedProperties: await threadProperties(repliesTo.uid) }),
       };
-      await call(`${ME}/sendMail`, { message, saveToSentItems: true });
+      if (attachments.reduce((sum, { size }) => sum + size, 0) > MOST_AT_ONCE)
+        await sendAsDraft(`${ME}/messages`, { message, messageId, files }, { call, fetch });
+      else {
+        const whole = { ...message, ...(files.length > 0 && { attachments: files.map(inRequest) }) };
+        await call(`${ME}/sendMail`, { message: whole, saveToSentItems: true });
+      }
       if (repliesTo) await markAnswered(repliesTo.uid);
       return { provider, accepted: [...to, ...cc, ...bcc].map(({ address }) => address) };
     },
@@ -174,18 +182,16 @@ function attachmentsOf(message: LooseRecord): (AttachmentEntry & { id: string })
 const recipients = (people: readonly Correspondent[]) =>
   people.map(({ name, address }) => ({ emailAddress: { ...(name && { name }), address } }));
 
-function fileAttachments(attachments: readonly MailAttachment[]) {
-  if (attachments.reduce((sum, { size }) => sum + size, 0) > MAX_ATTACHED_BYTES) {
-    const names = attachments.map(({ filename }) => filename).join(", ");
-    throw new Error(`attachments are too large for this account (max 3 MiB in all): ${names}`);
-  }
-  return Promise.all(
-    attachments.map(async ({ path, filename, contentId, calendar }) => ({
-      "@odata.type": "#microsoft.graph.fileAttachment",
-      name: filename,
-      ...(contentId && { contentId, isInline: true }),
-      ...(calendar?.method && { contentType: invitationType(calendar) }),
-      contentBytes: await readFile(path, "base64"),
-    })),
-  );
-}
+const fileAttachment = async ({
+  path,
+  filename,
+  contentId,
+  calendar,
+}: MailAttachment): Promise<GraphFile> => ({
+  content: await readFile(path),
+  fields: {
+    name: filename,
+    ...(contentId && { contentId, isInline: true }),
+    ...(calendar?.method && { contentType: invitationType(calendar) }),
+  },
+});

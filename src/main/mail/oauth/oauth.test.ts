@@ -187,7 +187,7 @@ test("a mail may go to people who don't see each other alone, and is known again
   const { run, answers, requests, sentMails } = await connected("gmail");
   answers.push({ id: "sent" });
   const message = { bcc: "li@example.test, wu@example.test", subject: "Offer", text: "Hi" };
-  expect(canBeSent(message)).toBe(true);
+  expect(canBeSent(message, { provider: "gmail" })).toBe(true);
   expect(await run("send", { message })).toMatchObject({ ok: true });
   const source = Buffer.from(JSON.parse(requests[0]?.body ?? "").raw, "base64url").toString();
   expect(source).toMatch(/^To: "undisclosed-recipients":;\r$/m);
@@ -198,7 +198,8 @@ test("a mail may go to people who don't see each other alone, and is known again
 test("nobody is asked about a mail that its tool can't read", () => {
   const file = { path: import.meta.filename };
   const calls = [{}, { attachments: [file] }, { attachments: [file.path] }, { subject: undefined }];
-  expect(calls.map((call) => canBeSent({ ...LETTER, ...call }))).toEqual([true, true, false, false]);
+  const areSendable = calls.map((call) => canBeSent({ ...LETTER, ...call }, { provider: "gmail" }));
+  expect(areSendable).toEqual([true, true, false, false]);
 });
 
 test("an Arabic mail keeps its numbers in order wherever it is read, and is known again by its own words", async () => {
@@ -244,7 +245,7 @@ test("Graph: says when it has not looked through all messages, and gives the new
   expect(requests[1]?.url.searchParams.get("$orderby")).toBe("receivedDateTime desc");
 });
 
-test("Graph: honours every filter, sends the whole message, and names files that are too large", async () => {
+test("Graph: honours every filter, and sends the whole message", async () => {
   const { run, answers, requests, write } = await connected("outlook");
   const from = (name: string) => ({ id: name, from: { emailAddress: { name, address: "x@example.test" } } });
   answers.push({ value: [from("Amal"), from("Li Wei")] }, new Response(null, { status: 202 }));
@@ -297,10 +298,4 @@ test("Graph: honours every filter, sends the whole message, and names files that
     "/v1.0/me/messages/m1",
     expect.stringMatching(/"isRead":true.*{"id":"Integer 0x1081","value":"102"}/),
   ]);
-  const attachments = [write("film.mov", Buffer.alloc(3 * 1024 * 1024 + 1))];
-  expect(await run("send", { message: { ...LETTER, attachments } })).toMatchObject({
-    error: "SEND_FAILED",
-    message: expect.stringContaining("film.mov"),
-  });
-  expect(requests).toHaveLength(8);
 });

@@ -29,21 +29,44 @@ export async function fetchJson(
   throw GATEWAY_FAILURES.includes(response.status) ? new Error(message) : new RefusalError(message);
 }
 
-/** Calls the provider's mail interface as the account: a GET, or with a body a POST, which sends a message. */
-export type CallApi = (url: string, body?: object, method?: "PATCH") => Promise<LooseRecord>;
+/** Calls the provider's mail interface as the account: a GET, or with a body a POST. Of a POST that got no answer nobody knows whether it has sent. */
+export type CallApi = (
+  url: string,
+  body?: object,
+  method?: "POST" | "PATCH" | "DELETE",
+) => Promise<LooseRecord>;
 
 export function apiCaller(fetch: Fetch, accessToken: () => Promise<string>): CallApi {
-  return async (url, body, method) => {
+  return async (url, body, method = body && "POST") => {
     const headers = {
       authorization: `Bearer ${await accessToken()}`,
       accept: "application/json",
       ...(body && { "content-type": "application/json" }),
     };
-    const request = { headers, ...(body && { method: method ?? "POST", body: JSON.stringify(body) }) };
+    const request = { headers, ...(method && { method }), ...(body && { body: JSON.stringify(body) }) };
     return fetchJson(fetch, url, request, "Mail API failed").catch((error: unknown) => {
-      throw body && mayHaveArrived(error) ? new UnconfirmedSendError(errorMessage(error)) : error;
+      throw method === "POST" && mayHaveArrived(error)
+        ? new UnconfirmedSendError(errorMessage(error))
+        : error;
     });
   };
+}
+
+/** Puts the bytes from `start` on where the provider wants them. That address is a permission by itself, and no token may come with it. */
+export async function uploadPart(
+  fetch: Fetch,
+  url: string,
+  {
+    part,
+    start,
+    size,
+  }: { readonly part: Buffer<ArrayBuffer>; readonly start: number; readonly size: number },
+): Promise<void> {
+  const headers = {
+    "content-type": "application/octet-stream",
+    "content-range": `bytes ${start}-${start + part.length - 1}/${size}`,
+  };
+  await fetchJson(fetch, url, { method: "PUT", headers, body: part }, "Upload failed");
 }
 
 function mayHaveArrived(error: unknown): boolean {
