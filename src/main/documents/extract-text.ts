@@ -130,16 +130,22 @@ function plainText(bytes: Buffer): ExtractedText {
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
  * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it.
+ * With `signal` it reads on until that comes.
  */
 export async function readEveryPart(
   filePath: string,
   bytes: number,
+  signal?: AbortSignal,
 ): Promise<{ readonly text: string; readonly isUnread?: boolean }> {
   if (isPicture(filePath)) return { text: "" };
-  const signal = AbortSignal.timeout(LONGEST_LOOK_MS);
+  const limits = signal
+    ? { signal }
+    : { signal: AbortSignal.timeout(LONGEST_LOOK_MS), env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } };
   if (isArchive(filePath))
-    return { text: tellPacked(await runScript(["--packed", filePath], { signal }), bytes) };
-  const read = await extractFileText(filePath, { signal, env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } });
+    return { text: tellPacked(await runScript(["--packed", filePath], { signal: limits.signal }), bytes) };
+  const read = await extractFileText(filePath, limits);
+  // The pages that were read by then are kept, and come at once.
+  if (signal?.aborted) return readEveryPart(filePath, bytes);
   if (!read.ok)
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
   return { text: everyPartOf(read.text, bytes), isUnread: Boolean(read.unread) && !read.isUnreadTyped };

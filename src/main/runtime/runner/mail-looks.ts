@@ -227,17 +227,20 @@ export function lookForMisplaced(run: RunningTurn, requestId: string): void {
   const { pendingPermissions, misplacedLooks } = run.turn;
   const subject = pendingPermissions.get(requestId)?.subject;
   if (!subject || !SENDING_TOOLS.includes(subject.toolName)) return;
-  const looking = misplacedIn(run, subject).then((misplaced) => {
-    // A file has changed since, and is looked at anew.
-    if (misplacedLooks.get(requestId) !== looking) return;
-    misplacedLooks.set(requestId, null);
-    const pending = pendingPermissions.get(requestId);
-    if (!pending || misplaced.length === 0) return;
-    const news = { misplaced, renewedAt: Date.now() };
-    const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
-    pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
-    run.ingest([request]);
-  });
+  const due = whenDue(run, requestId);
+  const looking = misplacedIn(run, subject, due.signal)
+    .finally(due.end)
+    .then((misplaced) => {
+      // A file has changed since, and is looked at anew.
+      if (misplacedLooks.get(requestId) !== looking) return;
+      misplacedLooks.set(requestId, null);
+      const pending = pendingPermissions.get(requestId);
+      if (!pending || misplaced.length === 0) return;
+      const news = { misplaced, renewedAt: Date.now() };
+      const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
+      pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
+      run.ingest([request]);
+    });
   misplacedLooks.set(requestId, looking);
 }
 
@@ -257,7 +260,23 @@ export async function mayHold(
 const HOLDS_MAIL =
   "`words`, which the user has written just after they allowed `mail`, ask to stop or change this very mail. (False where they speak of another mail or of something else.)";
 
-async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubject) {
+const LOOK_EVERY_MS = 1000;
+/** A mail that the user has allowed waits no longer for its scans. While its card is open they are read to their end. */
+const LONGEST_WAIT_MS = 20_000;
+
+/** Comes when nobody waits any more for what a mail's scans say. */
+function whenDue({ turn }: RunningTurn, requestId: string) {
+  const due = new AbortController();
+  let waited = 0;
+  const timer = setInterval(() => {
+    const pending = turn.pendingPermissions.get(requestId);
+    if (pending && turn.allowedMails.has(pending)) waited += LOOK_EVERY_MS;
+    if (!pending || waited >= LONGEST_WAIT_MS) due.abort();
+  }, LOOK_EVERY_MS);
+  return { signal: due.signal, end: () => clearInterval(timer) };
+}
+
+async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubject, due: AbortSignal) {
   const { view, cwd } = run.engine;
   const { to, cc, bcc, repliesTo } = addressingOf(input);
   const people = [...to, ...cc, ...bcc];
@@ -266,7 +285,8 @@ async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubje
   try {
     const found = view ? await readOfAddresses(view, addresses) : { readOfRecipients: "", writtenBefore: "" };
     const recipients = people.map((one) => spellCorrespondents([one]));
-    const mail = { ...mailedBy(run, input), recipients };
+    const readParts = (place: string, bytes: number) => readEveryPart(place, bytes, due);
+    const mail = { ...mailedBy(run, input), recipients, readParts };
     // A mailing may be a mail to each.
     const together = { judge: (question: YesOrNoQuestion) => askTogether(run, question) };
     const [misplaced, unwilling] = await Promise.all([

@@ -1,0 +1,33 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { readEveryPart } from "./index.ts";
+
+vi.mock("../config/bundles.ts", async (original) => ({
+  ...(await original<object>()),
+  extractorScriptPath: () => path.join(process.env.TOVIX_USER_DATA_DIR ?? "", "extract.cjs"),
+}));
+
+test("a scan is read to its end unless somebody waits, and then as far as it was read by then", async () => {
+  const folder = dataFolderForTest();
+  const script = `
+    const isShort = Boolean(process.env.TOVIX_READ_UNTIL);
+    const read = isShort ? { text: "Page 1", unread: "pages 2-9" } : { text: "Pages 1 to 9" };
+    if (!isShort && process.argv[2].includes("endless")) setInterval(() => undefined, 1000);
+    else console.log(JSON.stringify({ ok: true, ...read }));`;
+  writeFileSync(path.join(folder, "extract.cjs"), script);
+  const [scan, endless] = ["lease.pdf", "endless.pdf"].map((name) => {
+    writeFileSync(path.join(folder, name), "%PDF-1.7");
+    return path.join(folder, name);
+  }) as [string, string];
+  const inPart = { text: "Page 1", isUnread: true };
+  expect(await readEveryPart(scan, 4000)).toEqual(inPart);
+  expect(await readEveryPart(scan, 4000, new AbortController().signal)).toMatchObject({
+    text: "Pages 1 to 9",
+  });
+  const due = new AbortController();
+  const read = readEveryPart(endless, 4000, due.signal);
+  due.abort();
+  expect(await read).toEqual(inPart);
+});

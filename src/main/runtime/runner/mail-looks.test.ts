@@ -1,0 +1,49 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { readEveryPart } from "../../documents/index.ts";
+import { makeRunner, WORKSPACE } from "./runner-fixture.ts";
+
+vi.mock(import("../../documents/index.ts"), { spy: true });
+
+it("reads a mail's scans while its card is open, and 20 seconds more once it is allowed", async () => {
+  dataFolderForTest();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const reading = new Map<string, AbortSignal>();
+  vi.mocked(readEveryPart).mockImplementation(async (file, _bytes, signal) => {
+    if (!signal) return { text: "" };
+    reading.set(path.basename(file), signal);
+    await new Promise((end) => signal.addEventListener("abort", end));
+    return { text: "", isUnread: true };
+  });
+  const askYesOrNo = async (_id: string, { statements }: { statements: readonly string[] }) =>
+    statements.map(() => false);
+  const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+  const view = await begin("Send both their lease");
+  for (const id of ["li", "wu"]) {
+    const file = path.join(WORKSPACE, `${id}.pdf`);
+    writeFileSync(file, "A scan");
+    const metadata = { to: `${id}@example.test`, text: "Your lease", attachments: [{ path: file }] };
+    view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+  }
+  await later(() => expect([...reading.keys()].sort()).toEqual(["li.pdf", "wu.pdf"]));
+  const ended = () => [...reading].flatMap(([name, { aborted }]) => (aborted ? name : []));
+  vi.advanceTimersByTime(120_000);
+  runner.respondPermission("li", { allow: true });
+  vi.advanceTimersByTime(19_000);
+  expect(ended()).toEqual([]);
+  vi.advanceTimersByTime(1000);
+  expect(ended()).toEqual(["li.pdf"]);
+  // It is shown again, since nobody could read it.
+  await later(() =>
+    expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+      requestId: "li",
+      misplaced: [{ fault: "unchecked" }],
+    }),
+  );
+  runner.respondPermission("wu", { allow: false, words: "Not today" });
+  vi.advanceTimersByTime(1000);
+  expect(ended().sort()).toEqual(["li.pdf", "wu.pdf"]);
+});
