@@ -144,8 +144,9 @@ export class SentMails {
    */
   async endOf(message: unknown, turnId: string): Promise<MailEnd | null> {
     this.#endedTurns.add(turnId);
-    const { head, words } = marksOf(message);
-    const send = this.#sends.findLast((one) => one.turnId === turnId && one.marks === head + words);
+    const marks = marksOf(message);
+    const { head, words } = marks;
+    const send = this.#sendOf(marks, turnId);
     if (send) return (await send.isSent) ? "done" : "failed";
     const isOfThisRun = (mail: StartedMail) =>
       this.#sends.some((one) => one.turnId === turnId && one.marks === mail.head + mail.words);
@@ -154,6 +155,15 @@ export class SentMails {
       .filter((mail) => mail.turnId === turnId && mail.head === head && !isOfThisRun(mail));
     if (begun.length === 0) return "stopped";
     return begun.some((mail) => mail.words === words && mail.isConfirmed) ? "done" : null;
+  }
+
+  /** Whether a turn has begun to send this message since the start of the application. */
+  hasBegun(message: unknown, turnId: string): boolean {
+    return this.#sendOf(marksOf(message), turnId) !== undefined;
+  }
+
+  #sendOf({ head, words }: Marks, turnId: string): OwnSend | undefined {
+    return this.#sends.findLast((one) => one.turnId === turnId && one.marks === head + words);
   }
 
   /** The messages with these ids have gone out: somebody has answered them, or they lie in the folder for sent mail. */

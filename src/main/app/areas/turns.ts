@@ -200,6 +200,7 @@ export function wireTurns(app: Needs): TurnsArea {
     mail: {
       sentFrom: (sessionId) => app.sentMails.sentFrom(sessionId),
       endOf: (...mail) => app.sentMails.endOf(...mail),
+      hasBegun: (...mail) => app.sentMails.hasBegun(...mail),
     },
     usage: app.usage,
     support: app.support,

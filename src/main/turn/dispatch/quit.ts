@@ -14,7 +14,7 @@ const STEP_CUT_OFF = {
 /** Nobody needs to open the steps to learn that a mail has not left. */
 const STEP_NOT_ALLOWED = {
   code: "STEP_NOT_ALLOWED",
-  text: "What was waiting for your permission was not done or sent.",
+  text: "What was still waiting was not done or sent.",
 } as const;
 
 /** Less than the life-cycle gives to one stop. */
@@ -69,12 +69,21 @@ function stopForQuit(core: TurnCore, state: TurnState): void {
   }
 }
 
-/** Whether a call runs that may have reached others by now. One that waits for its card has done nothing. */
-function mayHaveSent({ tools, pendingPermissions, offlineCalls }: TurnState): boolean {
-  const harmless = new Set([
-    ...offlineCalls,
+/** The calls that have done nothing yet: they wait for their card or, as a mail does before and after that, for a look at them. */
+function waitingCalls({ services }: TurnCore, { turnId, tools, pendingPermissions }: TurnState) {
+  const mails = [...tools.values()].filter(
+    ({ name, input, status }) =>
+      status === "running" && name === "mail_send_mail" && !services.mail.hasBegun(input, turnId ?? ""),
+  );
+  return new Set([
     ...[...pendingPermissions.values()].map(({ callId }) => callId),
+    ...mails.map(({ id }) => id),
   ]);
+}
+
+/** Whether a call runs that may have reached others by now. */
+function mayHaveSent({ tools, offlineCalls }: TurnState, waiting: ReadonlySet<string | undefined>): boolean {
+  const harmless = new Set([...offlineCalls, ...waiting]);
   return [...tools.values()].some(
     (tool) => tool.status === "running" && !harmless.has(tool.id) && mayReachOthers(tool),
   );
@@ -85,11 +94,12 @@ function stopOpenTurn(core: TurnCore, state: TurnState): void {
   if (state.finalizing) state.answerCheck.abort();
   if (!isOpen(state)) return;
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
+  const waiting = waitingCalls(core, state);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
   const told = [
     CLOSED,
-    ...(mayHaveSent(state) ? [STEP_CUT_OFF] : []),
-    ...(state.pendingPermissions.size > 0 ? [STEP_NOT_ALLOWED] : []),
+    ...(mayHaveSent(state, waiting) ? [STEP_CUT_OFF] : []),
+    ...(waiting.size > 0 ? [STEP_NOT_ALLOWED] : []),
   ];
   const notes = told.map((note) => ({
     ...note,

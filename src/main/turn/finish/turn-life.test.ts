@@ -7,6 +7,7 @@ import { asWritten, EvidenceLedger } from "../../evidence/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { stopTurnsForQuit } from "../dispatch/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
+import { tellCutOffCalls } from "../start/cut-off-calls.ts";
 import { type StartFixture, startFixture } from "../start/start-fixture.ts";
 import { NO_SKILLS_CALLED_FOR } from "../turn-core-fixture.ts";
 import { createTranscriptStore, createTurnArchive, createTurnFinishMethods } from "./index.ts";
@@ -42,6 +43,7 @@ function conversation(): StartFixture & { report(text: string): void } {
     characterDrafts: { attachDraftReceipts: ({ record }) => record },
     support: { reportRuntimeDiagnostic: async () => undefined },
     models: { attemptModelSelfHeal: async () => ({ attempted: false }) },
+    mail: { hasBegun: ({ to }) => to === "sent@a.test", endOf: async () => "stopped" },
   });
   const { core, session, runner } = bench;
   Object.assign(core, createTurnRecoveryMethods(core), createTurnFinishMethods(core), {
@@ -159,17 +161,20 @@ it.each([
   },
 );
 
-it("a quit says that what still waited for its card was not done", async () => {
+it.each([
+  ["waits for its card", true],
+  ["was allowed, and is still looked at", false],
+])("a quit says to user and model that a mail was not sent which %s", async (_when, hasCard) => {
   const { core, session } = conversation();
   await core.sendUserMessage(session.id, "A");
   const { tools, pendingPermissions } = core._state(session.id);
-  tools.set("mail", { id: "mail", name: "mail_send_mail", input: { to: "ann@a.test" }, status: "running" });
-  pendingPermissions.set("r", { requestId: "r", toolName: "mail_send_mail", callId: "mail" });
+  const input = { to: "ann@a.test", subject: "Bill" };
+  tools.set("mail", { id: "mail", name: "mail_send_mail", input, status: "running" });
+  if (hasCard) pendingPermissions.set("r", { requestId: "r", toolName: "mail_send_mail", callId: "mail" });
   await stopTurnsForQuit(core);
   const answer = core.transcriptStore.getCommittedMessages(session.id).at(-1);
-  expect(answer?.content).toBe(
-    "Stopped when Tovix closed\n\nWhat was waiting for your permission was not done or sent.",
-  );
+  expect(answer?.content).toBe("Stopped when Tovix closed\n\nWhat was still waiting was not done or sent.");
+  expect(tellCutOffCalls(answer)).toMatch(/never ran, so nothing of them has been sent.*ann@a\.test/s);
 });
 
 it.each([

@@ -86,6 +86,8 @@ export interface MailServices {
   sentFrom(sessionId: string): readonly OwnMail[];
   /** For a turn that has ended. Settles once it is known what became of this message of it. */
   endOf(message: unknown, turnId: string): Promise<MailEnd | null>;
+  /** Whether this message of a turn is, or was, on its way since the start. */
+  hasBegun(message: unknown, turnId: string): boolean;
 }
 
 export interface UsageServices {
