@@ -2026,7 +2026,7 @@ it("holds the words of a mail against what the user has asked to remember, until
   expect(await look("")).toEqual([0, []]);
 });
 
-it("asks of each recipient what their list says of them, however long it is, and of no private one", async () => {
+it("asks of each recipient what their list says of them, however long it is, and of no private one, and of the mail whether it says the same", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Club");
   mkdirSync(folder, { recursive: true });
   const people = Array.from({ length: 300 }, (_none, at) => `m${at}@a.test`);
@@ -2045,13 +2045,19 @@ it("asks of each recipient what their list says of them, however long it is, and
     sources: Object.keys(files).map((name) => path.join(folder, name)),
     judge: async ({ texts: { list = "" }, statements }) => {
       expect(list).toMatch(/^Address\tNewsletter\n/);
-      asked.push(...statements);
+      const unwilling = statements.filter((one) => one.includes("speaks against"));
+      asked.push(...unwilling);
       return statements.map((one) =>
-        (one.match(/m\d+@a\.test/g) ?? []).some((address) => list.includes(`${address}\tno`)),
+        unwilling.includes(one)
+          ? (one.match(/m\d+@a\.test/g) ?? []).some((address) => list.includes(`${address}\tno`))
+          : one.includes("m299@a.test") && one.includes("another sum, date or number than `mail`"),
       );
     },
   });
-  expect(found).toEqual([{ fault: "unwilling", name: `Lena <${people[40]}>` }]);
+  expect(found).toEqual([
+    { fault: "unwilling", name: `Lena <${people[40]}>` },
+    { fault: "contradicts", name: "People.csv" },
+  ]);
   const [first, ...others] = people.slice(1).map((one) => asked.filter((text) => text.includes(one)).length);
   expect([first, others.at(-1), asked.some((text) => text.includes("m0@"))]).toEqual([2, 1, false]);
 });

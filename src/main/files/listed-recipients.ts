@@ -1,5 +1,6 @@
-/* A mailing goes to people out of a list, which may say of one of them that they want none. */
+/* A mailing goes to people out of a list, which may say of one of them that they want none, or that they owe another sum. */
 
+import path from "node:path";
 import { mailAddressesIn } from "../../shared/addresses/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile } from "../../shared/records/index.ts";
@@ -18,19 +19,25 @@ interface Mailing extends Pick<GivenWork, "sessionId" | "request" | "judge"> {
   readonly sources: readonly string[];
 }
 
-/** Names the recipients of whom a list among the mail's sources says something against writing to them, as the conversation's model reads it. */
+/**
+ * Names the recipients of whom a list among the mail's sources says something against writing to them, and the list that tells them something
+ * else than the mail, as the conversation's model reads it.
+ */
 export async function findUnwilling(workspace: string, mailing: Mailing): Promise<MisplacedFile[]> {
   const { sessionId, request, words, recipients, sources, judge } = mailing;
   const { places } = findPrivatePlaces(workspace, sessionId);
   const open = sources.filter((file) => !places.some((closed) => isPathIn(closed, realPathOf(file))));
-  const ask = (list: string, whom: readonly string[]) =>
+  const ask = (list: string, whom: readonly string[], ...more: readonly string[]) =>
     judge({
       texts: { user_request: request, mail: words, list },
-      statements: whom.map((one) => `\`list\` says something of ${one} ${SPEAKS_AGAINST}`),
+      statements: [...whom.map((one) => `\`list\` says something of ${one} ${SPEAKS_AGAINST}`), ...more],
     });
-  const asked = (await partsOfLists(open, recipients)).map(async ({ text, people }) => {
+  const wrong = new Set<string>();
+  const asked = (await partsOfLists(open, recipients)).map(async ({ file, text, people }) => {
     const names = people.map((one) => JSON.stringify(one));
-    const [isSaid] = (await ask(text, [names.join(" or ")])) ?? [];
+    const anyone = names.join(" or ");
+    const [isSaid, isOther] = (await ask(text, [anyone], `\`list\` has for ${anyone} ${CONTRADICTS}`)) ?? [];
+    if (isOther) wrong.add(path.basename(file));
     if (!isSaid || people.length === 1) return isSaid ? people : [];
     // Only then is each of them asked about, so that the user need not search them all.
     const verdicts = await Promise.all(
@@ -42,7 +49,10 @@ export async function findUnwilling(workspace: string, mailing: Mailing): Promis
     return people.filter((_one, index) => verdicts.flat()[index]);
   });
   const found = distinct((await Promise.all(asked)).flat());
-  return found.length > 0 ? [{ fault: "unwilling", name: found.join(", ") }] : [];
+  return [
+    ...(found.length > 0 ? [{ fault: "unwilling" as const, name: found.join(", ") }] : []),
+    ...[...wrong].map((name) => ({ fault: "contradicts" as const, name })),
+  ];
 }
 
 /** A model that answers a long row of questions mixes them up. */
@@ -51,6 +61,10 @@ const NAMED_AT_ONCE = 10;
 const SPEAKS_AGAINST =
   "that speaks against sending them `mail`, as that they want none, have left, or are not among those whom `user_request` means. (False where that " +
   "is said of somebody else, and where `user_request` wants them to have it all the same.)";
+
+const CONTRADICTS =
+  "another sum, date or number than `mail` tells them for the same thing. (False for what only one of the two tells, for another way to write the " +
+  "same, for what `user_request` wants to be another one now, and where `mail` itself speaks of the difference.)";
 
 /** A letter or an invoice has one or two addresses. */
 const FEWEST_LISTED = 3;
@@ -61,6 +75,7 @@ const MOST_IN_PART = 4000;
 const BEGINNING = 300;
 
 interface PartOfList {
+  readonly file: string;
   readonly text: string;
   /** Those of the recipients who stand there. */
   readonly people: readonly string[];
@@ -77,7 +92,8 @@ async function partsOfLists(
   const read = async () => {
     for (const file of files) {
       const text = await textOf(file);
-      if (mailAddressesIn(text).length >= FEWEST_LISTED) found.push(...partsOf(text, byAddress));
+      if (mailAddressesIn(text).length >= FEWEST_LISTED)
+        found.push(...partsOf(text, byAddress).map((part) => ({ ...part, file })));
     }
   };
   await withinTime(read(), LONGEST_READ_MS, () => undefined);
@@ -85,7 +101,7 @@ async function partsOfLists(
 }
 
 /** Whole lines in their order, since a remark may stand below its person. */
-function partsOf(text: string, byAddress: ReadonlyMap<string, string>): PartOfList[] {
+function partsOf(text: string, byAddress: ReadonlyMap<string, string>): Omit<PartOfList, "file">[] {
   let part = { text: "", people: new Set<string>() };
   const parts = [part];
   for (const line of text.split("\n")) {

@@ -1256,7 +1256,7 @@ describe("requests of the engine", () => {
   it("name whom the user's own list speaks against, where a command has made the recipients of it", async () => {
     dataFolderForTest();
     const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) =>
-      statements.map((one) => `${texts.list}`.includes("ring her") && one.includes("lena@"));
+      statements.map((one) => `${texts.list}`.includes("ring her") && /lena@.*speaks against/.test(one));
     const { begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
     const view = await begin("The newsletter to all who want it");
     const people = ["li", "lena", "wu"].map((name) => `${name}@example.test`);
