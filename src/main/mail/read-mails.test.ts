@@ -195,12 +195,32 @@ test.each([
   ["colleagues", { to: "boss@firm.test, office@firm.test" }, false],
   ["people to whom one mail has gone", { to: "Rui@school.test", cc: "eva@home.test" }, false],
   ["people of one mail, and somebody new", { to: "rui@school.test, eva@home.test, li@mail.test" }, true],
+  ["people of one firm, as its mails show", { to: "tom@build.test, kim@build.test" }, false],
+  [
+    "people of two firms that have met",
+    { to: "tom@build.test", cc: "kim@build.test, rui@school.test" },
+    false,
+  ],
+  ["people each of whom only the user has met", { to: "tom@build.test, eva@home.test" }, true],
+  [
+    "customers of a provider whom the user once wrote to together",
+    { to: "wu@free.test, li@free.test" },
+    true,
+  ],
 ])("whether strangers learn of each other: %s", (_whom, addresses, introduces) => {
   const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
   const people = { from: "rui@school.test", to: "ann@firm.test", cc: "eva@home.test" };
   mails.note("a", { uid: "1", mailbox: "INBOX" }, people);
+  const builders = { from: "max@build.test", to: "ann@firm.test", cc: "lea@build.test, rui@school.test" };
+  mails.note("a", { uid: "2", mailbox: "INBOX" }, builders);
+  const own = { from: "ann@firm.test", to: "ida@free.test, max@free.test" };
+  mails.note("a", { uid: "3", mailbox: "Sent" }, own);
   expect(mails.introducesStrangers(ANN, addressingOf(addresses))).toBe(introduces);
-  const sent = [["li@mail.test", "wu@mail.test", "rui@school.test", "eva@home.test"]];
+  const sent = [
+    ["li@mail.test", "wu@mail.test", "rui@school.test", "eva@home.test"],
+    ["tom@build.test", "eva@home.test"],
+    ["wu@free.test", "li@free.test"],
+  ];
   expect(mails.introducesStrangers(ANN, addressingOf(addresses), sent)).toBe(false);
 });
 

@@ -229,7 +229,7 @@ export class ReadMails {
   }
 
   /**
-   * Whether people learn of each other by this message. Colleagues of the user know each other, and so do those to whom one
+   * Whether people learn of each other by this message. Colleagues know each other, and so do any two to whom, or to whose colleagues, one
    * mail has gone, also one of the user's (`acquainted`). That others have the same provider says nothing.
    */
   introducesStrangers(
@@ -239,12 +239,17 @@ export class ReadMails {
   ): boolean {
     const domain = domainOf(account);
     const isColleague = (address: string) => domainOf(address) === domain && !isProvider(domain);
+    const mails = [...this.#mails.values()];
+    const ofOthers = mails.filter((mail) => !sendersOf(mail).includes(account.toLowerCase()));
+    const houses = new Set(ofOthers.map(houseOf));
+    const sideOf = (address: string) => (houses.has(domainOf(address)) ? domainOf(address) : address);
     const others = recipientsOf({ account }, { to, cc, bcc: [] }).filter((address) => !isColleague(address));
-    return (
-      others.length > 1 &&
-      ![...[...this.#mails.values()].map(({ people }) => people), ...acquainted].some((people) =>
-        others.every((address) => people.includes(address)),
-      )
+    const sides = distinct(others.map(sideOf));
+    const met = [...mails.map(({ people }) => people), ...acquainted].map(
+      (people) => new Set(people.map(sideOf)),
+    );
+    return sides.some((one, index) =>
+      sides.slice(index + 1).some((other) => !met.some((people) => people.has(one) && people.has(other))),
     );
   }
 
@@ -255,6 +260,13 @@ export class ReadMails {
 
 const sendersOf = ({ from }: ReadMail): string[] =>
   readRecipients(from).people.map(({ address }) => address.toLowerCase());
+
+/** The domain of a mail whose sender has a colleague among its recipients. Empty for any other: of a domain alone nobody knows whose it is. */
+function houseOf(mail: ReadMail): string {
+  const [sender = ""] = sendersOf(mail);
+  const hasColleague = mail.people.some((other) => other !== sender && areOfOneHouse(sender, other));
+  return hasColleague ? domainOf(sender) : "";
+}
 
 /** Mail servers report under these names. Their report may also say what became of the mail, as that it is only late. */
 const tellsOfFailure = (senders: readonly string[], text: string): boolean =>
