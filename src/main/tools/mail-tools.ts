@@ -68,7 +68,7 @@ export const MAIL_TOOL_FORMS = {
   send: {
     name: "send_mail",
     description:
-      "Send an email from a connected account. This performs a real send — the user will be asked to confirm. A call that was aborted or interrupted may have sent the message, even if the folder for sent mail has no copy: tell the user so, and send it again only when they then ask for that.",
+      "Send an email from a connected account. This performs a real send — the user will be asked to confirm. The card shows them the mail as it is: if it is in another language than they write to you, tell them with the call, in a sentence or two of theirs, what it says. A call that was aborted or interrupted may have sent the message, even if the folder for sent mail has no copy: tell the user so, and send it again only when they then ask for that.",
     inputSchema: {
       accountId,
       to: optionalText(
