@@ -60,6 +60,15 @@ test("no Arabic heading breaks within a word, also in the widest typeface that m
   }
 });
 
+test("no Chinese heading is a tower of single characters so that another has one line", () => {
+  const headings = ["社区", "走访（户次）", "调解纠纷（件）", "文体活动（场）", "改造资金（万元）"];
+  const shares = columnShares([headings, ["桂花园", "1330", "200", "93", "36.2"]], {
+    ...{ letters: 16, width: 442, padding: 8 },
+  });
+  const letters = shares.map((share) => (share * 442 - 16) / 16);
+  for (const width of letters.slice(1)) expect(width).toBeGreaterThan(4);
+});
+
 test.each([
   ["توقيع المبلِّغة", "توقيع المسؤولة"],
   ["Signature of the person who reports", "Signature of the head nurse"],

@@ -202,24 +202,34 @@ export function columnShares(
       ? (partToWriteIn({ letters, width, padding }, lines.length) + 2 * padding) / width
       : shareFor(word);
     const isWordy = widest > WHOLE_CELL_WIDTH;
+    const whole = Math.max(least, shareFor((isWordy ? WORDY_CELL_WIDTH : widest) * DIGIT_WIDTH));
     return {
       least,
-      whole: Math.max(least, shareFor((isWordy ? WORDY_CELL_WIDTH : widest) * DIGIT_WIDTH)),
+      inTwoLines: isWordy
+        ? least
+        : Math.min(whole, Math.max(least, shareFor(Math.max(...cells.map(widthInTwoLines)) + SPARE))),
+      whole,
       isWordy,
       need: toWriteIn[column]
         ? EMPTY_COLUMN_WIDTH
         : 4 + (isWordy ? 16 + Math.min(20, (widest - 16) / 2) : widest),
     };
   });
+  const least = columns.map((column) => column.least);
+  if (sumOf(least) >= 1) return sharesOf(least);
   // Wordy columns give way first: a figure that is broken in two reads as two figures.
-  const shares = columns.map(({ least }) => least);
-  if (sumOf(shares) >= 1) return sharesOf(shares);
   let room = 1 - sumOf(columns.map(({ isWordy, whole, least }) => (isWordy ? whole : least)));
-  for (const column of columns
-    .filter(({ isWordy }) => !isWordy)
-    .sort((one, other) => missing(one) - missing(other))) {
-    room -= missing(column);
-    if (room >= 0) shares[columns.indexOf(column)] = column.whole;
+  // A Chinese heading may break anywhere. None becomes a tower of single characters so that another has one line.
+  const forTwoLines = columns.map((column) => column.inTwoLines - column.least);
+  const given = Math.min(1, Math.max(0, room) / (sumOf(forTwoLines) || 1));
+  const shares = least.map((share, column) => share + given * (forTwoLines[column] ?? 0));
+  room -= given * sumOf(forTwoLines);
+  const missing = columns.map(({ whole }, column) => whole - (shares[column] ?? 0));
+  for (const column of [...columns.keys()]
+    .filter((column) => !columns[column]?.isWordy)
+    .sort((one, other) => (missing[one] ?? 0) - (missing[other] ?? 0))) {
+    room -= missing[column] ?? 0;
+    if (room >= 0) shares[column] = columns[column]?.whole ?? 0;
   }
   const spare = 1 - sumOf(shares);
   const wishes = sharesOf(columns.map(({ need }) => need)).map((share, column) =>
@@ -230,7 +240,23 @@ export function columnShares(
     : shares;
 }
 
-const missing = ({ whole, least }: { whole: number; least: number }) => whole - least;
+const WORDS = new Intl.Segmenter("zh", { granularity: "word" });
+
+/** Where a line may end without parting a word, or a sign from the word that it belongs to. */
+const lineEndsIn = (text: string): number[] =>
+  Array.from(WORDS.segment(text), ({ index }) => index).filter(
+    (index) =>
+      index > 0 &&
+      !/[\p{Ps}\p{Pi}]$/u.test(text.slice(0, index)) &&
+      !/^[\p{Pe}\p{Pf}\p{Po}]/u.test(text.slice(index)),
+  );
+
+/** Of the wider one, by the size of a letter. */
+const widthInTwoLines = (text: string): number =>
+  Math.min(
+    lineWidth(text),
+    ...lineEndsIn(text).map((end) => Math.max(lineWidth(text.slice(0, end)), lineWidth(text.slice(end)))),
+  );
 
 const LEAST_PADDING = 2.5;
 /** What a table may lose so that its texts have fewer lines. */
