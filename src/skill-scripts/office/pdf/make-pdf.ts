@@ -7,6 +7,7 @@ import {
   type Block,
   isRuled,
   isToWriteIn,
+  leastRowHeight,
   linesOfManuscript,
   type Manuscript,
   NO_FOOTER,
@@ -26,7 +27,6 @@ import {
   MAX_PICTURE_SHARE,
   TYPE_SCALE,
   WHOLE_TABLE_SHARE,
-  WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
 import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
 
@@ -321,7 +321,7 @@ class Typesetter {
         cells,
         isHeader,
         height: Math.max(
-          isWrittenIn ? WRITTEN_ROW_POINTS : 0,
+          leastRowHeight(table, index, isWrittenIn),
           Math.max(...cells.map(({ height }) => height)) + 2 * CELL_PADDING_POINTS.down,
         ),
       };

@@ -30,7 +30,7 @@ import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
-import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
+import { CELL_PADDING_POINTS, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
 
 export interface Span {
   readonly text: string;
@@ -78,6 +78,8 @@ export interface TableBlock {
   readonly scale: number;
   /** On each side of a cell's text, in points. */
   readonly padding: number;
+  /** In points, of each row below the header, where the text asks for that, as for fingerprints. */
+  readonly rowHeight: number;
 }
 
 export interface ItemBlock {
@@ -759,9 +761,10 @@ async function itemsOf(list: LetteredList, load: LoadPicture, level: number): Pr
 interface TableComments {
   readonly widths: readonly number[];
   readonly isGrid: boolean;
+  readonly rowHeight: number;
 }
 
-/** `<!-- widths: 1 2 2 -->` and `<!-- grid -->` stand above their table. */
+/** `<!-- widths: 1 2 2 -->`, `<!-- rows: 1.5 cm -->` and `<!-- grid -->` stand above their table. */
 function commentsAbove(tokens: readonly Token[], index: number): TableComments {
   const start = tokens.findLastIndex(({ type }, at) => at < index && type !== "space" && type !== "html") + 1;
   const comments = tokens.slice(start, index).map(({ raw }) => raw);
@@ -769,13 +772,15 @@ function commentsAbove(tokens: readonly Token[], index: number): TableComments {
   return {
     widths: widths.split(/[,\s]+/).flatMap((width) => Number(width) || []),
     isGrid: /<!--\s*grid\s*-->/i.test(comments.join("")),
+    rowHeight:
+      Number(/<!--\s*rows:\s*([\d.]+)\s*(?:cm)?\s*-->/i.exec(comments.join(""))?.[1] ?? 0) * POINTS_PER_CM,
   };
 }
 
 async function tableOf(
   { header, rows: body, align }: Tokens.Table,
   load: LoadPicture,
-  { widths, isGrid }: TableComments,
+  { widths, isGrid, rowHeight }: TableComments,
 ): Promise<TableBlock> {
   if (widths.length && widths.length !== header.length)
     throw refusal(
@@ -812,12 +817,20 @@ async function tableOf(
     columns,
     scale: 1,
     padding: 0,
+    rowHeight,
   };
 }
 
 /** Also one with an underscored line. */
 export const isToWriteIn = (cell: readonly Span[]) =>
   !cell.some(({ picture }) => picture) && !/[^\s_]/.test(plainText(cell));
+
+/** In points. Its texts may need more. */
+export const leastRowHeight = (
+  { rowHeight, hasHeader }: TableBlock,
+  row: number,
+  isWrittenIn: boolean,
+): number => (rowHeight && !(hasHeader && row === 0) ? rowHeight : isWrittenIn ? WRITTEN_ROW_POINTS : 0);
 
 const DAY = /^(\d{1,2})[.日]?(?!\S)/;
 

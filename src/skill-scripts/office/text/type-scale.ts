@@ -16,7 +16,7 @@ export const CELL_PADDING_POINTS = { across: 8, down: 4.5 } as const;
 /** Of the page's height. */
 export const MAX_PICTURE_SHARE = 0.42;
 /** Of the page's height, too. A table that takes no more stands on one page: nobody can match the halves of a list on two. */
-export const WHOLE_TABLE_SHARE = 0.33;
+export const WHOLE_TABLE_SHARE = 0.4;
 
 /** Of a row that somebody fills in by hand. */
 export const WRITTEN_ROW_POINTS = 26;

@@ -4,7 +4,7 @@ import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { blanksBefore, hasOtherThanText } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
-import { childOf, childrenOf, isListed, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
+import { bodyOf, childOf, childrenOf, isListed, MAIN, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
 import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
 import { kindOfNumber } from "./clause-rows.ts";
@@ -364,6 +364,16 @@ export async function keepLettersJoined(copies: readonly Element[], form: Office
 export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
   const basesOf = basesIn(await form.part("word/styles.xml"));
   return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
+}
+
+/** Whether whoever wrote it is named on the right below its last sentence. The date of many letters stands there above the first. */
+export async function isSignedOnRight(form: OfficePackage): Promise<boolean> {
+  const alignmentOf = await alignmentsIn(form);
+  const lines = childrenOf(bodyOf(await form.part(MAIN))).filter((one) => textOf(one).trim());
+  const last = lines.findLastIndex((line) => /^.{20,}[.!?。！？]\s*$/su.test(textOf(line)));
+  const isOnRight = (line: Element) =>
+    line.localName === "p" && /^(?:right|end)$/.test(alignmentOf(line)) && !elementsIn(line, "bidi").length;
+  return last >= 0 && lines.slice(last + 1).some(isOnRight);
 }
 
 /**

@@ -53,9 +53,10 @@ test.each([
   const paragraphs = elementsIn(await file.part("word/document.xml"), "p");
   const lines = paragraphs.map((one) => one.textContent);
   const signed = lines.indexOf("四班");
-  // Else the date may stand alone on the next page.
+  // Else the date may stand alone on the next page, or the note below it.
   expect(paragraphs.slice(signed - 1, signed + 2).map((one) => elementsIn(one, "keepNext").length)).toEqual([
-    1, 1, 0,
+    ...[1, 1],
+    next.startsWith("（") ? 1 : 0,
   ]);
   expect(lines[signed - 1]).toBe(text.split("\n")[0]);
   expect(lines[signed + 1]).toBe("12月31日");
@@ -166,6 +167,60 @@ test("a text that goes into an old letter is set in as that is, and an annex bel
   expect(find("执行。").textContent).toBe("    三、请“严格”执行。");
   const settings = ["jc", "sz"].map((name) => elementsIn(find("值班表"), name)[0]?.getAttribute("w:val"));
   expect(settings).toEqual(["center", "44"]);
+});
+
+test("a new letter in the form of an old one is signed where that is", async () => {
+  const words = "各水厂每天检查取水口并做好记录，由带班领导签字后存档备查。";
+  const linesFrom = async (signed: "right" | undefined) => {
+    const cwd = scratchFolder();
+    const at = (name: string) => path.join(cwd, name);
+    const children = [
+      ...[new Paragraph({ text: "关于值班的通知", heading: "Title" }), new Paragraph(words)],
+      ...["水务公司", "2027年1月4日"].map((text) => new Paragraph({ text, alignment: signed })),
+    ];
+    writeFileSync(at("old.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+    writeFileSync(
+      at("a.md"),
+      "---\ntitle: 关于检修的通知\nauthor: 水务公司\ndate: 2月5日\n---\n2月9日检修。",
+    );
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+    const file = await OfficePackage.open(readFileSync(at("a.docx")), "a.docx");
+    return elementsIn(await file.part("word/document.xml"), "p").map((one) =>
+      [one.textContent, elementsIn(one, "jc")[0]?.getAttribute("w:val")].join(" ").trim(),
+    );
+  };
+  expect(await linesFrom("right")).toEqual([
+    ...["关于检修的通知", "2月9日检修。"],
+    ...["水务公司 right", "2月5日 right"],
+  ]);
+  expect((await linesFrom(undefined))[1]).toMatch(/^水务公司.*2月5日/);
+});
+
+test.skipIf(lacksPrograms("soffice"))("a telephone number in two lines is named", async () => {
+  const cwd = scratchFolder();
+  const text =
+    "急事请拨打电话：028-85550101。\n\n急事请拨打：\n028-85550102。\n\n会议定于一年中的2027-01-13举行。";
+  writeFileSync(path.join(cwd, "a.md"), `---\nsize: 34\npaper: A4\n---\n${text}`);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const { stdout } = await runCommand(renderDocument, { cwd, args: ["a.docx"], env: process.env });
+  expect(JSON.parse(stdout).numbersInTwoLines).toMatchObject({
+    note: expect.stringContaining("a line of its own"),
+    numbers: ["028- / 85550101"],
+  });
+});
+
+test("the rows of a list are as high as it says, in Word and in a PDF", async () => {
+  const cwd = scratchFolder();
+  const rows = Array.from({ length: 9 }, (_, index) => `| ${index} | |`).join("\n");
+  writeFileSync(path.join(cwd, "a.md"), `<!-- rows: 4 cm -->\n| Name | Fingerprint |\n|---|---|\n${rows}`);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  const heights = elementsIn(await file.part("word/document.xml"), "trHeight").map((one) =>
+    Math.round(Number(one.getAttribute("w:val")) / 567),
+  );
+  expect(heights.filter((height) => height === 4)).toHaveLength(9);
+  const { stdout } = await runCommand(makePdf, { cwd, args: ["a.md", "a.pdf"] });
+  expect(JSON.parse(stdout)).toMatchObject({ ok: true, pages: 2 });
 });
 
 test.each([

@@ -54,6 +54,7 @@ import {
   type ItemBlock,
   isRuled,
   isToWriteIn,
+  leastRowHeight,
   type Manuscript,
   NO_FOOTER,
   plainText,
@@ -69,7 +70,6 @@ import {
   CELL_PADDING_POINTS,
   MAX_PICTURE_SHARE,
   WHOLE_TABLE_SHARE,
-  WRITTEN_ROW_POINTS,
 } from "../text/type-scale.ts";
 import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
@@ -81,6 +81,7 @@ import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents, wordsKept } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
+import { isSignedOnRight } from "./look-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { fillContents, NO_HEADINGS } from "./new-contents.ts";
@@ -159,7 +160,8 @@ export const makeWordDocument = officeCommand(
     const former = await readFile(template);
     const form = await OfficePackage.open(former, template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
-    const fitted = await fittedTo(form, manuscript);
+    const isSignedBelow = await isSignedOnRight(form);
+    const fitted = await fittedTo(form, isSignedBelow ? withSignatureBelow(manuscript) : manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
     const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
@@ -282,7 +284,10 @@ function documentOf(manuscript: Manuscript): Document {
   const parts = blocks.map((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, kinds, directions[index] ?? "ltr"),
   );
-  if (isOfficial) parts.splice(endOfLetter(blocks), 0, signatureOf(manuscript));
+  if (isOfficial) {
+    const end = endOfLetter(blocks);
+    parts.splice(end, 0, signatureOf(manuscript, isNoteBelow(blocks[end])));
+  }
   const margin = twips(page.margin);
   const [top, bottom] = isOfficial
     ? [twips(OFFICIAL_MARGINS.top), twips(OFFICIAL_MARGINS.bottom)]
@@ -348,8 +353,23 @@ function endOfLetter(blocks: readonly Block[]): number {
   const end = next < 0 ? blocks.length : blocks[next - 1]?.kind === "rule" ? next - 1 : next;
   // An annex may begin a page.
   const last = blocks.findLastIndex((block, index) => index < end && block.kind !== "pageBreak");
-  const note = blocks[last];
-  return note?.kind === "paragraph" && isNote(plainText(note.spans)) ? last : end;
+  return isNoteBelow(blocks[last]) ? last : end;
+}
+
+/** Such as whom to ask. A slip may have its name in brackets, too. */
+const isNoteBelow = (block: Block | undefined): boolean =>
+  block?.kind === "paragraph" &&
+  isNote(plainText(block.spans)) &&
+  !SLIP_OR_ANNEX.test(plainText(block.spans).trim());
+
+/** As a letter has it, where its author and date would else stand below the title. */
+function withSignatureBelow(manuscript: Manuscript): Manuscript {
+  const { author, date, style, after, before, blocks } = manuscript;
+  if (style !== "plain" || after || before) return manuscript;
+  const lines = [author, date]
+    .filter(Boolean)
+    .map((text): Block => ({ kind: "paragraph", spans: [{ text }], align: "right" }));
+  return { ...manuscript, byline: "", blocks: blocks.toSpliced(endOfLetter(blocks), 0, ...lines) };
 }
 
 /** What stands above its signature, with the list of its annexes. */
@@ -929,7 +949,8 @@ function holdsForeignTexts(cells: readonly string[], width: number): boolean {
 }
 
 /** In points, about: only a rendering knows. Infinite for one with pictures. */
-function heightOf({ rows, columns, scale, padding }: TableBlock, manuscript: Manuscript): number {
+function heightOf(table: TableBlock, manuscript: Manuscript): number {
+  const { rows, columns, scale, padding } = table;
   const letters = manuscript.size * scale;
   const linesOf = (cell: readonly Span[], column: number) => {
     const room = (columns[column]?.share ?? 0) * textWidthOf(manuscript) - 2 * padding;
@@ -940,9 +961,9 @@ function heightOf({ rows, columns, scale, padding }: TableBlock, manuscript: Man
     );
   };
   if (rows.flat(2).some(({ picture, oldPicture }) => picture || oldPicture)) return Infinity;
-  return rows.reduce((sum, cells) => {
+  return rows.reduce((sum, cells, row) => {
     const height = Math.max(...cells.map(linesOf)) * letters * 1.2 + 2 * CELL_PADDING_POINTS.down;
-    return sum + Math.max(height, cells.some(isToWriteIn) ? WRITTEN_ROW_POINTS : 0);
+    return sum + Math.max(height, leastRowHeight(table, row, cells.some(isToWriteIn)));
   }, 0);
 }
 
@@ -1015,11 +1036,12 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
         ],
       });
     });
+    const least = leastRowHeight(table, row, isWrittenIn);
     return new TableRow({
       children,
       cantSplit: true,
       ...(isHeader && { tableHeader: true }),
-      ...(isWrittenIn && { height: { value: twips(WRITTEN_ROW_POINTS), rule: "atLeast" } }),
+      ...(least > 0 && { height: { value: twips(least), rule: "atLeast" } }),
     });
   };
   return new Table({

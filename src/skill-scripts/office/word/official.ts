@@ -223,14 +223,14 @@ export function redHeadOf({ redHead, number, signer, size, page }: Manuscript): 
   return [...(redHead ? [name] : []), ...(redHead || number || signer ? [below] : [])];
 }
 
-/** Who signs, and when, at the end. */
-export const signatureOf = ({ author, date, size }: Manuscript): Paragraph[] =>
+/** Who signs, and when, at the end. A note below it would say nothing alone on the next page. */
+export const signatureOf = ({ author, date, size }: Manuscript, hasNoteBelow: boolean): Paragraph[] =>
   [author, date].filter(Boolean).map(
     (text, index, lines) =>
       new Paragraph({
         alignment: "right",
         keepLines: true,
-        ...(index < lines.length - 1 && { keepNext: true }),
+        ...((hasNoteBelow || index < lines.length - 1) && { keepNext: true }),
         indent: { right: twips(size * 4), rightChars: 400 } as { right: number },
         ...(index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
         children: [new TextRun(text)],
