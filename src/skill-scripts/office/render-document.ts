@@ -1,4 +1,5 @@
 import path from "node:path";
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { writeWhole } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers } from "./office-call.ts";
@@ -8,6 +9,7 @@ import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
+import { shortList } from "./short-list.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
 import { oldPageNumbers } from "./word/old-page-numbers.ts";
 
@@ -20,6 +22,20 @@ const LARGE_WORKBOOK_BYTES = 2 * 2 ** 20;
 /** About a hundred pages. They may take little room in the file, since it is packed. */
 const MANY_ROWS = 4000;
 const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
+
+const IN_TWO_LINES =
+  "Whoever reads one of these numbers may take its second line for all of it. Give it a line of its own, or change the words before it.";
+
+/** An office program ends a line at the hyphen of a telephone number or a date. */
+async function numbersParted(page: PDFPageProxy): Promise<string[]> {
+  const { items } = await page.getTextContent();
+  const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
+  const parted = text.match(/(?<![\d-])\d[\d-]*-\n\d[\d-]*/g) ?? [];
+  // Fewer digits are mostly those of a date, or of two years.
+  return parted
+    .filter((number) => number.replace(/\D/g, "").length > 8 || /^0/.test(number))
+    .map((number) => number.replace("\n", " / "));
+}
 
 /** Draws a document's pages as pictures, for the agent to look at before it hands the document over. */
 export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (call) => {
@@ -45,11 +61,14 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const { numPages: pages } = document;
     const folder = folderOfPictures(content, call.cwd);
     const images: string[] = [];
+    const parted: string[] = [];
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
       const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
       const image = path.join(folder, name);
-      const { canvas } = await paint(await document.getPage(number), PIXELS_PER_POINT);
+      const page = await document.getPage(number);
+      if (from !== ".pdf") parted.push(...(await numbersParted(page)));
+      const { canvas } = await paint(page, PIXELS_PER_POINT);
       await writeWhole(image, await canvas.encode("png"));
       images.push(image);
     }
@@ -62,7 +81,16 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
     // These are only hints, and the pictures are there.
     const numbered = from === ".docx" && (await oldPageNumbers(content, source, pdf).catch(() => ({})));
-    return { source, ...(!sheetPages && { pages }), ...note, ...letters, ...turned, ...numbered, images };
+    return {
+      source,
+      ...(!sheetPages && { pages }),
+      ...note,
+      ...letters,
+      ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),
+      ...turned,
+      ...numbered,
+      images,
+    };
   } finally {
     await document.destroy();
   }
