@@ -70,6 +70,23 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
   ]);
 });
 
+test("whoever signs a whole list has the room for it below its table", async () => {
+  const below = ["Paid out by:", "Checked by:", "Date:"];
+  const sheetOf = (name: string, heads: readonly string[]) => ({
+    ...{ name, heading: name, below, columns: heads.map((header) => ({ header })) },
+    rows: Array.from({ length: 20 }, () => heads.map((head) => (head === "Name" ? "Ann Lee" : null))),
+  });
+  const heads = ["Name", "Signature", "Telephone", "Remarks", "Address"];
+  const { workbook } = await madeWorkbook([sheetOf("Wide", heads), sheetOf("Narrow", heads.slice(0, 1))]);
+  const [wide = "", narrow = ""] = workbook.worksheets.map((sheet) => {
+    // Who sorts the table leaves it where it is.
+    expect(sheet.getRow(sheet.rowCount - 1).hasValues).toBe(false);
+    return sheet.getCell(sheet.rowCount, 1).text;
+  });
+  expect(wide.split(/\u3000{4,}/)).toEqual(below);
+  expect(narrow.split("\n\n")).toEqual(below);
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "on paper, the figures of a column keep one distance from its line",
   async () => {

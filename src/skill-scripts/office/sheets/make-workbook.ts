@@ -21,6 +21,7 @@ import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-t
 import { areTooWide, legibleWidths, smallLetters, widthsForLargeLetters } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
+import { writeRoomToSign } from "./room-to-sign.ts";
 import { columnWidth, LINE_HEIGHT, linesIn, PART_OF_LINE, rowHeight, widthWithUnit } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
@@ -99,6 +100,8 @@ const sheetSchema = z
     totalLabel: z.string().optional(),
     title: titleSchema,
     heading: z.string().min(1).optional(),
+    /** What those who sign the whole list are asked for. */
+    below: z.array(z.string().min(1)).default([]),
     lines: z.int().min(1).max(10).default(1),
   })
   .refine(
@@ -251,7 +254,7 @@ function addSheet(
     results: Results;
   },
 ) {
-  const { name, columns, rows, marks, heading, title = "" } = sheet;
+  const { name, columns, rows, marks, heading, below, title = "" } = sheet;
   const top = headerRow(sheet);
   const rightToLeft = runsFromRight(sheet);
   // The size stands before the typeface, since a year behind it would be a part of it.
@@ -474,7 +477,15 @@ function addSheet(
     height += target.height;
     target.commit();
   }
-  const page = heading ? scaleToFillPage(sheetWidth, height, isOnSide, look.paper) : null;
+  const pageOf = (points: number) =>
+    heading ? scaleToFillPage(sheetWidth, points, isOnSide, look.paper) : null;
+  if (below.length > 0) {
+    const { scale = 100, room } = pageOf(height) ?? {};
+    const width = room && freeBoxes.length > 0 ? room(scale) : sheetWidth;
+    const last = top + rows.length + (hasTotals ? 1 : 0);
+    height += writeRoomToSign(worksheet, below, { last, columns: columns.length, width, scale }, look.font);
+  }
+  const page = pageOf(height);
   return {
     worksheet,
     scale: page?.scale ?? 100,
