@@ -97,6 +97,7 @@ export class OfficeCall {
     readonly absent?: string[];
     readonly checked?: string[];
     readonly dpi?: string;
+    readonly paper?: string;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -123,6 +124,7 @@ export class OfficeCall {
       absent: { type: "string", multiple: true },
       checked: { type: "string", multiple: true },
       dpi: { type: "string" },
+      paper: { type: "string" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -1681,6 +1681,10 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
     await document.destroy();
     expect(corners.every(({ data }) => (data[0] ?? 255) < 50)).toBe(true);
   }
+  await run(editPdf, "merge poster.svg large.pdf --paper A3");
+  const [large] = (await PDFDocument.load(readFileSync(at("large.pdf")))).getPages();
+  expect(Math.round(large?.getHeight() ?? 0)).toBe(1191);
+  expect(await run(editPdf, "merge poster.svg e.pdf --paper A9")).toMatchObject({ ok: false });
   // The output was forgotten.
   expect(await run(editPdf, "merge a.pdf d.pdf")).toMatchObject({ error: "USAGE" });
 });

@@ -50,8 +50,11 @@ export interface Picture {
   readonly isInk?: boolean;
 }
 
-/** Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. */
-export async function loadPicture(name: string, source: string, cwd: string): Promise<Picture> {
+/**
+ * Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. A drawing that is to
+ * fill a page gets `inches` of its longer side, so that its letters are sharp there.
+ */
+export async function loadPicture(name: string, source: string, cwd: string, inches = 0): Promise<Picture> {
   const file = [name, decodePercents(name)]
     .flatMap((each) => [path.dirname(source), cwd].map((folder) => path.resolve(folder, each)))
     .find(existsSync);
@@ -64,6 +67,14 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
   };
   if (isSvg) {
     const isMeasured = await saysItsSizeOnPaper(file);
+    if (inches) {
+      const { width, height } = await sharp()(drawableSvg(file)).metadata().catch(unreadable);
+      const edge = Math.round(inches * PRINT_DPI);
+      const growth = edge / Math.max(width, height);
+      const density = 72 * (isMeasured ? Math.sqrt(growth) : growth);
+      const { data, info } = await packed(drawableSvg(file), type, edge, density).catch(unreadable);
+      return { type, data, width: info.width, height: info.height };
+    }
     const density = isMeasured ? densityForPaper(PRINT_DPI) : undefined;
     const { data, info } = await packed(drawableSvg(file), type, MAX_EDGE_PIXELS, density).catch(unreadable);
     const scale = isMeasured ? PRINT_DPI / SCREEN_DPI : SVG_SCALE;

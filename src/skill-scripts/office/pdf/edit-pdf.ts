@@ -9,6 +9,7 @@ import { workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
 import { isAsMade, noteSources } from "../made-files.ts";
 import {
+  checked,
   extensionOf,
   type OfficeCall,
   officeCommand,
@@ -60,6 +61,8 @@ const pictureStampSchema = z.strictObject({
   width: z.number().positive().default(120),
 });
 
+const paperSchema = z.enum(["A3", "A4", "A5", "Letter"]);
+
 type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
@@ -73,7 +76,7 @@ const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp", ".svg"];
 
 const FORMS = [
   "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf",
-  "merge PHOTO.jpg OUTPUT.pdf",
+  "merge PHOTO.jpg OUTPUT.pdf [--paper A3]",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
   'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"] [--checked PAGE]',
@@ -145,6 +148,8 @@ function draftOf(final: string, word: string, cwd: string): string {
 
 async function merge(call: OfficeCall) {
   if (call.wordsLeft < 2) throw call.misuse();
+  const { paper: named } = call.options;
+  const asked = named === undefined ? null : PAPER_POINTS[checked(named, paperSchema, "--paper")];
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   const madeSmaller: string[] = [];
@@ -155,12 +160,13 @@ async function merge(call: OfficeCall) {
       sources.push(await loadPdf(file, call.env));
       continue;
     }
-    const picture = await loadPicture(file, file, call.cwd);
+    const [, long] = asked ?? PAPER_POINTS[usualPaper()];
+    const picture = await loadPicture(file, file, call.cwd, long / 72);
     const told = toldSmaller(path.basename(file), picture);
     if (told) madeSmaller.push(told);
     sources.push(picture);
   }
-  const paper = paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
+  const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
   for (const source of sources) {
     if (!("pdf" in source)) {
       await addPhoto(merged, source, paper);
