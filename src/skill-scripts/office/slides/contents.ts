@@ -33,10 +33,21 @@ export const SEEN_FROM_AFAR = 28;
 const STEP = 4;
 /** More are a table. */
 const MOST_VALUE_LABELS = 16;
+/** Of a title's size. */
+const HARDLY_SMALLER = 0.1;
 /** In inches for each point. A line of Chinese is taller by it than others. */
 const TALLER = 0.003;
 
 const widthOf = (text: string, points: number) => (textWidth(text) * points * 0.52) / 72;
+
+const BESIDE_NUMBER = /(?<=\p{sc=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{sc=Han})/giu;
+
+/** In inches, with the gaps that a Chinese line has around numbers and foreign words. */
+function boldWidthOf(text: string, points: number): number {
+  const wide = textWidth(text) - text.length;
+  const gaps = text.match(BESIDE_NUMBER)?.length ?? 0;
+  return ((wide + 0.6 * (text.length - wide) + 0.25 * gaps) * 1.03 * points) / 72;
+}
 
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */
 export function heightOf(text: string, points: number, width: number): number {
@@ -52,7 +63,12 @@ export function pointsFor(
 ): number {
   let points = usual;
   while (points > least && texts.some((text) => heightOf(text, points, box.w) > box.h)) points--;
-  return Math.max(points, least);
+  points = Math.max(points, least);
+  // Letters that are hardly smaller, even than the least, save a last line that would hold a character or two.
+  const linesAt = (size: number) =>
+    texts.reduce((sum, text) => sum + Math.ceil(boldWidthOf(text, size) / box.w), 0);
+  const smaller = Array.from({ length: Math.floor(points * HARDLY_SMALLER) }, (_, less) => points - less - 1);
+  return smaller.find((size) => linesAt(size) < linesAt(points)) ?? points;
 }
 
 export const titlesIn = (plans: readonly SlidePlan[], wanted: SlidePlan["layout"] = "content"): string[] =>

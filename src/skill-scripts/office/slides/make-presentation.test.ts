@@ -112,6 +112,21 @@ test("where all is to be read from afar, a list is no larger than a long title a
   expect(ofList).toBeLessThanOrEqual(await sizeIn(layout, /type="title".*?sz="(\d+)"/s));
 });
 
+test.each([
+  { title: "街".repeat(31), isSmaller: true },
+  { title: "街".repeat(29), isSmaller: false },
+  { title: "街".repeat(45), isSmaller: false },
+])("a title of $title.length characters has no last line with a single one", async ({ title, isSmaller }) => {
+  const deck = await madeFrom(JSON.stringify({ slides: [{ title, bullets: ["一"] }] }));
+  const links = (await deck?.file("ppt/slides/_rels/slide1.xml.rels")?.async("string")) ?? "";
+  const layout = await deck
+    ?.file(`ppt/slideLayouts/${/slideLayout\d+\.xml/.exec(links)?.[0]}`)
+    ?.async("string");
+  const size = Number(/type="title".*?sz="(\d+)"/s.exec(layout ?? "")?.[1]) / 100;
+  // So that 31 of them stand in one line.
+  expect([size < 28, size * title.length <= 11.93 * 72]).toEqual([isSmaller, title.length < 32]);
+});
+
 test("no line runs through its own figures", async () => {
   const series = [{ name: "Cost", values: [11.2, 9.7, 11.9] }];
   const drawn = await chartIn({ title: "A", chart: { type: "line", labels: ["Jan", "Feb", "Mar"], series } });
