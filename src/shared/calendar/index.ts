@@ -1,3 +1,4 @@
+export { tellChineseDays } from "./chinese-days.ts";
 export { describeSchedule, describeScheduleToModel, withoutCondition } from "./describe.ts";
 export {
   type Calendar,

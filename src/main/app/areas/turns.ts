@@ -1,3 +1,4 @@
+import { tellChineseDays } from "../../../shared/calendar/index.ts";
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
@@ -238,6 +239,8 @@ export function wireTurns(app: Needs): TurnsArea {
     void compileVocabularies(
       (text) => app.scheduleDrafts.looksLikeScheduledTaskIntent(text, []),
       (text) => app.tasks.buildTaskContract({ ...request, text }),
+      // The runtime takes a while to load its calendars.
+      (text) => tellChineseDays(text),
     );
   });
   lifeCycle.onStop("turns", () => turns.close());

@@ -31,6 +31,8 @@ it("tells the model the local time, and keeps the words of its prompt", async ()
     draft: { prompt: "Chart the daily users at 9:30", nextRunAt: "2026-12-21T02:50:00.000Z" },
   });
   expect(asked?.user).toBe("Now: 2026-12-21T10:20:00+08:00, Monday\nUser request: in half an hour");
+  await parse("除夕早上9点提醒我发红包", null);
+  expect(asked?.user).toMatch(/^Now: .*\n.*春节 is on 2026-02-17 and 2027-02-06\..*\nUser request: 除夕/);
 });
 
 const onlyIf = "it is not in the winter holiday";

@@ -4,6 +4,7 @@ import {
   hasPassed,
   localTimeOf,
   normalizeScheduleSpec,
+  tellChineseDays,
 } from "../../../shared/calendar/index.ts";
 import type {
   ScheduledTaskDraft,
@@ -50,10 +51,18 @@ const INVALID_SCHEDULE = "AI_DRAFT_INVALID_SCHEDULE";
 export async function draftByModel(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
   const request = { ...given, text: promptOf(given.text) };
   if (!request.text) return { ok: false, error: "EMPTY" };
+  const now = services.now();
   const changed = request.task ? [describeChanged(request.task)] : [];
   const answer = await services.askModel(request.sessionId, {
     system: INSTRUCTION,
-    user: [`Now: ${localTimeOf(services.now())}`, ...changed, `User request: ${request.text}`].join("\n"),
+    user: [
+      `Now: ${localTimeOf(now)}`,
+      tellChineseDays(request.text, new Date(now)),
+      ...changed,
+      `User request: ${request.text}`,
+    ]
+      .filter(Boolean)
+      .join("\n"),
     timeoutMs: MODEL_TIMEOUT_MS,
     signal: request.signal,
   });

@@ -394,3 +394,9 @@ it.each([
   now.getTimezoneOffset = () => offset;
   expect(currentDateTimeLine(now)).toContain(`Current date/time: ${text} When a question`);
 });
+
+it("tells the model of a user who writes Chinese when Spring Festival is", async () => {
+  const { core, session, runner } = startFixture(sessions.start());
+  await guardTurnStart(core, session, "写个放假通知", [], {});
+  expect(runner.sent[0]?.text).toMatch(/Current date.*\n\nToday is 农历.*春节 is on 20/);
+});

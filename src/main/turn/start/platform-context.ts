@@ -1,3 +1,4 @@
+import { tellChineseDays } from "../../../shared/calendar/index.ts";
 import { workIn } from "../../../shared/conversation/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { keepsPrivate } from "../../files/index.ts";
@@ -56,6 +57,7 @@ export async function buildPlatformContext(
   const parts = [
     // A character of the user's own answers from its world, and names no sources.
     intelligence.isScene ? currentDateTime() : currentDateTimeLine(),
+    tellChineseDays(turn.rawText),
     howLongItWaited(turn),
     isPlanning(turn) ? PLAN_MODE : "",
     describeSpeakerChange(turn),
