@@ -1,3 +1,5 @@
+import path from "node:path";
+import { namesIn } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import type { TurnStarted, UserCommitted } from "../model/index.ts";
 import { endWithOwnAnswer } from "./own-answer.ts";
@@ -14,7 +16,7 @@ export async function offerSchedule(
 ): Promise<TurnStarted | null> {
   const { core, session, state, options, rawText: text, turnId } = turn;
   // In a scene "Remind me when he comes" is part of the play. The character has a tool for what is meant beyond it.
-  if (!options.mayAskForSchedule || isInCharacter(turn)) return null;
+  if (!options.mayAskForSchedule || isInCharacter(turn) || opensWithFile(turn)) return null;
   const { id: sessionId, projectId } = session;
   const { signal } = state.ended;
   // The question takes seconds: the page offers Stop from this notice on.
@@ -30,4 +32,18 @@ export async function offerSchedule(
   const failure = endWithOwnAnswer(core, session, { assistant: ANSWER, scheduledDraft, isUnprompted: false });
   if (failure) throw new StartEnded(failure);
   return { ok: true, turnId, userCommitted, scheduledDraft: true };
+}
+
+/**
+ * "每天营业额" may be a workbook, not a rhythm, and an answer should not wait for a question about that. The assistant has a
+ * tool for a schedule that is meant all the same.
+ */
+function opensWithFile({ rawText, project }: StartingTurn): boolean {
+  if (!project?.path) return false;
+  const text = rawText.trim().toLowerCase();
+  return namesIn(project.path).some((file) => {
+    const name = path.parse(file).name.toLowerCase();
+    // A file "e" does not stand in "every". Chinese has no spaces between words.
+    return text.startsWith(name) && !/^[^\P{L}\p{sc=Han}]/u.test(text.slice(name.length));
+  });
 }

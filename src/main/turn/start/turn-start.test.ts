@@ -140,6 +140,21 @@ it("asks for the schedule of a message in its own turn, which can be stopped, an
   expect(runner.sent).toMatchObject([{ rawText: "Every day, sum up" }]);
 });
 
+it("asks for no schedule when a message begins with the name of a file", async () => {
+  const path = folderForTest();
+  for (const name of ["Daily sales.xlsx", "d.txt"]) writeFileSync(`${path}/${name}`, "");
+  const cardFor = vi.fn(async () => aDraftCard());
+  const { start, runner, finish } = setUp({
+    projectManager: { find: () => ({ id: "p", name: "p", path }) },
+    schedules: { cardFor },
+  });
+  await start("daily sales: add up December", { mayAskForSchedule: true });
+  expect(cardFor).not.toHaveBeenCalled();
+  expect(runner.sent).toMatchObject([{ rawText: "daily sales: add up December" }]);
+  await finish();
+  expect(await start("Daily, sum up", { mayAskForSchedule: true })).toMatchObject({ scheduledDraft: true });
+});
+
 it("leaves a task to the assistant where the user keeps something private, which nobody could open when it is due", async () => {
   const path = folderForTest();
   writeFileSync(`${path}/.ignore`, "# private\npay.csv\n");
