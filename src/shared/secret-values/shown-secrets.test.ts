@@ -159,6 +159,7 @@ it.each([
     '[\n{\n"note": "das Passwort ist ?",\n"id": 1\n},\n{\n"id": 2\n}\n]',
   ],
   ["a.txt", "Alarm: 4711, Tresor: 8830", "Alarm: ?, Tresor: ?"],
+  ["set_cells a.xlsx", '"S!A2": "A: Visa | B: 2 | C: 4821"', '"S!A2": "A: Visa | B: 2 | C: ?"'],
   ["a.txt", "Garage - 4711\nTor 2580", "Garage - ?\nTor ?"],
   ["Codes.txt", "Garage 4711\nTor 2580", "Garage ?\nTor ?"],
   ["letter.docx", "Unit 4, Yard 2 | Gas Safe 514 882", "Unit 4, Yard 2 | Gas Safe ?"],
@@ -313,6 +314,10 @@ it.each([
   [
     "git pull --autostash",
     "Your changes are safe in the stash.\nstash@{0}: autostash\n+- Day: the harbour desk, extension 2217",
+  ],
+  [
+    "set_cells 每天营业额.xlsx",
+    '"1月!A10": "A: 12.9 | B: 1366 | C: 441 | D: 421",\n"1月!A32": "A: 12.31 | B: 1697 | C: 547 | D: 495 | E: 6570"',
   ],
   ["a.xlsx", "| شاي | ٢١٠٠ |\n| بن | ٥٦٦٢ |\n| سكر | ٣١٢٫٥ |"],
   ["a.xlsx", "| Item code | Name |\n| 1001 | Rice |\n| 1003 | Oil |\n| 1002 | Tea |\n| 1004 | Salt |"],

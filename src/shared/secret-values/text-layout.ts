@@ -83,8 +83,12 @@ function numberBefore(line: string, around: readonly (string | undefined)[]): st
 const PRINTED =
   /^[-bcdlps](?:[-r][-w][-xsStT]){3}|^ \S.* \| +\d+ [+-]+$|^ \d+ files? changed, \d|^## (?:Sheet:|Headers and footers)/;
 
+/** Our scripts write a row as "A: Tea | B: 12 | C: 2100". The letter of a column names nothing, nor does a figure on the way to the words. */
+const COLUMNS = /(?<=\| )(?:[A-Z]{1,3}: [^|\p{L}]*\| )*[A-Z]{1,3}: $/u;
+
 export const nameIn = (before: string): string =>
   before
+    .replace(COLUMNS, "")
     .split(/[,;|{}\t]|\s{2,}|":\s*"/)
     .map((piece) => piece.replace(/^(?:[-*] )?[\s"'`*]+|[\s"'`*:=：→-]+$/g, ""))
     .findLast(Boolean)
