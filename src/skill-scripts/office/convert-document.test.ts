@@ -119,6 +119,8 @@ test.skipIf(lacksPrograms("chromium"))(
         parts: expect.arrayContaining([expect.stringContaining("logo.png"), "https://a.example/b.png"]),
       },
     });
+    writeFileSync(at("c.html"), "<p>Offers</p>");
+    expect(await run(convertDocument, "c.html Poster.pdf", env)).toHaveProperty("title", "Poster");
     const none = { PATH: "", TOVIX_SHELL_BROWSER: at("missing") };
     expect(await run(convertDocument, "a.html c.pdf", none)).toMatchObject({
       error: "NO_BROWSER",

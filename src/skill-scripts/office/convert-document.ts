@@ -92,7 +92,7 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
     const print = MAILS.includes(from)
       ? { ...(await pageOfMail(source, call.env)), from: ".docx" }
       : WEB_PAGES.includes(from) && extensionOf(output) === ".pdf"
-        ? { ...(await printWebPage(source, call.env)), from: ".pdf", isMade: true }
+        ? { ...(await printWebPage(source, output, call.env)), from: ".pdf", isMade: true }
         : isDelimitedTable(from, content)
           ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
           : await forPrint(content, { from, to: extensionOf(output) });

@@ -15,9 +15,10 @@ export const WEB_PAGES = [".html", ".htm"];
 const NOT_LOADED =
   "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there.";
 
-/** What the agent must know of it comes along. */
+/** What the agent must know of it comes along. A page without a title gets the name of its PDF. */
 export async function printWebPage(
   file: string,
+  output: string,
   env: Environment,
 ): Promise<{ content: Buffer; toCheck: object }> {
   const browser = await startBrowser(env);
@@ -28,6 +29,8 @@ export async function printWebPage(
     const notLoaded = new Set<string>();
     page.on("requestfailed", (request) => notLoaded.add(request.url()));
     await page.goto(pathToFileURL(path.resolve(file)).href);
+    // Else the browser would take the name of the page's own file.
+    await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     const content = await page.pdf({
       format: usualPaper(),
