@@ -95,6 +95,25 @@ test("a correction in a document is not lost when that is made again from its te
   expect(await make()).toEqual({ ok: true, output: at("a.docx"), words: expect.any(Number) });
 });
 
+test("an earlier version that was put back is not replaced unsaid by what its text has had since", async () => {
+  const { at, run, write } = desk({});
+  const make = (text: string) => {
+    write("a.md", text);
+    return run(makeWordDocument, "a.md a.docx");
+  };
+  await make("Pay in three parts.\n\n3 January");
+  copyFileSync(at("a.docx"), at("earlier.docx"));
+  await make("Pay in four parts.\n\n3 January");
+  renameSync(at("earlier.docx"), at("a.docx"));
+  expect(await make("Pay in four parts.\n\n4 January")).toMatchObject({
+    error: "UNDOES_CHANGES",
+    undone: { lost: ["Pay in three parts."], back: ["Pay in four parts."] },
+  });
+  const made = { ok: true, output: at("a.docx"), words: 6 };
+  expect(await make("Pay in three parts.\n\n4 January")).toEqual(made);
+  expect(await make("Pay in two parts.\n\n4 January")).toEqual(made);
+});
+
 test("a sentence that was changed in the file itself can be changed once more by way of a copy", async () => {
   const { at, run } = desk({
     "a.md": "We ban anchors. Fish come back.",

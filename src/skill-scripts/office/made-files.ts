@@ -15,7 +15,7 @@ import {
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { CHANGES_LIST, MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
-import { fieldsOf, parseJson, uniqueStrings } from "../../shared/values/index.ts";
+import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
 
@@ -151,7 +151,8 @@ export function noteSources(file: string, sources: readonly string[], isBlackene
 
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */
 interface Making {
-  readonly made: readonly string[];
+  /** How it was made last. Who puts an earlier state back has undone what came since. */
+  readonly made: string;
   readonly lines: readonly string[];
   /** Changes that the agent has undone knowingly. It may make them anew each time. */
   readonly undone: readonly string[];
@@ -166,9 +167,9 @@ export async function noteMade(
 ): Promise<void> {
   noteWritten(file, content);
   if (!lines.size) return;
-  const { made = [], undone = [] } = makingOf(file) ?? {};
+  const { undone = [] } = makingOf(file) ?? {};
   await noteMaking(file, {
-    made: [...made, digestOf(content)],
+    made: digestOf(content),
     lines: [...lines.keys()],
     undone: [...new Set([...undone, ...(changes?.marks ?? [])])],
   });
@@ -201,7 +202,7 @@ export async function changesUndone(file: string, { lines: next }: Made): Promis
   if (!making) return null;
   const present = readFileSync(file);
   const state = digestOf(present);
-  if (making.made.includes(state)) return null;
+  if (making.made === state) return null;
   const [was, is] = [new Set(making.lines), await linesIn(present)];
   const lost = [...is].flatMap(([key, line]) => (was.has(key) || next.has(key) ? [] : line));
   const back = [...next].flatMap(([key, line]) => (was.has(key) && !is.has(key) ? line : []));
@@ -221,7 +222,8 @@ export async function changesUndone(file: string, { lines: next }: Made): Promis
 /** Equal ones are told apart by their count. */
 export async function linesIn(content: Uint8Array): Promise<Map<string, string>> {
   const isPdf = Buffer.from(content.subarray(0, 5)).toString("latin1") === "%PDF-";
-  if (isPdf) return new Map([[digestOf(content), "what was done to the pages of this PDF"]]);
+  if (isPdf)
+    return new Map([[digestOf(content), "this PDF as it is now, changed or put back after it was made"]]);
   const counts = new Map<string, number>();
   return new Map(
     ((await linesOfFile(content)) ?? []).map((line) => {
@@ -238,7 +240,7 @@ function makingOf(file: string): Making | null {
   // A damaged one knows no lines, so that what would be lost is told once more than needed.
   const { made, lines, undone, told } = fieldsOf(parseJson(readFileSync(note, "utf8")));
   return {
-    made: uniqueStrings(made),
+    made: textOf(made),
     lines: uniqueStrings(lines),
     undone: uniqueStrings(undone),
     told: uniqueStrings(told),

@@ -4958,10 +4958,11 @@ test("what was made is made anew, also when its last change was taken back, or a
   await run(makeWordDocument, "a.md client/a.docx");
   const first = readFileSync(at("client/a.docx"));
   mkdirSync(at("client/.tovix-work"));
-  for (const _again of [1, 2]) {
-    expect(await run(makeWordDocument, "b.md client/a.docx")).toMatchObject({ ok: true });
-    writeFileSync(at("client/a.docx"), first);
-  }
+  const make = () => run(makeWordDocument, "b.md client/a.docx");
+  expect(await make()).toMatchObject({ ok: true });
+  writeFileSync(at("client/a.docx"), first);
+  expect(await make()).toMatchObject({ error: "UNDOES_CHANGES", undone: { lost: [], back: ["More"] } });
+  expect(await make()).toMatchObject({ ok: true });
 });
 
 test("rows are put in above a row of totals, and all that names cells by their place goes along", async () => {
