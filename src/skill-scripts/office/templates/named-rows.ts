@@ -56,10 +56,18 @@ const rowInCell = (phrase: string, row: string) =>
     { phrase, row },
   );
 
+/** With its lines, which may end in `<br>` as in a table of Markdown. */
+const cellNamed = (cell: string) =>
+  asTyped(cell.replaceAll("\\|", "|"))
+    .split(/<br\s*\/?>|\n/i)
+    .map(oneLine)
+    .join("\n")
+    .trim();
+
 /** Null for what is no row. */
 function cellsNamed(text: string): string[] | null {
   const [, , inner] = ROW.exec(text) ?? [];
-  return inner?.split(/(?<!\\)\|/).map((cell) => oneLine(asTyped(cell.replaceAll("\\|", "|")))) ?? null;
+  return inner?.split(/(?<!\\)\|/).map(cellNamed) ?? null;
 }
 
 /** The extracted text has as many cells in each row as in the longest one. */
@@ -139,7 +147,8 @@ function rewordingOf(cell: Element, text: string): Rewording | null {
   for (const [place, { paragraph, own, index }] of filled.entries()) {
     const [before, after] = [joined(filled.slice(0, place)), joined(filled.slice(place + 1))];
     const whole = `${text} `;
-    if (!whole.startsWith(before) || !whole.slice(before.length).endsWith(after)) continue;
+    const inLine = whole.replaceAll("\n", " ");
+    if (!inLine.startsWith(before) || !inLine.slice(before.length).endsWith(after)) continue;
     const fresh = whole.slice(before.length, whole.length - after.length).trim();
     return { paragraph, old: own.join("\n").trim(), fresh: own.with(index, fresh).join("\n").trim() };
   }
@@ -213,7 +222,8 @@ export async function rowsNamed(
     for (const [column, wording] of texts.entries()) {
       const cell = columns[column] ?? null;
       if (!keepsPictures(cell, named[column], wording)) throw pictureStays(phrase);
-      if (keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
+      const isParted = wording.includes("\n");
+      if (!isParted && keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
       const words = wording.replace(MARKS, "").trim();
       const change = cell && rewordingOf(cell, words);
       if (change) reword(change.paragraph, change.old, change.fresh);

@@ -28,13 +28,17 @@ async function desk() {
       writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
       return run(replaceText, line.replace(" ", " c.json "));
     },
-    /** "*" stands before bold words, and "#" for a picture. */
+    /** "*" stands before bold words, "#" for a picture, and "/" for the end of a line. */
     rows: async (file: string) =>
       ((await textOf(file)).match(/<w:tr[ >].*?<\/w:tr>/gs) ?? []).map((row) =>
         (row.match(/<w:tc>.*?<\/w:tc>/gs) ?? [])
           .map(
             (cell) =>
-              (cell.includes("<w:b/>") ? "*" : "") + cell.replace(PICTURE, "#").replace(/<[^>]+>/g, ""),
+              (cell.includes("<w:b/>") ? "*" : "") +
+              cell
+                .replace(PICTURE, "#")
+                .replace(/<w:br\/>|<\/w:p>(?=<w:p\b)/g, "/")
+                .replace(/<[^>]+>/g, ""),
           )
           .join("|"),
       ),
@@ -51,6 +55,11 @@ test.each([
     "below a row that changes as well",
     { "| Pepper | 1 kg |": "| Pepper | 5 kg |\n| Rice | 7 kg |\n| Rye | |" },
     [OLD[0], "*Pepper|5 kg", "*Rice|7 kg", "*Rye|", OLD[2], OLD[3]],
+  ],
+  [
+    "whose cells have several lines",
+    { "| Pepper | 1 kg |": "| Pepper | 1 kg<br>net |\n| **Rice**<br>from Spain | 7 kg |" },
+    [OLD[0], "*Pepper|1 kg/net", "*Rice/from Spain|7 kg", OLD[2], OLD[3]],
   ],
   [
     "above the sum, like the rows that it adds up",
