@@ -845,7 +845,8 @@ function isCalendarOf(rows: readonly (readonly string[])[]): boolean {
 
 /** An empty cell heads no column, unless it stands above the names of the rows. Some results are always missing, but not half. */
 function isFormOf([first = [], ...others]: TableBlock["rows"]): boolean {
-  const cells = others.flat();
+  // What names a field or a row is there in any case.
+  const cells = others.flatMap((row) => (row.length > 1 ? row.slice(1) : row));
   return first.slice(1).some(isToWriteIn) || cells.filter(isToWriteIn).length * 2 > cells.length;
 }
 

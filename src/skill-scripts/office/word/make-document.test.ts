@@ -315,8 +315,9 @@ test.each([
   expect(paragraphs.map((one) => one.textContent)).toEqual([...lines, "请示", "请批示。"]);
 });
 
-const [FORM, SCORES, DATA, NEARLY_FULL] = [
+const [FORM, BEGUN, SCORES, DATA, NEARLY_FULL] = [
   "| 姓名 | | 班级 | ____ |\n|---|---|---|---|\n| 事由 | 病假 | 日期 | 5月 |",
+  "| 姓名 | 李明 |\n|---|---|\n| 证号 | 123 |\n| 地址 | |\n| 电话 | |",
   "| 题号 | 一 | 二 |\n|---|---|---|\n| 得分 | | |",
   "| 班级 | 平均 |\n|---|---|\n| 一班 | 81 |",
   "| | 平均 | 备注 |\n|---|---|---|\n| 一班 | 81 | |\n| 二班 | 79 | |",
@@ -324,6 +325,7 @@ const [FORM, SCORES, DATA, NEARLY_FULL] = [
 
 test.each([
   { what: "a form", text: FORM, isRuled: true },
+  { what: "a form whose first fields are filled", text: BEGUN, isRuled: true },
   { what: "a box for scores", text: SCORES, isRuled: true },
   { what: "data", text: DATA, isRuled: false },
   { what: "data with some empty cells", text: NEARLY_FULL, isRuled: false },
@@ -381,7 +383,7 @@ test("the days of a calendar stand alike in their fields, however much is writte
   const weeks = [0, 7, 14, 21].map((first) => `| ${days.slice(first, first + 7).join(" | ")} |`);
   const head = (names: string) => `| ${[...names].join(" | ")} |\n${"|---".repeat(names.length)}|\n`;
   const { file } = await paragraphsOf(
-    `---\ntables: ruled\n---\n${head("MTWTFSS")}${weeks.join("\n")}\n\nMarks\n\n${head("?abcde")}${"| Clear?<br>Short? | 1 | 2 | 3 | 4 | 5 |\n".repeat(4)}\n\nClauses\n\n${head("ab")}| ${"It runs a year. ".repeat(9)} | ${"مدته سنة. ".repeat(9)} |\n`,
+    `---\ntables: ruled\n---\n${head("MTWTFSS")}${weeks.join("\n")}\n\nMarks\n\n${head("?abcde")}${"| Clear?<br>Short? | 1 | 2 | 3 | 4 | 5 |\n".repeat(4)}\n\nClauses\n\n${head("ab")}| ${"It runs a year. ".repeat(9)} | ${"مدته سنة. ".repeat(9)} |\n| It ends. | ينتهي. |\n`,
   );
   const fieldsOf = (table?: Element) =>
     (table ? elementsIn(table, "tr") : []).slice(1).flatMap((row) =>
@@ -393,7 +395,7 @@ test("the days of a calendar stand alike in their fields, however much is writte
   const [calendar, marks, clauses] = elementsIn(await file.part("word/document.xml"), "tbl");
   expect(new Set(fieldsOf(calendar))).toEqual(new Set(["top left"]));
   expect(new Set(fieldsOf(marks))).toEqual(new Set(["center left", "center right"]));
-  expect(fieldsOf(clauses)).toEqual([expect.stringMatching(/^top/), expect.stringMatching(/^top/)]);
+  expect(fieldsOf(clauses)).toEqual(Array(4).fill(expect.stringMatching(/^top/)));
 });
 
 test("a question stands on the page of its figure", async () => {

@@ -1006,12 +1006,12 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
   });
   const isWhole = heightOf(table, manuscript) <= WHOLE_TABLE_SHARE * manuscript.page.height;
   const staysWithNext = isWhole ? () => true : rowsKeeper(table);
+  const hasTexts = rows.some((cells) => cells.filter((one) => plainText(one).length > LONG_TEXT).length > 1);
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
     const style = !isHeader || isWrittenIn ? "TableText" : hasAllLines ? "RuledHeader" : "TableHeader";
     const keepNext = row === rows.length - 1 ? isKept : staysWithNext(row);
-    const hasTexts = cells.filter((one) => plainText(one).length > LONG_TEXT).length > 1;
     const children = cells.map((given, column) => {
       // LibreOffice draws formulas in black, whatever they stand on.
       const spans = isHeader
