@@ -237,7 +237,8 @@ export function areasNamed(asked: z.infer<typeof changesSchema>, sheets: readonl
     const end = readPlace(to, [""]);
     const values = Array.isArray(given) ? given : [[]];
     const [row, column] = [Number(digits ?? 1), columnNumber(letters)];
-    const across = Math.max(1, ...values.map(({ length }) => length));
+    // `Math.max` takes no list as long as a year of orders.
+    const across = values.reduce((most, { length }) => Math.max(most, length), 1);
     const [lastRow, lastColumn] = [Number(end.digits ?? row), columnNumber(end.letters)];
     const rows: Span = [row, Math.max(row + values.length - 1, lastRow)];
     const columns: Span = [column, Math.max(column + across - 1, lastColumn)];

@@ -315,13 +315,17 @@ export class CellStyles {
 
   /** The style whose colours most of these have. Of several, the plain one, or else the last. */
   usualColours(styles: readonly (string | undefined)[]): string {
-    const byColours = new Map<string, string[]>();
-    for (const style of styles.map((one) => one ?? "0"))
-      byColours.set(this.coloursOf(style), [...(byColours.get(this.coloursOf(style)) ?? []), style]);
-    const most = Math.max(...[...byColours.values()].map((alike) => alike.length));
-    const usual = [...byColours].filter(([, alike]) => alike.length === most);
+    const byColours = new Map<string, { readonly first: string; count: number }>();
+    for (const style of styles) {
+      const colours = this.coloursOf(style);
+      const alike = byColours.get(colours) ?? { first: style ?? "0", count: 0 };
+      alike.count += 1;
+      byColours.set(colours, alike);
+    }
+    const most = Math.max(...[...byColours.values()].map(({ count }) => count));
+    const usual = [...byColours].filter(([, { count }]) => count === most);
     const [, found] = usual.find(([colours]) => colours === this.coloursOf("0")) ?? usual.at(-1) ?? [];
-    return found?.[0] ?? "0";
+    return found?.first ?? "0";
   }
 
   /** The style that looks like the given one, but sets a long text in several lines. */

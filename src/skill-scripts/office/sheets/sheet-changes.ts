@@ -994,9 +994,19 @@ export class Sheet {
 
     const text = this.#rowText(number, inOrder, row);
     if (row) return [{ start: row.start, end: row.end, text }];
-    // From the end, where most new rows stand.
-    const at = this.#rows.findLast((one) => one.row < number)?.end ?? this.#rows[0]?.start ?? 0;
+    const at = this.#endOfRowBefore(number);
     return [{ start: at, end: at, text }];
+  }
+
+  /** The rows stand in order, and many thousands may be put in above as many others. */
+  #endOfRowBefore(number: number): number {
+    let [from, to] = [0, this.#rows.length];
+    while (from < to) {
+      const middle = Math.floor((from + to) / 2);
+      if ((this.#rows[middle]?.row ?? 0) < number) from = middle + 1;
+      else to = middle;
+    }
+    return this.#rows[from - 1]?.end ?? this.#rows[0]?.start ?? 0;
   }
 
   /** So that new items fold up with their section. */
