@@ -71,6 +71,34 @@ test("a colour for a name that is not in the chart is refused with those that ar
   });
 });
 
+test("no chart hides another one, and the answer names the cells under each", async () => {
+  const shops = Array.from({ length: 20 }, (_, index) => [`Shop ${index + 1}`, 5]);
+  const { set } = await book([["Shop", "Sum"], ...shops]);
+  const [bars, lines] = [
+    { chart: "bar", of: "A1:B21" },
+    { chart: "line", of: "A1:B21", labels: "column" },
+  ];
+  // It is 15 cm high.
+  expect(await set({ D1: bars, D23: lines })).toMatchObject({
+    error: "CHARTS_OVERLAP",
+    message: expect.stringContaining("S!D23:M38 on S!D1:L29"),
+    chartsCover: ["S!D1:L29", "S!D23:M38"],
+  });
+  const first = await set({ D1: bars });
+  expect(first).toMatchObject({ chartsAdded: 1, chartsCover: ["S!D1:L29"] });
+  expect(first).not.toHaveProperty("hiddenByCharts");
+  expect(await set({ L29: lines })).toMatchObject({ error: "CHARTS_OVERLAP" });
+  expect(await set({ B20: lines })).toMatchObject({ error: "CHARTS_OVERLAP" });
+  expect(await set({ M1: lines, A30: lines })).toMatchObject({ chartsAdded: 2 });
+});
+
+test("the filled cells that a chart hides are named", async () => {
+  const { set } = await book(DEPOTS);
+  expect(await set({ B3: { chart: "column", of: "A1:B3" } })).toMatchObject({
+    hiddenByCharts: ["S!B3:B4", "S!C3:C4", "S!D3:D4"],
+  });
+});
+
 test("a chart's own copy of its figures follows the cells, and its bars begin at zero once these are known", async () => {
   const { set, part, change } = await book([
     ["Depot", "Cost"],

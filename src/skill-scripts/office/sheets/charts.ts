@@ -14,6 +14,7 @@ import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-ch
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
 import { fitChart, widthBefore } from "./page-width.ts";
+import { heightsAbove, POINTS_PER_CM, usualHeight } from "./row-heights.ts";
 import {
   attributeOf,
   cellName,
@@ -70,13 +71,11 @@ const CHARTS = `${FORMATS}/drawingml/2006/chart`;
 const DRAWINGS = `${FORMATS}/drawingml/2006/spreadsheetDrawing`;
 const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
-const EMU_PER_CM = 360_000;
+export const EMU_PER_CM = 360_000;
 /** What an upright A4 page has between its margins. */
 const PAGE_WIDTH_CM = 17;
 const LANDSCAPE_CM = [25.5, 16.5] as const;
 const WIDEST_CM = 28;
-const USUAL_ROW_POINTS = 15;
-const POINTS_PER_CM = 72 / 2.54;
 /** More would make the letters too small. */
 const MAX_PAGES_ON_ONE = 1.6;
 const MOST_DAYS_NAMED = 16;
@@ -317,7 +316,8 @@ function styleOf(xml: string, { includes }: Figures): string | undefined {
 
 const pathFrom = (part: string, other: string) => path.posix.relative(path.posix.dirname(part), other);
 
-async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string> {
+/** Of a sheet. One without any gets it. */
+export async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string> {
   const known = elementsIn(await linksOf(workbook, sheet), "Relationship").find((link) =>
     link.getAttribute("Type")?.endsWith("/drawing"),
   );
@@ -482,9 +482,6 @@ async function turnPage(
   workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
 }
 
-const usualHeight = (xml: string) =>
-  Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_ROW_POINTS);
-
 /** The end of a page would cut through the chart. A sheet that is little longer than its page is set on one instead. */
 async function fitOnPage(
   workbook: OfficePackage,
@@ -495,15 +492,10 @@ async function fitOnPage(
   const isLandscape = /<(?:\w+:)?pageSetup\b[^>]*\borientation="landscape"/.test(xml);
   const [pageWidth, pageHeight] = isLandscape ? LANDSCAPE_CM : [PAGE_WIDTH_CM, LANDSCAPE_CM[0]];
   const pageEnd = pageHeight / Math.min(1, pageWidth / (widthBefore(xml, place.column) + width));
-  const usual = usualHeight(xml);
-  const heights: number[] = [];
-  scanSheet(xml, { row: (row) => (heights[row.row] = Number(attributeOf(row, "ht") ?? usual)) });
-  const heightOf = (rows: number) =>
-    Array.from({ length: rows }, (_, index) => heights[index + 1] ?? usual).reduce(
-      (sum, one) => sum + one,
-      0,
-    ) / POINTS_PER_CM;
-  const [top, end] = [heightOf(place.row - 1), heightOf(Math.max(0, heights.length - 1))];
+  const above = heightsAbove(xml);
+  let last = 0;
+  scanSheet(xml, { row: ({ row }) => (last = row) });
+  const [top, end] = [above(place.row), above(last + 1)];
   const isCut = top < pageEnd && top + height > pageEnd;
   if (isCut && Math.max(end, top + height) <= MAX_PAGES_ON_ONE * pageEnd)
     workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\bfitToHeight=")0"/, '$11"'));

@@ -3,7 +3,7 @@ import type { OfficePackage } from "../office-package.ts";
 import type { AreaLook } from "./asked-cells.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { columnWidths, widerColumns } from "./row-heights.ts";
-import { type ColumnLook, isFigure } from "./sheet-changes.ts";
+import { type Change, type ColumnLook, isFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -18,13 +18,14 @@ import {
 const STYLE = /\ss\s*=\s*(?:"[^"]*"|'[^']*')/;
 
 /**
- * Gives cells another look, and leaves all else as it is. Answers how many, and those whose colour another one covers now; rows
- * that hold nothing have none.
+ * Gives cells another look, and leaves all else as it is. What is given for some of them alone, such as a number format among the
+ * `changes`, holds there. Answers how many, and those whose colour another one covers now; rows that hold nothing have none.
  */
 export async function dressCells(
   workbook: OfficePackage,
   part: string,
   areas: readonly AreaLook[],
+  changes: readonly Change[],
   styles: CellStyles,
 ): Promise<{
   readonly count: number;
@@ -32,16 +33,28 @@ export async function dressCells(
 }> {
   let count = 0;
   const covered: [string, string][] = [];
-  for (const area of areas) {
+  const formats = new Map(
+    changes.flatMap(({ column, row, format }) =>
+      areas.length && format ? [[cellName(column, row), format] as const] : [],
+    ),
+  );
+  const isWholeLook = (area: AreaLook) => "like" in area;
+  for (const area of [...areas.filter(isWholeLook), ...areas.filter((one) => !isWholeLook(one))]) {
     const xml = await workbook.text(part);
-    const edits = editsFor(xml, area, styles, covered);
+    const edits = editsFor(xml, area, formats, styles, covered);
     workbook.write(part, edited(xml, edits));
     count += edits.length;
   }
   return { count, covered };
 }
 
-function editsFor(xml: string, area: AreaLook, styles: CellStyles, covered: [string, string][]) {
+function editsFor(
+  xml: string,
+  area: AreaLook,
+  formats: ReadonlyMap<string, string>,
+  styles: CellStyles,
+  covered: [string, string][],
+) {
   const {
     columns: [left, right],
     rows: [top, bottom],
@@ -53,9 +66,10 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles, covered: [str
         if (cell.row === area.like) models.set(cell.column, attributeOf(cell, "s"));
       },
     });
-  const styleFor = (column: number, own: string | undefined) => {
-    if ("like" in area) return models.get(column);
-    return "format" in area ? styles.withFormat(own, area.format) : styles.filled(own, area.fill);
+  const styleFor = (column: number, row: number, own: string | undefined) => {
+    const format = formats.get(cellName(column, row));
+    if ("like" in area) return format ? styles.withFormat(models.get(column), format) : models.get(column);
+    return "format" in area ? styles.withFormat(own, format ?? area.format) : styles.filled(own, area.fill);
   };
   const edits: Edit[] = [];
   let cells: SheetCell[] = [];
@@ -65,7 +79,7 @@ function editsFor(xml: string, area: AreaLook, styles: CellStyles, covered: [str
     for (let column = left; column <= right; column += 1) {
       const cell = known.get(column);
       const own = cell ? attributeOf(cell, "s") : attributeOf(row, "s");
-      const style = styleFor(column, own);
+      const style = styleFor(column, row.row, own);
       const look = style === undefined ? "" : ` s="${style}"`;
       const colour = "fill" in area && area.fill && cell ? styles.fillOf(own) : "";
       if (colour && colour !== styles.fillOf(style)) covered.push([cellName(column, row.row), colour]);

@@ -101,6 +101,24 @@ const USUAL_WIDTH = 9;
 export const usualWidth = (xml: string) =>
   Number(/\bdefaultColWidth="([\d.]+)"/.exec(xml.slice(0, xml.indexOf("sheetData")))?.[1] ?? USUAL_WIDTH);
 
+const USUAL_ROW_POINTS = 15;
+export const POINTS_PER_CM = 72 / 2.54;
+/** In points. */
+export const usualHeight = (xml: string) =>
+  Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_ROW_POINTS);
+
+/** Answers what stands above a row, in cm. */
+export function heightsAbove(xml: string): (row: number) => number {
+  const usual = usualHeight(xml);
+  const heights: number[] = [];
+  scanSheet(xml, { row: (row) => (heights[row.row] = Number(attributeOf(row, "ht") ?? usual)) });
+  return (row) => {
+    let points = 0;
+    for (let one = 1; one < row; one += 1) points += heights[one] ?? usual;
+    return points / POINTS_PER_CM;
+  };
+}
+
 const withAttribute = (head: string, name: string, value: number | string) =>
   head.replace(new RegExp(`(\\s${name}=)["'][^"']*["']`), `$1"${value}"`);
 

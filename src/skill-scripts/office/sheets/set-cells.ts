@@ -71,6 +71,7 @@ import { addSheet, dressLike } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, printsOf } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
+import { placesOfCharts } from "./places-of-charts.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
@@ -267,6 +268,11 @@ async function changeAll(
     for (const found of await formulasBetween(workbook, parts, copy)) between.push(found);
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
+  const underCharts = await placesOfCharts(
+    workbook,
+    parts,
+    charts.map(({ place }) => place.sheet),
+  );
   let looksChanged = 0;
   const coloursCovered: [string, string][] = [];
   for (const [sheet, { areas, looks, changes: ofSheet }] of requests) {
@@ -278,7 +284,7 @@ async function changeAll(
       workbook.write(part, rows.length ? withTitleOver(dressed.xml, look[0]) : dressed.xml);
       looksChanged += dressed.count;
     }
-    const dressed = await dressCells(workbook, part, areas, styles);
+    const dressed = await dressCells(workbook, part, areas, ofSheet, styles);
     looksChanged += dressed.count;
     for (const [cell, colour] of dressed.covered) coloursCovered.push([`${sheet}!${cell}`, colour]);
   }
@@ -296,7 +302,7 @@ async function changeAll(
   return {
     set: count,
     ...(isToCompute && { recalcNeeded: true }),
-    ...(charts.length && { chartsAdded: charts.length }),
+    ...(charts.length && { chartsAdded: charts.length, ...underCharts }),
     ...(looksChanged && { looksChanged }),
     ...onPaper,
     ...listed("coloursCovered", coloursCovered),

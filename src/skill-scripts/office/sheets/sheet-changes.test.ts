@@ -748,6 +748,22 @@ test("cells look like those of another row, also new ones in the same run, and a
   expect(cell("A3").fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
 });
 
+test("cells that look like another row keep what the same run gives them alone", async () => {
+  const rows = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Ann", 0.5, 0.5, 5]]);
+    sheet.getRow(1).numFmt = "0.0%";
+  };
+  const { cell } = await changedBook(
+    { S: rows },
+    {
+      ...{ "S!D2": { fill: "FFFF00" }, "S!C2": { format: "0%" } },
+      ...{ "S!A2": [["Bo", { value: 0.1, format: "+0.0%" }, 0.2, 0.3]], "S!A2:D2": { like: 1 } },
+    },
+  );
+  expect(["B2", "C2", "D2"].map((place) => cell(place).numFmt)).toEqual(["+0.0%", "0%", "0.0%"]);
+  expect(cell("D2").fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
+});
+
 test("a new column of long texts in somebody's table is set in lines that its rows have room for", async () => {
   const marks = (sheet: ExcelJS.Worksheet) => {
     sheet.addRows([["Name"], ["Ann"], ["Bo"]]);
