@@ -50,7 +50,7 @@ import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 import { renderDocument } from "./render-document.ts";
-import { requestsBySheet } from "./sheets/asked-cells.ts";
+import { areasNamed, requestsBySheet } from "./sheets/asked-cells.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { textsPassedOver } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
@@ -2066,7 +2066,6 @@ test("a heading stands over all columns, and the table below it reads its own ro
   const columns = [
     { header: "Ward" },
     { header: "Beds", total: "sum" },
-    // It counts the rows that are shown, as the sum beside it.
     { header: "Double", formula: "=B{row}*2", total: "=B23*2" },
   ];
   const rows = Array.from({ length: 20 }, (_, index) => [`Ward ${index}`, index]);
@@ -2093,9 +2092,8 @@ test("a heading stands over all columns, and the table below it reads its own ro
   expect(["C1", "A2", "A3", "C3", "B23"].map((place) => made?.getCell(place).value)).toEqual([
     ...["Beds in 2027", "Ward", "Ward 0"],
     { formula: "B3*2" },
-    { formula: "SUBTOTAL(109,B3:B22)" },
+    { formula: "SUM(B3:B22)" },
   ]);
-  expect(made?.autoFilter).toBe("A2:C22");
   expect(made?.views[0]).toMatchObject({ ySplit: 2 });
   // On paper it would stand there twice.
   expect(made?.headerFooter.oddHeader).toBeUndefined();
@@ -5596,6 +5594,7 @@ test("an entry below an opening balance is in all sums, whose ranges stay equall
 test("a year of orders is taken in at once, and each of its amounts that is a text is named", async () => {
   const rows = Array.from({ length: 130_000 }, () => ["12 €"]);
   expect(requestsBySheet({ "Orders!A2": rows }, ["Orders"]).get("Orders")?.changes).toHaveLength(rows.length);
+  expect(areasNamed({ "Orders!A2": rows }, ["Orders"])).toMatchObject([{ rows: [2, 130_001] }]);
   const { at, run } = desk({
     "w.json": { sheets: [{ name: "Orders", columns: [{ header: "Sum" }], rows: [[1]] }] },
   });

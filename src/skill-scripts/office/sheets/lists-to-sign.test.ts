@@ -52,6 +52,7 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     list("Short", TO_SIGN, 20),
     list("Two pages", TO_SIGN, 60),
     list("For the door", NAMES, 40),
+    list("To search in", NAMES, 70),
     list("Two blocks", [...NAMES, ...NAMES], 20),
   ];
   const { workbook } = await madeWorkbook(sheets);
@@ -65,7 +66,8 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     { scale: 82, hasFilter: false, hasRoom: true },
     { scale: fitted, hasFilter: false, hasRoom: true },
     { scale: fitted, hasFilter: false, hasRoom: true },
-    { scale: 87, hasFilter: true, hasRoom: false },
+    { scale: 87, hasFilter: false, hasRoom: false },
+    { scale: fitted, hasFilter: true, hasRoom: false },
     { scale: fitted, hasFilter: false, hasRoom: false },
   ]);
 });

@@ -286,7 +286,7 @@ function addSheet(
   const hasFilter =
     rows.length >= MIN_ROWS_TO_FILTER &&
     marks.size === 0 &&
-    !(heading && boxes.length) &&
+    !(heading && (boxes.length || rows.length <= MOST_ROWS_ON_WALL)) &&
     !columns.slice(1).some(({ header }) => header && header === columns[0]?.header);
   const early: { column: number; row: number }[] = [];
   const datesAsText: { column: number; row: number }[] = [];
