@@ -31,10 +31,15 @@ const filledIn = (cells: Cells) => cells.flatMap((cell) => cell?.trim() || []);
 const isNumber = (text: string) => /^[\d.,]+ ?%?$/.test(text);
 const areDifferent = (texts: readonly string[]) => new Set(texts).size === texts.length;
 
-/** Weights of tests, or their most points, may stand above the headings. Days and years are headings themselves. */
+/**
+ * Weights of tests, or their most points, may stand above the headings, and so may rates, each behind its name. Days and years
+ * are headings themselves.
+ */
 function holdsAmounts(cells: Cells): boolean {
   const filled = filledIn(cells);
   const numbers = filled.filter(isNumber);
+  const areNamed = filled.length > 2 && filled.every((text, index) => isNumber(text) === (index % 2 === 1));
+  if (areNamed) return true;
   const areNames = numbers.every((text) => /^\d+$/.test(text)) && areDifferent(numbers);
   return numbers.length > filled.length / 2 && !areNames;
 }

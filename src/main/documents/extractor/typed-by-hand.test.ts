@@ -73,6 +73,16 @@ test.each<[string, string[], string[]]>([
     ["", "4 Below the last one stand amounts that it leaves out: 5-8."],
   ],
   [
+    "a table below a line of rates",
+    [
+      "Margin|=0.62|VAT|=0.07|Raise|=0.03",
+      "Item|Cost|Net|Gross|New|Old",
+      "Roll|=2|about 3|=7|=9|=6",
+      ...Array(6).fill("Rye|=3|=5|=8|=8|=8"),
+    ],
+    ['C3 "about 3"', ""],
+  ],
+  [
     "a plain table",
     ["Day|Name|Sum", "@2015-03-01|Ann|=1", "@2015-03-02|Bo|=2", "@2015-03-03|Cy|=3"],
     ["", ""],

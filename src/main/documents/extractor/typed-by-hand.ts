@@ -37,7 +37,7 @@ export function typedByHand(rows: readonly Row[]): string[] {
   return [
     forms.length
       ? ourWords(
-          `[Texts among figures or dates, which formulas skip and a script must read for itself: ${forms.slice(0, MAX_FORMS).join("; ")}${more}. Leave none out unsaid: tell the user how you have read them, and ask where one may mean two things.]`,
+          `[Texts among figures or dates, which formulas skip and a script must read for itself: ${forms.slice(0, MAX_FORMS).join("; ")}${more}. Leave no amount or date out unsaid: tell the user how you have read it, and ask where it may mean two things. A heading or a name is none, and needs no word.]`,
         )
       : "",
     totals.length
