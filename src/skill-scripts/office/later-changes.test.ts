@@ -64,7 +64,7 @@ test("a quote that was taken out of the Word file comes back in no PDF without a
     ok: true,
     changedSince: {
       note: expect.stringContaining("correct your text"),
-      files: { [at("a.docx")]: { back: [QUOTE, "Rent | 20 %"], lost: ["Rent | 30 %"] } },
+      files: { [at("a.docx")]: { back: [QUOTE, "Rent | 20 %"], lost: ["Rent | 30\u00a0%"] } },
     },
   });
   // The text is corrected in words of its own, and has more than the document.

@@ -19,7 +19,7 @@ import {
   wear,
   wearFace,
 } from "./dressed-paragraphs.ts";
-import { BELOW_TABLE_POINTS, INDENTED, twips } from "./styles.ts";
+import { INDENTED, TABLE_GAP_POINTS, twips } from "./styles.ts";
 
 /** Less is an address or a date, which says nothing of how a text looks. */
 const MIN_TEXT_TO_FOLLOW = 150;
@@ -412,7 +412,7 @@ export async function setBelowTable(line: Element, form: OfficePackage): Promise
   const formats = [line, ...basesIn(styles)(styleOf(line)), ...elementsIn(styles, "pPrDefault")];
   const [space] = formats.flatMap((one) => spaceOf(childOf(one, "pPr")) ?? []);
   if (Number(space)) return;
-  spacingOf(settingsOf(line)).setAttribute("w:before", String(twips(BELOW_TABLE_POINTS)));
+  spacingOf(settingsOf(line)).setAttribute("w:before", String(twips(TABLE_GAP_POINTS)));
 }
 
 /** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */

@@ -636,6 +636,25 @@ test("a line in bold stays with what it speaks of", async () => {
   expect(paragraphs.map((one) => elementsIn(one, "keepNext").length)).toEqual([1, 0, 0]);
 });
 
+test("a table has as much room above it as below, and no line ends before a per cent sign", async () => {
+  const table = "| Shop | Sum |\n|---|---|\n| Hull | 5 |";
+  const { paragraphs } = await paragraphsOf(
+    `Down −3.7 % again.\n\n${table}\n\n- One\n- Two\n\n${table}\n\nEnd.`,
+  );
+  const outside = paragraphs.filter((one) => one.parentNode?.nodeName === "w:body");
+  const room = outside.map((one) => {
+    const [spacing] = elementsIn(one, "spacing");
+    return ["before", "after"].map((side) => spacing?.getAttribute(`w:${side}`) || "");
+  });
+  expect(room).toEqual([
+    ["", "200"],
+    ["200", ""],
+    ["", "200"],
+    ["200", ""],
+  ]);
+  expect(outside[0]?.textContent).toBe("Down −3.7\u00a0% again.");
+});
+
 test("a figure is as wide as its file says, and one for the screen as its pixels are", async () => {
   const cwd = scratchFolder();
   const drawn = sharp({ create: { width: 300, height: 150, channels: 3, background: "white" } }).png();

@@ -106,7 +106,6 @@ import {
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
 import {
-  BELOW_TABLE_POINTS,
   CODE_FONT,
   INDENTED,
   lineOf,
@@ -115,6 +114,7 @@ import {
   QUOTE_INDENT,
   quoteBar,
   stylesOf,
+  TABLE_GAP_POINTS,
   twips,
   withLetters,
 } from "./styles.ts";
@@ -270,8 +270,9 @@ function documentOf(manuscript: Manuscript): Document {
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     abovePictures: blocksAbovePictures(blocks),
-    // Other styles have space between all blocks.
-    aboveTables: new Set(isOfficial ? blocks.filter((_, index) => blocks[index + 1]?.kind === "table") : []),
+    aboveTables: new Set(
+      blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
+    ),
   };
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
@@ -508,6 +509,11 @@ type Kinds = Readonly<
   >
 >;
 
+const isBold = ({ spans }: { readonly spans: readonly Span[] }) => spans.every(({ bold }) => bold);
+
+/** Above a table. A heading has its own space, and a line in bold belongs to what follows. */
+const isTight = (block: Block) => block.kind === "item" || (block.kind === "paragraph" && !isBold(block));
+
 function partsOf(
   block: Block,
   before: Block | undefined,
@@ -516,6 +522,7 @@ function partsOf(
   { references, indented, titles, signed, abovePictures, aboveTables }: Kinds,
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
+  const isOfficial = manuscript.style === "公文";
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const isBelowTable = before?.kind === "table" && block.kind !== "heading";
   // Where all lines have one spacing, it keeps that.
@@ -523,12 +530,12 @@ function partsOf(
     before?.kind === "item" &&
     block.kind === "paragraph" &&
     block.itemLevel === undefined &&
-    manuscript.style !== "公文" &&
+    !isOfficial &&
     !manuscript.lineSpacing;
   const spacing = {
-    ...(isBelowTable && { before: twips(BELOW_TABLE_POINTS) }),
+    ...(isBelowTable && { before: twips(TABLE_GAP_POINTS) }),
     ...(isBelowList && { before: twips(manuscript.size * BELOW_LIST_SHARE) }),
-    ...(aboveTables.has(block) && { after: twips(6) }),
+    ...(aboveTables.has(block) && { after: twips(isOfficial ? 6 : TABLE_GAP_POINTS) }),
   };
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
@@ -538,12 +545,10 @@ function partsOf(
       abovePictures.has(block) ||
       block.kind === "rule" ||
       // A line in bold speaks of what follows, as a heading does.
-      (block.kind === "paragraph" &&
-        (isCutLine(plainText(block.spans)) || block.spans.every(({ bold }) => bold)))) && {
+      (block.kind === "paragraph" && (isCutLine(plainText(block.spans)) || isBold(block)))) && {
       keepNext: true,
     }),
   };
-  const isOfficial = manuscript.style === "公文";
   switch (block.kind) {
     case "heading":
       return [
@@ -782,8 +787,8 @@ function withBracketsWhole(parts: readonly string[]): string[] {
   return whole;
 }
 
-/** A line that ended between them would part "€ 180". */
-const withSumsWhole = (text: string) => text.replace(/(?<=\p{Sc}) (?=\d)|(?<=\d) (?=\p{Sc})/gu, "\u00a0");
+/** A line that ended between them would part "€ 180" and "3.7 %". */
+const withSumsWhole = (text: string) => text.replace(/(?<=\p{Sc}) (?=\d)|(?<=\d) (?=[\p{Sc}%‰])/gu, "\u00a0");
 
 const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
 

@@ -18,7 +18,7 @@ export const quoteBar = (accent: string) => lineOf(accent, 18, 10);
 /** In points. */
 export const QUOTE_INDENT = 12;
 /** In points. A table has no space of its own. */
-export const BELOW_TABLE_POINTS = 10;
+export const TABLE_GAP_POINTS = 10;
 
 export const CODE_FONT = "Courier New";
 
