@@ -4,8 +4,10 @@
  * reads or sets something in it.
  */
 const ExcelJS = require("exceljs");
+const JSZip = require("jszip");
 const PageSetupXform = require("exceljs/lib/xlsx/xform/sheet/page-setup-xform");
 const StylesXform = require("exceljs/lib/xlsx/xform/style/styles-xform");
+const XLSX = require("exceljs/lib/xlsx/xlsx");
 
 const sheet = new ExcelJS.Workbook().addWorksheet("any");
 const [Cell, Column] = [sheet.getCell("A1"), sheet.getColumn(1)].map(Object.getPrototypeOf);
@@ -122,6 +124,37 @@ PageSetupXform.prototype.parseOpen = function (node) {
   const isOpen = parseOpen.call(this, node);
   if (isOpen && !this.model.useFirstPageNumber) this.model.firstPageNumber = undefined;
   return isOpen;
+};
+
+/**
+ * The library finds the remarks and tables of a sheet only where Excel keeps them, and failed at a workbook that openpyxl had
+ * written. So it gets them under those names, and their texts in the one form that it reads.
+ */
+const { load } = XLSX.prototype;
+const usualName = (name) =>
+  name.replace("comments/comment", "comments").replace("commentsDrawing", "vmlDrawing");
+XLSX.prototype.load = async function (data, options) {
+  const zip = await JSZip.loadAsync(data, { base64: options?.base64 });
+  let isOfOther = false;
+  for (const part of zip.file(/^xl\/worksheets\/_rels\//)) {
+    const links = await part.async("string");
+    const usual = links.replace(
+      /(?<=\sTarget=")(?:\/xl|\.\.)\/([^"]*)/g,
+      (_, name) => `../${usualName(name)}`,
+    );
+    if (usual === links) continue;
+    isOfOther = true;
+    zip.file(part.name, usual);
+  }
+  if (!isOfOther) return load.call(this, data, options);
+  for (const part of zip.file(/^xl\/(?:comments\/comment|drawings\/commentsDrawing)/)) {
+    const text = await part.async("string");
+    zip.file(
+      usualName(part.name),
+      text.replace(/<text>(<t[\s>].*?<\/t>)<\/text>/gs, "<text><r>$1</r></text>"),
+    );
+  }
+  return load.call(this, await zip.generateAsync({ type: "nodebuffer" }), { ...options, base64: false });
 };
 
 module.exports = ExcelJS;

@@ -258,3 +258,32 @@ test("the pages of a workbook that a script saves again are numbered as before",
   `;
   expect(printedBy(script)).toEqual(["goes on", 5]);
 });
+
+test("a script reads a workbook whose remarks openpyxl has written, and saves them again", () => {
+  const script = `
+    const { Workbook } = require("exceljs");
+    const JSZip = require("jszip");
+    (async () => {
+      const made = new Workbook();
+      Object.assign(made.addWorksheet("Prices").getCell("B2"), { value: 3, note: "Ask Gordon" });
+      const file = await JSZip.loadAsync(await made.xlsx.writeBuffer());
+      // The names and the forms that it gives them.
+      const move = async (from, to, change = (text) => text) => {
+        const text = await file.file(from).async("string");
+        file.remove(from).file(to, change(text));
+      };
+      await move("xl/comments1.xml", "xl/comments/comment1.xml", (text) =>
+        text.replace(/<text>.*<\\/text>/s, "<text><t>Ask Gordon</t></text>"));
+      await move("xl/drawings/vmlDrawing1.vml", "xl/drawings/commentsDrawing1.vml");
+      const links = "xl/worksheets/_rels/sheet1.xml.rels";
+      await move(links, links, (text) => text
+        .replace("../comments1.xml", "/xl/comments/comment1.xml")
+        .replace("../drawings/vmlDrawing1.vml", "/xl/drawings/commentsDrawing1.vml"));
+      const read = await new Workbook().xlsx.load(await file.generateAsync({ type: "nodebuffer" }));
+      const again = await new Workbook().xlsx.load(await read.xlsx.writeBuffer());
+      const noteIn = ({ worksheets: [sheet] }) => sheet.getCell("B2").note;
+      console.log(JSON.stringify([read, again].map(noteIn)));
+    })();
+  `;
+  expect(printedBy(script)).toEqual(["Ask Gordon", "Ask Gordon"]);
+});
