@@ -15,6 +15,7 @@ import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
+import { endPagesHigher, lastRowsOf, rowsLeftOut, textsOfPages } from "./sheets/last-rows.ts";
 import { sheetsShown, showOnly } from "./sheets/shown-sheets.ts";
 import { datesTooEarly } from "./sheets/times.ts";
 import { shortList } from "./short-list.ts";
@@ -48,6 +49,8 @@ interface Conversion {
   /** Of a text that becomes a PDF. */
   readonly texts?: readonly (readonly string[])[];
   readonly showsBrokenFormulas?: boolean;
+  /** Of a workbook that becomes a PDF. An older one is a copy here. */
+  workbook?: { readonly content: Uint8Array; readonly rows: Awaited<ReturnType<typeof lastRowsOf>> };
 }
 
 const CONTENTS_RENEWED =
@@ -116,6 +119,10 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
   } = toConvert.length
     ? await convertTogether(toConvert, { to, endsAt }, call.env)
     : { made: [], toCheck: [], why: "" };
+  for (const [index, one] of toConvert.entries()) {
+    const pdf = to === ".pdf" && made[index];
+    if (pdf) made[index] = await withLastRows(pdf, one, { to, endsAt }, call.env);
+  }
   const written: Awaited<ReturnType<typeof write>>[] = [];
   const failed: string[] = [];
   for (const one of all) {
@@ -195,6 +202,31 @@ const OTHER_TABLES = [".xls", ".ods"];
 
 const isPrinted = (from: string, to: string) => from.startsWith(".do") && to === ".pdf";
 
+/** LibreOffice may leave out the last rows of a sheet without a word, and mostly has them on pages that end a little higher. */
+async function withLastRows(
+  pdf: Buffer,
+  one: Conversion,
+  target: { readonly to: string; readonly endsAt: number },
+  env: Environment,
+): Promise<Buffer> {
+  const { workbook } = one;
+  if (!workbook?.rows.length) return pdf;
+  const leftOutOf = (made: Buffer) => rowsLeftOut(textsOfPages(made), workbook.rows);
+  const leftOut = await leftOutOf(pdf).catch(() => ({}));
+  if (!Object.keys(leftOut).length) return pdf;
+  const printAgain = async () => {
+    const file = await OfficePackage.open(workbook.content, one.source);
+    await endPagesHigher(file);
+    const content = await file.save({ isPacked: false });
+    const { made } = await convertTogether([{ content, from: ".xlsx" }], target, env);
+    return made[0] && !Object.keys(await leftOutOf(made[0])).length ? made[0] : null;
+  };
+  // The first PDF is there, whatever becomes of another.
+  const whole = await printAgain().catch(() => null);
+  if (!whole) one.toCheck = { ...one.toCheck, ...leftOut };
+  return whole ?? pdf;
+}
+
 /** Older workbooks become .xlsx files on the way, where that is needed. */
 async function printWholeRows(
   all: readonly Conversion[],
@@ -217,11 +249,14 @@ async function printWholeRows(
     if (!wanted.length && sheets.length > 1)
       one.toCheck = { ...one.toCheck, sheetsPrinted: { sheets, note: SHEETS_PRINTED } };
     const { isChanged, tooWide } = await keepRowsWhole(file);
+    let copy = file.content;
     if (isChanged || wanted.length) {
-      one.content = await file.save({ isPacked: false });
+      copy = await file.save({ isPacked: false });
+      one.content = copy;
       if (others.includes(one)) one.from = ".xlsx";
     }
     if (tooWide.length) one.toCheck = { ...one.toCheck, rowsParted: { sheets: tooWide, note: ROWS_PARTED } };
+    one.workbook = { content: copy, rows: await lastRowsOf(file).catch(() => []) };
   }
 }
 

@@ -12,6 +12,7 @@ import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
+import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
@@ -164,13 +165,14 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
   const isSet = file !== null && (await setToWholeSeconds(file).catch(() => false));
   const isRestyled = file !== null && (await readFromFirstLetter(file).catch(() => false));
+  const isFixed = file !== null && (await fixHeadsAndFoots(file).catch(() => false));
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
   const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
   const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
       file?.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
-  else if (!isSet && !isRestyled) return { content };
+  else if (!isSet && !isRestyled && !isFixed) return { content };
   return { content: (await file?.save({ isPacked: false })) ?? content };
 }
 

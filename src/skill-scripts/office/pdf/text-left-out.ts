@@ -40,7 +40,7 @@ export async function textsToPrint(file: OfficePackage): Promise<string[][]> {
   return texts;
 }
 
-const lettersOf = (text: string) =>
+export const lettersOf = (text: string) =>
   text
     .normalize("NFKC")
     .toLowerCase()
@@ -84,7 +84,7 @@ function standsOnLines(words: readonly string[], lines: readonly string[]): bool
 }
 
 /** As in Hindi, whose letters a PDF has in another order. */
-const hasMarks = (text: string) => /\p{M}/u.test(text.normalize("NFKC"));
+export const hasMarks = (text: string) => /\p{M}/u.test(text.normalize("NFKC"));
 
 /** The ends of pages cut some stretches of a text that is there. */
 export function textLeftOut(pages: readonly string[], texts: readonly (readonly string[])[]): object {
