@@ -76,6 +76,18 @@ test("a name keeps its one line where the sheet has the room for that, and not f
   expect(withNote).toBeGreaterThan(single ?? 0);
 });
 
+test("a short list for the wall breaks no name for larger letters, and its column of numbers is narrow", async () => {
+  const rows = ["张副主任", "王主任", "陈副主任"].map((name, index) => [
+    ...[index + 1, `2月${index + 5}日`, "星期五", "除夕", name, "小周、刘敏"],
+  ]);
+  const columns = ["序号", "日期", "星期", "农历", "带班领导", "值班干部"].map((header) => ({ header }));
+  const { workbook } = await madeWorkbook([{ name: "值班表", heading: "春节值班表", columns, rows }]);
+  const [sheet] = workbook.worksheets;
+  const isInLines = ["E3", "F3"].map((place) => sheet?.getCell(place).alignment.wrapText ?? false);
+  expect(isInLines).toEqual([false, false]);
+  expect(sheet?.getColumn(1).width).toBeLessThan(10);
+});
+
 test("no row of a wide list is twice as high for a few letters' width", async () => {
   const column = (header: string, width?: number) => ({ header, format: "text", width });
   const columns = [

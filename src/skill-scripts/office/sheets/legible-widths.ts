@@ -21,6 +21,8 @@ const LEAST_BESIDE_TEXT = 3;
 const MUCH_NARROWER = 0.85;
 /** Of letters, to be worth more lines. */
 const LITTLE_SMALLER = 0.95;
+/** In per cent of the usual ones. They are large enough not to break a name for more. */
+const USUAL_LETTERS = 100;
 
 interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -68,6 +70,7 @@ export function widthsForLargeLetters(
     [needs, MUCH_NARROWER],
     [close, MUCH_NARROWER],
   ] as const) {
+    if (each !== whole && letters >= USUAL_LETTERS) break;
     const tried = Array.from({ length: MAX_LINES }, (_, index) => inLines(each, index + 1));
     const sizes = tried.map(lettersWith);
     const largest = Math.max(...sizes);

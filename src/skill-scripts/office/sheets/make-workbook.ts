@@ -47,7 +47,11 @@ import {
 /** For a formula, whose result is not known yet. */
 const FIGURE_WIDTH = 13;
 const BESIDE_FIGURE = 2;
+/** A filter's button may stand beside the heading of a column that counts the rows. */
+const BESIDE_COUNT = 3;
 const PORTRAIT_WIDTH = 110;
+/** Of an upright page, with letters of the usual size. */
+const UPRIGHT_WIDTH = 90;
 /** For a signature. Where there are many columns to fill in, they are for ticks. */
 const HAND_WIDTH = 18;
 const MOST_FOR_HANDS = 2 * HAND_WIDTH;
@@ -339,9 +343,13 @@ function addSheet(
     const result = isSum ? sum : resultAt(rows.length);
     const total = hasTotals ? [{ ...totalOf(sheet, index, place.letter, isOfShown), result }] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
-    const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
+    const isCount = countsRows(body);
+    const widest = (isCount ? total : [...body, ...total]).reduce(
+      (most, cell) => Math.max(most, widthOf(cell)),
+      isCount ? Math.max(least, `${rows.length}`.length) : least,
+    );
     const asked = column.width && Math.max(column.width, widthWithUnit(column.header));
-    const width = widthForLines(asked ?? columnWidth(widest), body);
+    const width = widthForLines(asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)), body);
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
     const side = directionOfColumn(
       rightToLeft ? "rtl" : "ltr",
@@ -387,10 +395,13 @@ function addSheet(
   const upright = usual?.letters && isWide && !boxes.length ? largest(false) : null;
   const isUpright = upright && usual && WORTH_TURNING * upright.letters > usual.letters;
   const isOnSide = isWide && !isUpright;
-  const widths = (isUpright ? upright : usual)?.widths ?? legible;
-  // An upright page has room left for them.
-  for (const index of isOnSide ? freeBoxes : [])
-    widths[index] = Math.max(widths[index] ?? 0, Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length));
+  let widths = (isUpright ? upright : usual)?.widths ?? legible;
+  const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
+  const withHands = widths.map((width, index) =>
+    freeBoxes.includes(index) ? Math.max(width, handWidth) : width,
+  );
+  // A fuller upright page would get smaller letters for them.
+  if (isOnSide || sumOf(withHands) <= UPRIGHT_WIDTH) widths = withHands;
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = sumOf(widths);
   if (hasFilter)
@@ -571,6 +582,12 @@ function widthOf(cell: Cell): number {
   return textWidth(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );
+}
+
+/** Each number is the next one, so none will ever be a long figure. */
+function countsRows(cells: readonly Cell[]): boolean {
+  const numbers = cells.flatMap(({ value }) => value ?? []);
+  return numbers.length > 1 && numbers.every((value, index) => value === index + 1);
 }
 
 /** Of its column, without room for what may be written there later. */
