@@ -33,6 +33,7 @@ import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
 import { leaveOutEmptyLines } from "./empty-lines.ts";
 import { openMergeFields } from "./merge-fields.ts";
+import { keepNumbersWhole } from "./narrow-cells.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
@@ -214,8 +215,9 @@ function fillPlaces(
       filled += 1;
       return formulas.partFrom(textFor(name));
     });
-    if (filled > before && paragraph.localName === "p")
-      keepNumbers(paragraph, directionSet(paragraph, styles));
+    if (filled === before || paragraph.localName !== "p") continue;
+    keepNumbers(paragraph, directionSet(paragraph, styles));
+    keepNumbersWhole(paragraph, styles);
   }
   if (missing.size)
     throw refusal(

@@ -132,3 +132,16 @@ test("a letter leaves out the lines whose fields came out empty, but no cell and
   const { text } = await call(fillTemplate, { Firm: "", Name: "Ann", Land: "" });
   expect(text).toBe("Ann|To |Firm||Ann|Phone|Firm:|Name:||Ann|");
 });
+
+test("a number that is too long for its narrow cell gets smaller letters, and other answers keep theirs", async () => {
+  const cell = (inside: string) => `<w:tcPr><w:tcW w:w="2159" w:type="dxa"/></w:tcPr>${line(inside)}`;
+  const labels = ["Account", "Street"];
+  const rows = labels.map((label) => row(cell(words(label)), cell(words(`{{${label}}}`))));
+  const call = await deskWith(`<w:tbl>${rows.join("")}</w:tbl>`);
+  const { xml } = await call(fillTemplate, {
+    Account: "6214001234567890123",
+    Street: "12 Mill Road, third floor",
+  });
+  const sizes = (xml.match(/<w:tr>.*?<\/w:tr>/g) ?? []).map((one) => /<w:sz w:val="(\d+)"/.exec(one)?.[1]);
+  expect(sizes).toEqual(["18", undefined]);
+});

@@ -39,6 +39,10 @@ const AFTER_BIDI = [
   ...["adjustRightInd", "snapToGrid", "spacing", "ind", "contextualSpacing", "mirrorIndents"],
   ...["suppressOverlap", "jc", ...AFTER_JC, "rPr", "sectPr", "pPrChange"],
 ];
+const AFTER_SIZE = [
+  ...["highlight", "u", "effect", "bdr", "shd", "fitText", "vertAlign", "rtl", "cs", "em", "lang"],
+  ...["eastAsianLayout", "specVanish", "oMath", "rPrChange"],
+];
 const BEHIND = {
   pBdr: [
     ...["shd", "tabs", "suppressAutoHyphens", "kinsoku", "wordWrap", "overflowPunct", "topLinePunct"],
@@ -48,6 +52,8 @@ const BEHIND = {
   right: ["end", "between", "bar"],
   bidi: AFTER_BIDI,
   jc: [...AFTER_JC, "rPr", "sectPr", "pPrChange"],
+  sz: ["szCs", ...AFTER_SIZE],
+  szCs: AFTER_SIZE,
   rtl: ["cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"],
   lang: ["eastAsianLayout", "specVanish", "oMath", "rPrChange"],
   bidiVisual: [

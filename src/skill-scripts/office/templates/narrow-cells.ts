@@ -1,0 +1,59 @@
+/* Whoever copies an account number that stands in two lines copies half of it. So it gets smaller letters in a narrow cell. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementsIn } from "../office-package.ts";
+import { formatsFor } from "./new-paragraphs.ts";
+import { childOf, nearest, textOfParagraph } from "./paragraphs.ts";
+import { set, settingsOf } from "./turned-text.ts";
+
+/** Chinese breaks anywhere, and others at a space or hyphen. */
+const UNBROKEN = /[!-,.-\u2e7f]+/g;
+/** Of a digit, as a share of the letters' size. Few typefaces have wider ones. */
+const DIGIT_WIDTH = 0.56;
+const USUAL_MARGIN = 108;
+const TWIPS_IN_HALF_POINT = 10;
+const USUAL_HALF_POINTS = 20;
+/** Smaller ones are worse than two lines. */
+const LEAST_HALF_POINTS = 14;
+
+export function keepNumbersWhole(paragraph: Element, styles: Document | null): void {
+  const numbers =
+    textOfParagraph(paragraph)
+      .match(UNBROKEN)
+      ?.filter((word) => /[\p{Nd}@]/u.test(word)) ?? [];
+  const room = roomInCell(paragraph);
+  if (!numbers.length || !room) return;
+  const longest = Math.max(...numbers.map((word) => word.length));
+  const most = Math.floor(room / (longest * DIGIT_WIDTH * TWIPS_IN_HALF_POINT));
+  if (most < LEAST_HALF_POINTS) return;
+  const usual = usualSize(paragraph, styles);
+  for (const run of elementsIn(paragraph, "r")) {
+    const own = childOf(run, "rPr");
+    if ((sizeIn(own) || usual) <= most) continue;
+    for (const name of ["sz", "szCs"] as const) set(settingsOf(run, "rPr"), name, `${most}`);
+  }
+}
+
+const sizeIn = (format: Element | undefined) =>
+  Number((format && childOf(format, "sz")?.getAttribute("w:val")) ?? 0);
+
+function usualSize(paragraph: Element, styles: Document | null): number {
+  const ofStyles = formatsFor(paragraph, styles).map((format) =>
+    childOf(format.parentNode as Element, "rPr"),
+  );
+  const defaults = styles ? elementsIn(styles, "rPrDefault").map((one) => childOf(one, "rPr")) : [];
+  return [...ofStyles, ...defaults].map(sizeIn).find(Boolean) ?? USUAL_HALF_POINTS;
+}
+
+/** In twips. None where the cell grows with its text. */
+function roomInCell(paragraph: Element): number | null {
+  const [cell, table] = [nearest(paragraph, ["tc"]), nearest(paragraph, ["tbl"])];
+  const [own, common] = [cell && childOf(cell, "tcPr"), table && childOf(table, "tblPr")];
+  const width = own && childOf(own, "tcW");
+  if (!width || /^(?:auto|nil|pct)$/.test(width.getAttribute("w:type") ?? "")) return null;
+  const margins = [own && childOf(own, "tcMar"), common && childOf(common, "tblCellMar")];
+  const marginOf = (...names: string[]) => {
+    const found = margins.flatMap((one) => names.flatMap((name) => (one && childOf(one, name)) || []));
+    return Number(found[0]?.getAttribute("w:w") ?? USUAL_MARGIN);
+  };
+  return Number(width.getAttribute("w:w")) - marginOf("left", "start") - marginOf("right", "end");
+}
