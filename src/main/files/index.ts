@@ -65,7 +65,7 @@ export {
 } from "./private-news.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export { whetherPutBy } from "./put-by-turns.ts";
-export { findCalledPrivate } from "./read-before.ts";
+export { findCalledPrivate, isCalledPrivate } from "./read-before.ts";
 export { SKIPPED_NAMES } from "./renamed-private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";
 export { isClosing } from "./suspicion.ts";

@@ -1,5 +1,5 @@
 import { setImmediate as nextRound } from "node:timers/promises";
-import { errorMessage, getLogger, sha256Hex } from "../base/index.ts";
+import { errorMessage, getLogger, realPathOf, sha256Hex } from "../base/index.ts";
 import {
   type ConversationsWork,
   findRunning,
@@ -16,7 +16,7 @@ import {
   tellsFigures,
   wordsIn,
 } from "./phrases.ts";
-import { closedPlaces, filesIn } from "./private-contents.ts";
+import { closedPlaces, filesIn, placeAbove } from "./private-contents.ts";
 import { linesIn } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
@@ -29,6 +29,9 @@ const MOST_KNOWN = 50_000;
 /** What the user has called private, with when they did. */
 export const findCalledPrivate = (workspace: string): ReadonlyMap<string, number> =>
   closedPlaces(linesIn(findPrivatePlaces(workspace).workspaces).filter(({ isOwn }) => !isOwn));
+
+export const isCalledPrivate = (workspace: string, file: string): boolean =>
+  placeAbove(findCalledPrivate(workspace), realPathOf(file)) !== "";
 
 /** By what its tools had answered until then, in whatever form. From then on it counts among what the conversation knows. */
 export async function findReadBefore(

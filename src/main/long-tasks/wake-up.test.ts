@@ -1,6 +1,14 @@
+import { writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { folderForFile } from "../../shared/testing/folders.ts";
+import { useDataFolder } from "../config/data-folder-fixture.ts";
 import { openJobBench, SCOPE } from "../store/long-tasks/jobs-fixture.ts";
 import { createLongTaskWakeHandler, type WakeContext } from "./wake-up.ts";
+
+useDataFolder();
+const desk = folderForFile("desk ");
+const outputFiles = ["film.mp4", "cast.csv"].map((name) => `${desk}/${name}`);
+writeFileSync(`${desk}/.ignore`, "# private\ncast.csv\n");
 
 const OWNER = { ok: true, ownerScope: SCOPE.ownerScope };
 
@@ -12,7 +20,7 @@ async function deliver({
   status = "outcome_unknown" as "outcome_unknown" | "succeeded",
 }) {
   const { store, finish } = openJobBench();
-  const job = finish("film", { status }, { outputFiles: ["/desk/film.mp4"] });
+  const job = finish("film", { status }, { cwd: desk, outputFiles });
   const { wake } = store.wakes.enqueueWakeForJob(job.id);
   const sendUserMessage = vi.fn(async (..._message: unknown[]) => ({ ok: true, ...sent }));
   const context = {
@@ -46,8 +54,9 @@ test("every delivery is the same turn, under the limits of the one that started 
   expect(second.sent).toEqual(first.sent);
   expect(first.sent[0]?.[3]).toMatchObject({
     turnId: expect.stringMatching(/^turn_long_task_[0-9a-f]{32}$/),
+    // The model isn't sent to what has become private meanwhile.
     engineText: expect.stringMatching(
-      /state: outcome_unknown\..*\n\nExpected outputs:\n- \/desk\/film.mp4\nInspect/s,
+      /state: outcome_unknown\..*\n\nExpected outputs:\n- \S* \S*\/film.mp4\nInspect/s,
     ),
     permissionMode: "ask",
     nonInteractive: true,
@@ -56,7 +65,7 @@ test("every delivery is the same turn, under the limits of the one that started 
   const optionsOf = ({ sent }: typeof first) => sent[0]?.[3];
   expect(optionsOf(first)).toMatchObject({ expectedArtifactPaths: [] });
   const done = await deliver({ status: "succeeded" });
-  expect(optionsOf(done)).toMatchObject({ expectedArtifactPaths: ["/desk/film.mp4"] });
+  expect(optionsOf(done)).toMatchObject({ expectedArtifactPaths: outputFiles });
   const refused = await deliver({ sent: { ok: false, error: "TURN_ADMISSION_FAILED" } });
   expect(refused.answer).toEqual({ ok: false, error: "TURN_ADMISSION_FAILED" });
 });

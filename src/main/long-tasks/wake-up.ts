@@ -1,4 +1,5 @@
 import { sha256Hex } from "../base/index.ts";
+import { isCalledPrivate } from "../files/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { type LongTaskJob, type LongTaskWake, REQUIRED_SCOPE_KEYS } from "../store/index.ts";
 import type { Turns } from "../turn/index.ts";
@@ -78,12 +79,14 @@ function wasRewound({ sessions, turns }: WakeContext, { sessionId, turnId }: Lon
   );
 }
 
-function engineTextOf({ id, status, turnId, outputFiles }: LongTaskJob): string {
+function engineTextOf({ id, status, turnId, cwd, outputFiles }: LongTaskJob): string {
+  // They may have become private since, and the model would go and read them.
+  const toCheck = outputFiles.filter((file) => !isCalledPrivate(cwd, file));
   return [
     `A durable background process started by this conversation reached terminal state: ${status}.`,
     `Job id: ${id}`,
     `Original turn id: ${turnId}`,
-    ...(outputFiles.length > 0 ? ["", "Expected outputs:", ...outputFiles.map((file) => `- ${file}`)] : []),
+    ...(toCheck.length > 0 ? ["", "Expected outputs:", ...toCheck.map((file) => `- ${file}`)] : []),
     HOW_TO_GO_ON,
   ].join("\n");
 }

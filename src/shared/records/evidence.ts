@@ -171,6 +171,8 @@ export type ArtifactDeliveryCheck = {
     /** True also when there was nothing to recalculate. */
     readonly recalculated: boolean;
   };
+  /** Nobody but the user is to see it, so the model isn't sent to it again. */
+  readonly isPrivate?: boolean;
 };
 
 /** Whether the documents that a turn was asked for exist, and were looked at. */

@@ -8,6 +8,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { answerLanguage, escapeLocalPathText } from "../../engine-text/index.ts";
 import { buildExternalFactPolicy } from "../external-facts/policy.ts";
 import TEXTS from "./continuation-texts.json" with { type: "json" };
+import { documentsToCheck } from "./delivery.ts";
 
 /* A document that was not fully checked gets one more turn, which checks it and does not make it anew. */
 
@@ -19,9 +20,9 @@ export function prepareDocumentDeliveryRecovery({
   readonly documentDelivery?: DocumentDeliveryAssessment | null;
   readonly userText?: string;
 }): { paths: string[]; content: string } | null {
-  const open = documentDelivery?.artifacts.filter(({ ok }) => !ok) ?? [];
+  const open = documentDelivery ? documentsToCheck(documentDelivery) : [];
   const paths = distinct(open.map(({ path }) => path.trim())).filter(Boolean);
-  const missing = documentDelivery?.missing ?? [];
+  const missing = open.flatMap((document) => document.missing);
   return paths.length > 0
     ? { paths, content: buildDocumentDeliveryRecoveryPrompt(paths, missing, userText) }
     : null;

@@ -8,7 +8,7 @@ import type {
   TurnArtifact,
 } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { statesOfFile } from "../../files/index.ts";
+import { isCalledPrivate, statesOfFile } from "../../files/index.ts";
 import type { AnswerRequest } from "../finalizer/answer-request.ts";
 import { lacksFormulaResults } from "./formulas.ts";
 import {
@@ -128,7 +128,7 @@ async function renderingOf(
 }
 
 async function assessArtifact({ path, ext }: Artifact, looks: Looks): Promise<ArtifactDeliveryCheck> {
-  const { calls, seesPictures } = looks;
+  const { calls, seesPictures, workspacePath } = looks;
   const structure = await structureCheck(path, ext);
   const rendering = await (seesPictures ? renderingOf(path, looks) : bestRendering(path, calls));
   const { pageCount = 0, visual = { ok: false, inspected: 0, total: 0 } } = rendering ?? {};
@@ -142,12 +142,19 @@ async function assessArtifact({ path, ext }: Artifact, looks: Looks): Promise<Ar
   ];
   const missing = results.flatMap(([check, passed]) => (passed ? [] : [check]));
   const checks = { structure, rendered: rendering !== undefined, pageCount, visual, recalculated };
-  return { path, ext, ok: missing.length === 0, missing, checks };
+  const ok = missing.length === 0;
+  // The turn itself may just have put it on the user's list.
+  const isPrivate = !ok && workspacePath && isCalledPrivate(workspacePath, path);
+  return { path, ext, ok, missing, checks, ...(isPrivate && { isPrivate }) };
 }
 
+/** Those that the model is to go over once more. */
+export const documentsToCheck = ({ artifacts }: DocumentDeliveryAssessment): ArtifactDeliveryCheck[] =>
+  artifacts.filter(({ ok, isPrivate }) => !ok && !isPrivate);
+
 /** Without LibreOffice an Office file can be neither rendered nor recalculated, however often the agent tries. */
-export const lacksOnlyOfficeChecks = ({ artifacts }: DocumentDeliveryAssessment): boolean =>
-  artifacts.every(({ ok, ext, checks }) => ok || (ext !== ".pdf" && checks.structure.ok && !checks.rendered));
+export const lacksOnlyOfficeChecks = (documents: readonly ArtifactDeliveryCheck[]): boolean =>
+  documents.every(({ ext, checks }) => ext !== ".pdf" && checks.structure.ok && !checks.rendered);
 
 export function withDocumentOutputEvidence(
   summary: EvidenceSummary,

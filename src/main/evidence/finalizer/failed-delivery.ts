@@ -1,5 +1,5 @@
 import type { DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
-import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
+import { documentsToCheck, lacksOnlyOfficeChecks } from "../documents/delivery.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
 import { wantsWords } from "../gate/file-request.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
@@ -31,8 +31,11 @@ export function failedDelivery(
     return { assessment: { ...assessment, clarification: isQuestionBack(request.assistant), owesNothing } };
   }
 
+  const toCheck = documentsToCheck(delivery);
   const triggerDocumentVerifyRetry =
-    !request.recoveryAttempt && (!lacksOnlyOfficeChecks(delivery) || canRenderOfficeFiles());
+    !request.recoveryAttempt &&
+    toCheck.length > 0 &&
+    (!lacksOnlyOfficeChecks(toCheck) || canRenderOfficeFiles());
   // A document that nobody has looked at need not be a bad one, and the further pass tells what it finds.
   const notes = [
     { text: texts.documentBroken, files: artifacts.filter(({ checks }) => !checks.structure.ok) },

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import JSZip from "jszip";
@@ -11,6 +11,7 @@ import { noteSources } from "../../../skill-scripts/office/made-files.ts";
 import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
 import { replaceText } from "../../../skill-scripts/office/templates/replace-text.ts";
 import { makeWordDocument } from "../../../skill-scripts/office/word/make-document.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import {
   documentDeliveryTurnIntelligence,
   prepareDocumentDeliveryRecovery,
@@ -87,6 +88,7 @@ describe("a document that was asked for", () => {
   });
 
   it("needs no second look at what the conversation has shown, as it is or in another form", async () => {
+    dataFolderForTest();
     const cwd = folderForTest();
     const at = (name: string) => path.join(cwd, name);
     const run = (command: Command, ...args: string[]) => runCommand(command, { cwd, args });
@@ -130,6 +132,26 @@ describe("a document that was asked for", () => {
     noteSources(at("new.pdf"), [at("new.docx")]);
     expect(await left(made, ...looked("new.docx", 2, 2))).toEqual(made);
     expect(await left(made, ...looked("new.docx", 2, 1, 2))).toEqual([]);
+  });
+
+  it("is not looked at again once nobody else may see it, though the user hears when it is broken", async () => {
+    dataFolderForTest();
+    const cwd = folderForTest();
+    const open = path.join(cwd, "minutes.pdf");
+    const closed = path.join(cwd, "Call sheets/Nadia.pdf");
+    mkdirSync(path.dirname(closed));
+    writeFileSync(path.join(cwd, ".ignore"), "# private\nCall sheets\n");
+    const left = async (content: string, ...files: string[]) => {
+      for (const one of files) writeFileSync(one, content);
+      const artifacts = files.map((one) => ({ path: one, ext: ".pdf" }));
+      const result = await checked({ ...asked, artifacts, workspacePath: cwd });
+      const owed = prepareDocumentDeliveryRecovery({ documentDelivery: result.documentDelivery });
+      expect(result.triggerDocumentVerifyRetry).toBe(owed !== null);
+      return [owed?.paths ?? [], result.assistant.includes("Nadia.pdf")];
+    };
+    expect(await left("%PDF-1.7 %%EOF", open, closed)).toEqual([[open], false]);
+    expect(await left("%PDF-1.7 %%EOF", closed)).toEqual([[], false]);
+    expect(await left("cut off", closed)).toEqual([[], true]);
   });
 
   it("needs its formulas worked out, and is not unpacked without end", async () => {
