@@ -139,8 +139,8 @@ export type PermissionRequest = {
   blackened?: readonly BlackenedFile[];
   outdated?: readonly OutdatedFile[];
   toldPrivate?: ToldPrivate | null;
-  /** The paths of those whose tracked changes and comments are all the conversation's own work. */
-  markedHere?: readonly string[];
+  /** The paths of those whose tracked changes and comments the user means to send along, or has asked the conversation for. */
+  knownMarks?: readonly string[];
   misplaced?: readonly MisplacedFile[];
   /** The names of those that have changed since the user was asked. */
   renewedFiles?: readonly string[];

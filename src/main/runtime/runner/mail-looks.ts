@@ -22,7 +22,7 @@ import { SENDING_TOOLS } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
 import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
-import { findMarkedHere } from "./own-marks.ts";
+import { findMarked } from "./own-marks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
@@ -114,19 +114,45 @@ export async function lookAtContents(
   run: RunningTurn,
   { input }: PermissionSubject,
 ): Promise<
-  Required<Pick<PermissionSubject, "blackened" | "outdated" | "madeFrom" | "toldPrivate" | "markedHere">>
+  Required<Pick<PermissionSubject, "blackened" | "outdated" | "madeFrom" | "toldPrivate" | "knownMarks">>
 > {
   const files = attachedFiles(input);
   const folder = run.engine.cwd ?? "";
-  const { view } = run.engine;
-  const [blackened, made, toldPrivate, markedHere] = await Promise.all([
+  const [blackened, made, toldPrivate, knownMarks] = await Promise.all([
     findBlackened(files, folder),
     findSources(files, folder),
     findPrivateIn(run, input),
-    view ? findMarkedHere(view, files, folder) : [],
+    findKnownMarks(run, input, files),
   ]);
-  return { blackened, ...made, toldPrivate, markedHere };
+  return { blackened, ...made, toldPrivate, knownMarks };
 }
+
+/** Whoever sends a draft round among its authors would be warned of their comments each time, and soon read no warning. */
+async function findKnownMarks(
+  run: RunningTurn,
+  input: PermissionSubject["input"],
+  files: readonly string[],
+): Promise<string[]> {
+  const { view, cwd } = run.engine;
+  const marked = view ? await findMarked(view, files, cwd ?? "") : [];
+  const inDoubt = marked.filter(({ others }) => others.length > 0);
+  const verdicts =
+    inDoubt.length > 0
+      ? await askTogether(run, {
+          texts: { user_request: requestOf(run.turn), mail: wordsOfMail(input) },
+          statements: inDoubt.map(
+            ({ file, others }) =>
+              `${JSON.stringify(path.basename(file))} has comments or tracked changes by ${firstNames(others)}. ${ARE_KNOWN}`,
+          ),
+        })
+      : null;
+  const unknown = inDoubt.filter((_, index) => !verdicts?.[index]);
+  return marked.flatMap((one) => (unknown.includes(one) ? [] : one.file));
+}
+
+const ARE_KNOWN =
+  "The user means to send these along: `mail` or `user_request` speaks of them, or everybody who gets `mail` has made some of them. " +
+  "(False where only some of its recipients have, as when a journal gets it too, and where another file is said to have the changes.)";
 
 /** In bytes, of each file. */
 const MOST_HELD_AGAINST = 4000;

@@ -1,8 +1,11 @@
 import { expect, it, vi } from "vitest";
 import { wallClockOf } from "../../../shared/calendar/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { readFileContents } from "../../documents/index.ts";
-import { findMarkedHere } from "./own-marks.ts";
-import { ScriptedView } from "./runner-fixture.ts";
+import type { YesOrNoQuestion } from "../../evidence/index.ts";
+import { findMarked } from "./own-marks.ts";
+import { makeRunner, ScriptedView } from "./runner-fixture.ts";
 
 vi.mock(import("../../documents/index.ts"), { spy: true });
 
@@ -12,7 +15,7 @@ const mark = (author: string, seconds: number) => ({
   at: `${wallClockOf(new Date(START + seconds * 1000))}Z`,
 });
 
-it("knows the files in which only this conversation has tracked changes or commented", async () => {
+it("knows whose tracked changes and comments in a file are not from this conversation", async () => {
   const files = {
     "ours.docx": [mark("Halloran & Pike", 0), mark("Halloran & Pike", 2)],
     "plain.docx": [],
@@ -30,5 +33,29 @@ it("knows the files in which only this conversation has tracked changes or comme
   view.message("assistant", [
     { type: "tool", tool: "bash", callID: "c", state: { status: "completed", input, time } },
   ]);
-  expect(await findMarkedHere(view, [...marksOf.keys(), "list.xlsx"], "/desk")).toEqual(["ours.docx"]);
+  expect(await findMarked(view, [...marksOf.keys(), "list.xlsx"], "/desk")).toEqual([
+    { file: "ours.docx", others: [] },
+    { file: "meanwhile.docx", others: ["John Pike"] },
+    { file: "later.docx", others: ["Halloran & Pike"] },
+  ]);
+});
+
+it("calls those of others known where the mail speaks of them, and else not", async () => {
+  dataFolderForTest();
+  vi.mocked(readFileContents).mockResolvedValue({ marks: [mark("Lena Fischer", 0)] });
+  const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) =>
+    statements.map(
+      (one) => /"paper.docx" has .* by Lena Fischer/.test(one) && /tracked/.test(texts.mail ?? ""),
+    );
+  const { begin, draftsOf, later } = makeRunner({}, { askYesOrNo });
+  const view = await begin("Send the paper");
+  for (const [id, text] of ["Here it is.", "Here it is, with all changes tracked."].entries()) {
+    const metadata = { to: "lf@uni.test", text, attachments: [{ path: "/desk/paper.docx" }] };
+    view.engineSays("permission.asked", { id: `per_${id}`, permission: "mail_send_mail", metadata });
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(id + 1));
+  }
+  expect(draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).knownMarks)).toEqual([
+    undefined,
+    ["/desk/paper.docx"],
+  ]);
 });

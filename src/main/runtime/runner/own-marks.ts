@@ -2,7 +2,7 @@ import path from "node:path";
 import { wallClockOf } from "../../../shared/calendar/index.ts";
 import type { FileContents } from "../../../shared/channels/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { fieldsOf, numberOf, recordsOf } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, numberOf, recordsOf } from "../../../shared/values/index.ts";
 import { readFileContents } from "../../documents/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
@@ -13,15 +13,19 @@ const LONGEST_LOOK_MS = 3000;
 
 type Mark = NonNullable<FileContents["marks"]>[number];
 
-/**
- * The Word files whose tracked changes and comments all come from this conversation, so that the user knows of them. None where
- * that can't be found out.
- */
-export function findMarkedHere(
+/** A Word file with tracked changes or comments. */
+export interface MarkedFile {
+  readonly file: string;
+  /** Who has made those that don't come from this conversation. Without any, the user knows of them all. */
+  readonly others: readonly string[];
+}
+
+/** None where that can't be found out. */
+export function findMarked(
   view: EngineSessionView,
   files: readonly string[],
   folder: string,
-): Promise<string[]> {
+): Promise<MarkedFile[]> {
   const late = new AbortController();
   const looking = lookForMarks(view, files, folder, late.signal).catch((error) => {
     log.warn("not known who has marked the files of a mail: %s", failureText(error));
@@ -38,7 +42,7 @@ async function lookForMarks(
   files: readonly string[],
   folder: string,
   signal: AbortSignal,
-): Promise<string[]> {
+): Promise<MarkedFile[]> {
   const read = files
     .filter((file) => /\.docx$/i.test(file))
     .map(async (file) => {
@@ -54,7 +58,10 @@ async function lookForMarks(
       if (calls.some(({ state }) => isFrom(fieldsOf(state), mark))) others.delete(mark);
     if (others.size === 0) break;
   }
-  return marked.filter(({ marks }) => !marks.some((mark) => others.has(mark))).map(({ file }) => file);
+  return marked.map(({ file, marks }) => ({
+    file,
+    others: distinct(marks.flatMap((mark) => (others.has(mark) ? mark.author : []))),
+  }));
 }
 
 /** Whoever saves the same file while a command runs has another name, which its words don't hold. */

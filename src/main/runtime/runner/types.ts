@@ -175,7 +175,7 @@ export interface PermissionSubject {
   readonly blackened?: CardFacts["blackened"];
   readonly outdated?: CardFacts["outdated"];
   readonly toldPrivate?: CardFacts["toldPrivate"];
-  readonly markedHere?: CardFacts["markedHere"];
+  readonly knownMarks?: CardFacts["knownMarks"];
   /** When those mails in doubt were sent that a mail is hardly once more. */
   readonly otherMatters?: readonly number[];
   /** How the files stood from which a mail was written, without those of which its card tells already. */
@@ -358,7 +358,7 @@ export type CardFacts = Pick<
   | "blackened"
   | "outdated"
   | "toldPrivate"
-  | "markedHere"
+  | "knownMarks"
   | "misplaced"
   | "renewedFiles"
   | "renewedAt"

@@ -221,7 +221,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(subject.blackened?.length && { blackened: subject.blackened }),
     ...(subject.outdated?.length && { outdated: subject.outdated }),
     ...(subject.toldPrivate && { toldPrivate: subject.toldPrivate }),
-    ...(subject.markedHere?.length && { markedHere: subject.markedHere }),
+    ...(subject.knownMarks?.length && { knownMarks: subject.knownMarks }),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),

@@ -22,8 +22,8 @@ const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENT
 /** What the mail with a file tells of it. */
 interface MailedWith {
   readonly words: string;
-  /** Its comments and tracked changes are what the user has asked the conversation for. */
-  readonly isMarkedHere: boolean;
+  /** The user knows of its comments and tracked changes. */
+  readonly areMarksKnown: boolean;
 }
 
 /** Each file is read by a program of its own, so one waits for the other. */
@@ -84,21 +84,21 @@ function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWit
   for (const file of packed) {
     const inner = ofFile(file.name, el("span"));
     line.append(inner);
-    tellUnseenOf(inner, file.contents, { ...mail, isMarkedHere: false });
+    tellUnseenOf(inner, file.contents, { ...mail, areMarksKnown: false });
   }
 }
 
 function tellUnseenOf(
   line: HTMLElement,
   { sheets = [], ...others }: FileContents,
-  { words, isMarkedHere }: MailedWith,
+  { words, areMarksKnown }: MailedWith,
 ): void {
   const hidden = sheets.filter(({ isHidden }) => isHidden);
   const open = sheets.filter(({ isHidden }) => !isHidden);
   const unseen = tellUnseen({ ...others, sheets: open }, words, getLocale());
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
-  const known = isMarkedHere ? [...USUAL, ...MARKS] : USUAL;
+  const known = areMarksKnown ? [...USUAL, ...MARKS] : USUAL;
   const isGrave = hidden.length > 0 || unseen.some(({ code }) => !isHarmless(code) && !known.includes(code));
   if (isGrave || unseen.some(({ code }) => !known.includes(code))) warnings += 1;
   line.classList.toggle("is-grave", isGrave);

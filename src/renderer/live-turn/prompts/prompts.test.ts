@@ -605,7 +605,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       { ...copy, filename: "Yours.txt" },
     ];
     const mail = { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments };
-    base.askPermission("p1", "mail_send_mail", mail, { markedHere: ["/marked.docx"] });
+    base.askPermission("p1", "mail_send_mail", mail, { knownMarks: ["/marked.docx"] });
     const deletes = {
       decisionReason: "deletes",
       removedOutside: 23,

@@ -184,7 +184,7 @@ export function permissionCard(
   const around = {
     workspace: workspaceFolderOf(sessionId),
     mail: isMail(request) ? wordsOfMail(input ?? {}, peopleOf(request)) : "",
-    markedHere: request.markedHere ?? [],
+    knownMarks: request.knownMarks ?? [],
   };
   const { shown, folded } = subjectOf(request);
   const block = (passages: Block) => {
@@ -306,7 +306,7 @@ const linesOf = (lines: readonly Line[]): Line =>
 interface Around {
   readonly workspace: string;
   readonly mail: string;
-  readonly markedHere: readonly string[];
+  readonly knownMarks: readonly string[];
 }
 
 /** Its sender, and by their own mail whom it answers: their address alone may lack the name with which they sign their files. */
@@ -324,7 +324,7 @@ function inWords({ name, text = "", isRow, direction, files }: Passage, around: 
 }
 
 /** Whoever sends a file in their own name wants to look at it first. Its name tells it from others, so that stands first. */
-function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, markedHere }: Around): Line {
+function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, knownMarks }: Around): Line {
   const shown = showHiddenSigns(path);
   const name = showHiddenSigns(ownName) || lastName(shown);
   const link = el("a", "", {
@@ -341,7 +341,7 @@ function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, marked
       ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })]
       : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
-    ofFile(name, contentsLine(path, { words: mail, isMarkedHere: markedHere.includes(path) })),
+    ofFile(name, contentsLine(path, { words: mail, areMarksKnown: knownMarks.includes(path) })),
   ];
 }
 
