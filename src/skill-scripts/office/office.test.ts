@@ -844,6 +844,7 @@ test("a table on a letterhead has no blue of ours, and its edge stands at the ma
     "new.docx": letterhead,
     "old.docx": await old.generateAsync({ type: "uint8array" }),
     "a.md": "| Item | Sum |\n|---|---|\n| Rent | 5 |",
+    "b.md": "---\nafter: Rent\ntables: three-line\n---\n| Item | Share |\n|---|---|\n| Rent | 1 |",
   });
   const indents = [];
   for (const form of ["new.docx", "old.docx"]) {
@@ -855,6 +856,11 @@ test("a table on a letterhead has no blue of ours, and its edge stands at the ma
     );
   }
   expect(indents).toEqual([false, true]);
+  await run(makeWordDocument, "b.md both.docx --template o.docx");
+  const [first, second] = (await part("both.docx", "word/document.xml")).split("</w:tbl>");
+  // The first one has brought a header with white letters.
+  for (const table of [first, second]) expect(table).toContain("<w:tblInd ");
+  expect(second).toContain('w:val="RuledHeader"');
 });
 
 test("in a PDF, a question stands on the page of its figure", async () => {
@@ -1245,7 +1251,7 @@ test("a date with its time is a number that shows both", async () => {
 test("the second row of a table looks like the first, and a day like the others of the workbook", async () => {
   const columns = [
     ...[{ header: "Case" }, { header: "Ends", format: "dd.mm.yyyy" }, { header: "Lawyer" }],
-    { header: "Call", format: "ddd d mmm" },
+    { header: "Call", format: "ddd d mmm yyyy" },
   ];
   const { run, sheet } = desk({
     "a.json": { sheets: [{ name: "A", columns, rows: [["412", "2027-01-10", "Harms", "2027-01-04"]] }] },
@@ -1257,6 +1263,7 @@ test("the second row of a table looks like the first, and a day like the others 
   const looks = (row: number) => ["A", "B", "C"].map((column) => made?.getCell(`${column}${row}`).style);
   expect(looks(3)).toEqual(looks(2));
   expect(made?.getCell("D2").value).toEqual(new Date("2027-01-04"));
+  expect(made?.getColumn("D").width).toBeGreaterThan("Wed 20 Jan 2027".length);
   expect(made?.getCell("E9")).toMatchObject({ value: new Date("2027-02-01"), numFmt: "dd.mm.yyyy" });
 });
 
@@ -3517,6 +3524,21 @@ describe("a template", () => {
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe(
       "I, Ann, agree [1].|None.|Signed: Ann Lee|",
     );
+  });
+
+  test("fills a place that stands several times with one value, or with each of a list", async () => {
+    const children = ["Aims", "[Text]", "Methods", "[Text]"].map((line) => new Paragraph(line));
+    const { run, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "each.json": { "[Text]": ["Why [Text] stands", "How"] },
+      "same.json": { "[Text]": "Later" },
+      "short.json": { "[Text]": ["Why"] },
+    });
+    await run(fillTemplate, "t.docx each.json o.docx");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe("Aims|Why [Text] stands|Methods|How|");
+    await run(fillTemplate, "t.docx same.json o.docx");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe("Aims|Later|Methods|Later|");
+    expect(await run(fillTemplate, "t.docx short.json o.docx")).toMatchObject({ error: "OTHER_COUNT" });
   });
 
   test("with controls and lines to write on names the lines too, for a second run", async () => {

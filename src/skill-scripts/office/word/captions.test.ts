@@ -419,6 +419,21 @@ test("a second table of an annex whose captions are typed goes on after the firs
   ]);
 });
 
+test("the tables of a supplement have captions, and count apart from those of the text", async () => {
+  const { run, lines } = desk({
+    "all.md": `---\ntitle: none\n---\nSee Table 1 and Table S1.\n\nTable 1. Men${TABLE}\nTable S1. Age${TABLE}\nEnd.`,
+    "new.md": `---\nafter: See Table\nbefore: Table 1.\n---\nTable 1. Women${TABLE}`,
+    "more.md": `---\nafter: End.\n---\nTable S2. Region${TABLE}`,
+  });
+  await run(makeWordDocument, "all.md a.docx");
+  await run(makeWordDocument, "new.md b.docx --template a.docx");
+  await run(makeWordDocument, "more.md c.docx --template b.docx");
+  expect((await lines("c.docx")).filter((line) => line.startsWith("Caption"))).toEqual([
+    ...["Caption: Table {1}. Women", "Caption: Table {2}. Men"],
+    ...["Caption: Table S1. Age", "Caption: Table S2. Region"],
+  ]);
+});
+
 test("captions and formulas that are typed with the number of a chapter follow it, and the text is shown", async () => {
   const { run, lines } = desk({
     "form.docx": await chapters([[text("1")], [text("2")]], text("Table 2")),

@@ -32,11 +32,11 @@ const LONGEST_LABEL = 40;
 export const typedLabels = new WeakMap<Element, string>();
 
 const COUNT = String.raw`(?:\d+|${HAN_NUMBER})`;
-const NUMBER = String.raw`(?:\p{Lu}${JOINT_SIGN})?${COUNT}(?:${JOINT_SIGN}${COUNT})*`;
+const NUMBER = String.raw`(?:\p{Lu}${JOINT_SIGN}?)?${COUNT}(?:${JOINT_SIGN}${COUNT})*`;
 
 /**
- * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "表1pH", "Table A-1", "图四—2 湖". Only a document with such captions
- * tells that the second is one, and that those without a blank are. "图1a" is a part of one.
+ * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "表1pH", "Table A-1", "Table S1", "图四—2 湖". Only a document with
+ * such captions tells that the second is one, and that those without a blank are. "图1a" is a part of one.
  */
 export const CAPTION = new RegExp(
   String.raw`^\s*(\p{L}[\p{L}\p{M}]*)(?<!\p{L}${HAN_NUMBER})\.?\s*` +

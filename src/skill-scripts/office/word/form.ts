@@ -109,7 +109,7 @@ import {
 } from "./place-of-text.ts";
 import { referToNew } from "./references-to-new.ts";
 import { INDENTED } from "./styles.ts";
-import { followTable, keepAtMargin } from "./table-form.ts";
+import { followTable, isAtMargin, keepAtMargin } from "./table-form.ts";
 import { turnPages } from "./turned-pages.ts";
 
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
@@ -303,7 +303,8 @@ export async function putInto(
       written.length === tables.length ? written[index]?.columns : [],
       !manuscript.tables,
     );
-  if (!oldTables.length && (await hangsTablesOut(form))) for (const table of tables) keepAtMargin(table);
+  if (oldTables.every(isAtMargin) && (await hangsTablesOut(form)))
+    for (const table of tables) keepAtMargin(table);
   const madeByHand = (await headingsByHand(form, old)).filter((line) => !isHeading(line, styles));
   setHeadingsLike(madeByHand, others, { styles, look, hasHeadings });
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");

@@ -1015,7 +1015,8 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
-    const style = !isHeader || isWrittenIn ? "TableText" : hasAllLines ? "RuledHeader" : "TableHeader";
+    const isRuledHeader = hasAllLines || isThreeLine;
+    const style = !isHeader || isWrittenIn ? "TableText" : isRuledHeader ? "RuledHeader" : "TableHeader";
     const keepNext = row === rows.length - 1 ? isKept : staysWithNext(row);
     const children = cells.map((given, column) => {
       // LibreOffice draws formulas in black, whatever they stand on.
@@ -1029,7 +1030,7 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
         // The days of a week stand at one height, however much is written below them, and so do texts in two languages.
         verticalAlign: hasHeader && (isHeader || !(isCalendar || hasTexts)) ? "center" : "top",
         ...(isHeader && isThreeLine && { borders: { bottom: lineOf("000000", 6) } }),
-        ...(isHeader && !hasAllLines && !isThreeLine && { shading: { fill: manuscript.accent } }),
+        ...(isHeader && !isRuledHeader && { shading: { fill: manuscript.accent } }),
         children: [
           paragraph(
             spans,

@@ -71,12 +71,15 @@ export async function countNewCaptions(
     const counted = all.filter(({ field }) => field);
     const alike = counted.length ? counted : all;
     const place = paragraphs.indexOf(paragraph);
-    return alike.findLast((one) => paragraphs.indexOf(one.paragraph) < place) ?? alike[0];
+    const model = alike.findLast((one) => paragraphs.indexOf(one.paragraph) < place) ?? alike[0];
+    const isApart = isOfSupplement(number) && model && !isOfAnnex(model.number);
+    return isApart ? { ...model, field: null } : model;
   };
   const lines = found.filter((line) => line.number || modelOf(line));
   const levels = await headingsOf(file);
   const [anyModel] = models.filter(({ field }) => field);
-  const byLabel = new Map(lines.map(({ label }) => [label, lines.filter((one) => one.label === label)]));
+  const counted = lines.filter(({ number }) => !isOfSupplement(number));
+  const byLabel = new Map(counted.map(({ label }) => [label, counted.filter((one) => one.label === label)]));
   const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
   const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
   const isNamed = (line: CaptionLine) =>
@@ -88,7 +91,7 @@ export async function countNewCaptions(
     const other = otherLanguageOf(line.paragraph);
     const isCaption = lines.some((one) => (one === line || one.paragraph === other) && isNamed(one));
     const model = modelOf(line);
-    const more = switches.get(line.label);
+    const more = isOfSupplement(line.number) ? undefined : switches.get(line.label);
     const look = model ?? (more === undefined ? undefined : anyModel);
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);
@@ -206,6 +209,8 @@ function partLanguages(block: Element): Element[] {
 const CHAPTER = new RegExp(String.raw`(?:\d+(?:${JOINT_SIGN}\d+)*|\p{Lu})${JOINT_SIGN}$`, "u");
 
 const isOfAnnex = (number: string) => /^\p{Lu}/u.test(number);
+/** "S1" counts apart from the tables of the text, so its number stays as it is typed. */
+const isOfSupplement = (number: string) => /^\p{Lu}\d/u.test(number);
 const ownNumber = (number: string) => /\d+$/.exec(number)?.[0] ?? "";
 
 /** With which Word counts them as they are written: on through the text, or anew in each chapter, as in "Table 3-1". */

@@ -104,11 +104,16 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         run: { size: halfPoints(tableScale(manuscript)) },
         paragraph: { spacing: { after: 0, ...lines(1) } },
       },
-      {
-        ...style("TableHeader", "Table Header"),
-        basedOn: "TableText",
-        run: { bold: true, color: tables === "three-line" ? colours.text : COLOURS.paper },
-      },
+      ...(tables === "three-line"
+        ? []
+        : [
+            {
+              ...style("TableHeader", "Table Header"),
+              basedOn: "TableText",
+              run: { bold: true, color: COLOURS.paper },
+            },
+          ]),
+      // Of its own, since a document keeps the styles that it has, and the other one's letters are white.
       { ...style("RuledHeader", "Ruled Header"), basedOn: "TableText", run: { bold: true } },
       { ...style("Footer", "footer"), run: { size: Math.round(footerSize(size) * 2), color: colours.quiet } },
     ],

@@ -205,6 +205,10 @@ function takeWidths(table: Element, old: Element, letters: number): void {
   elementsIn(table, "tblW")[0]?.setAttribute("w:w", String(total));
 }
 
+/** As the tables are that came into the document before. */
+export const isAtMargin = (table: Element): boolean =>
+  Number(childOf(childOf(table, "tblPr"), "tblInd")?.getAttribute("w:w")) > 0;
+
 /** Where its words would stand at the margin and its edge beside it, the edge moves in. */
 export function keepAtMargin(table: Element): void {
   const settings = childOf(table, "tblPr");
