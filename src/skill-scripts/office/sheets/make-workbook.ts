@@ -38,6 +38,7 @@ import {
   datesTooEarly,
   dayIn,
   FIRST_DAY,
+  longestDay,
   momentIn,
   showsDays,
   showsTime,
@@ -577,8 +578,9 @@ const isFigure = (cell: Cell) =>
   /^date/.test(cell.format ?? "");
 
 function widthOf(cell: Cell): number {
-  const { value } = cell;
+  const { value, format = "" } = cell;
   if (isFormula(cell)) return FIGURE_WIDTH;
+  if (momentOf(cell)) return textWidth(longestDay(NUMBER_FORMATS[format] ?? format));
   return textWidth(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );

@@ -60,3 +60,18 @@ export function shownDay(day: string, format: string): string | null {
   );
   return isPlain && shown.includes(year) ? shown : null;
 }
+
+const LONGEST_NAMES: Readonly<Record<string, string>> = {
+  ddd: "Wed",
+  dddd: "Wednesday",
+  mmm: "Sept",
+  mmmm: "September",
+};
+
+/** What a cell with that format shows of any day and time, at its longest. */
+export const longestDay = (format: string): string =>
+  (format.replace(/\[[^\]]*\]/g, "").split(";")[0] ?? "").replace(
+    /"([^"]*)"|\\(.)|([ymdhs])\3*/gi,
+    (token, quoted?: string, escaped?: string) =>
+      quoted ?? escaped ?? LONGEST_NAMES[token.toLowerCase()] ?? "0".repeat(Math.max(2, token.length)),
+  );
