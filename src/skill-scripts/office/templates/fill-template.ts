@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { distinct, listOf, recordOf } from "../../../shared/values/index.ts";
+import { distinct, escapeRegExp, listOf, recordOf } from "../../../shared/values/index.ts";
 import { propertiesOf } from "../file-properties.ts";
 import {
   checked,
@@ -277,11 +277,31 @@ function replaceWording(
   const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).some(isInName));
   if (!Object.keys(phrases).length && cells.length) return [];
   const hints = wording.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
-  const changes = formulas.partFromAll(checked(phrases, changesSchema, name));
+  const changes = formulas.partFromAll(checked(eachByItself(phrases, wording), changesSchema, name));
   const { missing, places } = replacePhrases(wording, changes);
   for (const hint of hints) remove(...elementsIn(hint, "color"));
   if (missing.length) throw notFound(missing);
   return [...places];
+}
+
+/** Of a place that stands several times, such as "[Text]" below each heading, a list has the values in their order. */
+function eachByItself(phrases: Values, paragraphs: readonly Element[]): Values {
+  const parted = Object.entries(phrases).flatMap(([phrase, value]) => {
+    if (!Array.isArray(value)) return [[phrase, value]];
+    const places: string[] = [];
+    for (const paragraph of paragraphs)
+      replaceInParagraph(paragraph, new RegExp(escapeRegExp(phrase), "gu"), () => {
+        places.push(`${phrase}#${places.length + 1}#`);
+        return places.at(-1) ?? "";
+      });
+    if (places.length !== value.length)
+      throw refusal(
+        "OTHER_COUNT",
+        `Nothing was written. "${phrase}" stands ${places.length} times, and its list has ${value.length} values.`,
+      );
+    return places.map((place, index) => [place, value[index]]);
+  });
+  return Object.fromEntries(parted);
 }
 
 /**
