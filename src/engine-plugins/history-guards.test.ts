@@ -931,7 +931,8 @@ test("a cell named by its place is written once the model has been shown what st
         await call("experimental.chat.messages.transform", {}, { messages: [{ info, parts }] });
         return parts[0]?.text;
       },
-      agentReads: () => agentRuns("python3 print.py rooms.xlsx", () => linesOfFile(readFileSync(file))),
+      agentReads: (shown?: string) =>
+        agentRuns("python3 print.py rooms.xlsx", () => shown ?? linesOfFile(readFileSync(file))),
       agentCopies: () => agentRuns("cp rooms.xlsx before.xlsx", () => ""),
       async agentSets(cells: object) {
         write("remark.json", cells);
@@ -1049,6 +1050,16 @@ test("a cell named by its place is written once the model has been shown what st
     expect(told).toContain(setBack);
     expect(await agentSets({ "Rooms!C2": 9 })).toMatchObject(written);
   }
+
+  // Beside its date, the new row has only one text.
+  writeFileSync(file, made);
+  const dates = conversation("a day");
+  await dates.agentReads();
+  await dates.userSays();
+  await userSets({ "Rooms!A5": "Budget report", "Rooms!B5": 46427 });
+  await dates.userSays();
+  await dates.agentReads("A5: | Budget report | 2027-02-09 |");
+  expect(await dates.agentSets({ "Rooms!A5": "Budget" })).toMatchObject(written);
 
   const { userSays, agentReads, agentSets } = conversation("while the model thinks");
   await agentReads();

@@ -22,6 +22,7 @@ const MAX_AREAS = 200;
 export const MAY_HAVE_MOVED: UnseenWorkbook = { moved: "rows and columns may have moved", areas: null };
 const ALL_ROWS: Span = [1, 1_048_576];
 const ALL_COLUMNS: Span = [1, 16_384];
+const DAY_MS = 86_400_000;
 
 /** By both digests, since each request to the model asks anew. */
 const compared = new RecentlyUsed<{ changes?: Promise<UnseenWorkbook> }>(64, () => ({}));
@@ -189,7 +190,8 @@ export async function showsAreas(
     if (areas?.every((area) => !haveCellInCommon(area, whole))) return false;
     // A program may print a date or an amount in another form than the file has it in.
     const words = texts.filter((text) => Number.isNaN(Number(text)));
-    return [texts, words].some((all) => all.length > 1 && all.every((text) => output.includes(text)));
+    const isPrinted = (text: string) => output.includes(text) || output.includes(dayOf(text));
+    return [texts, words].some((all) => all.length > 1 && all.every(isPrinted));
   };
   return [...sheets].some(([sheet, rows]) =>
     [...rows].some(([row, line]) =>
@@ -200,6 +202,14 @@ export async function showsAreas(
       ),
     ),
   );
+}
+
+/** The day that a cell with this number may show, as our own scripts print it. Else the text itself. */
+function dayOf(text: string): string {
+  const days = Number(text);
+  return days >= 1 && days < 100_000
+    ? new Date(Date.UTC(1899, 11, 30) + Math.floor(days) * DAY_MS).toISOString().slice(0, 10)
+    : text;
 }
 
 function turned(lines: Lines): Lines {
