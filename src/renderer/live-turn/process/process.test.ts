@@ -34,10 +34,12 @@ test("rows name the file as the engine does, and open to what the call was given
         base.tool("a", "edit", { input, result }),
         base.tool("b", "write", refused),
         base.tool("c", "bash", open),
+        base.tool("d", "read", { input: { filePath: "/desk/kept-private-by-the-user" } }),
       ]),
     );
   });
   expect(await line("a").innerText()).toContain("Edited\nplan.md");
+  expect(await line("d").innerText()).toContain("Read\na private file");
   expect(await row("a").getAttribute("data-tool-file-path")).toBe("/desk/plan.md");
   expect(await row("a").locator("pre").count()).toBe(0);
   await line("a").click();

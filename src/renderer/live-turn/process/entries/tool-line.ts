@@ -4,6 +4,7 @@ import minus from "lucide-static/icons/minus.svg?raw";
 import shield from "lucide-static/icons/shield.svg?raw";
 import alert from "lucide-static/icons/triangle-alert.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
+import { KEPT_PRIVATE_NAME } from "../../../../shared/engine-plugins/index.ts";
 import { el, hasText, icon, labelledLine, t } from "../../../base/index.ts";
 import { classifyToolCategory } from "../../model/index.ts";
 import { isNotRun } from "../model/entries.ts";
@@ -92,13 +93,17 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   const code = el("code", "", { dir: "ltr" });
   const isFile = ["read", "write"].includes(classifyToolCategory(name));
   const nameStart = isFile ? Math.max(subject.lastIndexOf("/"), subject.lastIndexOf("\\")) + 1 : 0;
+  const rest = subject.slice(nameStart < subject.length ? nameStart : 0);
+  const words = el("span", "assistant-tool-verb", {
+    textContent: wordFor(verb, tenseOf(status), status === "failed"),
+  });
+  // The model knows no other name, and the card on which the user was asked has the file's own.
+  if (isFile && rest === KEPT_PRIVATE_NAME) return [words, ` ${t("tool.privateFile")}`];
   if (nameStart > 0 && nameStart < subject.length)
     code.append(el("span", "assistant-tool-folder", { textContent: subject.slice(0, nameStart) }));
-  const rest = subject.slice(nameStart < subject.length ? nameStart : 0);
   // An Arabic name has its ending on the left, as everywhere else.
   code.append(isFile ? el("bdi", "", { textContent: rest }) : rest);
-  const words = wordFor(verb, tenseOf(status), status === "failed");
-  return [el("span", "assistant-tool-verb", { textContent: words }), " ", code];
+  return [words, " ", code];
 }
 
 /** Commands that run the skills for the web search and read as the engine's own tools do. */
