@@ -1000,6 +1000,21 @@ test("Arabic on a page with more English is read in its order, and its own digit
   );
 });
 
+test("a sum or a time limit at the beginning of a scanned Arabic line keeps all of its digits, on a page that counts as one paper (needs fonts-noto-core)", async () => {
+  const lines = [
+    "حكمت المحكمة بأداء المدعى عليها المبالغ الآتية",
+    "186.400,00 درهم مع الفوائد القانونية",
+    "15 يوما من تاريخ التبليغ",
+    "2026/8232/0418 ملف رقم",
+  ];
+  const texts = lines.map(
+    (line, row) => `<text x="940" y="${100 + 80 * row}" direction="rtl">${line}</text>`,
+  );
+  const read = await extract("judgment.png", pictureOf([], texts.join("")));
+  expect(read).toContain(lines.slice(1).join("\n"));
+  expect(read).not.toContain("different angles");
+});
+
 test.skipIf(!resolveCjkFontPath())(
   "a ruled table on a photo keeps its columns (needs fonts-noto-cjk)",
   async () => {

@@ -174,7 +174,7 @@ function stretchAround(word: Bbox, picture: GreyPicture): Bbox | undefined {
 }
 
 /** Of columns with ink, each as high as that. */
-function runsIn(band: Bbox, picture: GreyPicture, start = band.x0, end = band.x1): Bbox[] {
+export function runsIn(band: Bbox, picture: GreyPicture, start = band.x0, end = band.x1): Bbox[] {
   const isInk = inkIn(band, picture);
   const runs: Bbox[] = [];
   for (let x = Math.max(band.x0, start); x < Math.min(band.x1, end); x++) {

@@ -37,6 +37,7 @@ import {
   withSpeakers,
 } from "./line-beginnings.ts";
 import { withLinesBetween, withPassedOver, withTitleFirst } from "./lines-in-order.ts";
+import { withLostDigits } from "./lost-digits.ts";
 import {
   greymap,
   pieceAlone,
@@ -366,7 +367,16 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
         await prepare(languages, AUTO, dotsPerInch, isInShade);
         ofRows = await withGuessesReadAlone(levelled, rows.flat(), ofRows);
       }
-      const first = withLinesBetween(linesOf(data), ofRows);
+      // The recogniser would take longer to answer the picture that it has turned than to read it.
+      const upright = hasRows ? levelled : await rotated(picture, found);
+      const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
+      const withWholeFigures = async (lines: readonly Line[]) => {
+        if (languages !== ARABIC) return [...lines];
+        const whole = await withLostDigits(lines, upright, readAmount);
+        await prepare(languages, AUTO, dotsPerInch, isInShade);
+        return whole;
+      };
+      const first = await withWholeFigures(withLinesBetween(linesOf(data), ofRows));
       // Then it is read in Chinese next, and all else about this reading would not be used.
       const isChinese = languages === LATIN_FIRST && chineseShareOf({ lines: first }) > 1 / 2;
       if (isChinese && !isWhole && meanConfidence(first) >= LEAST_CONFIDENCE)
@@ -376,12 +386,10 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
         };
       // The layout analysis passes over columns of figures, and over whole receipts.
       await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
-      // The recogniser would take longer to answer the picture that it has turned than to read it.
-      const upright = hasRows ? levelled : await rotated(picture, found);
       const cells = ruledCells(upright, picture.rules, found);
       const remainder = withoutText(withoutRows(upright, rows), first.flatMap(piecesOfLine), isInShade);
       const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
-      const seen = [...first, ...linesOf(second.data)];
+      const seen = [...first, ...(await withWholeFigures(linesOf(second.data)))];
       const columns = seen.filter((line) => !ofRows.includes(line) && isColumnOfBeginnings(line, seen));
       const lying = seen.filter((line) => !columns.includes(line));
       const count = first.filter((line) => !columns.includes(line)).length;
@@ -391,12 +399,12 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const lost = begun.length > 0 ? begun : lostNumbers(lying, upright);
       const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
       const placed = withPlacesOfSigns(complete, upright);
-      const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
       const amounts = isChineseFirst ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
       const whole = withSignsOfFigures(amounts, upright);
       const all = withSignsOfSums(withoutDamagedFigures(whole, upright), upright);
       const [lines, passedOver] = [all.slice(0, count), all.slice(count)];
-      const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
+      // A single line may be a stamp, or a number whose strokes reach below it.
+      const isCrossed = rangeOf(tiltsOf(all, LONG_LINE).slice(1, -1)) > MAX_TILT_RANGE;
       // It finds the tilt of a page only by lines that the layout analysis has seen.
       const tilts = tiltsOf(all, SHORT_LINE);
       const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
