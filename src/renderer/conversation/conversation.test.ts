@@ -436,7 +436,7 @@ test("the card of a reminder keeps the paragraphs of the letter that it holds", 
   expect(await words.innerText()).toBe("Dear Li,\n\nhere it is.");
 });
 
-test("reminders of one answer are one list, confirmed at once, and leave the answer in sight", async () => {
+test("the cards of one answer are one list, confirmed at once, where nothing ends before what replaces it is there", async () => {
   const { page } = bench;
   await refresh();
   const panel = page.locator(".session-messages.is-active");
@@ -444,6 +444,7 @@ test("reminders of one answer are one list, confirmed at once, and leave the ans
     const schedule = { type: "once", at: "2126-03-01T09:00:00" } as const;
     const cardOf = (title: string, status = "pending") => ({
       ...{ status, source: "agent", originalText: "", createdAt: title },
+      ...(title === "Rent" && { change: { taskId: "rent", fields: ["schedule"] } }),
       draft: { title, prompt: title, reminds: true, schedule, scheduleText: "" },
     });
     const messages = () => runtimeStore.getRuntimeSession("a").committedMessages;
@@ -482,12 +483,12 @@ test("reminders of one answer are one list, confirmed at once, and leave the ans
   // The card shrinks under the pointer, and the second click of a double click must not meet the next one.
   await page.getByRole("button", { name: "Remind me", exact: true }).first().dblclick();
   await panel.getByText("Not answered yet: 3 of 4").waitFor();
-  await page.getByRole("button", { name: "Remind me of all (3)" }).click();
-  await panel.getByText("Not answered yet: 1 of 4").waitFor();
+  await page.getByRole("button", { name: "Confirm all (3)" }).click();
+  await panel.getByText("Not answered yet: 2 of 4").waitFor();
   const asked = (await bench.calls("createScheduledTaskFromDraftMessage")).map(
     (values) => Object(values[0]).messageId,
   );
-  expect(asked).toEqual(["Bread", "Rent", "Tax", "Milk"]);
+  expect(asked).toEqual(["Bread", "Tax", "Milk"]);
   expect(await page.locator(".toast-error").count()).toBe(1);
   // Whoever has gone down to the last card stays there.
   await panel.hover();
@@ -495,9 +496,11 @@ test("reminders of one answer are one list, confirmed at once, and leave the ans
   const fromEnd = () => panel.evaluate((it) => Math.round(it.scrollHeight - it.scrollTop - it.clientHeight));
   await expect.poll(fromEnd).toBe(0);
   await page.getByRole("button", { name: "Remind me", exact: true }).click();
-  await expect.poll(() => panel.getByText("Not answered yet").count()).toBe(0);
+  await panel.getByText("Not answered yet: 1 of 4").waitFor();
   await bench.settle();
   expect(await fromEnd()).toBe(0);
+  await page.getByRole("button", { name: "Change the reminder", exact: true }).click();
+  await expect.poll(() => panel.getByText("Not answered yet").count()).toBe(0);
   expect(await panel.getByText("Tovix has to be open").filter({ visible: true }).count()).toBe(1);
 });
 

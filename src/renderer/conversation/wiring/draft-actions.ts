@@ -24,7 +24,13 @@ export async function createScheduledDraftFromMessage(choice: CardChoice): Promi
     showToast(t(choice.done), "success");
 }
 
-/** Confirms several cards, each as if it had been pressed. What fails stays open. */
+/** By what a card does. What begins is there before what it replaces ends. */
+const IN_ORDER = ["create", "change", "remove"];
+
+/**
+ * Confirms several cards, each as if it had been pressed. What fails stays open, and so do the kinds after it: an old
+ * reminder must not end while the new one is missing.
+ */
 export async function createScheduledDrafts(
   cards: readonly HTMLElement[],
   all: HTMLButtonElement,
@@ -33,11 +39,14 @@ export async function createScheduledDrafts(
   const buttons = [all, ...cards.flatMap((card) => [...card.querySelectorAll("button")])];
   for (const button of buttons) button.disabled = true;
   const refusals: Refusal[] = [];
-  for (const { dataset } of cards) {
-    const choice = { sessionId, messageId: dataset.messageId ?? "" };
-    const answer = await client.createScheduledTaskFromDraftMessage(choice).catch(failed);
-    if (!answer.ok) refusals.push(answer);
-    else takeNewestMessages(sessionId, answer.conversation);
+  for (const action of IN_ORDER) {
+    if (refusals.length > 0) break;
+    for (const { dataset } of cards.filter((card) => card.dataset.action === action)) {
+      const choice = { sessionId, messageId: dataset.messageId ?? "" };
+      const answer = await client.createScheduledTaskFromDraftMessage(choice).catch(failed);
+      if (!answer.ok) refusals.push(answer);
+      else takeNewestMessages(sessionId, answer.conversation);
+    }
   }
   for (const button of buttons) button.disabled = false;
   if (refusals[0]) await loadNewestPage(sessionId, whileShown(sessionId));

@@ -24,6 +24,7 @@ export function appendScheduledDraftArticle(
   const article = el("article", "assistant-turn-article scheduled-draft-article", {
     "data-message-id": preview.messageId,
     "data-message-key": key,
+    "data-action": preview.action,
     "data-asks": textsOf(preview)[preview.action].all,
   });
   const card = el("div", "scheduled-draft-chat-card");

@@ -1,17 +1,16 @@
+import { distinct } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { createScheduledDrafts } from "./draft-actions.ts";
 
 /**
- * Joins the cards of one answer that ask the same: nine reminders are one list, which can be confirmed as a whole, and
- * says how many still wait. Cards follow each other only where one answer has put them up.
+ * Joins the cards of one answer, which belong to one request: one ends the old reminder, another begins the new one. They
+ * are one list, which can be confirmed as a whole, and says how many still wait. Cards follow each other only where one
+ * answer has put them up.
  */
 export function arrangeScheduledDrafts(list: HTMLElement): void {
   let group: HTMLElement[] = [];
   for (const article of list.querySelectorAll<HTMLElement>(":scope > .scheduled-draft-article")) {
-    const previous = group.at(-1);
-    const isNext =
-      previous === article.previousElementSibling && previous?.dataset.asks === article.dataset.asks;
-    if (!isNext) {
+    if (group.at(-1) !== article.previousElementSibling) {
       join(group);
       group = [];
     }
@@ -45,15 +44,17 @@ function groupOf(last: HTMLElement): HTMLElement[] {
 
 function drawFoot(group: readonly HTMLElement[], last: HTMLElement): void {
   const foot = el("div", "scheduled-drafts-foot");
-  // What all cards say is said once.
+  // What several cards say is said once.
   const notes = group.flatMap((article) => [
     ...article.querySelectorAll<HTMLElement>(".scheduled-draft-note:not(.is-late, [hidden])"),
   ]);
-  if (notes[0]) foot.append(el("p", "scheduled-drafts-note", { textContent: notes[0].textContent ?? "" }));
+  for (const textContent of distinct(notes.map((note) => note.textContent ?? "")))
+    foot.append(el("p", "scheduled-drafts-note", { textContent }));
   const open = openOf(group);
   const actions = el("div", "scheduled-draft-actions");
   if (open.length > 1) {
-    const textContent = t(last.dataset.asks ?? "", { count: open.length });
+    const [asks = "", ...others] = distinct(open.map(({ dataset }) => dataset.asks ?? ""));
+    const textContent = t(others.length > 0 ? "scheduled.confirmAll" : asks, { count: open.length });
     const all = el("button", "btn btn-main", { type: "button", textContent });
     all.addEventListener("click", () => void createScheduledDrafts(openOf(groupOf(last)), all));
     actions.append(all);
