@@ -156,6 +156,20 @@ test("two cards stand below one answer, and one is taken back when the user no l
   await app.say("Never mind");
   await card().getByText("Not scheduled").waitFor();
   expect(await card().locator("button").count()).toBe(0);
+
+  // The other one still waits, and neither the user nor the model has to remember that.
+  await app.page.locator("#scheduledTaskBtn").click();
+  await app.page.getByText("not confirmed by you yet").waitFor();
+  await app.page.keyboard.press("Escape");
+  gateway.reply(
+    [{ tool: "tovix_tool_broker_tovix_schedule_list", input: {} }],
+    "The bread still waits for you.",
+  );
+  await app.say("What will you remind me of?");
+  await shown("The bread still waits for you.");
+  const listed = JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1));
+  expect(listed).toMatch(/notConfirmed.*Bread/);
+  expect(listed).not.toContain("Milk");
 });
 
 test("cards change only what was asked: the newer one takes in the older, and leaves a later edit", async () => {

@@ -1,6 +1,7 @@
-import type { Refusal } from "../../shared/channels/index.ts";
+import type { Refusal, WaitingCards } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
-import { isCardLate, offersReminder, taskIdOfCard } from "../../shared/turn/index.ts";
+import { isCardLate, isCardOpen, offersReminder, taskIdOfCard } from "../../shared/turn/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { fieldsOfCard, overtakenChange, type ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { type ReminderCard, turnIdOf } from "../store/index.ts";
@@ -78,6 +79,25 @@ export function createFromCard(
   if (!done.ok) return done;
   const task = found.noteTask(done.task);
   return { ok: true, task, conversation: shownPage(sessions, sessionId) };
+}
+
+/** By conversation. What stands in an archived one nobody can press. */
+export function countOpenCards(
+  sessions: SessionManager,
+  scheduler: ScheduledTaskManager,
+  projectId = "",
+): WaitingCards[] {
+  const open = scheduler.openCards(({ sessionId, messageId }) => {
+    const meta = sessions.findMessage(sessionId, messageId)?.meta;
+    return !meta?.superseded && isCardOpen(meta?.scheduledDraft, Date.now());
+  });
+  return distinct(open.map(({ sessionId }) => sessionId)).flatMap((sessionId) => {
+    const session = sessions.findById(sessionId);
+    const isShown =
+      session && session.status !== "archived" && (!projectId || session.projectId === projectId);
+    const count = open.filter((card) => card.sessionId === sessionId).length;
+    return isShown ? { sessionId, projectId: session.projectId, count } : [];
+  });
 }
 
 /** The time has come for which these cards offer a reminder. One that nobody has answered counts as confirmed. */

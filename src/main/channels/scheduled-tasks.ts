@@ -2,7 +2,7 @@ import { z } from "zod";
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { createFromCard, rejectCard } from "./scheduled-draft-cards.ts";
+import { countOpenCards, createFromCard, rejectCard } from "./scheduled-draft-cards.ts";
 import { fields, flag, record, serve, text, unread } from "./serve.ts";
 import type { ScheduleDrafts } from "./turns.ts";
 
@@ -61,6 +61,7 @@ export function registerScheduledTaskHandlers(context: ScheduleChannelContext): 
     ok: true as const,
     tasks: manager.list(filter),
     resting: manager.countResting(filter),
+    waiting: countOpenCards(sessions, manager, filter.projectId),
   });
   serve(channels, assistantMembers.listScheduledTasks, [
     fields({ sessionId: anyOrOne, projectId: anyOrOne }),

@@ -15,7 +15,7 @@ import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared
 import { distinct, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { findCalledPrivate, keepsPrivate, tellsPrivate, wasGivenPrivate } from "../files/index.ts";
-import type { ReminderCard, ScheduledTaskStore } from "../store/index.ts";
+import type { OfferedCard, ReminderCard, ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
 import { endOfEvent, nextRunOfChanged } from "./runs/run-records.ts";
@@ -103,6 +103,23 @@ export class ScheduledTaskManager {
     const owner = this.#context.resolvePrincipal();
     if (owner) this.#book.store.addReminderCard(owner, card);
     this.#tickIn(0);
+  }
+
+  followCard(card: OfferedCard): void {
+    const owner = this.#context.resolvePrincipal();
+    if (owner) this.#book.store.addOfferedCard(owner, card);
+  }
+
+  /** Those that still wait for their click. One that `isOpen` no longer finds so is forgotten. */
+  openCards(isOpen: (card: OfferedCard) => boolean): OfferedCard[] {
+    const owner = this.#context.resolvePrincipal();
+    const { store } = this.#book;
+    return store.offeredCards().filter((card) => {
+      if (card.ownerPrincipal !== owner) return false;
+      if (isOpen(card)) return true;
+      this.#attempt(() => store.deleteOfferedCard(card.messageId));
+      return false;
+    });
   }
 
   userWrote(sessionId: string): void {

@@ -305,7 +305,7 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
   store.close();
   const earlier = openDatabase(path.join(folder, "scheduled-tasks.db"));
   earlier.exec(
-    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; DROP TABLE reminder_cards; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; ALTER TABLE scheduled_tasks DROP COLUMN character_id; PRAGMA user_version = 3",
+    "ALTER TABLE scheduled_tasks DROP COLUMN reminds; ALTER TABLE scheduled_tasks DROP COLUMN time_zone; ALTER TABLE scheduled_tasks DROP COLUMN knows_private; DROP TABLE scheduled_task_changes; DROP TABLE reminder_cards; DROP TABLE offered_cards; ALTER TABLE scheduled_task_runs DROP COLUMN is_shown; ALTER TABLE scheduled_tasks DROP COLUMN character_id; PRAGMA user_version = 3",
   );
   earlier.close();
   crashFor(0);

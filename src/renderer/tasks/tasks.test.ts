@@ -495,7 +495,7 @@ test("the list of scheduled tasks says what to do while no conversation is open,
     ];
     const resting = { ofDevice: 0, ofAccounts: 0 };
     Object.assign(globalThis.assistantClient, {
-      listScheduledTasks: async () => ({ ok: true, tasks, resting }),
+      listScheduledTasks: async () => ({ ok: true, tasks, resting, waiting: [] }),
     });
   });
   await bench.page.locator("[data-scheduled-scope=all]").click();
@@ -568,7 +568,7 @@ test("what the user has saved is finished wherever they look next, and what fail
       });
     const resting = { ofDevice: 0, ofAccounts: 0 };
     Object.assign(globalThis.assistantClient, {
-      listScheduledTasks: async () => ({ ok: true, tasks: structuredClone(tasks), resting }),
+      listScheduledTasks: async () => ({ ok: true, tasks: structuredClone(tasks), resting, waiting: [] }),
       parseScheduledTaskDraft: () => new Promise((resolve) => drafts.push(resolve)),
     });
   });

@@ -30,6 +30,9 @@ export type RestingTasks = {
   ofAccounts: number;
 };
 
+/** Cards of a conversation that offer tasks or changes, and that nobody has answered. */
+export type WaitingCards = { sessionId: string; projectId: string; count: number };
+
 type ScopeError = "SCHEDULER_UNAVAILABLE" | "SESSION_ID_REQUIRED" | "NO_SESSION" | "SCOPE_MISMATCH";
 type CardChoice = { sessionId: string; projectId?: string; messageId: string };
 
@@ -37,7 +40,7 @@ export const scheduledTaskMembers = {
   /** Null in a field lists all; a field left out means the active conversation's. */
   listScheduledTasks: call<
     [filter?: TaskScope],
-    IpcResult<{ tasks: ListedTask[]; resting: RestingTasks }, ScopeError>
+    IpcResult<{ tasks: ListedTask[]; resting: RestingTasks; waiting: WaitingCards[] }, ScopeError>
   >("scheduled-tasks:list", plainOrEmpty),
   /** With a `taskId`, the text changes that task. */
   parseScheduledTaskDraft: call<

@@ -14,6 +14,7 @@ export {
 export { REMEMBER_TOOL } from "./remember-tool.ts";
 export {
   isCardLate,
+  isCardOpen,
   isScheduleCardTool,
   offersReminder,
   SCHEDULE_CARD_TOOL,

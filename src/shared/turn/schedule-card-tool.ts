@@ -36,6 +36,10 @@ export function isCardLate(
   return hasPassed(schedule, now) || (Date.parse(createdAt) < at && at <= now);
 }
 
+/** Whether its button can still be pressed. */
+export const isCardOpen = (card: ScheduledDraftCard | undefined, now: number): boolean =>
+  card?.status === "pending" && !isCardLate(card, now);
+
 /** Such a card asks for nothing but to be told something once, which does no harm. */
 export const offersReminder = ({ change, draft }: ScheduledDraftCard): boolean =>
   !change && draft.reminds === true && draft.schedule.type === "once";

@@ -183,6 +183,7 @@ export function wireScheduledRuns(
   app.eventBus.addObserver((sessionId, events) => {
     for (const { type, payload } of events) {
       const card = type === "turn.completed" && payload.scheduledDraft;
+      if (card && payload.messageId) scheduler.followCard({ sessionId, messageId: payload.messageId });
       const dueAt = card && offersReminder(card) && card.draft.nextRunAt;
       if (dueAt) scheduler.followReminderCard({ sessionId, dueAt });
     }

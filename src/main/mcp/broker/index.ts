@@ -16,7 +16,7 @@ import { serveOverStdio } from "../serve-tools.ts";
 import { createLazyCharacterLibrary } from "./character-library.ts";
 import { readStartUpContext } from "./context.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
-import { createTaskReader } from "./stored-tasks.ts";
+import { createTaskReaders } from "./stored-tasks.ts";
 import { learningGuideFrom } from "./web-learning-tool.ts";
 
 function identityOfEnvironment(): ToolBrokerOptions["runtimeIdentity"] {
@@ -38,7 +38,7 @@ await serveOverStdio("tool-broker-mcp", () =>
       }),
       readLearnedSystems,
       characters: createLazyCharacterLibrary(),
-      readTasks: createTaskReader(),
+      ...createTaskReaders(),
       provideLearningGuide: learningGuideFrom(process.env),
       ...(process.env.TOVIX_LEGAL_TEXTS && {
         legalKnowledgeManager: {

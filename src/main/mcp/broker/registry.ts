@@ -8,7 +8,7 @@ import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
 import { BROWSER_TOOLS, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";
 import { intentContractTool } from "./intent-contract-tool.ts";
 import { rememberTool } from "./remember-tool.ts";
-import { type ReadTasks, scheduleTools } from "./schedule-tools.ts";
+import { type ReadOpenCards, type ReadTasks, scheduleTools } from "./schedule-tools.ts";
 import { type ProvideLearningGuide, webLearningTool } from "./web-learning-tool.ts";
 
 interface LegalKnowledge {
@@ -32,6 +32,7 @@ export interface BrokerDependencies {
   readonly legalKnowledgeManager?: LegalKnowledge;
   readonly characters?: CharacterLibrary;
   readonly readTasks?: ReadTasks;
+  readonly readOpenCards?: ReadOpenCards;
   readonly provideLearningGuide?: ProvideLearningGuide;
   readonly runtimePackInstaller?: RuntimePackInstaller;
   /** Asked at each report, since a system may have been learned meanwhile. */
@@ -95,7 +96,7 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
 /** Every tool that the broker knows of, whoever may see it. */
 export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
   const { capabilities, legalKnowledgeManager, runtimePackInstaller } = dependencies;
-  const { characters, readTasks, provideLearningGuide } = dependencies;
+  const { characters, readTasks, readOpenCards, provideLearningGuide } = dependencies;
   const reports = {
     capabilities,
     allTools: ({ activeSkillIds }: ToolBrokerContext) => [
@@ -113,7 +114,7 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
     ...BROWSER_TOOLS,
     ...(characters ? characterTools(characters, readTasks) : []),
-    ...(readTasks ? scheduleTools(readTasks) : []),
+    ...(readTasks ? scheduleTools(readTasks, readOpenCards) : []),
     ...(provideLearningGuide ? [webLearningTool(provideLearningGuide)] : []),
     rememberTool,
   ];

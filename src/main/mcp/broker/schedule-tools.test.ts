@@ -2,15 +2,18 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
+import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import { createCapabilities } from "../../capabilities/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { blobStoreDir, messageDbPath } from "../../config/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import { issueRuntimeIdentity } from "../../runtime-identity/token.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
-import { ScheduledTaskStore } from "../../store/index.ts";
+import { BlobStore, MessageStore, openMessageDatabase, ScheduledTaskStore } from "../../store/index.ts";
 import { connectTo } from "../client-fixture.ts";
+import type { ReadOpenCards } from "./schedule-tools.ts";
 import { createToolBrokerMcpServer } from "./server.ts";
-import { createTaskReader } from "./stored-tasks.ts";
+import { createTaskReaders } from "./stored-tasks.ts";
 
 const secret = "s".repeat(32);
 const ids = { workspaceId: "w", projectId: "w", sessionId: "c", turnId: "t", attemptId: "a" };
@@ -29,7 +32,7 @@ const summary = {
 
 const mine = { ...summary, ownerPrincipal: "device:mine", hasConversation: true };
 
-async function setUp(more: readonly object[] = []) {
+async function setUp(more: readonly object[] = [], readOpenCards: ReadOpenCards = async () => []) {
   const { call } = await connectTo(
     createToolBrokerMcpServer({
       context: { platformOnly: true },
@@ -41,6 +44,7 @@ async function setUp(more: readonly object[] = []) {
           { ...summary, id: "other", ownerPrincipal: "user:other", hasConversation: true },
           ...more.map((task) => ({ ...mine, ...task })),
         ],
+        readOpenCards,
       },
       runtimeIdentity: { secret, isRevoked: () => false },
     }),
@@ -184,7 +188,7 @@ test("a task can run while its conversation is there and not archived, and other
   };
   for (const id of ["open", "archived", "deleted"])
     store.saveTask({ ...task, id, sessionId: id } as ScheduledTask);
-  const readTasks = createTaskReader();
+  const { readTasks } = createTaskReaders();
   const canRun = async () => (await readTasks()).map(({ hasConversation }) => hasConversation);
   expect(await canRun()).toEqual([true, true, true]);
   const sessions = {
@@ -236,4 +240,36 @@ test("a card that could not run, or may come too late, says so", async () => {
   };
   expect(await noteFor(5)).toMatch(/It is \d{4}-.*too late/);
   expect(await noteFor(90)).not.toContain("too late");
+});
+
+test("the agent hears which cards the user has not confirmed, and the words only of those in its own conversation", async () => {
+  const folder = dataFolderForTest();
+  const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
+  const messages = new MessageStore(openMessageDatabase(messageDbPath()), new BlobStore(blobStoreDir()));
+  const offer = (id: string, sessionId: string, facts: object = {}, owner = "device:mine") => {
+    const draft = { title: `Pills ${id}`, schedule: { ...daily, firstDay: "2126-01-04" } };
+    const scheduledDraft = aDraftCard(draft, { taskId: `sched_${id}`, ...facts });
+    messages.append(sessionId, { id, role: "assistant", content: "", meta: { scheduledDraft } });
+    store.addOfferedCard(owner, { sessionId, messageId: id });
+  };
+  offer("begins", "c");
+  offer("ends", "other", { change: { taskId: "sum", fields: ["schedule"] } });
+  offer("done", "c", { status: "created" });
+  offer("others", "c", {}, "user:other");
+  const call = await setUp([], createTaskReaders().readOpenCards);
+  const { notConfirmed } = await call("tovix_schedule_list");
+  const when = expect.stringContaining("2126-01-04");
+  expect(notConfirmed).toEqual({
+    cards: [
+      {
+        ...{ taskId: "sched_begins", wouldDo: "create", title: "Pills begins", when },
+        conversation: "this one",
+      },
+      { taskId: "sum", wouldDo: "change", when, conversation: "another one" },
+    ],
+    note: expect.stringContaining("nothing of what they offer holds"),
+  });
+  messages.deleteConversation("c");
+  messages.deleteConversation("other");
+  expect(await call("tovix_schedule_list")).not.toHaveProperty("notConfirmed");
 });

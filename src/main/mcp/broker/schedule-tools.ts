@@ -11,7 +11,7 @@ import {
 } from "../../../shared/calendar/index.ts";
 import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
 import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
-import type { ScheduledTaskRun, ScheduleSpec } from "../../../shared/records/index.ts";
+import type { ScheduledDraftCard, ScheduledTaskRun, ScheduleSpec } from "../../../shared/records/index.ts";
 import { SCHEDULE_CARD_TOOL, SCHEDULE_LIST_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
@@ -29,6 +29,18 @@ interface TaskToRead extends StoredTask {
 
 /** Every stored task, whoever owns it. */
 export type ReadTasks = () => Promise<readonly TaskToRead[]>;
+
+/** The cards that still wait for their click, whoever they were offered to. */
+export type ReadOpenCards = () => Promise<
+  readonly {
+    readonly ownerPrincipal: string;
+    readonly sessionId: string;
+    readonly taskId: string;
+    readonly card: ScheduledDraftCard;
+    /** The title of the conversation. Missing while something is private. */
+    readonly conversation?: string | undefined;
+  }[]
+>;
 
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
@@ -61,6 +73,9 @@ const WORDS_KEPT_PRIVATE =
   `\`${KEPT_PRIVATE_NAME}\` stands for the words of a task that may tell of private files: only its own conversation is told them. ` +
   "Go by the time, ask the user if several may be meant, and change or remove it with a card, which shows them the words. Where the user wants " +
   "to hear or have written what their tasks say, call this again with `withPrivate`: they are asked, and you get the words.";
+
+const NOT_CONFIRMED =
+  "The user has not pressed the button of these cards, so nothing of what they offer holds, but for a reminder for a single time, which comes all the same. Tell them what is missing, above all where an old task ends and the one that is to follow it was not confirmed.";
 
 const HIDDEN_CONDITION = "not each time, but only in a case that is kept from you";
 
@@ -114,18 +129,35 @@ export async function ownTasks(
 
 type OwnTask = Awaited<ReturnType<typeof ownTasks>>[number];
 
-export const scheduleTools = (readTasks: ReadTasks) => [
+/** What others than the calling conversation have offered may tell of something private, and so has no words. */
+async function openCardsOf(readOpenCards: ReadOpenCards, { principalId, sessionId }: ToolBrokerContext) {
+  return (await readOpenCards())
+    .filter(({ ownerPrincipal }) => principalId && ownerScopeFromPrincipal(ownerPrincipal) === principalId)
+    .map(({ taskId, card: { change, draft }, ...place }) => {
+      const isHere = place.sessionId === sessionId;
+      return {
+        taskId,
+        wouldDo: change?.removes ? "remove" : change ? "change" : "create",
+        ...(isHere && !change?.isPrivate && { title: draft.title }),
+        when: describeScheduleToModel(isHere ? draft.schedule : withoutCondition(draft.schedule)),
+        conversation: isHere ? "this one" : place.conversation || "another one",
+      };
+    });
+}
+
+export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards = async () => []) => [
   brokerTool({
     name: SCHEDULE_LIST_TOOL,
     group: "schedules",
     description:
-      "List the user's scheduled tasks and reminders, with the taskId that a change needs, and how the last run of each ended or what it waits for.",
+      "List the user's scheduled tasks and reminders, with the taskId that a change needs, and how the last run of each ended or what it waits for, and with the cards that the user has not confirmed.",
     inputSchema: {
       withPrivate: z.boolean().optional().describe("after an answer whose note says so"),
     },
     // The user has allowed each such call.
     async handler({ withPrivate = false }, context) {
       const tasks = await ownTasks(readTasks, context, { withPrivate });
+      const cards = await openCardsOf(readOpenCards, context);
       return {
         ok: true,
         now: localTimeOf(Date.now()),
@@ -141,6 +173,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
             ...(conversation && sessionId !== context.sessionId && { conversation }),
           };
         }),
+        ...(cards.length > 0 && { notConfirmed: { cards, note: NOT_CONFIRMED } }),
         ...(tasks.some(({ isPrivate }) => isPrivate) && { note: WORDS_KEPT_PRIVATE }),
       };
     },

@@ -1,22 +1,50 @@
 import { existsSync } from "node:fs";
+import { isCardOpen, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { readJsonFile } from "../../base/index.ts";
-import { scheduledTasksDbPath, sessionsIndexPath } from "../../config/index.ts";
-import type { ScheduledTaskStore } from "../../store/index.ts";
-import type { ReadTasks } from "./schedule-tools.ts";
+import { blobStoreDir, messageDbPath, scheduledTasksDbPath, sessionsIndexPath } from "../../config/index.ts";
+import type { MessageStore, ScheduledTaskStore } from "../../store/index.ts";
+import type { ReadOpenCards, ReadTasks } from "./schedule-tools.ts";
 
-/** Opens the database of the scheduled tasks at the first call, beside the main process, and only reads it. */
-export function createTaskReader(): ReadTasks {
+/** Opens the databases at the first call, beside the main process, and only reads them. */
+export function createTaskReaders(): {
+  readonly readTasks: ReadTasks;
+  readonly readOpenCards: ReadOpenCards;
+} {
   let store: ScheduledTaskStore | undefined;
-  return async () => {
-    if (!store && !existsSync(scheduledTasksDbPath())) return [];
+  let messages: MessageStore | undefined;
+  const openStore = async () => {
+    if (!store && !existsSync(scheduledTasksDbPath())) return null;
     const { ScheduledTaskStore } = await import("../../store/index.ts");
     store ??= new ScheduledTaskStore(scheduledTasksDbPath());
+    return store;
+  };
+  const readOpenCards: ReadOpenCards = async () => {
+    const offered = (await openStore())?.offeredCards() ?? [];
+    if (offered.length === 0) return [];
+    const { BlobStore, MessageStore, openMessageDatabase } = await import("../../store/index.ts");
+    messages ??= new MessageStore(openMessageDatabase(messageDbPath()), new BlobStore(blobStoreDir()));
+    const conversations = await readOpenConversations();
+    const titles = await titlesToTell(conversations);
+    return offered.flatMap(({ messageId, ...place }) => {
+      const meta = messages?.getById(messageId)?.meta;
+      const card = meta?.scheduledDraft;
+      const isShown = !meta?.superseded && (!conversations || conversations.has(place.sessionId));
+      return card && isShown && isCardOpen(card, Date.now())
+        ? {
+            ...place,
+            card,
+            taskId: taskIdOfCard(messageId, card),
+            conversation: titles?.get(place.sessionId),
+          }
+        : [];
+    });
+  };
+  const readTasks: ReadTasks = async () => {
+    const opened = await openStore();
+    if (!opened) return [];
     const open = await readOpenConversations();
-    const { keepsPrivate } = await import("../../files/index.ts");
-    // A title may say what the conversation is about.
-    const titles = keepsPrivate(process.cwd()) ? null : open;
-    const opened = store;
+    const titles = await titlesToTell(open);
     return opened.allTasks().map((task) => ({
       ...task,
       hasConversation: !open || open.has(textOf(task.sessionId)),
@@ -24,6 +52,13 @@ export function createTaskReader(): ReadTasks {
       lastRun: opened.lastRunOf(textOf(task.id)),
     }));
   };
+  return { readTasks, readOpenCards };
+}
+
+/** A title may say what the conversation is about: null while something is private. */
+async function titlesToTell<Titles>(titles: Titles): Promise<Titles | null> {
+  const { keepsPrivate } = await import("../../files/index.ts");
+  return keepsPrivate(process.cwd()) ? null : titles;
 }
 
 /** Their titles by id, as the scheduler sees them: an archived one runs nothing. Null when their list can't be read. */

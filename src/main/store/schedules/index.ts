@@ -1,4 +1,5 @@
 export {
+  type OfferedCard,
   type ReminderCard,
   ScheduledTaskStore,
   type StoredTask,

@@ -27,6 +27,12 @@ export interface ReminderCard {
   readonly dueAt: string;
 }
 
+/** Where a card stands that offers, changes or removes a task. Whether it is still open, its message tells. */
+export interface OfferedCard {
+  readonly sessionId: string;
+  readonly messageId: string;
+}
+
 /** Whoever has missed that many has to read the task anyway. */
 const CHANGES_KEPT = 20;
 
@@ -250,6 +256,25 @@ export class ScheduledTaskStore {
 
   deleteReminderCard({ sessionId, dueAt }: ReminderCard): void {
     this.#db.run("DELETE FROM reminder_cards WHERE session_id = ? AND due_at = ?", sessionId, dueAt);
+  }
+
+  addOfferedCard(owner: string, { sessionId, messageId }: OfferedCard): void {
+    this.#db.run(
+      "INSERT INTO offered_cards (owner_principal, session_id, message_id) VALUES (?, ?, ?) ON CONFLICT DO NOTHING",
+      ...[owner, sessionId, messageId],
+    );
+  }
+
+  /** Whoever they were offered to; the oldest first. */
+  offeredCards(): (OfferedCard & { readonly ownerPrincipal: string })[] {
+    return this.#db.all(
+      `SELECT owner_principal AS ownerPrincipal, session_id AS sessionId, message_id AS messageId FROM offered_cards
+       ORDER BY rowid`,
+    );
+  }
+
+  deleteOfferedCard(messageId: string): void {
+    this.#db.run("DELETE FROM offered_cards WHERE message_id = ?", messageId);
   }
 
   close(): void {

@@ -81,4 +81,12 @@ export const SCHEDULE_MIGRATIONS: readonly Migration[] = [
       );
     `),
   (db) => db.exec("ALTER TABLE scheduled_tasks ADD COLUMN character_id TEXT NOT NULL DEFAULT ''"),
+  (db) =>
+    db.exec(`
+      CREATE TABLE offered_cards (
+        message_id TEXT PRIMARY KEY,
+        owner_principal TEXT NOT NULL,
+        session_id TEXT NOT NULL
+      );
+    `),
 ];

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { isOver } from "../../../shared/calendar/index.ts";
-import type { ListedTask, Refusal, RestingTasks } from "../../../shared/channels/index.ts";
+import type { ListedTask, Refusal, RestingTasks, WaitingCards } from "../../../shared/channels/index.ts";
 import {
   client,
   confirmDialog,
@@ -52,6 +52,7 @@ export class TaskList {
   /** Null until the first answer. */
   #tasks: readonly ListedTask[] | null = null;
   #resting: RestingTasks = { ofDevice: 0, ofAccounts: 0 };
+  #waiting: readonly WaitingCards[] = [];
   #failure = "";
   /** Tasks for which a request is under way. */
   readonly #busy = new Set<string>();
@@ -83,6 +84,7 @@ export class TaskList {
     if (answer.ok) {
       this.#tasks = answer.tasks.toSorted(soonestFirst);
       this.#resting = answer.resting;
+      this.#waiting = answer.waiting;
       this.#failure = "";
     } else if (store.get("activeSessionId"))
       this.#failure = refusalSentence(answer, t("scheduled.listFailed"));
@@ -119,6 +121,7 @@ export class TaskList {
       </div>
       <div id="scheduledTaskList">
         ${this.#failure ? html`<p class="scheduled-problem" role="alert">${this.#failure}</p>` : nothing}
+        ${this.#waiting.map((cards) => this.#openCards(cards))}
         ${isEmpty ? html`<p class="scheduled-note">${t("scheduled.empty")}</p>` : nothing}
         ${repeat(
           this.#tasks ?? [],
@@ -130,6 +133,13 @@ export class TaskList {
             <button type="button" class="btn" @click=${this.#openAccount}>${t("scheduled.openAccount")}</button></p>`,
         )}
       </div>`;
+  }
+
+  /** Who has confirmed only a part of what belongs together finds the rest here. */
+  #openCards(cards: WaitingCards): TemplateResult {
+    const open = () => this.#openSession(cards.sessionId);
+    return html`<p class="scheduled-resting">${t("scheduled.waiting", { count: cards.count })} ${placeOf(cards)}
+      <button type="button" class="btn" @click=${open}>${t("scheduled.openSession")}</button></p>`;
   }
 
   #item(task: ListedTask): TemplateResult {
