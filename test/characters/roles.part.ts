@@ -150,7 +150,11 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   await app.client("runScheduledTaskNow", taskId, { sessionId });
   expect(roleIn(await untilAnswered(10))).toBe("Bo");
   expect(await app.client("removeScheduledTask", taskId, { sessionId })).toEqual({ ok: true });
-  expect(roleIn(await exchange(11))).toBe("Ann");
+  // The reply is for whoever has asked, as the banner says, until the user chooses again.
+  await page.locator("#sessionRoleBanner").getByText("Bo", { exact: true }).waitFor();
+  expect([roleIn(await exchange(11)), roleIn(await exchange(12))]).toEqual(["Bo", "Bo"]);
+  await choose(ann);
+  expect(roleIn(await exchange(13))).toBe("Ann");
 
   await choose(unfit);
   // The page has not seen the choices that were made beside it.

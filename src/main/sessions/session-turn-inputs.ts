@@ -69,7 +69,7 @@ export class SessionTurnInputs {
    */
   characterOf(
     sessionId: string,
-    { turnId = "", characterId = "" } = {},
+    { turnId = "", characterId }: { turnId?: string | undefined; characterId?: string } = {},
   ): { readonly id: string; readonly name: string } | null {
     const { ownerScope } = this.resolveTurnOwnerScope(sessionId);
     if (!ownerScope) return null;

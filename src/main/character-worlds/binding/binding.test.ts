@@ -1,10 +1,14 @@
 import { describe, expect, it } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   BindingRows,
+  BlobStore,
   currentConversationSnapshot,
   emptyPreview,
   fallbackSnapshot,
+  MessageStore,
   SessionPreviewRows,
+  TurnInputStore,
 } from "../../store/index.ts";
 import { testConversation } from "../testing/conversation.ts";
 import { bindingProjections, normalizeConversationConfig } from "./index.ts";
@@ -115,6 +119,39 @@ describe("a binding", () => {
     bind(toni);
     db.run("UPDATE character_entities SET archived_at = 1 WHERE id = ?", id);
     expect(asked()).toBe(toni);
+  });
+
+  it("gives way to the character of a scheduled task that spoke last, until the user chooses", () => {
+    const { db, repository, at, create, bind } = testConversation();
+    const [toni, bianca] = [create("Toni"), create("Bianca")];
+    const ofTask = repository.characters.rows.head("ann", bianca)?.entity_id;
+    const ledger = new TurnInputStore(db, { currentSnapshot: currentConversationSnapshot });
+    const messages = new MessageStore(db, new BlobStore(folderForTest()));
+    const answer = (turnId: string, content: string, characterId?: string) => {
+      const { metadata } = ledger.admitTurnInput(at.sessionId, { turnId, characterId }, at);
+      messages.append(at.sessionId, { role: "assistant", turnId, content });
+      return metadata.characterWorlds?.characterRevisionId;
+    };
+    const shown = () => repository.bindings.getSpeakingBinding(at).characterRevisionId;
+    const lesson = "What is “sister” in Spanish?";
+    // Also where the user has never chosen anybody, and has ended a trial.
+    new SessionPreviewRows(db).write(at, emptyPreview(2));
+    for (const [index, chosen] of [null, toni].entries()) {
+      if (chosen) bind(chosen);
+      expect([answer(`lesson ${index}`, lesson, ofTask), shown()]).toEqual([bianca, bianca]);
+      expect([answer(`reply ${index}`, "Right!"), answer(`thanks ${index}`, "Bye!")]).toEqual([
+        bianca,
+        bianca,
+      ]);
+      expect(currentConversationSnapshot(db, at.sessionId, at.ownerScope, "")?.characterRevisionId).toBe(
+        chosen,
+      );
+    }
+    bind(toni);
+    expect([shown(), answer("letter", "Dear Sir")]).toEqual([toni, toni]);
+    // It had nothing to tell.
+    answer("price", "-", ofTask);
+    expect(shown()).toBe(toni);
   });
 
   it("goes with a conversation that continues this one, and is changed there alone", () => {

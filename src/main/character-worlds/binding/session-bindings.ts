@@ -67,11 +67,18 @@ export class SessionBindings {
     return withoutConfig(bindingOfRow(at.sessionId, this.#ownRow(at)));
   }
 
-  /** The same, but a row that gives the turns no character names none either: its mode stays, without a revision. */
+  /**
+   * The same, but a row that gives the turns no character names none either: its mode stays, without a revision. And where a
+   * scheduled task's character gets the reply, it is that one.
+   */
   getSpeakingBinding(at: SessionAuthority): CharacterBinding {
     const binding = this.getBinding(at);
-    const speaks = currentConversationSnapshot(this.#db, at.sessionId, at.ownerScope)?.mode === "character";
-    return speaks ? binding : { ...binding, characterRevisionId: null };
+    const next = currentConversationSnapshot(this.#db, at.sessionId, at.ownerScope);
+    if (next?.mode !== "character") return { ...binding, characterRevisionId: null };
+    const { mode, characterRevisionId, compatibilityProfile } = next;
+    // The page shows a trial beside the binding.
+    const isOnTrial = "previewVersion" in next && next.previewVersion > 0;
+    return isOnTrial ? binding : { ...binding, mode, characterRevisionId, compatibilityProfile };
   }
 
   /** The conversations in which the character of this revision answers as another one. */

@@ -29,7 +29,7 @@ export type AdmissionInput = {
   createdAt?: number;
   /** The turn whose request this one makes again. */
   repeatedTurnId?: string | null;
-  /** Who answers in place of the conversation's own character. */
+  /** Who answers in place of the conversation's own character, which "" means. */
   characterId?: string | undefined;
 };
 

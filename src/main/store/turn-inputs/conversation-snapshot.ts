@@ -1,3 +1,4 @@
+import { isSilentAnswer } from "../../../shared/conversation/index.ts";
 import { fieldsOf, type LooseRecord, parseJson, textOf } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
 import {
@@ -11,19 +12,21 @@ import {
 } from "../library/index.ts";
 import { fallbackSnapshot, projectCharacterCardSnapshot, type TurnBinding } from "./binding-snapshot.ts";
 import { fitsBytes, MAX_CHARACTER_BINDING_BYTES } from "./bounded-json.ts";
+import { latestAnswer } from "./latest-speaker.ts";
 
 /**
  * The character that a turn admitted now speaks as: that of `characterId`, where the library still has it, else the
- * previewed one, else the bound one. Null for a conversation that never had either of these; the fallback snapshot when
- * its rows give the turn no character.
+ * previewed one, else the bound one. With no word on who speaks, that of a scheduled task goes on who spoke last. Null for
+ * a conversation that never had either of these; the fallback snapshot when its rows give the turn no character.
  */
 export function currentConversationSnapshot(
   db: Db,
   sessionId: string,
   ownerScope: string,
-  characterId = "",
+  characterId?: string,
 ): TurnBinding | null {
   const snapshot = presentSnapshot(db, sessionId, ownerScope);
+  if (characterId === undefined) return stillSpeaking(db, sessionId, ownerScope, snapshot) ?? snapshot;
   if (!characterId) return snapshot;
   const characters = new RevisionRows(db, "character");
   const wanted = characters.entity(ownerScope, characterId);
@@ -35,6 +38,35 @@ export function currentConversationSnapshot(
     characterRevisionId: wanted.current_revision_id,
     compatibilityProfile: CHARACTER_COMPATIBILITY_PROFILE,
   });
+}
+
+/**
+ * Whoever has asked the user something in a scheduled task gets the reply, and the replies after it, until the user chooses
+ * who answers. Null where nobody but the conversation's own character has spoken.
+ */
+function stillSpeaking(
+  db: Db,
+  sessionId: string,
+  ownerScope: string,
+  present: TurnBinding | null,
+): TurnBinding | null {
+  const latest = ownerScope ? latestAnswer(db, sessionId) : undefined;
+  const spoke = latest?.turn.metadata.characterWorlds;
+  if (!latest || !spoke?.characterRevisionId || isSilentAnswer(latest.text)) return null;
+  // Those of a trial have its version, and a task's character has none.
+  const spokeOnTrial = "previewVersion" in spoke && spoke.previewVersion > 0;
+  const isOnTrial = new SessionPreviewRows(db).read({ sessionId, ownerScope })?.character;
+  const row = new BindingRows(db).read(sessionId);
+  const isBound = spoke.characterRevisionId === row?.character_revision_id;
+  const hasChosenSince =
+    spoke.bindingVersion !== Math.max(1, row?.binding_version ?? 0) ||
+    (row?.updated_at ?? 0) > latest.turn.createdAt;
+  if (spokeOnTrial || isOnTrial || isBound || hasChosenSince) return null;
+  const characters = new RevisionRows(db, "character");
+  const entityOf = (id: string | null | undefined) => characters.head(ownerScope, id ?? "")?.entity_id;
+  const speaker = characters.entity(ownerScope, entityOf(spoke.characterRevisionId) ?? "");
+  const isOther = speaker?.archived_at === null && speaker.id !== entityOf(present?.characterRevisionId);
+  return isOther ? spoke : null;
 }
 
 function presentSnapshot(db: Db, sessionId: string, ownerScope: string): TurnBinding | null {

@@ -95,7 +95,7 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     durableQueueKey: textOr(options.durableQueueKey),
     modelSelection: recordOr(options.modelSelection),
     ...(Object.hasOwn(options, "sourceTurnId") && { sourceTurnId: options.sourceTurnId }),
-    ...(options.characterId && { characterId: options.characterId }),
+    ...(options.characterId !== undefined && { characterId: options.characterId }),
     ...(options.takesPresentCharacter && { takesPresentCharacter: true }),
     ...(options.repeatedTurnId && { repeatedTurnId: options.repeatedTurnId }),
     ...(options.replacedMessageIds?.length && { replacedMessageIds: [...options.replacedMessageIds] }),

@@ -61,7 +61,7 @@ export interface TurnStartOptions {
   readonly scheduledTaskId?: string | null;
   readonly scheduledTaskRunId?: string | null;
   readonly scheduledTaskTitle?: string | null;
-  /** Who answers in place of the conversation's own character. Has a meaning at admission alone. */
+  /** Who answers in place of the conversation's own character, which "" means. Has a meaning at admission alone. */
   readonly characterId?: string;
   readonly nonInteractive?: boolean;
   readonly permissionMode?: string;

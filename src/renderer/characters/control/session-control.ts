@@ -66,8 +66,10 @@ export function initCharacterSessionControl(): CharacterControl {
     await reload();
     if (!visit?.isOver() && offeredUpdate(control.state) === revisionId) await applyUpdate();
   });
-  // Any turn may have changed the character, also one of another conversation.
-  runtimeStore.onTurnEnd(() => void (control.state.characterRevisionId && loadBinding()));
+  // Any turn may have changed the character, also one of another conversation, and that of a scheduled task gets the reply.
+  runtimeStore.onTurnEnd(
+    () => void ((control.state.characterRevisionId || control.state.application) && loadBinding()),
+  );
   onCharacterEvent(
     "character-worlds:preview-changed",
     ({ sessionId }) => isShown(sessionId) && preview.load(),
