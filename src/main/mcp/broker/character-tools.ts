@@ -41,6 +41,7 @@ const DESCRIPTION = [
   "Claim nothing as created, saved or activated unless the tool returns ok:true. On a validation failure, repair and retry. When a decision of the user is missing, ask one focused question through the question tool, never as your final text.",
   "The draft is an inert library revision with agent_draft provenance: it never activates, selects or binds anything. The user reviews and selects it in the character library; approval is human-only. A REVISION_CONFLICT means that the entry has changed meanwhile: retry with its currentRevisionId as expectedBaseRevisionId and only the fields that you mean to change. Results are ids and revision numbers, and where an earlier version goes on answering.",
   "Only kind=character can be saved, and only the fields of the schema take part in answers: write identity, background, expertise, goals and manner of speech into description and personality. When the result names unusedFields, revise their content into those.",
+  "The character can be chosen in every workspace, and what it is told to remember holds in that one alone. So what it has to know everywhere stands on its card, and a file that it works with by its whole path.",
   "The user always writes first: firstMessage and alternateGreetings are kept for other programs and never shown here. So write into personality too how the character begins a conversation, and promise the user no greeting.",
 ].join(" ");
 

@@ -7,7 +7,7 @@ export const rememberTool = brokerTool({
   name: REMEMBER_TOOL,
   group: "memory",
   description:
-    'Offer the user to remember something for all later conversations of this workspace. Call it when they state a lasting rule or fact ("from now on", "always", "our company is called …") or ask you to remember one; not for what holds for the present task only. They are asked after your answer, so never say that it is stored. You cannot change or remove what is remembered: the user does that in Settings, Memory.',
+    'Offer the user to remember something for all later conversations of this workspace. Call it when they state a lasting rule or fact ("from now on", "always", "our company is called …") or ask you to remember one; not for what holds for the present task only. Other workspaces know nothing of it: what a character is to know wherever it answers belongs on its card. They are asked after your answer, so never say that it is stored. You cannot change or remove what is remembered: the user does that in Settings, Memory.',
   inputSchema: {
     rule: z
       .string()
