@@ -21,6 +21,7 @@ import {
   columnShares,
   isFigureColumn,
   narrowedTable,
+  textWidth,
   withEvenRoomToWrite,
   withWordsWhole,
 } from "../look.ts";
@@ -166,8 +167,11 @@ const settingsSchema = z.strictObject({
   cjkFont: z.string().default(CJK_FONT),
 });
 
-/** What the head of a book may leave out. */
-const OF_BOOK = { accent: "000000", font: "Times New Roman", cjkFont: "宋体", lineSpacing: "1.5" } as const;
+/** What the head of a book may leave out. Chinese characters fill their line, and need more room between them. */
+const ofBook = (text: string) => ({
+  ...{ accent: "000000", font: "Times New Roman", cjkFont: "宋体" },
+  lineSpacing: textWidth(text) > 1.25 * text.length ? "1.5" : "1.2",
+});
 
 export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly size: number;
@@ -407,7 +411,11 @@ export async function manuscriptOf(
     value,
   ]);
   const given = Object.fromEntries(pairs);
-  const settings = checked({ ...(given.style === "book" && OF_BOOK), ...given }, settingsSchema, file);
+  const settings = checked(
+    { ...(given.style === "book" && ofBook(text.slice(head.length))), ...given },
+    settingsSchema,
+    file,
+  );
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
   const [short, long] = PAPER_POINTS[settings.paper ?? (isOfficial ? "A4" : usualPaper())];

@@ -71,4 +71,7 @@ export async function finishBook(file: OfficePackage): Promise<void> {
   file.write("word/settings.xml", settings.replace("<w:defaultTabStop", "<w:mirrorMargins/>$&"));
   // Below a full page of contents, a line that only ends them would be a page of its own.
   file.write("word/document.xml", text.replace(`</w:p><w:p>${END}`, END));
+  // Wider than the text, the last of them would stand on a page of their own.
+  const styles = await file.text("word/styles.xml");
+  file.write("word/styles.xml", styles.replace(/(w:styleId="TOC\d".*?<w:spacing w:after=")\d+/gs, "$10"));
 }

@@ -486,6 +486,28 @@ test.each([
   expect(await file.text("docProps/core.xml")).toContain("<dc:title>枫桥 *</dc:title>");
 });
 
+test("a book's lines stand as close as its script wants, and the date below a heading stays with its letter", async () => {
+  const cwd = scratchFolder();
+  const bookOf = async (text: string) => {
+    writeFileSync(path.join(cwd, "a.md"), `---\ntitle: A\nstyle: book\n---\n${text}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"], env: process.env });
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+    const kept = elementsIn(await file.part("word/document.xml"), "p").filter(
+      (one) => elementsIn(one, "keepNext").length > 0,
+    );
+    return {
+      line: /w:line="(\d+)"/.exec(await file.text("word/styles.xml"))?.[1],
+      kept: kept.map(({ textContent }) => textContent),
+    };
+  };
+  const letter = "Dear Walter, here is what I wanted to write to you about 海.";
+  expect(await bookOf(`# Uncle Frank\n\n3 May 1962\n\n${letter}`)).toEqual({
+    line: "288",
+    kept: ["3 May 1962"],
+  });
+  expect((await bookOf("# 旧灯\n\n“你听见了吗？”她问。他没有回答。")).line).toBe("360");
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "a book has a title page, chapters that begin pages, and their numbers in its contents, which are named when they are old (needs LibreOffice)",
   async () => {

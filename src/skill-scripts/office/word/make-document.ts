@@ -514,6 +514,14 @@ const isBold = ({ spans }: { readonly spans: readonly Span[] }) => spans.every((
 /** Above a table. A heading has its own space, and a line in bold belongs to what follows. */
 const isTight = (block: Block) => block.kind === "item" || (block.kind === "paragraph" && !isBold(block));
 
+/** Such as the date of a letter: with its heading alone at the foot of a page, it would be parted from what it belongs to. */
+const isLineBelowHeading = (block: Block, before: Block | undefined, manuscript: Manuscript): boolean =>
+  before?.kind === "heading" &&
+  block.kind === "paragraph" &&
+  manuscript.style !== "公文" &&
+  // Most characters are half as wide as they are high.
+  (textWidth(plainText(block.spans)) * manuscript.size) / 2 < textWidthOf(manuscript);
+
 function partsOf(
   block: Block,
   before: Block | undefined,
@@ -544,6 +552,7 @@ function partsOf(
     ...((signed.has(block) ||
       abovePictures.has(block) ||
       block.kind === "rule" ||
+      isLineBelowHeading(block, before, manuscript) ||
       // A line in bold speaks of what follows, as a heading does.
       (block.kind === "paragraph" && (isCutLine(plainText(block.spans)) || isBold(block)))) && {
       keepNext: true,
