@@ -163,6 +163,14 @@ function secretMarksIn(text: string): string {
   return JSON.stringify({ opening: [...named].map(([, mark]) => Number(mark)) });
 }
 
+const ASKS_FOR_RULES = /^Somebody works with an assistant/;
+
+/** What stands behind "remember" in the request. */
+function rulesIn(text: string): string {
+  const said = /<request>\n.*?\bremember\b:?(?: that)? (.+)/i.exec(text)?.[1];
+  return JSON.stringify({ rules: said ? [said] : [] });
+}
+
 function withThoughts(steps: Step[], { body }: ModelRequest, { thinksFor = 0 }: GatewayOptions): Step[] {
   if (!thinksFor || steps.some((step) => "status" in step)) return steps;
   const budget = Number(body.max_completion_tokens ?? body.max_tokens ?? Number.POSITIVE_INFINITY);
@@ -205,6 +213,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
       const judge = /^You are a \w+ evidence auditor/.test(request.userText) ? options.judge : undefined;
       const otherAnswer = () => {
         if (isProbe) return probeAnswer(request, options);
+        if (ASKS_FOR_RULES.test(request.userText)) return rulesIn(request.userText);
         return ASKS_FOR_SECRETS.test(request.userText) && typeof aside === "string"
           ? secretMarksIn(request.userText)
           : (judge?.(request) ?? aside);

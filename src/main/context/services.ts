@@ -5,7 +5,6 @@ import {
   buildWorkspaceDigest,
   collectLearnedSkillDrafts,
   type DraftingTurn,
-  dismissMemoryProposal,
   forgetLessons,
   noteWhetherPrivate,
   promoteMemoryProposalsFromRecord,
@@ -70,7 +69,6 @@ export function createContextServices(neighbours: ContextNeighbours) {
     noteEvidenceGap,
     promoteMemoryProposalsFromRecord,
     noteWhetherPrivate,
-    dismissMemoryProposal,
     recordProcedureCardFromTurn,
 
     /** After a rewind. */

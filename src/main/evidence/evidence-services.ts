@@ -12,6 +12,7 @@ import {
 import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
 import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
+import { type SaidRules, wordRules } from "./judge/worded-rules.ts";
 import { askYesOrNo, PATIENT_TIMEOUT_MS, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 import { normalizeToolEvidence } from "./ledger/tool-evidence.ts";
@@ -32,6 +33,8 @@ export interface EvidenceServices {
     stop?: AbortSignal,
     timeoutMs?: number,
   ): Promise<readonly boolean[] | null>;
+  /** Asks the same model what to keep for later conversations. Null without a clear reply. Never rejects. */
+  wordRules(sessionId: string, said: SaidRules): Promise<readonly string[] | null>;
   readonly buildEvidenceRecoveryHint: typeof buildEvidenceRecoveryHint;
   readonly prepareDocumentDeliveryRecovery: typeof prepareDocumentDeliveryRecovery;
   readonly documentDeliveryTurnIntelligence: typeof documentDeliveryTurnIntelligence;
@@ -55,6 +58,7 @@ export function createEvidenceServices(neighbours: {
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
       }),
     askYesOrNo: (sessionId, ...question) => askYesOrNo(neighbours.gateway, sessionId, ...question),
+    wordRules: (sessionId, said) => wordRules(neighbours.gateway, sessionId, said),
     buildEvidenceRecoveryHint,
     prepareDocumentDeliveryRecovery,
     documentDeliveryTurnIntelligence,

@@ -3,7 +3,8 @@ import { fieldsOf, type LooseRecord, recordsOf } from "../../shared/values/index
 import { JsonDocument } from "../base/index.ts";
 import { knowsPrivate } from "../files/index.ts";
 import { appendLearnedConvention, conventionKey, listLearnedConventions } from "./conventions.ts";
-import { extractMemoryProposalFromRecord, type FinishedTurn } from "./proposal-detection.ts";
+import { rulesInForce } from "./guide-sections.ts";
+import { asLines, extractMemoryProposalFromRecord, type FinishedTurn } from "./proposal-detection.ts";
 import { keyOfRule } from "./rule-text.ts";
 import { workspaceStorePath } from "./store-path.ts";
 
@@ -42,21 +43,27 @@ export function listMemoryProposals(projectId: string, { includeDismissed = fals
   return readProposals(projectId).filter(({ status }) => includeDismissed || status !== "dismissed");
 }
 
-/** Holds what a turn suggests for the user's approval. What was dismissed may be proposed again. */
-export function promoteMemoryProposalsFromRecord(
+/**
+ * Holds what a turn suggests for the user's approval. What was dismissed may be proposed again. `wordRules` puts what the user
+ * has said into rules that each conversation can understand, if there are any beside the known ones.
+ */
+export async function promoteMemoryProposalsFromRecord(
   projectId: string,
   turn: FinishedTurn & { readonly sessionId: string },
-): Promotion | null {
-  const candidate = extractMemoryProposalFromRecord(turn);
-  const key = keyOfRule(candidate?.text ?? "");
-  if (!candidate || !key || !projectId) return null;
+  wordRules: (known: string) => Promise<readonly string[]>,
+): Promise<Promotion | null> {
+  const candidate = projectId ? extractMemoryProposalFromRecord(turn) : null;
+  if (!candidate) return null;
+  const text = "text" in candidate ? candidate.text : asLines(await wordRules(rulesInForce(projectId)));
+  const key = keyOfRule(text);
+  if (!key) return null;
   const known = readProposals(projectId);
   if (known.some((other) => other.key === key && other.status !== "dismissed"))
     return { status: "duplicate", key };
   const createdAt = new Date().toISOString();
   const { turnId, sessionId } = turn;
   const proposal: MemoryProposal = {
-    ...{ key, ...candidate, status: "proposed", turnId, sessionId, createdAt },
+    ...{ key, text, source: candidate.source, status: "proposed", turnId, sessionId, createdAt },
     // Until its words have been judged.
     ...(knowsPrivate(sessionId) && { knowsPrivate: true }),
   };

@@ -86,70 +86,44 @@ describe("proposals", () => {
     text: string,
     terminal: TurnRecord["terminal"] = "turn.completed",
     tools: ToolRecord[] = [],
-    isScene = false,
+    { isScene = false, wordRules = async (_known: string): Promise<string[]> => [text] } = {},
   ) =>
-    promoteMemoryProposalsFromRecord("p", {
-      turnId: "t",
-      sessionId: "s",
-      terminal,
-      user: { text, files: null },
-      tools,
-      isScene,
-      answerBefore: () => "Title,\nthen three points",
-    });
+    promoteMemoryProposalsFromRecord(
+      "p",
+      { turnId: "t", sessionId: "s", terminal, user: { text, files: null }, tools, isScene },
+      wordRules,
+    );
 
   it.each([
-    ["记住：回复时统一使用简体中文", "回复时统一使用简体中文", "explicit_remember"],
-    ["Please remember, use four spaces.", "use four spaces", "explicit_remember"],
-    ["不对，以后所有表格都用英文列名", "不对，以后所有表格都用英文列名", "user_correction"],
-    ["好。下次先给我看提纲再写正文", "下次先给我看提纲再写正文", "user_correction"],
-    ["记住，我的公司叫蓝天", "我的公司叫蓝天", "explicit_remember"],
-    ["以后请不要用表格。帮我写封信", "以后请不要用表格", "user_correction"],
-    [
-      "From now on, write all letters in British English",
-      "From now on, write all letters in British English",
-      "user_correction",
-    ],
-    [
-      "Good. Next time, save it in the reports folder. How long is the Nile?",
-      "Next time, save it in the reports folder",
-      "user_correction",
-    ],
-    ["من الآن فصاعداً اكتب التقارير بالعربية", "من الآن فصاعداً اكتب التقارير بالعربية", "user_correction"],
-    ["تذكّر أن الفندق يدفع متأخراً", "الفندق يدفع متأخراً", "explicit_remember"],
-    ["تذكر ان اسعارنا شامله الضريبه", "اسعارنا شامله الضريبه", "explicit_remember"],
-    ["以后周报都按这个格式", "以后周报都按这个格式: «Title, then three points»", "user_correction"],
-    [
-      "Thanks. From now on send invoices to Mr. Berg, e.g. those of May. Now the letter.",
-      "From now on send invoices to Mr. Berg, e.g. those of May",
-      "user_correction",
-    ],
-    [
-      "For amounts: two decimals, e.g. 1.50, from now on",
-      "For amounts: two decimals, e.g. 1.50, from now on",
-      "user_correction",
-    ],
-    [
-      "From now on, always:\n1. Sum up.\n2. Sign.",
-      "From now on, always: 1. Sum up. 2. Sign",
-      "user_correction",
-    ],
+    ["记住：回复时统一使用简体中文", "explicit_remember"],
+    ["Please remember, use four spaces.", "explicit_remember"],
+    ["تذكّر أن الفندق يدفع متأخراً", "explicit_remember"],
+    ["不对，以后所有表格都用英文列名", "user_correction"],
+    ["王博文那段改一下，他最近不插嘴了。以后都控制在50字以内", "user_correction"],
+    ["Good. Next time, save it in the reports folder. How long is the Nile?", "user_correction"],
+    ["من الآن فصاعداً اكتب التقارير بالعربية", "user_correction"],
     ["Remembered that thing from yesterday?"],
     ["记住：用中文"],
-    ["下次家长会改到一月十号 通知写一下"],
     ["不对 金额应该是4476元而不是4467元"],
-    ["以后再说吧，先把这张表做完整一点"],
-    ["The next time the parents meet is 10 January. Write a notice."],
-    ["你看这样对不对，帮我再检查一下这份表格"],
-    ["三年以后这家公司的收入会是多少呢"],
-    ["要点记到 笔记.md 里，以后都往里加"],
-  ])("%s", (said, text?: string, source?: string) => {
-    propose(said);
-    expect(listMemoryProposals("p")).toMatchObject(text ? [{ text, source, status: "proposed" }] : []);
+  ])("let the model look for a rule, or not, after %s", async (said, source?: string) => {
+    const wordRules = vi.fn(async () => ["Rule."]);
+    await propose(said, "turn.completed", [], { wordRules });
+    expect(wordRules).toHaveBeenCalledTimes(source ? 1 : 0);
+    expect(listMemoryProposals("p")).toMatchObject(source ? [{ text: "Rule", source }] : []);
   });
 
-  it("are not made of what a scheduled run was told", () => {
-    propose(buildTaskPrompt({ title: "Sales", prompt: "From now on, write the sales report as a table." }));
+  it("are none where the model finds no rule beside the known ones", async () => {
+    appendLearnedConvention("p", "Comments on pupils have at most 50 characters");
+    const wordRules = vi.fn(async () => []);
+    expect(await propose("以后都控制在50字以内", "turn.completed", [], { wordRules })).toBeNull();
+    expect(wordRules).toHaveBeenCalledWith(expect.stringContaining("Comments on pupils"));
+    expect(listMemoryProposals("p")).toEqual([]);
+  });
+
+  it("are not made of what a scheduled run was told", async () => {
+    await propose(
+      buildTaskPrompt({ title: "Sales", prompt: "From now on, write the sales report as a table." }),
+    );
     expect(listMemoryProposals("p")).toEqual([]);
   });
 
@@ -157,28 +131,28 @@ describe("proposals", () => {
     ["write", { filePath: "/data/inbox/sales/skill.manifest.json", content: "{}" }],
     ["apply_patch", { patchText: "*** Add File: /data/inbox/sales/skill.manifest.json\n+{}" }],
     ["tovix_tool_broker_tovix_schedule_card", {}],
-  ])("are not made of what has become a skill or a scheduled task: %s", (name, input) => {
+  ])("are not made of what has become a skill or a scheduled task: %s", async (name, input) => {
     for (const asked of ["以后每周都按这个流程做周报", "Remember to send the weekly report"])
-      propose(asked, "turn.completed", [{ id: "1", name, input, status: "done" }]);
+      await propose(asked, "turn.completed", [{ id: "1", name, input, status: "done" }]);
     expect(listMemoryProposals("p")).toEqual([]);
   });
 
-  it("tell where their conversation has read something private, since all others get them", () => {
+  it("tell where their conversation has read something private, since all others get them", async () => {
     noteCopy(at("copy.csv"), [at("patients.csv")], "s");
-    propose("Remember: no calls to Ann's home");
+    await propose("Remember: no calls to Ann's home");
     expect(listMemoryProposals("p")).toMatchObject([{ sessionId: "s", knowsPrivate: true }]);
   });
 
-  it("take the rules as the model has put them, all at once, and none of a scene's words", () => {
+  it("take the rules as the model has put them, all at once, and none of a scene's words", async () => {
     const rules = ["Use tabs.", "Weekly reports have three points."];
     const calls = rules.map((rule, id) => ({
       ...{ id: String(id), name: "tovix_tool_broker_tovix_remember", status: "done" },
       input: { rule },
     }));
-    propose("Good, I want them all like this", "turn.completed", calls);
+    await propose("Good, I want them all like this", "turn.completed", calls);
     const [proposal] = listMemoryProposals("p");
     expect(proposal?.source).toBe("explicit_remember");
-    propose("从现在起你都叫我阿棠，别再叫别的", "turn.completed", [], true);
+    await propose("从现在起你都叫我阿棠，别再叫别的", "turn.completed", [], { isScene: true });
     expect(listMemoryProposals("p")).toHaveLength(1);
     approveMemoryProposal("p", proposal?.key ?? "", { approvedBy: "user" });
     expect(listLearnedConventions("p").map(({ text }) => text)).toEqual([
@@ -187,34 +161,31 @@ describe("proposals", () => {
     ]);
   });
 
-  it("tell of a struggle only when switched on, and of nothing after a failure", () => {
+  it("tell of a struggle only when switched on, and of nothing after a failure", async () => {
     const tools = [
       { id: "1", name: "bash", status: "failed" },
       { id: "2", name: "edit", status: "done" },
     ];
     const request = "Make the nightly export run again";
-    expect(propose(request, "turn.completed", tools)).toBeNull();
+    expect(await propose(request, "turn.completed", tools)).toBeNull();
     vi.stubEnv("TOVIX_MEMORY_LEARN_SOLUTIONS", "1");
-    expect(propose(request, "turn.interrupted", tools)).toBeNull();
-    expect(propose("Remember to use four spaces", "turn.failed")).toBeNull();
-    expect(propose(request, "turn.completed", tools)).toMatchObject({
+    expect(await propose(request, "turn.interrupted", tools)).toBeNull();
+    expect(await propose("Remember to use four spaces", "turn.failed")).toBeNull();
+    expect(await propose(request, "turn.completed", tools)).toMatchObject({
       proposal: { text: `处理「${request}」的有效路径:bash → edit（克服了 1 处报错）` },
     });
   });
 
-  it("come again only after a dismissal, and become one convention", () => {
-    const [said, key] = ["Remember: use four spaces", "usefourspaces"];
-    propose(said);
-    expect(propose(said)).toEqual({ status: "duplicate", key });
+  it("come again only after a dismissal, and become one convention", async () => {
+    const [said, key] = ["From now on, use four spaces", "fromnowonusefourspaces"];
+    await propose(said);
+    expect(await propose(said)).toEqual({ status: "duplicate", key });
     dismissMemoryProposal("p", key, { dismissedBy: "user" });
-    expect(propose(said)?.status).toBe("proposed");
+    expect((await propose(said))?.status).toBe("proposed");
     approveMemoryProposal("p", key, { approvedBy: "user" });
     approveMemoryProposal("p", key, { approvedBy: "user" });
     const all = listMemoryProposals("p", { includeDismissed: true });
-    expect([all.map(({ status }) => status), texts()]).toEqual([
-      ["dismissed", "approved"],
-      ["use four spaces"],
-    ]);
+    expect([all.map(({ status }) => status), texts()]).toEqual([["dismissed", "approved"], [said]]);
   });
 });
 
@@ -252,16 +223,13 @@ describe("procedure cards", () => {
     ]);
   });
 
-  it("go with their conversation, and so do proposals, unless the user has approved them", () => {
+  it("go with their conversation, and so do proposals, unless the user has approved them", async () => {
     record(title, ["a", "b", "c"]);
-    for (const text of ["Remember: use four spaces", "Remember: my illness is rare"])
-      promoteMemoryProposalsFromRecord("p", {
-        turnId: "t",
-        sessionId: "s",
-        terminal: "turn.completed",
-        user: { text, files: null },
-        tools: [],
-      });
+    const turn = { turnId: "t", sessionId: "s", terminal: "turn.completed" as const, tools: [] };
+    for (const rule of ["use four spaces", "my illness is rare"]) {
+      const user = { text: `Remember: ${rule}`, files: null };
+      await promoteMemoryProposalsFromRecord("p", { ...turn, user }, async () => [rule]);
+    }
     approveMemoryProposal("p", "usefourspaces", { approvedBy: "user" });
     const left = () => [readCards("p").length, listMemoryProposals("p").map(({ text }) => text)];
     forgetLessons("another");

@@ -2,6 +2,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { fewAtOnce } from "./few-at-once.ts";
 import { findSecretMarks } from "./secret-marks.ts";
 import { type JudgeGateway, SemanticJudge } from "./semantic-judge.ts";
+import { wordRules } from "./worded-rules.ts";
 
 const question = { userText: "Who?", answer: "Foo and Bar.", excerpts: [] };
 const finding = (answer: string, wrong = true) => ({ answer, sources: "Baz {1}", thought: "…", wrong });
@@ -83,4 +84,16 @@ it("gives each of many questions its time with a model that answers one after an
   };
   expect(await answered(15_000)).toEqual([13, 13 * 15_000]);
   expect(await answered(3_600_000)).toEqual([0, 3 * 20_000]);
+});
+
+it.each([
+  [
+    '{"rules":[]} at first, but {"rules": ["Letters end with \\"Yours\\"", "Use {name} [x]"]}',
+    ['Letters end with "Yours"', "Use {name} [x]"],
+  ],
+  ['{"rules":[]}', []],
+  ["true", null],
+])("reads in %j which rules to keep", async (reply, rules) => {
+  const ask = async () => ({ ok: true as const, texts: ["Let me see.", reply] });
+  expect(await wordRules({ ask }, "s", { request: "r", answerBefore: "", known: "" })).toEqual(rules);
 });

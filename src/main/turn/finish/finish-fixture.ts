@@ -130,7 +130,7 @@ function neighbours(workspacePath: string): Overrides {
       summarizeMemoryUsage: none,
       updateSessionSummaryFromRecord: none,
       noteEvidenceGap: nothing,
-      promoteMemoryProposalsFromRecord: none,
+      promoteMemoryProposalsFromRecord: async () => null,
       recordProcedureCardFromTurn: none,
     },
     skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR, resolveSessionSkillIds: () => [] },

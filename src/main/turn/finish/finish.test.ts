@@ -804,29 +804,30 @@ it("marks a steer's message, and the answer that a newer turn replaces", async (
   expect([first?.meta, steer?.meta]).toEqual([undefined, { steer: true, steerSeq: 2 }]);
 });
 
-it.each<[string, string[], boolean[] | null, boolean]>([
-  ["an order", [], [false], false],
-  ["a rule", [], [true], true],
-  ["a rule, where no model can tell", [], null, true],
-  ["what the agent has suggested itself", ["tovix_tool_broker_tovix_remember"], [false], true],
-])('offers to remember %s after "remember: …": %#', async (_case, tools, ruling, isOffered) => {
-  const kept = { source: "explicit_remember", status: "proposed", createdAt: "" } as const;
-  const proposal = { key: "k", text: "the pills at nine", ...kept };
-  const dismissMemoryProposal = vi.fn();
-  const promoteMemoryProposalsFromRecord = () => ({ status: "proposed", proposal }) as const;
-  const { state, run, done, types } = fixture.bench({
-    context: { promoteMemoryProposalsFromRecord, dismissMemoryProposal },
+it.each([
+  ["the rule in words that hold by themselves", ["Comments on pupils have at most 50 characters"], true],
+  ["nothing where there is none", [], false],
+  ["nothing where the model has not said it", null, false],
+])("offers to remember %s", async (_case, rules, isOffered) => {
+  const wordRules = vi.fn(async () => rules);
+  const { run, done, types, last } = fixture.bench({
+    context: { promoteMemoryProposalsFromRecord },
     evidence: {
-      askYesOrNo: async () => ruling,
+      wordRules,
+      askYesOrNo: async () => null,
       evaluateAnswerEvidenceWithJudge: async (_: string, request: AnswerRequest) => asWritten(request),
     },
   });
-  run("remember: the pills at nine");
-  for (const name of tools) state.tools.set(name, { id: name, name, status: "done" });
+  run("Ann's comment, please");
   await done();
-  // Without that, it would wait for an answer in the settings.
-  const outcome = () => [types().includes("memory.proposal"), dismissMemoryProposal.mock.calls.length];
-  await expect.poll(outcome).toEqual(isOffered ? [true, 0] : [false, 1]);
+  const request = "Make it shorter. At most 50 characters from now on";
+  run(request);
+  await done();
+  await expect.poll(() => wordRules.mock.settledResults.length).toBe(1);
+  expect(wordRules).toHaveBeenCalledWith(expect.any(String), { request, answerBefore: "Done.", known: "" });
+  await expect.poll(() => types().includes("memory.proposal")).toBe(isOffered);
+  if (rules?.length) expect(last()).toMatchObject({ proposal: { text: rules[0] } });
+  expect(listMemoryProposals("p")).toHaveLength(isOffered ? 1 : 0);
 });
 
 it.each([
@@ -837,13 +838,11 @@ it.each([
   async (rule, reading, isTold) => {
     fixture.write("patients.csv", "Layla Haddad,panic attacks,what other patients say\n");
     fixture.write(".ignore", "# private\npatients.csv\n");
-    const askYesOrNo = vi.fn(async (_: string, { texts }: { texts: object }) => [
-      "private_files" in texts ? isTold : true,
-    ]);
     const { sessionId, run, done, types, last } = fixture.bench({
       context: { promoteMemoryProposalsFromRecord, noteWhetherPrivate },
       evidence: {
-        askYesOrNo,
+        wordRules: async () => [rule],
+        askYesOrNo: async () => [isTold],
         evaluateAnswerEvidenceWithJudge: async (_: string, request: AnswerRequest) => asWritten(request),
       },
     });

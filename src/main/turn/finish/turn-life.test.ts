@@ -36,7 +36,7 @@ function conversation(): StartFixture & { report(text: string): void } {
       evaluateContextOsScorecard,
       summarizeMemoryUsage: none,
       updateSessionSummaryFromRecord: none,
-      promoteMemoryProposalsFromRecord: none,
+      promoteMemoryProposalsFromRecord: async () => null,
     },
     skills: { buildSkillUsageAudit: () => NO_SKILLS_CALLED_FOR },
     workspace: { getDiffsForTurn: () => [], noteUncompared: nothing },

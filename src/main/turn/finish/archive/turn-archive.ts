@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import type { MemoryProposal } from "../../../../shared/channels/index.ts";
 import type {
   ConversationMessage,
   MessageMeta,
@@ -8,7 +7,6 @@ import type {
   TurnRecord,
 } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
-import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { toolResultText } from "../../../evidence/index.ts";
@@ -291,22 +289,21 @@ async function proposeMemory(
       role === "assistant" && turnId !== record.turnId;
     return textOf(conversation.findLast(isEarlier)?.content);
   };
+  const wordRules = async (known: string) => {
+    const texts = { request: textOf(record.user?.text), answerBefore: answerBefore(), known };
+    const rules = (await services.evidence.wordRules(sessionId, texts)) ?? [];
+    // Meanwhile the user may have taken the message back.
+    return sessionManager.getTurnMessages(sessionId, record.turnId).length > 0 ? rules : [];
+  };
   const answer = projectId
-    ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, answerBefore, isScene })
+    ? await context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, isScene }, wordRules)
     : null;
   if (!projectId || answer?.status !== "proposed") return;
   const { key, text, knowsPrivate = false } = answer.proposal;
   const folder = workspaceFolderOf(services, sessionId);
   const judge: Parameters<typeof tellsPrivate>[2] = (question) =>
     services.evidence.askYesOrNo(sessionId, question);
-  const [isDone, isPrivate] = await Promise.all([
-    isOrder(services, sessionId, record, answer.proposal),
-    folder ? tellsPrivate(folder, text, judge).then((isTold) => isTold ?? true) : knowsPrivate,
-  ]);
-  if (isDone) {
-    context.dismissMemoryProposal(projectId, key, { dismissedBy: "model" });
-    return;
-  }
+  const isPrivate = folder ? ((await tellsPrivate(folder, text, judge)) ?? true) : knowsPrivate;
   const noted = isPrivate === knowsPrivate ? null : context.noteWhetherPrivate(projectId, key, isPrivate);
   eventBus.emit(sessionId, {
     type: "memory.proposal",
@@ -314,25 +311,6 @@ async function proposeMemory(
     source: "turn_archive",
     payload: { projectId, proposal: noted ?? answer.proposal },
   });
-}
-
-/**
- * "Remember: wake me at nine" begins like a rule, and "write into the readme that it gets no new features from now on" has the
- * words of one. Whoever is offered to keep such an order takes it for arranged, or has it done again in each conversation. What
- * the agent has suggested by its tool, it has judged already.
- */
-async function isOrder(
-  { evidence }: TurnServices,
-  sessionId: string,
-  { tools, user }: TurnRecord,
-  { source, text }: MemoryProposal,
-): Promise<boolean> {
-  const isOfAgent = tools.some(({ name }) => ownToolOf(name ?? "")?.tool === REMEMBER_TOOL);
-  if (isOfAgent || source === "distilled_solution") return false;
-  const statement = `When the user's request has been carried out, ${JSON.stringify(text)} still tells the assistant what to know or how to work in later conversations about other things. (False when it is an order that is then done, also one to write a rule or a fact into a file, or to remind the user of something.)`;
-  const question = { texts: { user_request: user?.text ?? "" }, statements: [statement] };
-  const [isRule = true] = (await evidence.askYesOrNo(sessionId, question)) ?? [];
-  return !isRule;
 }
 
 function attempt(failure: string, action: () => unknown): void {
