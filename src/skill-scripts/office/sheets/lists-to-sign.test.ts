@@ -72,6 +72,44 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
   ]);
 });
 
+test("a list of marks stays on its page, with averages that can be told apart, and a plan for the wall fills it", async () => {
+  const subjects = ["Sums", "Texts", "Shapes", "All"];
+  const marks = (name: string, names: string) => ({
+    ...{ name, heading: name },
+    columns: [
+      { header: "No.", format: "integer" },
+      { header: "Pupil" },
+      ...subjects.map((header) => ({ header, format: "integer", total: "average" })),
+    ],
+    rows: Array.from({ length: 42 }, (_, index) => [index + 1, names, 32, 23, 21, 76 + (index % 2)]),
+  });
+  const plan = (name: string, more = {}) => ({
+    ...{ name, heading: name, ...more },
+    columns: Array.from({ length: 6 }, (_, index) => ({ header: `Row ${index + 1}` })),
+    rows: Array.from({ length: 7 }, () => Array.from({ length: 6 }, () => "Ann Lee")),
+  });
+  const printed = async (sheet: object) => {
+    const { workbook } = await madeWorkbook([sheet]);
+    const [worksheet] = workbook.worksheets;
+    const { orientation, fitToPage, fitToHeight, scale } = worksheet?.pageSetup ?? {};
+    return [worksheet?.getCell("F45").numFmt, orientation, fitToPage ? { pages: fitToHeight } : scale];
+  };
+  expect(await printed(marks("Marks", "Ann Lee"))).toEqual(["#,##0.0", "portrait", 84]);
+  const wide = marks("Wide", "Ann Lee, who came in spring from another school");
+  expect(await printed(wide)).toEqual(["#,##0.0", "portrait", { pages: 1 }]);
+  expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 152]);
+  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 101]);
+});
+
+test("an average among other results shows more than the whole figures above it, unless it has a format", async () => {
+  const results = ["=AVERAGE(B2:B3)", "=MAX(B2:B3)", { value: "=AVERAGE(B2:B3)", format: "0" }];
+  const columns = [{ header: "Pupil" }, { header: "Sums", format: "integer" }];
+  const rows = [["Ann", 80], ["Joe", 81], ...results.map((result) => ({ total: ["", result] }))];
+  const { workbook } = await madeWorkbook([{ name: "a", columns, rows }]);
+  const formats = [3, 4, 5, 6].map((row) => workbook.getWorksheet("a")?.getCell(row, 2).numFmt);
+  expect(formats).toEqual(["#,##0", "#,##0.0", "#,##0", "0"]);
+});
+
 test("whoever signs a whole list has the room for it below its table", async () => {
   const below = ["Paid out by:", "Checked by:", "Date:"];
   const sheetOf = (name: string, heads: readonly string[]) => ({

@@ -62,6 +62,8 @@ const MIN_ROWS_TO_FILTER = 15;
 const HEADING_POINTS = 16;
 /** Of the letters on a page on its side, to turn it. */
 const WORTH_TURNING = 0.9;
+/** The same for an upright page, which people expect of a narrow table. */
+const WORTH_LAYING_ON_SIDE = 0.75;
 /** More don't fit on one page. */
 const MOST_ROWS_ON_WALL = 60;
 /** Of its height. */
@@ -108,6 +110,7 @@ const sheetSchema = z
     /** What those who sign the whole list are asked for. */
     below: z.array(z.string().min(1)).default([]),
     lines: z.int().min(1).max(10).default(1),
+    orientation: z.enum(["portrait", "landscape"]).optional(),
   })
   .refine(
     ({ columns, rows }) => rows.every((row) => cellsIn(row).length <= columns.length),
@@ -166,11 +169,12 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const read = cellsRead(sheets);
   let early: string[] = [];
   let datesAsText: string[] = [];
+  let toFillIn: string[] = [];
   let printedLetters: Record<string, number> = {};
   let results: Results = new Map();
   let needsResults = false;
   const fill = (workbook: ExcelJS.Workbook) => {
-    [early, datesAsText, printedLetters] = [[], [], {}];
+    [early, datesAsText, toFillIn, printedLetters] = [[], [], [], {}];
     // The library writes "Unknown" in an empty one's place.
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
@@ -180,6 +184,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
       const added = addSheet(workbook, printed, { font, accent, paper, isWithComma, read, results });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
+      toFillIn.push(...added.toFillIn);
       if (added.letters) printedLetters[sheet.name] = added.letters;
       needsResults ||= added.needsResults;
       all.push(added);
@@ -205,6 +210,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
     ...datesTooEarly(early),
+    ...(toFillIn.length && { toFillIn }),
     ...(Object.keys(printedLetters).length && { toPrint: { letters: printedLetters, note: SMALL_PRINT } }),
   };
 });
@@ -303,9 +309,12 @@ function addSheet(
     );
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
+    const averageOfColumn = new RegExp(`^=AVERAGE\\w*\\(\\$?${place.letter}\\$?\\d`, "i");
     const written = rows.map((row, at): Cell => {
       const cell = row[index] ?? (marks.get(at) === "section" ? null : column.formula) ?? null;
-      const own = { format: column.format, ...(typeof cell === "object" && cell ? cell : { value: cell }) };
+      const isAverage = averageOfColumn.test(String(valueIn(cell)));
+      const format = isAverage ? formatOfAverage(column.format) : column.format;
+      const own = { format, ...(typeof cell === "object" && cell ? cell : { value: cell }) };
       return own.format === "date" && momentOf(own)?.time ? { ...own, format: "datetime" } : own;
     });
     const days = written.map((cell) => {
@@ -339,13 +348,21 @@ function addSheet(
         result: resultAt(row),
       }),
     );
-    const isSum = /^(?:sum|average)$/.test(column.total ?? "") && !body.some(isFormula);
-    const sum = body.reduce((all, { value }) => all + (typeof value === "number" ? Math.abs(value) : 0), 0);
-    const result = isSum ? sum : resultAt(rows.length);
-    const total = hasTotals ? [{ ...totalOf(sheet, index, place.letter, isOfShown), result }] : [];
+    const isAverage = column.total === "average";
+    const isKnown = (isAverage || column.total === "sum") && !body.some(isFormula);
+    const most = body.reduce((all, { value }) => {
+      const amount = typeof value === "number" ? Math.abs(value) : 0;
+      return isAverage ? Math.max(all, amount) : all + amount;
+    }, 0);
+    const result = isKnown ? most : resultAt(rows.length);
+    const last = totalOf(sheet, index, place.letter, isOfShown);
+    const isToTellApart = isAverage || averageOfColumn.test(String(last.value));
+    const shown = isToTellApart ? formatOfAverage(last.format, body) : last.format;
+    const total = hasTotals ? [{ ...last, format: shown, result }] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const isCount = countsRows(body);
-    const widest = (isCount ? total : [...body, ...total]).reduce(
+    // An average is no longer than what stands above it.
+    const widest = (isCount ? total : [...body, ...(isAverage && isKnown ? [] : total)]).reduce(
       (most, cell) => Math.max(most, widthOf(cell)),
       isCount ? Math.max(least, `${rows.length}`.length) : least,
     );
@@ -392,11 +409,14 @@ function addSheet(
   };
   const largest = (isAcross: boolean) =>
     widthsForLargeLetters(legible, needOf, (tried) => lettersWith(tried, isAcross));
-  const usual = heading && rows.length <= MOST_ROWS_ON_WALL ? largest(isWide) : null;
-  const upright = usual?.letters && isWide && !boxes.length ? largest(false) : null;
-  const isUpright = upright && usual && WORTH_TURNING * upright.letters > usual.letters;
-  const isOnSide = isWide && !isUpright;
-  let widths = (isUpright ? upright : usual)?.widths ?? legible;
+  const isForWall = Boolean(heading) && rows.length <= MOST_ROWS_ON_WALL;
+  const usual = isForWall ? largest(isWide).letters : 0;
+  // A narrow list of amounts is sent or filed among upright pages.
+  const isToTurn = !boxes.length && (isWide || !filled.slice(1).some(({ isFigures }) => isFigures));
+  const turned = usual && isToTurn ? largest(!isWide).letters : 0;
+  const isTurned = (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * turned > usual;
+  const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
+  let widths = isForWall ? largest(isOnSide).widths : legible;
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
   const withHands = widths.map((width, index) =>
     freeBoxes.includes(index) ? Math.max(width, handWidth) : width,
@@ -498,6 +518,7 @@ function addSheet(
     height += writeRoomToSign(worksheet, below, { last, columns: columns.length, width, scale }, look.font);
   }
   const page = pageOf(height);
+  if (page?.isFitted) worksheet.pageSetup.fitToHeight = 1;
   return {
     worksheet,
     scale: page?.scale ?? 100,
@@ -526,6 +547,7 @@ function addSheet(
         if (target) target.height = rowHeight(top + row + 1, Math.max(lines, least));
       }
     },
+    toFillIn: freeBoxes.map((index) => `${name}!${columns[index]?.header}`),
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
     letters: smallLetters(
@@ -665,6 +687,24 @@ function totalOf(sheet: Sheet, index: number, letter: string, isOfShown: boolean
   const labels = isAverage ? ["平均", "المتوسط", "Average"] : ["合计", "الإجمالي", "Total"];
   const usualLabel = labels[hasChinese(header) ? 0 : runsFromRight(sheet) ? 1 : 2] ?? "";
   return { value: index === 0 ? (totalLabel ?? usualLabel) : null, format: "text" };
+}
+
+/**
+ * With one decimal more than whole figures have, since averages of classes or months lie close together. Without a format, Excel
+ * would show all that it has.
+ */
+function formatOfAverage(format: string | undefined, body: readonly Cell[] = []): string {
+  if (!format) {
+    const places = body.map((cell) =>
+      isFormula(cell) ? 2 : typeof cell.value === "number" ? `${cell.value}`.split(".")[1]?.length : 0,
+    );
+    return `0.${"0".repeat(places.reduce((most: number, one = 0) => Math.max(most, one), 1))}`;
+  }
+  const code = NUMBER_FORMATS[format] ?? format;
+  if (showsDays(code) || showsTime(code) || /\?\/|E[+-]/.test(code)) return format;
+  return code.replace(/"[^"]*"|\\.|\[[^\]]*\]|[#0,?]*[#0](?:\.[#0?]*)?/g, (part) =>
+    /^[#0,?]+$/.test(part) ? `${part}.0` : part,
+  );
 }
 
 /** A column without anything in it waits for ticks, marks or signatures, often on paper. */

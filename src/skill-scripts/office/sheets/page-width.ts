@@ -52,10 +52,14 @@ export function scaleToFillPage(
   );
   const scale = isLittleTooLong ? smaller : Math.max(100, Math.min(LARGEST_SCALE, width, enlarged));
   const fitted = Math.min(100, (100 * page) / (CM_PER_CHARACTER * characters));
+  const least = Math.min(height, fitted);
+  const isFitted = scale === 100 && height <= 100 && least >= LEGIBLE_SCALE;
   return {
     scale,
+    /** It is a little too long too, and so wide that only the program that prints it knows its scale. */
+    isFitted,
     /** How large its letters get on its one page, or 0 where it has several. */
-    letters: scale !== 100 ? scale : height >= fitted ? fitted : 0,
+    letters: scale !== 100 ? scale : isFitted || height >= fitted ? least : 0,
     room: (wanted: number) => surelyWithin(page, CM_PER_CHARACTER * wanted),
     height: (wanted: number) =>
       (100 * pageHeight) / Math.min(wanted, (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters)),
