@@ -290,6 +290,15 @@ test.each(["各位同学：", "致：签证处"])(
   },
 );
 
+test("whom a certificate addresses and a line for names stand at the margin", async () => {
+  const lines = ["班级____　姓名：____", "四（1）班 胡欣怡 同学：", "表现优秀，特发此状。"];
+  const { paragraphs } = await paragraphsOf(
+    `---\ntitle: none\nfooter: none\n---\n${lines[0]}\n\n<!-- pagebreak -->\n\n# 奖状\n\n${lines[1]}\n\n${lines[2]}`,
+  );
+  const styles = paragraphs.map((one) => elementsIn(one, "pStyle")[0]?.getAttribute("w:val"));
+  expect(styles).toEqual(["Normal", "Heading1", "Normal", "BodyTextFirstIndent"]);
+});
+
 test.each([
   ["✂- - - - - - -\n\n# 回　执", "回　执"],
   ["# 家长回执", "家长回执"],

@@ -734,9 +734,13 @@ const SHORTEST_LINE = 20;
 const isSign = ({ style, size, page }: Manuscript) =>
   style !== "公文" && textWidthOf({ page, columns: 1 }) < SHORTEST_LINE * size;
 
+/** "班级____ 姓名____" above a test. */
+const isForNames = (text: string) => /^(?:\s*\p{L}+\s*[：:]?\s*_{2,}){2,}\s*$/u.test(text);
+
 /**
  * On a Chinese page each paragraph begins two characters in, also a sum or an English sentence among them: they have one
- * edge. An English letter may name a Chinese person.
+ * edge. Only whom a certificate addresses, below its title, and a line for names are no running text. An English letter may
+ * name a Chinese person.
  */
 function indentedIn(blocks: readonly Block[]): ReadonlySet<Block> {
   const pages: Block[][] = [[]];
@@ -752,7 +756,21 @@ function indentedIn(blocks: readonly Block[]): ReadonlySet<Block> {
     const latin = words.match(/\p{Script=Latin}{2,}/gu) ?? [];
     return chinese.length > latin.length && directionOfLines(words) === "ltr";
   };
-  return new Set(pages.filter(isChinese).flat());
+  return new Set(
+    pages.filter(isChinese).flatMap((page) => {
+      const address = addressBelowTitle(page);
+      return page.filter((block) => block !== address && !isForNames(wordsOf(block)));
+    }),
+  );
+}
+
+/** "胡欣怡 同学：" on a certificate. Below the first of several headings, "目的有两个：" begins a text. */
+function addressBelowTitle(page: readonly Block[]): Block | undefined {
+  const isTitle = (block: Block) => block.kind === "heading" || (block.kind === "paragraph" && block.align);
+  const place = page.findIndex((block) => !isTitle(block));
+  const [first, next] = place > 0 ? page.slice(place) : [];
+  const isLetter = next?.kind === "paragraph" && page.filter(({ kind }) => kind === "heading").length < 2;
+  return first && isLetter && isSalutation(wordsOf(first)) ? first : undefined;
 }
 
 /** On the outer side of the sheet, between dashes. */
