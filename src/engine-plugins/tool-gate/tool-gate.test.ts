@@ -114,7 +114,7 @@ it("knows after a restart and a compaction which pages its own search has found"
 it("tells of deleted files in words that it takes for no password itself", async () => {
   isAnswering = true;
   const message =
-    '[Tovix: the content of these files of the user is nowhere in the workspace any more: "ep 42/captions.vtt". Get copies with ' +
+    '[Tovix: the content of these files is nowhere in the workspace any more: "ep 42/captions.vtt". Get copies with ' +
     "`git --literal-pathspecs --git-dir=.tovix-work/version-vault.git --work-tree=. archive 1ca025680bdbd933d58df2d6404fec0a646f3688 " +
     "-- 'ep 42/captions.vtt' | tar -x -C .tovix-work/lost-files`.]";
   verdict = { allow: true, secretMarks: [1], launch: {}, message };

@@ -506,7 +506,7 @@ const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;
 
 const LOSSES = {
   gone: {
-    what: "the content of these files of the user is nowhere in the workspace any more",
+    what: "the content of these files is nowhere in the workspace any more",
     why: "They were deleted, moved elsewhere or rewritten under a new name, or another file was moved to theirs.",
     putBack: "put them back under names that are free",
     otherwise: 'what became of them, and that "Versions" still has them as they were',
@@ -607,8 +607,11 @@ export interface Loss extends PastContent {
  */
 export function describeLosses(version: Omit<KeptVersion, "id">, losses: readonly Loss[]): string[] {
   const known = new Map(losses.flatMap(({ file, kind }) => (kind === "passedOver" ? [] : [[file, kind]])));
+  const contents = new Set<string>();
   const told = losses
     .filter(({ file, before }) => !losses.some((later) => later.file === file && later.from === before))
+    // Several versions may have it.
+    .filter(({ file, before }) => contents.size < contents.add(`${before} ${file}`).size)
     .map((one) => ({ ...one, kind: known.get(one.file) ?? one.kind }));
   return distinct(told.map(({ kind }) => kind)).flatMap((kind) => {
     const alike = told.filter((one) => one.kind === kind);
