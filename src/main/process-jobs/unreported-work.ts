@@ -70,6 +70,7 @@ export const findJobsAtWork = (
   id: string;
   sessionId: string;
   command: string;
+  pid: number | null;
   cwd: string;
   outputFiles: readonly string[];
   begun: number;
@@ -77,7 +78,7 @@ export const findJobsAtWork = (
 }[] =>
   readJobs(dbPath, (jobs) =>
     jobs.listActiveJobs().map(({ id, sessionId, cwd, outputFiles, createdAt, pid, ...job }) => ({
-      ...{ id, sessionId, cwd, outputFiles },
+      ...{ id, sessionId, pid, cwd, outputFiles },
       command: wordsOf(job),
       begun: createdAt,
       countWritten: () => bytesWrittenBelow(pid),

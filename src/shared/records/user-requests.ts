@@ -154,6 +154,8 @@ export type PermissionRequest = {
   withoutVersion?: boolean;
   /** The names of the files that this is about, when a version holds all others. */
   largeFiles?: string[];
+  /** The commands of the background jobs that a command ends. */
+  endsJobs?: string[];
   /** The branches and tags that a push deletes. */
   deletesOnServers?: string[];
   /** The commits that a push takes away there, as far as they were fetched. */

@@ -44,6 +44,17 @@ export const lossesOnServers = (input: Input, cwd: string): ReturnType<typeof re
 export const deletedOnServers = (input: Input, cwd: string): string[] =>
   distinct(readDeletions(readCall(input, cwd, homedir()) ?? { calls: [] }));
 
+/** The processes that a command ends, also with their groups. None where it does anything else as well. */
+export function processesEndedBy(input: Input, cwd: string): number[] {
+  const calls = readCall(input, cwd, homedir())?.calls ?? [];
+  // A file of that name may be any program.
+  if (!calls.every(({ name }) => name === "kill")) return [];
+  const isSignal = (word: string) => /^-(?:-|\d\d?|[A-Z]+)$/.test(word);
+  return calls.flatMap(({ words }) =>
+    words.flatMap((word) => (isSignal(word) ? [] : Math.abs(Number(word)))),
+  );
+}
+
 /** Null when there is none to be read. */
 export function readCall(input: Input, cwd: string, home: string): CommandReading | null {
   const command = commandLineOf(input);

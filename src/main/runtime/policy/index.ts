@@ -14,6 +14,7 @@ export {
   onlyMovesWithin,
   placesAskedAbout,
   placesTakenAway,
+  processesEndedBy,
   pushesOf,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";

@@ -23,6 +23,7 @@ import {
   factsForCard,
   judge,
   markOf,
+  toldOfPush,
 } from "./user-requests.ts";
 
 /** What the user has saved while the card was open goes before what they have allowed. */
@@ -146,6 +147,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
       sessionId: run.sessionId,
       turnId: run.turn.payload.turnId ?? "",
     });
+  if (decision.allow) for (const file of toldOfPush(run, markOf(subject))) run.turn.agreedToSend.add(file);
   const isForOnce = isCommand && decision.allow && !decision.remember && always?.kind === "folder";
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",

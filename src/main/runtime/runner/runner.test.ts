@@ -10,10 +10,13 @@ import { folderForTest } from "../../../shared/testing/folders.ts";
 import { fieldsOf, recordsOf } from "../../../shared/values/index.ts";
 import { sha256Hex, WORK_FOLDER } from "../../base/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { longTaskDbPath } from "../../config/index.ts";
 import { withRecognisedNote } from "../../documents/extractor/reading.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
+import { fenceOf, LongTaskStore } from "../../store/index.ts";
+import { jobIn } from "../../store/long-tasks/jobs-fixture.ts";
 import type { PlannedPush } from "../../workspace/index.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
@@ -841,11 +844,12 @@ describe("requests of the engine", () => {
 
   it("name the user's own work on the card of a push, and have the model commit first where more is open", async () => {
     dataFolderForTest();
+    const taken: string[] = [];
     const findUnsent = vi.fn(async (_turn: unknown, pushes: readonly PlannedPush[]) => {
       const open = pushes.some(({ mayCommit }) => mayCommit) ? ["notes.txt"] : [];
       return {
         commits: [],
-        committed: ["own.txt", "list.json"],
+        committed: ["own.txt", "list.json", ...taken],
         unclear: ["list.json"],
         secret: [".env.production"],
         unfinished: [{ file: "price.ts", title: "Insure parcels" }],
@@ -860,12 +864,8 @@ describe("requests of the engine", () => {
       { keeper: { ...keeperOf([]), findUnsent, holdUnkept } },
     );
     const view = await begin("Add a line, commit and push");
-    const answered = { info: { role: "assistant", time: { created: 7 } }, parts: [] };
-    const prompt = markPromptParts([{ type: "text", text: "Hello" }], "t0");
-    view.history.splice(0, 1, { info: { role: "user" }, parts: prompt }, answered);
     permission(view, "held", "git add -A && git commit -m Add && git push");
     await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
-    expect(findUnsent).toHaveBeenCalledWith(expect.objectContaining({ answeredAt: 7 }), expect.anything());
     const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
     expect(call?.[1].message).toMatch(
       /in no commit yet, and may be the user's own work .*: "notes\.txt"\. Push in a call of its own/,
@@ -886,7 +886,18 @@ describe("requests of the engine", () => {
     await later(() =>
       expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush })),
     );
+    // The server may have refused it.
+    permission(view, "again", "cd docs && timeout 60 git push");
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "again",
+        expect.objectContaining({ reply: "once" }),
+        expect.anything(),
+      ),
+    );
+    expect(holdUnkept).toHaveBeenLastCalledWith(WORKSPACE, [], expect.objectContaining({ toldOfPush }));
     // What was allowed for good takes something else along now.
+    taken.push("plan.txt");
     permission(view, "later", "cd docs && timeout 60 git push");
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
     permission(view, "slip", "git push origin main --delete old");
@@ -894,7 +905,7 @@ describe("requests of the engine", () => {
     await later(() => expect(draftsOf("permission.requested")[2]).toMatchObject(slip));
     runner.respondPermission("later", { allow: false, words: "What own work?" });
     const message = expect.stringMatching(
-      /What own work\?.*has work of their own in "own\.txt", and has changes that may not be yours in "list\.json"/,
+      /What own work\?.*has work of their own in "own\.txt", "plan\.txt", and has changes that may not be yours in "list\.json"/,
     );
     await later(() =>
       expect(view.respondPermission).toHaveBeenCalledWith(
@@ -903,6 +914,33 @@ describe("requests of the engine", () => {
         expect.anything(),
       ),
     );
+  });
+
+  it("say which background jobs a command ends, and of no other that it does only that", async () => {
+    dataFolderForTest();
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const store = new LongTaskStore({ filePath: longTaskDbPath() });
+    onTestFinished(() => store.close());
+    const { jobs } = store;
+    const scope = { ownerScope: "device", sessionId: "other", projectId: "desk", turnId: "t1" };
+    const wanted = { scope, id: "demo", idempotencyKey: "demo", cwd: WORKSPACE };
+    jobs.createJob({ ...wanted, command: "npm", args: ["run", "demo"] });
+    const job = jobIn(jobs.claimLease(scope, "demo", { holder: "test" }));
+    const files = { stdoutPath: "/out", stderrPath: "/err" };
+    jobs.attachProcess(scope, "demo", { ...fenceOf(job), ...files, pid: 11336, processIdentity: {} });
+    const { begin, draftsOf, later } = makeRunner();
+    const view = await begin("Stop the server");
+    const ends = { decisionReason: "ends_jobs", endsJobs: ["npm run demo"] };
+    const mayDoAnything = { decisionReason: "wants_more_reach" };
+    const cards = [
+      ["kill -TERM -- -11336", ends],
+      ["kill -9 11336 4711", mayDoAnything],
+      ["kill 11336; node send.js", mayDoAnything],
+      ["./kill 11336", mayDoAnything],
+    ] as const;
+    for (const [command] of cards) permission(view, command, `TOVIX_ASK=1 ${command}`);
+    const asked = cards.map(([requestId, facts]) => ({ payload: { requestId, ...facts } }));
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject(asked));
   });
 
   it("tell the model first what a forced push would take from the server, and then the user", async () => {

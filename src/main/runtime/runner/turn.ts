@@ -154,6 +154,8 @@ export class Turn {
       readonly own: readonly string[];
     }
   >();
+  /** Of these, the files with which the user has let a push go. */
+  readonly agreedToSend = new Set<string>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();

@@ -370,6 +370,7 @@ export type CardFacts = Pick<
   | "closedByTovix"
   | "deletes"
   | "removedOutside"
+  | "endsJobs"
   | "deletesOnServers"
   | "lostOnServers"
   | "withoutVersion"

@@ -154,7 +154,6 @@ export async function toldAfter(
   run: RunningTurn,
   subject: PermissionSubject,
   { openFolders = [] }: Pick<PermissionReply, "openFolders">,
-  toldOfPush?: readonly string[],
 ): Promise<Pick<PermissionReply, "tellAfter">> {
   const { collaborators, engine, turn } = run;
   const { keeper } = collaborators;
@@ -194,7 +193,7 @@ export async function toldAfter(
     sessionId,
     turnId: payload.turnId ?? "",
     turnStartedAt,
-    toldOfPush,
+    toldOfPush: [...turn.agreedToSend],
     ...started,
   };
   const holding = keeper.holdUnkept(cwd, distinct(places), command);

@@ -10,11 +10,12 @@ import {
 } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
-import { fieldsOf, listOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, listOf, shorten, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
-import { readLearnedSystems } from "../../config/index.ts";
+import { longTaskDbPath, readLearnedSystems } from "../../config/index.ts";
 import { findClosedByTovix } from "../../files/index.ts";
+import { findJobsAtWork } from "../../process-jobs/index.ts";
 import { canConfine, engineTempFolder, outermost } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -31,6 +32,7 @@ import {
   permissionInput,
   placesAskedAbout,
   privatePlacesOpened,
+  processesEndedBy,
   READS_PRIVATE,
   SENDING_TOOLS,
   SHELL_TOOLS,
@@ -63,6 +65,9 @@ import {
   toldAfter,
   unversionedScope,
 } from "./unkept-files.ts";
+
+/** So much of a job's command stands on a card. */
+const SHOWN_LETTERS = 80;
 
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
@@ -153,6 +158,15 @@ function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSu
   return paths.map((place) => path.relative(cwd, place) || path.basename(place));
 }
 
+/** The commands of the background jobs that a command ends, where it does nothing else. */
+function jobsEndedBy({ engine }: RunningTurn, { input }: PermissionSubject): string[] {
+  const ended = processesEndedBy(input, engine.cwd ?? "");
+  if (ended.length === 0) return [];
+  const jobs = findJobsAtWork(longTaskDbPath());
+  const commands = ended.map((one) => jobs.find(({ pid }) => pid === one)?.command ?? "");
+  return commands.every(Boolean) ? commands.map((command) => shorten(command, SHOWN_LETTERS)) : [];
+}
+
 /** The user may have changed it since, which neither the turn's role nor its call knows. */
 export function changedCardOf({ collaborators, turn }: RunningTurn): string | undefined {
   const { characterContext, trace } = turn.payload;
@@ -162,7 +176,10 @@ export function changedCardOf({ collaborators, turn }: RunningTurn): string | un
 
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
-  const decisionReason = reasonToAsk(run, subject);
+  const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
+  const reason = reasonToAsk(run, subject);
+  const endsJobs = isCommand && reason === "wants_more_reach" ? jobsEndedBy(run, subject) : [];
+  const decisionReason = endsJobs.length > 0 ? "ends_jobs" : reason;
   const judgement = judgeWithGrants(run, subject);
   const withoutVersion = careFor(run, subject, judgement) === "asks";
   const changed = largeFilesChangedBy(run, subject);
@@ -170,7 +187,6 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const largeFiles = withoutVersion ? (changed.length > 0 ? changed : run.turn.largeFiles) : [];
   const isAskedForThat = withoutVersion && judgement.verdict === "allow";
   const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
-  const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
@@ -196,6 +212,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const publishes = own.filter((file) => !unclear.includes(file));
   return {
     decisionReason,
+    ...(endsJobs.length > 0 && { endsJobs }),
     ...askedAgain(run, subject),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
@@ -371,7 +388,8 @@ async function tellDoubtfulFiles(
 const quoted = (name: string) => JSON.stringify(name);
 const IF_MEANT = "If it is meant as it is, make the same call again: the user is then asked.";
 
-function toldOfPush({ turn }: RunningTurn, mark: string): readonly string[] {
+/** The files that the card of a push names. */
+export function toldOfPush({ turn }: RunningTurn, mark: string): readonly string[] {
   const { own = [], secret = [], unfinished = [], conflicts = [] } = turn.workPushed.get(mark) ?? {};
   return [...own, ...secret, ...unfinished.map(({ file }) => file), ...conflicts];
 }
@@ -387,12 +405,13 @@ export async function answerUnasked(
     judgement.verdict === "allow" && !areAllRead && judge(run, request.subject).verdict === "ask";
   if (isAgreedTo && (await refuseOutdated(run, request))) return true;
   if (judgement.verdict === "allow" && (await refuseMixedPush(run, request))) return true;
-  const { nonInteractiveTurn, workPushed } = run.turn;
+  const { nonInteractiveTurn, workPushed, agreedToSend } = run.turn;
   const { subject } = request;
   const mark = markOf(subject);
   // Whoever has allowed such a push before didn't know what of their work this one takes along, or takes from the server.
   const isNews = () =>
-    (toldOfPush(run, mark).length > 0 || lostByAuthor(subject.input, run.engine.cwd ?? "").length > 0) &&
+    (toldOfPush(run, mark).some((file) => !agreedToSend.has(file)) ||
+      lostByAuthor(subject.input, run.engine.cwd ?? "").length > 0) &&
     judge(run, subject).verdict === "ask";
   if (judgement.verdict === "allow" && !nonInteractiveTurn && isNews()) return false;
   workPushed.delete(mark);
@@ -570,7 +589,7 @@ export async function answerForTurn(
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
   const largeFiles = protectedPlaces(run, subject);
-  const told = await toldAfter(run, subject, decision, toldOfPush(run, markOf(subject)));
+  const told = await toldAfter(run, subject, decision);
   const tells = [decision.tellAfter, told.tellAfter].filter((tell) => tell !== undefined);
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),

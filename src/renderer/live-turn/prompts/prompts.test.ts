@@ -36,8 +36,10 @@ const button = (name: string) => bench.page.getByRole("button", { name, exact: t
 test("a permission card shows the whole command as text, and nothing hides in it", async () => {
   await change((base) => {
     const command = `echo "<b>hi</b>"${"\n".repeat(60)}rm -r ~/Documents \u202Etxt.exe`;
-    base.askPermission("p1", "bash", { command, workdir: "/srv", description: "Says hi" });
+    const facts = { decisionReason: "ends_jobs", endsJobs: ["npm run demo"] };
+    base.askPermission("p1", "bash", { command, workdir: "/srv", description: "Says hi" }, facts);
   });
+  await card("Allow this? Run a command").getByText("This stops: npm run demo").waitFor();
   const subjects = card("Allow this? Run a command").locator("pre");
   expect(await subjects.allTextContents()).toEqual([
     `echo "<b>hi</b>"${"\n".repeat(60)}rm -r ~/Documents \\u{202E}txt.exe`,

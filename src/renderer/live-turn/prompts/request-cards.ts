@@ -85,6 +85,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "shows_secrets",
   "needs_network",
   "wants_more_reach",
+  "ends_jobs",
   "opens_unnamed_address",
   "opens_local_page",
   "sends_private_words",
@@ -139,6 +140,7 @@ export function permissionCard(
     mailsBefore = [],
     isAskedAgain,
     filesRenewed,
+    endsJobs,
     opened = [],
     closedByTovix,
     publishes = [],
@@ -163,7 +165,7 @@ export function permissionCard(
     const isList = decisionReason === "opens_private" && Array.isArray(input?.paths);
     const ground = isOutside ? "deletes_outside" : isList ? "opens_several" : decisionReason;
     const why = t(`permission.why.${ground}`, {
-      names: tellNames(opened),
+      names: tellNames(endsJobs ?? opened),
     });
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
