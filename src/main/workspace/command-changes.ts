@@ -39,7 +39,6 @@ import {
   type EndOfCommand,
   MAYBE_OTHERS,
   type PlannedPush,
-  type TurnOfPush,
   type UnsentWork,
 } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
@@ -174,17 +173,14 @@ export class CommandChanges {
   }
 
   /** Before a command that pushes: what that sends of the user's work, also of what they have just saved. */
-  async findUnsent(
-    turn: CommandsTurn & Pick<TurnOfPush, "answeredAt">,
-    pushes: readonly PlannedPush[],
-  ): Promise<UnsentWork> {
+  async findUnsent(turn: CommandsTurn, pushes: readonly PlannedPush[]): Promise<UnsentWork> {
     const { versions, others, byHand, records } = this.#parts;
     await byHand.whenKnown();
     if (pushes.some(({ mayCommit }) => mayCommit))
       await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
     const findTurnsWork = () => others.turnsWork(turn);
     const atWork = others.atWork(turn);
-    const unsent = await versions.findUnsent(turn.folder, pushes, turn, findTurnsWork, atWork);
+    const unsent = await versions.findUnsent(turn.folder, pushes, turn.turnId, findTurnsWork, atWork);
     const unclear = records
       .of(turn.sessionId)
       .changes.flatMap((one) => (one.entry.userWork === "unclear" ? nameIn(turn.folder, one) : []))

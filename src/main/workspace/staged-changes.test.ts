@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeEach, describe, expect, it, vi } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { distinct } from "../../shared/values/index.ts";
@@ -180,7 +180,7 @@ describe("a push", () => {
     put("notes.txt", "call Petr\n");
   });
 
-  it("is known by the user's work that it takes along, whoever has committed it, and whatever became of the commit", async () => {
+  it("is known by the user's open work that a command has committed, whatever became of the commit, and not by what they have committed", async () => {
     await turn("t1", () => {
       put("price.ts", "14\n");
       put("both.ts", "staged by the user\n14\n");
@@ -203,15 +203,9 @@ describe("a push", () => {
     git("add", "own.ts", "node_modules");
     git("commit", "-qm", "by the user");
     await turn("t2", () => git("commit", "-q", "--amend", "-m", "by both"));
-    expect(await look("t2")).toEqual({
-      committed: [...theirs, "node_modules/own.js", "own.ts"].toSorted(),
-      open: [],
-    });
-    expect(await look("t2", false, ["main~", "$BRANCH"])).toEqual({
-      committed: [...theirs, "node_modules/own.js", "own.ts"].toSorted(),
-      open: [],
-    });
-    expect(await look("t2", false, ["main~"])).toEqual({ committed: theirs, open: [] });
+    expect(await look("t2")).toEqual({ committed: theirs, open: [] });
+    expect(await look("t2", false, ["main~~", "$BRANCH"])).toEqual({ committed: theirs, open: [] });
+    expect(await look("t2", false, ["main~~"])).toEqual({ committed: [], open: [] });
     git("push", "-q");
     expect(await look("t2")).toEqual({ committed: [], open: [] });
   });
@@ -301,7 +295,7 @@ describe("a push", () => {
     expect(await look("t1")).toEqual({ committed: [], open: [] });
   });
 
-  it("names nothing that the user has committed since the last answer, also once a pull has made that anew", async () => {
+  it("names nothing that the user has committed, also once a pull has made that anew", async () => {
     git("stash", "-qu");
     const commit = (name: string) => {
       put(name, "of the user\n");
@@ -312,20 +306,11 @@ describe("a push", () => {
     commit("theirs.ts");
     git("push", "-q", "origin", "theirs:main");
     git("checkout", "-q", "main");
-    commit("forgotten.ts");
-    // Git counts in seconds.
-    await pause(1000);
-    const answeredAt = Date.now();
-    await pause(1000);
     commit("price.ts");
-    const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder, answeredAt };
-    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
-    expect(await changes.findUnsent(asked, [push])).toMatchObject({ committed: ["forgotten.ts"] });
-    const told = await turn("t1", () => {
-      git("pull", "-q", "--rebase");
-      git("push", "-q");
-    });
-    expect(told).toContain('have work of the user\'s own in "forgotten.ts", and nobody');
+    expect(await look("t1")).toEqual({ committed: [], open: [] });
+    expect(await turn("t1", () => git("pull", "-q", "--rebase"))).toBe("");
+    expect(await look("t1")).toEqual({ committed: [], open: [] });
+    expect(await turn("t1", () => git("push", "-q"))).toBe("");
   });
 
   it("names no new file of the assistant's that one step has deleted and written anew", async () => {
@@ -488,12 +473,12 @@ describe("a push", () => {
     { where: "on the server too", meets: "nothing", isSent: true },
     { where: "on the server too", meets: "a conflict", isSent: true },
   ])(
-    "is known by the user's own commit that was $where, once its branch was rebased beside and met $meets",
+    "is known by the user's work in a commit that was $where, once its branch was rebased beside and met $meets",
     async ({ meets, isSent }) => {
       git("stash", "-qu");
       git("checkout", "-qb", "topic");
       put("price.ts", "of the user\n");
-      git("commit", "-qam", "price");
+      await turn("t0", () => git("commit", "-qam", "price"));
       if (isSent) git("push", "-q", "origin", "topic");
       git("checkout", "-q", "main");
       put(meets === "nothing" ? "later.ts" : "price.ts", "on main\n");
@@ -522,7 +507,7 @@ describe("a push", () => {
     },
   );
 
-  it("is still known by the user's own commit after a rebase onto other lines of the same file", async () => {
+  it("is still known by the user's work after a rebase onto other lines of the same file", async () => {
     git("stash", "-qu");
     const commit = (...lines: string[]) => {
       put("price.ts", `${lines.join("\n\n\n")}\n`);
@@ -533,7 +518,8 @@ describe("a push", () => {
     commit("day", "late night");
     git("push", "-q", "origin", "theirs:main");
     git("checkout", "-q", "main");
-    commit("early day", "night");
+    put("price.ts", "early day\n\n\nnight\n");
+    await turn("t1", () => git("commit", "-qam", "price"));
     await turn("t1", () => git("rebase", "-q", "theirs"));
     expect(git("show", "HEAD:price.ts")).toBe("early day\n\n\nlate night\n");
     expect(await look("t1")).toEqual({ committed: ["price.ts"], open: [] });
@@ -759,7 +745,7 @@ describe("a push", () => {
     expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
   });
 
-  it("names in a working tree of the assistant's own what the user has committed, and nothing that a command has", async () => {
+  it("names in a working tree of the assistant's own the user's work that a command has committed, and nothing else", async () => {
     git("stash", "-qu");
     const tree = at(".tovix-work/topic");
     const lookThere = async () => {
@@ -775,13 +761,10 @@ describe("a push", () => {
       git("-C", tree, "commit", "-qam", "price");
     });
     expect(await lookThere()).toEqual([]);
-    await pause(1000);
-    put("own.ts", "1\n");
-    git("add", "own.ts");
-    git("commit", "-qm", "by the user");
-    await pause(1000);
-    await turn("t1", () => git("-C", tree, "rebase", "-q", "main"));
-    expect(await lookThere()).toEqual([".tovix-work/topic/own.ts"]);
+    put("mine.ts", "of the user\n");
+    await turn("t2", () => git("commit", "-qam", "mine"));
+    await turn("t2", () => git("-C", tree, "rebase", "-q", "main"));
+    expect(await lookThere()).toEqual(["mine.ts"]);
   });
 
   it("is told of after a script has made it, once, and without a way out of the commit that others may have", async () => {
@@ -1804,17 +1787,17 @@ describe("a commit that takes in the user's work", () => {
     let runs = true;
     const findTask = (id: string) => (runs && id === "s1" ? { turnId: "t1", title } : null);
     changes = recordChanges(folder, versions, findTask);
+    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
     const lookAtPush = async (mayCommit = false) => {
-      const asked = { sessionId: "s2", turnId: "t2", turnStartedAt, folder };
-      const push = { place: at("."), revisions: ["HEAD"], mayCommit };
-      const { unfinished, committed, open } = await changes.findUnsent(asked, [push]);
+      const { unfinished, committed, open } = await changes.findUnsent(asked, [{ ...push, mayCommit }]);
       return { unfinished, isUsers: committed.includes("price.ts"), open };
     };
     await begin();
+    const asked = { sessionId: "s2", turnId: "t2", turnStartedAt, folder };
     const write = (text: string) => run(() => put("price.ts", `price.ts 12\n// Insurance\n${text}\n`));
     await write("function insured(sum");
     // The commit of an earlier day has nothing of that.
-    expect(await lookAtPush(true)).toEqual({ unfinished: [], isUsers: true, open: ["price.ts"] });
+    expect(await lookAtPush(true)).toEqual({ unfinished: [], isUsers: false, open: ["price.ts"] });
     const commit = () => void git("commit", "-qam", "All that is open");
     expect(await run(commit, "t2", "s2")).toContain(
       'Another conversation, "Insure parcels", is writing in "price.ts" right now. What the commit has of that may be half done',
@@ -1824,6 +1807,28 @@ describe("a commit that takes in the user's work", () => {
     expect(await lookAtPush()).toEqual({ unfinished, isUsers: false, open: [] });
     runs = false;
     expect((await lookAtPush()).unfinished).toEqual([]);
+  });
+
+  it("hears no more than that it may be the user's, where a command of another conversation has undone work of that one", async () => {
+    await begin();
+    await versions.saveBesideJobs(folder, () => true);
+    onTestFinished(() => versions.saveBesideJobs(folder, () => false));
+    changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("price.ts") });
+    put("price.ts", "price.ts 12\nPrint fractions such as one half\nRead no zero\n");
+    changes.emitDiffForTool("s1", "edit", "t1");
+    await pause(600);
+    await begin();
+    const since = Date.now();
+    const undo = () => put("price.ts", "price.ts 12\nRead no zero\n");
+    await run(undo, "t2");
+    const told = await changes.describeLossSince(folder, since, new Set(), "t2");
+    expect(told.match(/"price\.ts"/g), told).toHaveLength(1);
+    await begin();
+    await run(() => git("commit", "-qam", "Later"), "t3", "s2");
+    const asked = { sessionId: "s2", turnId: "t3", turnStartedAt, folder };
+    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+    const named = { committed: ["price.ts"], unclear: ["price.ts"] };
+    expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
   });
 
   it("is told of it also after a restart", async () => {

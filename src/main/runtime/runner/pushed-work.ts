@@ -9,7 +9,6 @@ import { NOTHING_UNSENT } from "../../workspace/index.ts";
 import { lossesOnServers, pushesOf, SHELL_TOOLS } from "../policy/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { Turn } from "./turn.ts";
-import { turnBefore } from "./turn-before.ts";
 import type { PermissionSubject } from "./types.ts";
 
 const LOOK_WAIT_MS = 3000;
@@ -24,11 +23,10 @@ const STEP_MS = 50;
  * Null for one that pushes nothing.
  */
 export function lookAtPush(
-  run: RunningTurn,
+  { collaborators, engine, sessionId, turn }: RunningTurn,
   { callId, toolName, input }: PermissionSubject,
   mark: string,
 ): Promise<string | null> | null {
-  const { collaborators, engine, sessionId, turn } = run;
   const { keeper } = collaborators;
   const folder = engine.cwd ?? "";
   if (!keeper || !SHELL_TOOLS.includes(toolName.toLowerCase())) return null;
@@ -36,11 +34,7 @@ export function lookAtPush(
   if (pushes.length === 0 && !losses) return null;
   const { turnStartedAt, payload } = turn;
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
-  const findUnsent = async () => {
-    if (pushes.length === 0) return NOTHING_UNSENT;
-    const { workedUntil: answeredAt } = await turnBefore(run);
-    return keeper.findUnsent({ ...commands, answeredAt }, pushes);
-  };
+  const findUnsent = async () => (pushes.length > 0 ? keeper.findUnsent(commands, pushes) : NOTHING_UNSENT);
   return earlierCallsOf(turn, callId)
     .then(() => withinTime(findUnsent(), LOOK_WAIT_MS, () => NOTHING_UNSENT))
     .then(({ commits, committed, unclear, secret, unfinished, conflicts, open, named }) => {

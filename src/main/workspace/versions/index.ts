@@ -27,7 +27,6 @@ export {
   type OthersFile,
   type SavedFile,
   type TurnOfCommand,
-  type TurnOfPush,
   WorkspaceVersionService,
 } from "./version-service.ts";
 export { dateBack } from "./written-time.ts";

@@ -45,8 +45,8 @@ interface OpenWork extends OpenFile {
   readonly from: Buffer | null | undefined;
   /** One after the other. Some may be the conversation's. */
   readonly changes?: readonly OthersChange[];
-  /** Turns of other conversations have made all of it. */
-  readonly isTurns: boolean;
+  /** Turns of other conversations have made all of it. Undefined where the lines don't tell. */
+  readonly isTurns: boolean | undefined;
 }
 
 export interface TurnsSources {
@@ -125,7 +125,7 @@ export async function findOpenWork(
     const ownWork = ownWorkOn(committed, states);
     if (ownWork?.equals(made)) continue;
     const isTurns =
-      own.length < all.length && ownWorkOn(committed, statesOf(all, made, isWhole))?.equals(made) === true;
+      own.length < all.length ? ownWorkOn(committed, statesOf(all, made, isWhole))?.equals(made) : false;
     open.set(file, { ...one, from: ownWork ?? null, changes: changesOfOthers(committed, states), isTurns });
   }
   return open;

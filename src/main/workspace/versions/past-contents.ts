@@ -23,7 +23,7 @@ export interface PastContent {
  * what the user had saved while something ran that has written over it, with the digest of what they had made that of as
  * `version`. "stashes": those that commands have made, by their ids. "lost": what commands and jobs have cost, and no version of the
  * history has. "commits": those that commands have made, by their ids, each with the files in which it has the user's work, or with
- * none, and "unclear" as `version` where nobody knows whether that is theirs. "commands": when these ran, each with its end as
+ * none, and as `version` what `UsersPart` says of it, nothing for "open". "commands": when these ran, each with its end as
  * `version` and its start as `before`. "waiting": when the turn began that has left a stash which git takes out only after a merge or
  * the like.
  */
@@ -65,22 +65,24 @@ export async function readPassedOver(store: Place): Promise<ReadonlyMap<string, 
   return contents;
 }
 
+/** What is said of a user's part in a commit, the strongest last. */
+const PARTS = ["committed", "unclear", "open"] as const;
+
 /** A file in which a commit has work of the user's. */
 export interface UsersPart {
   readonly file: string;
-  /** Nobody knows whether it is theirs. */
-  readonly isUnclear: boolean;
+  /**
+   * "open": a command has committed what they had not. "unclear": nobody knows whether that is theirs. "committed": they have done so
+   * themselves, and know of it.
+   */
+  readonly was: (typeof PARTS)[number];
 }
 
 /** Each file once. */
 export function joinParts(parts: readonly UsersPart[]): readonly UsersPart[] {
-  const joined = new Map<string, boolean>();
-  for (const { file, isUnclear } of parts) joined.set(file, isUnclear && joined.get(file) !== false);
-  return [...joined].map(([file, isUnclear]) => ({ file, isUnclear }));
+  const sorted = PARTS.flatMap((was) => parts.filter((part) => part.was === was));
+  return [...new Map(sorted.map((part) => [part.file, part])).values()];
 }
-
-/** Stands in place of a version. */
-export const UNCLEAR = "unclear";
 
 /** By the version that has them, the files that held what is lost. */
 export async function readLost(store: Place): Promise<ReadonlyMap<string, readonly string[]>> {
@@ -99,8 +101,8 @@ export async function readCommits(store: Place): Promise<ReadonlyMap<string, rea
   const commits = new Map<string, UsersPart[]>();
   for (const record of await readPast(store, "commits")) {
     const [mark, id = "", ...words] = record.split(" ");
-    const part = { file: words.join(" "), isUnclear: mark === UNCLEAR };
-    commits.set(id, [...(commits.get(id) ?? []), ...(part.file ? [part] : [])]);
+    const [file, was] = [words.join(" "), PARTS.find((one) => one === mark) ?? "open"];
+    commits.set(id, [...(commits.get(id) ?? []), ...(file ? [{ file, was }] : [])]);
   }
   return commits;
 }

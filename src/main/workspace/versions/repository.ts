@@ -729,31 +729,6 @@ export class RepositoryCopies {
     });
   }
 
-  /** The commits that were made here after one time and before the other, also those that a rebase has replaced since. */
-  async madeBetween(since: number, until: number): Promise<readonly string[]> {
-    return madeHere((await this.#tips()).filter(({ at }) => at * 1000 > since && at * 1000 <= until));
-  }
-
-  /** Those of the commits that change just what one of the others does, as after a rebase. */
-  async madeAnew(commits: readonly string[], others: readonly string[]): Promise<readonly string[]> {
-    if (commits.length === 0 || others.length === 0) return [];
-    const shown = [
-      "log",
-      "--no-walk=unsorted",
-      "--ignore-missing",
-      "--no-show-signature",
-      "--format=commit %H",
-    ];
-    const asPatch = ["--patch", "--no-ext-diff", "--no-textconv", "--no-color"];
-    const patches = await this.#run(this.#live, [...shown, ...asPatch, ...commits, ...others, "--"]);
-    const listed = await this.#run(this.#live, ["patch-id", "--stable"], patches);
-    const patchOf = new Map(
-      [...listed.matchAll(/^(\w+) (\w+)$/gm)].map(([, patch = "", id = ""]) => [id, patch]),
-    );
-    const known = new Set(others.flatMap((id) => patchOf.get(id) ?? []));
-    return commits.filter((id) => known.has(patchOf.get(id) ?? ""));
-  }
-
   /** The files that these commits have changed. */
   async changedBy(commits: readonly string[]): Promise<readonly string[]> {
     return [...(await this.#touchedBy(commits))];

@@ -4,7 +4,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { mapFew } from "./disk.ts";
 import { nameSome, withoutPrivate } from "./lost-files.ts";
-import { joinParts, notePast, readCommits, UNCLEAR, type UsersPart } from "./past-contents.ts";
+import { joinParts, notePast, readCommits, type UsersPart } from "./past-contents.ts";
 import type { RepositoryCopies } from "./repository.ts";
 import type { CommandTimes } from "./rewritten-settings.ts";
 import type { VersionStore } from "./store.ts";
@@ -71,6 +71,16 @@ interface Commits {
   readonly times: Pick<CommandTimes, "include" | "recall">;
 }
 
+/** The files in which commands have committed what the user had not, or may have. What they have committed themselves, they know of. */
+export async function findSweptIn(
+  store: VersionStore,
+  commits: readonly string[],
+): Promise<readonly UsersPart[]> {
+  if (commits.length === 0) return [];
+  const known = await readCommits(store);
+  return joinParts(commits.flatMap((id) => known.get(id) ?? [])).filter(({ was }) => was !== "committed");
+}
+
 /** The files in which these commits have the user's work, or may have it: whatever no command has committed is theirs. */
 export async function findUsersWork(
   store: VersionStore,
@@ -82,25 +92,8 @@ export async function findUsersWork(
   await times.recall(store);
   const unknown = commits.filter((id) => !known.has(id));
   const own = await repository.changedBy(await repository.usersOwn(unknown, times));
-  const parts = own.map((name) => ({ file: path.posix.join(folder, name), isUnclear: false }));
+  const parts = own.map((name) => ({ file: path.posix.join(folder, name), was: "committed" as const }));
   return joinParts([...parts, ...commits.flatMap((id) => known.get(id) ?? [])]);
-}
-
-/** From the assistant's last answer to the message for which a push is made. */
-interface SinceAnswer {
-  readonly answeredAt: number;
-  readonly turnStartedAt: number;
-}
-
-/** What the user has committed themselves in that time: whoever asks for a push then knows of it. */
-export async function findJustCommitted(
-  store: VersionStore,
-  repository: RepositoryCopies,
-  { answeredAt, turnStartedAt }: SinceAnswer,
-): Promise<readonly string[]> {
-  const made = await repository.madeBetween(answeredAt, turnStartedAt);
-  const ofCommands = made.length > 0 ? await readCommits(store) : new Map();
-  return made.filter((id) => !ofCommands.has(id));
 }
 
 /** The files in which `last` holds just what one of these commits had with the user's work. */
@@ -145,7 +138,7 @@ export async function noteCommits(
   { folder, made }: MadeCommits,
   taken: readonly UsersPart[],
 ): Promise<void> {
-  const users = new Map(joinParts(taken).map(({ file, isUnclear }) => [file, isUnclear ? UNCLEAR : ""]));
+  const users = new Map(joinParts(taken).map(({ file, was }) => [file, was === "open" ? "" : was]));
   const notes = await mapFew(made, async (id) => {
     const changed = users.size > 0 ? await repository.changedBy([id]) : [];
     const files = changed.map((name) => path.posix.join(folder, name)).filter((file) => users.has(file));

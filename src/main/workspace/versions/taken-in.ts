@@ -140,7 +140,7 @@ interface Step {
   /** Where nobody knows, what others have changed on the way there, if that is known. */
   readonly changes?: readonly OthersChange[] | undefined;
   /** Made by turns of other conversations. */
-  readonly isTurns?: boolean;
+  readonly isTurns?: boolean | undefined;
 }
 
 /** The ids of a file's contents. */
@@ -277,10 +277,11 @@ export async function findTakenIn(
       isOfConversation: steps.every(({ isOfConversation }) => isOfConversation),
       mayBeUsers: steps.some(({ isTurns }) => !isTurns),
       isUnclear:
-        without === "unclear" &&
-        (mayBeGits ||
-          (takenOver.length > 0 && !takenOver.some(({ isSure }) => isSure)) ||
-          steps.some(({ from }) => from === null)),
+        steps.every(({ isOfConversation, isTurns }) => isOfConversation && isTurns !== false) ||
+        (without === "unclear" &&
+          (mayBeGits ||
+            (takenOver.length > 0 && !takenOver.some(({ isSure }) => isSure)) ||
+            steps.some(({ from }) => from === null))),
       takenOver,
       isWhole: Buffer.isBuffer(without) && contents.get(one.before)?.equals(without) === true,
       // The assistant may have settled a conflict in what they had staged.

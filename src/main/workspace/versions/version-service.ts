@@ -123,8 +123,8 @@ import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
   type FindAtWork,
-  findJustCommitted,
   findSameWork,
+  findSweptIn,
   findUnfinishedIn,
   findUsersWork,
   noteCommits,
@@ -210,8 +210,6 @@ interface Workspace {
   stashes: readonly Stash[];
   /** The pushes that were looked at, each once. */
   readonly pushes: Set<string>;
-  /** What the user had just committed as they asked for a push. */
-  readonly knownCommits: Set<string>;
   /** By the turns: what their commands have sent of the user's work, of which no card has told. */
   readonly sent: Map<string, Promise<SentWork>[]>;
   /** When a command ended last, by the steady clock. */
@@ -230,11 +228,6 @@ export interface TurnOfCommand {
   readonly turnStartedAt: number;
   /** What the user has read on its card that it sends of their work. */
   readonly toldOfPush?: readonly string[] | undefined;
-}
-
-export interface TurnOfPush extends TurnOfCommand {
-  /** When the assistant's last answer before it ended. */
-  readonly answeredAt?: number | undefined;
 }
 
 interface SentWork {
@@ -899,12 +892,12 @@ export class WorkspaceVersionService {
   async findUnsent(
     folder: string,
     pushes: readonly PlannedPush[],
-    { turnId, turnStartedAt, answeredAt = turnStartedAt }: TurnOfPush,
+    turnId: string,
     findTurnsWork: FindTurnsWork = NO_TURNS.findTurnsWork,
     atWork: ReturnType<FindAtWork> = new Map(),
   ): Promise<UnsentWork> {
     const workspace = this.#workspace(folder);
-    const { root, staged, turns, commandTimes: times } = workspace;
+    const { root, staged, turns } = workspace;
     const inside = pushes.flatMap((push) => {
       if (!isFolderOrInside(root, push.place)) return [];
       const project = staged.repositoryOf(path.relative(root, push.place).split(path.sep).join("/"));
@@ -919,14 +912,7 @@ export class WorkspaceVersionService {
       for (const { project, revisions, mayCommit } of own) {
         const commits = await repository.unsent(revisions);
         all.push(...commits);
-        committed.push(
-          ...(await this.#read(root, async (store) => {
-            const just = await findJustCommitted(store, repository, { answeredAt, turnStartedAt });
-            for (const id of just) workspace.knownCommits.add(id);
-            const unknown = await withoutKnown(workspace, repository, commits);
-            return findUsersWork(store, { repository, folder: project, times }, unknown);
-          })),
-        );
+        committed.push(...(await this.#read(root, (store) => findSweptIn(store, commits))));
         unfinished.push(...(await findUnfinishedIn(repository, project, commits, atWork)));
         const found = await findSecrets(repository, commits);
         secret.push(...found.map((name) => path.posix.join(project, name)));
@@ -949,7 +935,7 @@ export class WorkspaceVersionService {
     const work = joinParts(committed).filter(({ file }) => !known.includes(file));
     return {
       ...{ commits: all, committed: work.map(({ file }) => file), secret: distinct(secret) },
-      ...{ unclear: work.flatMap(({ file, isUnclear }) => (isUnclear ? file : [])), unfinished, conflicts },
+      ...{ unclear: work.flatMap(({ file, was }) => (was === "unclear" ? file : [])), unfinished, conflicts },
       ...{ open: distinct(open), named },
     };
   }
@@ -1000,7 +986,7 @@ export class WorkspaceVersionService {
 
   /** What has gone to servers since a command began. */
   async #findSent(workspace: Workspace, begun: number, { toldOfPush }: TurnOfCommand): Promise<SentWork> {
-    const { root, pushes, commandTimes: times } = workspace;
+    const { root, pushes } = workspace;
     const sent: { commits: string[]; files: string[] } = { commits: [], files: [] };
     await this.#askEach(root, async (repository, project) => {
       const markOf = ({ branch, from, to, at }: Push) => [project, branch, from, to, at].join(" ");
@@ -1008,12 +994,9 @@ export class WorkspaceVersionService {
       if (fresh.length === 0) return;
       for (const push of fresh) pushes.add(markOf(push));
       const commits = await repository.sentBy(fresh);
-      const unknown = await withoutKnown(workspace, repository, commits);
-      const files = await this.#read(root, (store) =>
-        findUsersWork(store, { repository, folder: project, times }, unknown),
-      );
+      const files = await this.#read(root, (store) => findSweptIn(store, commits));
       sent.commits.push(...commits);
-      const known = files.flatMap(({ file, isUnclear }) => (isUnclear ? [] : file));
+      const known = files.flatMap(({ file, was }) => (was === "open" ? file : []));
       sent.files.push(...known.filter((file) => !toldOfPush?.includes(file)));
     });
     return sent;
@@ -1147,7 +1130,9 @@ export class WorkspaceVersionService {
         };
         const files = await findIn(asked);
         const usersIn = (taken: readonly TakenIn[]) =>
-          taken.flatMap(({ file, mayBeUsers, isUnclear }) => (mayBeUsers ? { file, isUnclear } : []));
+          taken.flatMap(({ file, mayBeUsers, isUnclear }): UsersPart[] =>
+            mayBeUsers ? [{ file, was: isUnclear ? "unclear" : "open" }] : [],
+          );
         const keep = (ids: Iterable<string>, users: readonly UsersPart[]) =>
           this.#read(root, (store) => noteCommits(store, repository, { folder, made: [...ids] }, users));
         // The command may have made them anew for just that, to leave the user's work out.
@@ -2150,7 +2135,6 @@ export class WorkspaceVersionService {
       saved: new SavedMeanwhile(() => commandTimes.areRunning()),
       baselines: [],
       turns: new Map(),
-      knownCommits: new Set(),
       tail: Promise.resolve(),
       mutations: new Set(),
       waitingBaseline: null,
@@ -2212,20 +2196,6 @@ const foundNow = (baseline: Baseline | undefined) => ({
   id: baseline?.found.revisionId ?? undefined,
   texts: baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>(),
 });
-
-/** The commits without those of which the user knows that a push sends them, also as a rebase has made them anew. */
-async function withoutKnown(
-  { knownCommits }: Workspace,
-  repository: RepositoryCopies,
-  commits: readonly string[],
-): Promise<readonly string[]> {
-  const others = commits.filter((id) => !knownCommits.has(id));
-  // A rebase makes the latest ones, and to compare a thousand takes seconds.
-  const latest = others.slice(0, MOST_COMMITS);
-  const anew = await repository.madeAnew(latest, [...knownCommits].slice(-MOST_COMMITS)).catch(without([]));
-  for (const id of anew) knownCommits.add(id);
-  return others.filter((id) => !knownCommits.has(id));
-}
 
 const stashRecord = (id: string): PastContent => ({ file: "", before: id, version: "" });
 
