@@ -214,6 +214,26 @@ describe("the files of a turn", () => {
     },
   );
 
+  it("are no texts of a project that were changed with it, unless the answer hands them over", () => {
+    const names = ["CHANGELOG.md", "demo/index.html", "logo.png"];
+    const changed = names.map((name) => ({ filePath: write(name), status: "modified" }));
+    const fileChanges = [...changed, { filePath: write("notes.md"), status: "added" }];
+    const tools = [{ name: "edit", input: { filePath: names[0] } }];
+    const turn = { fileChanges, tools, assistantText: "Mended, with a line in CHANGELOG.md." };
+    expect(found(turn)).toHaveLength(4);
+    write(".git/HEAD");
+    expect(found(turn)).toEqual(["logo.png file_change", "notes.md file_change"]);
+    const inProject = {
+      workspacePath: folder,
+      startedAt,
+      ...turn,
+      assistantText: path.join(folder, "CHANGELOG.md"),
+    };
+    const made = buildTurnArtifacts(inProject, register);
+    expect(filesHandedOver(inProject, made, register).map(({ fileName }) => fileName)).toEqual([names[0]]);
+    expect(found({ ...turn, expectedArtifactPaths: ["demo/index.html"] })).toHaveLength(3);
+  });
+
   it("include a picture that was made and looked at, also among many changed files", () => {
     const made = write("cover.jpg");
     const moved = Array.from({ length: 40 }, (_, index) => ({ filePath: `clips/${index}.mp3` }));

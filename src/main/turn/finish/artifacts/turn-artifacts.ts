@@ -99,6 +99,8 @@ class ArtifactSearch {
   /** Those on the turn's list of changes. */
   readonly #changed = new Set<string>();
   readonly #moved = new Set<string>();
+  /** Changed texts of a project, such as its changelog: they are parts of the work on it, unless the answer hands them over. */
+  readonly #ofProject = new Set<string>();
   readonly #onlyRead = new Set<string>();
   readonly #artifacts = new Map<string, TurnArtifact>();
   /** Each path is looked up once. Whether its file is new enough depends on who names it. */
@@ -118,11 +120,16 @@ class ArtifactSearch {
     for (const tool of tools) if (isPlainRecord(tool)) this.#addSavedFromMail(tool);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
     const isNamed = namesFileIn(assistantText);
-    const isOtherState = this.#findSwitched(since);
+    const repositoryOf = this.#workspacePath ? repositoriesIn(this.#workspacePath) : () => null;
+    const isOtherState = findSwitched(since, repositoryOf);
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
-      const { filePath, movedFrom, userWork } = change;
+      const { filePath, movedFrom, userWork, status } = change;
       const location = resolveCandidatePath(filePath, this.#workspacePath);
+      const isText = fileKindOf(extensionOf(filePath))?.mimeType.startsWith("text/");
+      // Those that it was to deliver are known as its own by now.
+      if (status === "modified" && isText && !this.#produced.has(location) && repositoryOf(location))
+        this.#ofProject.add(location);
       this.#produced.add(location);
       this.#changed.add(location);
       if (movedFrom) this.#moved.add(location);
@@ -200,6 +207,7 @@ class ArtifactSearch {
   }
 
   #isResult({ path: filePath, fileName, relativePath, source }: TurnArtifact): boolean {
+    if (this.#ofProject.has(filePath)) return false;
     // A skill that the user keeps moves on from there, and one that they refuse is none.
     if (isFolderOrInside(learnedSkillsInboxDir(), filePath)) return false;
     // Drafts and rendered pages lie there. Only the answer can make one of them a result.
@@ -254,20 +262,6 @@ class ArtifactSearch {
   #isKnown(candidate: string): boolean {
     if (!(this.#turn.fileChanges && this.#workspacePath)) return false;
     return isFolderOrInside(this.#workspacePath, resolveCandidatePath(candidate, this.#workspacePath));
-  }
-
-  /** Tells of a file whether it lies in a repository that has brought another state of its files. */
-  #findSwitched(since: number): (file: string) => boolean {
-    if (!since || !this.#workspacePath) return () => false;
-    const repositoryOf = repositoriesIn(this.#workspacePath);
-    const known = new Map<UserRepository, boolean>();
-    return (file) => {
-      const repository = repositoryOf(file);
-      if (!repository) return false;
-      const hasSwitched = known.get(repository) ?? hasGitSwitched(repository.store, since);
-      known.set(repository, hasSwitched);
-      return hasSwitched;
-    };
   }
 
   /** The turn answers for such a file only when it has changed it since. */
@@ -327,6 +321,18 @@ class ArtifactSearch {
     const registered = this.#register(filePath, { workspacePath: this.#workspacePath, ...facts });
     return registered.ok ? registered.artifactId : "";
   }
+}
+
+/** Tells of a file whether it lies in a repository that has brought another state of its files. */
+function findSwitched(since: number, repositoryOf: (file: string) => UserRepository | null) {
+  const known = new Map<UserRepository, boolean>();
+  return (file: string): boolean => {
+    const repository = since ? repositoryOf(file) : null;
+    if (!repository) return false;
+    const hasSwitched = known.get(repository) ?? hasGitSwitched(repository.store, since);
+    known.set(repository, hasSwitched);
+    return hasSwitched;
+  };
 }
 
 /** Entries of git's log with the revisions before and after. The others tell of a commit, which changes no file. */
