@@ -1000,11 +1000,12 @@ test("Arabic on a page with more English is read in its order, and its own digit
   );
 });
 
-test("a sum or a time limit at the beginning of a scanned Arabic line keeps all of its digits, on a page that counts as one paper (needs fonts-noto-core)", async () => {
+test("a sum or a time limit at the beginning of a scanned Arabic line keeps all of its digits, and its percentage and its unit, on a page that counts as one paper (needs fonts-noto-core)", async () => {
   const lines = [
     "حكمت المحكمة بأداء المدعى عليها المبالغ الآتية",
     "186.400,00 درهم مع الفوائد القانونية",
     "15 يوما من تاريخ التبليغ",
+    "2.5 ملغ من الدواء ونسبة 30% من الثمن",
     "2026/8232/0418 ملف رقم",
   ];
   const texts = lines.map(

@@ -49,3 +49,13 @@ test.each([
   const [, , , line] = withSignsOfFigures(...page([...others, [printed, read]]));
   expect(line?.words.map((word) => word.text).join(" ")).toBe(text);
 });
+
+test("the comma behind an Arabic figure, on its left, parts no digit from the others", () => {
+  const [lines, picture] = page(["SUMS", "2595", "60356", "15090"].map((same) => [same, same] as const));
+  const [first] = lines[3]?.words[0]?.symbols ?? [];
+  // A 1 is narrower than the others.
+  if (first) first.bbox = { ...first.bbox, x0: first.bbox.x0 - 5, x1: first.bbox.x1 - 3 };
+  for (let y = 3 * ROW; y < 4 * ROW; y++) picture.data.fill(240, y * WIDTH + 17, y * WIDTH + 20);
+  const [, , , line] = withSignsOfFigures(lines, picture);
+  expect(line?.words.map((word) => word.text)).toEqual(["15090"]);
+});

@@ -118,7 +118,10 @@ function stepsOf({ symbols }: Word, picture: GreyPicture): Step[] {
     const [from, to] = [before && boxes.get(before), boxes.get(sign)];
     if (!before || !from || !to) return [];
     const byEdges = to.x0 - from.x0;
-    const length = sign === symbols.at(-1) ? byEdges : (byEdges + to.x1 - from.x1) / 2;
+    const byEnds = to.x1 - from.x1;
+    const usual = sign === symbols.at(-1) ? byEdges : (byEdges + byEnds) / 2;
+    // In Arabic, that of the first sign may have taken in the comma behind the figure.
+    const length = before === symbols[0] ? Math.min(usual, byEnds) : usual;
     return [{ from: { ...before, bbox: from }, to: { ...sign, bbox: to }, length }];
   });
 }

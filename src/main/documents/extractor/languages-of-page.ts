@@ -1,7 +1,14 @@
 import { isMostlyArabic } from "./arabic.ts";
 import { isBeside } from "./line-beginnings.ts";
 import { withPassedOver } from "./lines-in-order.ts";
-import { chineseShareOf, lettersIn, lineText, meanConfidence, type ReadPage } from "./recognised-lines.ts";
+import {
+  CLEAR_CONFIDENCE,
+  chineseShareOf,
+  lettersIn,
+  lineText,
+  meanConfidence,
+  type ReadPage,
+} from "./recognised-lines.ts";
 import { isWithin } from "./ruled-tables.ts";
 import { LEAST_CONFIDENCE, type ReadWord, type TextLine } from "./second-reading.ts";
 import { around } from "./sign-places.ts";
@@ -17,6 +24,8 @@ export const TRADITIONAL_FIRST = ["chi_tra", "eng"];
 /** Old prints and letters. Nothing else reads them. */
 export const CHINESE_COLUMNS = ["chi_tra_vert"];
 export const ARABIC = ["ara", "eng"];
+/** Takes Latin words for nonsense, and is not sure of it. */
+export const ARABIC_ALONE = ["ara"];
 /** Each word is read by the one that knows it. They read figures worse, and Chinese as Latin letters. */
 export const FRENCH_AND_SPANISH = ["fra", "spa", "eng"];
 /** Some of them come out also where the page is read as English and German. */
@@ -135,6 +144,40 @@ export function withArabicWords(page: ReadPage, arabic: ReadPage): ReadPage {
     (line) => hasArabic(line.words) && !lines.some(({ bbox }) => isBeside(bbox, line.bbox)),
   );
   return { ...page, lines: withPassedOver(lines, passedOver) };
+}
+
+/**
+ * On an Arabic page, short words come out as Latin ones, with certainty: ملغ behind a dose as "glo". `readAlone` reads as Arabic
+ * alone.
+ */
+export async function withMisreadArabic(
+  page: ReadPage,
+  readAlone: (word: ReadWord) => Promise<Pick<ReadWord, "text" | "confidence">>,
+): Promise<ReadPage> {
+  const lines: TextLine[] = [];
+  for (const line of page.lines) {
+    let words = line.words;
+    for (const word of line.words.filter(({ text }) => /^\P{N}*\p{sc=Latin}\P{N}*$/u.test(text))) {
+      const alone = await readAlone(word);
+      if (alone.confidence < CLEAR_CONFIDENCE || !/^\P{N}*\p{sc=Arabic}{2}\P{N}*$/u.test(alone.text))
+        continue;
+      words = withWordInPlace(words, word, { ...word, ...alone });
+    }
+    lines.push({ ...line, words });
+  }
+  return { ...page, lines };
+}
+
+/** Latin words beside each other run from the left, and an Arabic one comes before all on its left. */
+function withWordInPlace(words: readonly ReadWord[], old: ReadWord, word: ReadWord): readonly ReadWord[] {
+  const isOnLeft = (one: ReadWord | undefined) => one !== undefined && one.bbox.x1 <= word.bbox.x0;
+  const others = words.filter((one) => one !== old);
+  const next = others.filter(isOnLeft).sort((one, other) => other.bbox.x1 - one.bbox.x1)[0];
+  if (!next) return words.map((one) => (one === old ? word : one));
+  let place = others.indexOf(next);
+  for (let before = others[place - 1]; before && isOnLeft(before) && !hasArabic([before]); )
+    before = others[--place - 1];
+  return others.toSpliced(place, 0, word);
 }
 
 const hasArabic = (words: readonly ReadWord[]): boolean =>

@@ -42,3 +42,27 @@ test("two numbers that were read as one are not told", async () => {
   const [read] = await withLostDigits([line], picture("     17 30"), async () => []);
   expect(read?.words.map(({ text }) => text)).toEqual(["[?]"]);
 });
+
+test("a figure is told as it was read where the ink beside it is that of a word", async () => {
+  const word = wordAt("00", 9, 11);
+  const readAlone = async () => [wordAt("LJ", 5, 8, 48), wordAt("00", 9, 11, 94)];
+  const [read] = await withLostDigits(
+    [{ words: [word], bbox: word.bbox } as Line],
+    picture(" 888 186,00"),
+    readAlone,
+  );
+  expect(read?.words).toEqual([word]);
+});
+
+test.each([
+  ["%30", "30%"],
+  ["9630", "9630"],
+  ["%38", "[?]"],
+])("a percentage that was read as 9630, and alone as %s, is told as %s", async (alone, told) => {
+  const word = wordAt("9630", 1, 5);
+  const places = [16, 28, 48, 64];
+  const symbols = places.map((x0) => ({ bbox: { x0, x1: x0 + 15, y0: TOP, y1: FOOT } }));
+  const line = { words: [{ ...word, symbols }], bbox: word.bbox } as unknown as Line;
+  const [read] = await withLostDigits([line], picture(" 8888"), async () => [wordAt(alone, 1, 5)]);
+  expect(read?.words.map(({ text }) => text)).toEqual([told]);
+});

@@ -1,7 +1,7 @@
 /*
  * Of a figure at the right end of an Arabic line, the recogniser often tells the last digit alone, with a high confidence and in any
- * size: 186.400,00 comes out as 0, and 15 days as 5. The ink shows that more digits stand there. Then the figure is read again by
- * itself, as English.
+ * size: 186.400,00 comes out as 0, and 15 days as 5. The ink shows that more digits stand there. The % on the left of a figure comes
+ * out as two digits, whose places overlap: 30% as 9630. Then the figure is read again by itself, as English.
  */
 
 import type { Bbox, Line, Word } from "tesseract.js";
@@ -16,10 +16,13 @@ const WIDEST_GAP = 0.35;
 const WIDEST_BEHIND_ONE = 0.55;
 const WIDTH_OF_ONE = 0.5;
 const MOST_UNEVEN = 0.09;
+const OVERLAP = 0.1;
 const LONGEST_FIGURE = 12;
 /** In percent. Digits as in ١٢ reach 62 when they are read as English. */
 const SURE_ALONE = 85;
 const ARABIC_LETTER = /(?=\p{L})\p{sc=Arabic}/u;
+/** A single one may be a 1. */
+const LETTERS = /^\D*\p{L}{2}\D*$/u;
 const FIGURE = /^\d[\d.,:/-]*%?$/;
 
 interface Figure {
@@ -40,7 +43,11 @@ export async function withLostDigits(
   const result: Line[] = [];
   for (const line of lines) {
     let { words } = line;
-    for (const word of line.words) {
+    for (const read of line.words) {
+      const isPercentage = /^\d\d[\d.,]*\d$/.test(read.text) && hasOverlap(read);
+      const word = isPercentage ? percentage(read, await readAlone(read.bbox)) : read;
+      words = words.map((other) => (other === read ? word : other));
+      if (word !== read) continue;
       const figure = /\d/.test(word.text) && words.includes(word) && figureAround(word.bbox, picture);
       if (!figure) continue;
       const { bbox, digits } = figure;
@@ -65,9 +72,25 @@ const widthOf = ({ x0, x1 }: Bbox): number => x1 - x0;
 const isMiddleWithin = (one: Bbox, other: Bbox): boolean =>
   one.x0 + one.x1 > 2 * other.x0 && one.x0 + one.x1 < 2 * other.x1;
 
+const hasOverlap = ({ symbols, bbox }: Word): boolean =>
+  symbols.some((sign, at) => {
+    const next = symbols[at + 1];
+    return next && sign.bbox.x1 - next.bbox.x0 > OVERLAP * (bbox.y1 - bbox.y0);
+  });
+
+function percentage(word: Word, alone: readonly Word[]): Word {
+  const text = alone.map((one) => one.text).join("");
+  const [, figure] = /^%(\d[\d.,]*)$/.exec(text) ?? [];
+  if (figure && word.text.endsWith(figure)) return { ...word, symbols: [], text: `${figure}%` };
+  return text === word.text ? word : unread(word);
+}
+
 const unread = (word: Word, bbox = word.bbox): Word => ({ ...word, symbols: [], text: UNREAD_FIGURE, bbox });
 
 function wholeFigure(word: Word, { bbox, digits }: Figure, alone: readonly Word[]): Word {
+  // The ink beside it was that of a word.
+  const same = alone.find((one) => one.text === word.text && one.confidence >= SURE_ALONE);
+  if (same && alone.every((one) => one === same || LETTERS.test(one.text))) return word;
   const text = alone.map((one) => one.text).join("");
   const confidence = Math.min(...alone.map((one) => one.confidence));
   const isWhole = FIGURE.test(text) && highSignsIn(text) >= digits && confidence >= SURE_ALONE;

@@ -22,6 +22,18 @@ test("a name or a month that is hard to read stays, marked as doubtful, and a do
   expect(read("Flat", "12 40", "costs", "GBP900 30")).toBe("Flat [?] costs [?]");
 });
 
+test.each([
+  ["an alef was taken for one", ["١ 0", "لرحمة", "30/12/2026", "2.5", "ملغ"], "[?] لرحمة 30/12/2026 2.5 ملغ"],
+  ["one is taken for a clear 7", ["القاعة", "7", "من", "المبنى"], "القاعة [?] من المبنى"],
+  ["one is taken for a pound and a 1", ["عدد", "المدعوين", "£1"], "عدد المدعوين [?]"],
+  ["there are others", ["المبلغ", "١٨٦٠", "درهم", "مدة", "24 95"], "المبلغ [?] درهم مدة [?]"],
+])(
+  "no digit as in ١٢ is told as another one, and only these take the figures of an Arabic page away: %s",
+  (_, words, text) => {
+    expect(read(...words)).toBe(text);
+  },
+);
+
 test("columns of Chinese stand also where each sign was read as a word, and rows of them don't", () => {
   const page = (isColumn: boolean) => ({
     lines: ["余憶童稚時能張目對日", "明察秋毫見藐小之物必", "細察其紋理"].map((text, index) => {

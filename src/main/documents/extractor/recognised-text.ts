@@ -49,6 +49,10 @@ export const textOfPapers = (texts: readonly (string | null | undefined)[]): str
       )
     : null;
 
+// Digits as in ١٢ may come out as a single 0, 1 or 7 too, with certainty, and an alef that stands apart as ١.
+const WESTERN_DIGITS = /[2-689]|\d\D?\d/;
+const ARABIC_INDIC_DIGITS = /[٠٢-٩]|١\P{L}?١/u;
+
 /** In lines that run from top to bottom, quotations have other marks. */
 const COMMA_IN_COLUMN = /^["“”'‘’,]+$/;
 
@@ -78,11 +82,12 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
   const lines = withLostWords(read, upright);
   const text = lines.map(lineText).join();
   const isWestern = lines.some(({ words }) =>
-    words.some((word) => /\d/.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
+    words.some((word) => WESTERN_DIGITS.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
   );
-  const isArabicIndic = isMostlyArabic(text) && (/[٠-٩]/.test(text) || !isWestern);
+  const isArabic = isMostlyArabic(text);
+  const isArabicIndic = isArabic && (ARABIC_INDIC_DIGITS.test(text) || !isWestern);
   // On a page with more Latin text, nothing else tells of which kind its digits are.
-  const isLoneArabic = (line: TextLine) => !isMostlyArabic(text) && isMostlyArabic(lineText(line));
+  const isLoneArabic = (line: TextLine) => !isArabic && isMostlyArabic(lineText(line));
   const isUnsure = ({ text, confidence }: ReadWord, isInArabic: boolean) => {
     if (isArabicIndic) return /[\p{N}\p{sc=Latin}]/u.test(text);
     return isInArabic
@@ -94,7 +99,9 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
     const words = line.words.map((word) => {
       if (isUnsure(word, isInArabic)) return { ...word, text: UNREAD_FIGURE };
       const isWord = isChinese(word.text) || /\p{sc=Latin}{2}/u.test(word.text);
-      const isGuess = isWord && word.confidence < LEAST_WORD_CONFIDENCE;
+      // Arabic words come out as Latin ones.
+      const isMisread = isArabic && /\p{sc=Latin}/u.test(word.text) && word.confidence < CLEAR_CONFIDENCE;
+      const isGuess = isMisread || (isWord && word.confidence < LEAST_WORD_CONFIDENCE);
       return isGuess ? { ...word, text: word.text + GUESSED } : word;
     });
     return { words, bbox: line.bbox };

@@ -9,6 +9,7 @@ import { withSignsOfFigures } from "./figure-signs.ts";
 import {
   ANY_SCRIPT,
   ARABIC,
+  ARABIC_ALONE,
   CHINESE_COLUMNS,
   CHINESE_FIRST,
   ENGLISH,
@@ -25,6 +26,7 @@ import {
   withArabicWords,
   withChineseCommas,
   withChineseWords,
+  withMisreadArabic,
   withSurerWords,
 } from "./languages-of-page.ts";
 import {
@@ -457,7 +459,11 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       best = withSurerWords(best, await readAs(FRENCH_AND_SPANISH, best.rotateRadians));
     if (isLatin && best.lines.some(hasNonsense))
       best = withArabicWords(best, await readAs(ARABIC, best.rotateRadians));
-    return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
+    if (best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best)) return null;
+    if (preferred !== ARABIC || isForFigures) return best;
+    return withMisreadArabic(best, async (word) =>
+      process.uptime() > LAST_COMPARISON_SECONDS ? word : readAlone(best.upright, word.bbox, ARABIC_ALONE),
+    );
   };
   const readAlone = async (page: GreyPicture, bbox: Bbox, languages = preferred) => {
     await prepare(languages, SINGLE_LINE, USUAL_DPI, false);
