@@ -39,3 +39,8 @@ test.each([
     expect("textLeftOut" in answer).toBe(isMissing);
   },
 );
+
+test("an Arabic text whose lengthening stroke stands elsewhere in the PDF is there", () => {
+  const page = `${RENT}\nليفودوباقبل الأكل ب30 ـ دقيقة\n${KEYS}`;
+  expect(textLeftOut([page], [["قبل الأكل بـ 30 دقيقة"]])).toEqual({});
+});

@@ -40,11 +40,12 @@ export async function textsToPrint(file: OfficePackage): Promise<string[][]> {
   return texts;
 }
 
+/** Without the stroke that lengthens an Arabic letter, as in هـ, which a PDF may lack. */
 export const lettersOf = (text: string) =>
   text
     .normalize("NFKC")
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}]/gu, "");
+    .replace(/[^\p{L}\p{N}]|ـ/gu, "");
 
 const stretchesOf = (text: string): string[] => {
   const letters = lettersOf(text);
