@@ -769,10 +769,11 @@ async function itemsOf(list: LetteredList, load: LoadPicture, level: number): Pr
 interface TableComments {
   readonly widths: readonly number[];
   readonly isGrid: boolean;
+  readonly isForm: boolean;
   readonly rowHeight: number;
 }
 
-/** `<!-- widths: 1 2 2 -->`, `<!-- rows: 1.5 cm -->` and `<!-- grid -->` stand above their table. */
+/** `<!-- widths: 1 2 2 -->`, `<!-- rows: 1.5 cm -->`, `<!-- grid -->` and `<!-- form -->` stand above their table. */
 function commentsAbove(tokens: readonly Token[], index: number): TableComments {
   const start = tokens.findLastIndex(({ type }, at) => at < index && type !== "space" && type !== "html") + 1;
   const comments = tokens.slice(start, index).map(({ raw }) => raw);
@@ -780,6 +781,7 @@ function commentsAbove(tokens: readonly Token[], index: number): TableComments {
   return {
     widths: widths.split(/[,\s]+/).flatMap((width) => Number(width) || []),
     isGrid: /<!--\s*grid\s*-->/i.test(comments.join("")),
+    isForm: /<!--\s*form\s*-->/i.test(comments.join("")),
     rowHeight:
       Number(/<!--\s*rows:\s*([\d.]+)\s*(?:cm)?\s*-->/i.exec(comments.join(""))?.[1] ?? 0) * POINTS_PER_CM,
   };
@@ -788,7 +790,7 @@ function commentsAbove(tokens: readonly Token[], index: number): TableComments {
 async function tableOf(
   { header, rows: body, align }: Tokens.Table,
   load: LoadPicture,
-  { widths, isGrid, rowHeight }: TableComments,
+  { widths, isGrid, isForm, rowHeight }: TableComments,
 ): Promise<TableBlock> {
   if (widths.length && widths.length !== header.length)
     throw refusal(
@@ -819,8 +821,8 @@ async function tableOf(
     kind: "table",
     rows,
     hasHeader,
-    isGrid,
-    isForm: isFormOf(rows),
+    isGrid: isGrid || (isForm && !hasHeader),
+    isForm: isForm || isFormOf(rows),
     isCalendar,
     columns,
     scale: 1,
@@ -851,11 +853,10 @@ function isCalendarOf(rows: readonly (readonly string[])[]): boolean {
   return new Set(firstDays.filter(Boolean)).size > 2;
 }
 
-/** An empty cell heads no column, unless it stands above the names of the rows. Some results are always missing, but not half. */
+/** An empty cell heads no column, and a table without a word below its header or beside its rows' names tells nothing. */
 function isFormOf([first = [], ...others]: TableBlock["rows"]): boolean {
-  // What names a field or a row is there in any case.
   const cells = others.flatMap((row) => (row.length > 1 ? row.slice(1) : row));
-  return first.slice(1).some(isToWriteIn) || cells.filter(isToWriteIn).length * 2 > cells.length;
+  return first.slice(1).some(isToWriteIn) || (cells.length > 0 && cells.every(isToWriteIn));
 }
 
 const FRACTION = /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g;

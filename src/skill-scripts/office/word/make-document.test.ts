@@ -324,20 +324,21 @@ test.each([
   expect(paragraphs.map((one) => one.textContent)).toEqual([...lines, "请示", "请批示。"]);
 });
 
-const [FORM, BEGUN, SCORES, DATA, NEARLY_FULL] = [
+const [FORM, BEGUN, SCORES, DATA, PLAN] = [
   "| 姓名 | | 班级 | ____ |\n|---|---|---|---|\n| 事由 | 病假 | 日期 | 5月 |",
-  "| 姓名 | 李明 |\n|---|---|\n| 证号 | 123 |\n| 地址 | |\n| 电话 | |",
+  "<!-- form -->\n| 姓名 | 李明 |\n|---|---|\n| 证号 | 123 |\n| 地址 | |\n| 电话 | |",
   "| 题号 | 一 | 二 |\n|---|---|---|\n| 得分 | | |",
   "| 班级 | 平均 |\n|---|---|\n| 一班 | 81 |",
-  "| | 平均 | 备注 |\n|---|---|---|\n| 一班 | 81 | |\n| 二班 | 79 | |",
+  "| 药 | 早 | 中 | 晚 |\n|---|---|---|---|\n| 华法林 | | | 18:00 |\n| 氨氯地平 | 08:00 | | |",
 ];
 
 test.each([
   { what: "a form", text: FORM, isRuled: true },
   { what: "a form whose first fields are filled", text: BEGUN, isRuled: true },
+  { what: "a form without a header", text: `<!-- form -->\n| | |\n|---|---|\n| 姓名 | |`, isRuled: true },
   { what: "a box for scores", text: SCORES, isRuled: true },
   { what: "data", text: DATA, isRuled: false },
-  { what: "data with some empty cells", text: NEARLY_FULL, isRuled: false },
+  { what: "a plan with more empty cells than others", text: PLAN, isRuled: false },
   { what: "data that are to be ruled", text: `---\ntables: ruled\n---\n${DATA}`, isRuled: true },
   { what: "a form that is to be coloured", text: `---\ntables: coloured\n---\n${FORM}`, isRuled: false },
 ])("a table to write in has all its lines and no filled row: $what", async ({ text, isRuled }) => {
