@@ -3892,10 +3892,11 @@ describe("a template", () => {
     expect(await textAfter("rows.json o.docx")).toContain(changed);
     expect(await part("o.docx", "word/document.xml")).toMatch(/<w:b\/>(?:(?!<w:r>).)*>13</);
     expect(await textAfter("kept.json o.docx")).toContain("€ 11 a|b|Saffron|1 g|€ 12|Pepper|1 kg|€ 11|");
+    for (const tracked of ["", " --track Ann"])
+      expect(await textAfter(`empty.json o.docx${tracked}`)).toContain("Salt|1 kg|€ 1|");
     for (const [name, error, told] of [
       ["other.json", "TEXT_NOT_FOUND", "named whole, as the extracted text shows it"],
       ["short.json", "ROW_NOT_CLEAR", "as many cells"],
-      ["empty.json", "ROW_NOT_CLEAR", "empty cell stays empty"],
     ])
       expect(await run(replaceText, `t.docx ${name} p.docx`)).toMatchObject({
         error,

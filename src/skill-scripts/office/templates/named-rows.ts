@@ -35,7 +35,7 @@ const notAsRow = (phrase: string, cell: string) =>
   refusal(
     "ROW_NOT_CLEAR",
     "Nothing was written. In place of a table's row comes one with as many cells, and in Word also new rows above or below it, each on a line of its own. " +
-      "An empty cell stays empty, and of several paragraphs in a cell only one changes. " +
+      "An empty cell of a slide stays empty, and of several paragraphs in a cell only one changes. " +
       "Lines above it, which only tell the row that is meant, are the same in the new wording. " +
       "Write the table anew for more than that, which no tracked change shows, or fill its empty cells like those of a form.",
     { phrase, cell },
@@ -155,6 +155,13 @@ function rewordingOf(cell: Element, text: string): Rewording | null {
   return null;
 }
 
+/** What goes on from the cell above shows nothing of its own. */
+const isToFill = (cell: Element, words: string): boolean =>
+  cell.nodeName === "w:tc" &&
+  !words.includes("\n") &&
+  !textOfCell(cell) &&
+  !elementsIn(cell, "vMerge").length;
+
 export interface NamedRows {
   readonly places: ReadonlyMap<string, string[]>;
   /** All that stand in these rows, whose new text says of each cell what it is to be. */
@@ -167,7 +174,7 @@ export interface NamedRows {
   readonly coming: ReadonlyMap<Element, NewRows>;
   /** By the texts with which they come in elsewhere in their table. */
   readonly moving: RowsThatMove;
-  /** Empty cells that get a picture. */
+  /** Empty cells that get words or a picture. */
   readonly filling: ReadonlyMap<Element, string>;
 }
 
@@ -227,7 +234,7 @@ export async function rowsNamed(
       const words = wording.replace(MARKS, "").trim();
       const change = cell && rewordingOf(cell, words);
       if (change) reword(change.paragraph, change.old, change.fresh);
-      else if (cell && isNewPicture(words)) filling.set(cell, words);
+      else if (cell && (isNewPicture(words) || isToFill(cell, words))) filling.set(cell, words);
       else throw notAsRow(phrase, wording);
     }
   };

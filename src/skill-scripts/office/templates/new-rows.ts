@@ -102,10 +102,29 @@ function fill(cell: Element, given: string, tracking: Tracking | null): void {
   if (line) cell.appendChild(line);
 }
 
+/** In its column, else in its row. */
+function formatBeside(cell: Element): Element | null {
+  const row = nearest(cell, ["tr"]);
+  if (!row) return null;
+  const column = columnsOf(row).indexOf(cell);
+  const others = [
+    ...rowsAround(row)
+      .slice(1)
+      .map((one) => columnsOf(one)[column]),
+    ...cellsOf(row),
+  ];
+  const run = others
+    .flatMap((one) => (one ? elementsIn(one, "r") : []))
+    .find((one) => one.textContent?.trim());
+  return (run && childOf(run, "rPr")) ?? null;
+}
+
 export function fillEmptyCell(cell: Element, text: string, tracking: Tracking | null): void {
   const [line] = paragraphsIn(cell);
   if (!line) return;
+  const format = formatBeside(cell);
   const run = line.appendChild(elementLike(line, "r")) as Element;
+  if (format) run.appendChild(format.cloneNode(true));
   setText(run.appendChild(elementLike(line, "t")) as Element, text);
   if (tracking) wrapAsNew(run, tracking);
 }
