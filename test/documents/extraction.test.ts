@@ -1081,6 +1081,31 @@ test.skipIf(!resolveCjkFontPath())(
   },
 );
 
+test.skipIf(!resolveCjkFontPath()).each(["with", "without"])(
+  "a delivery note %s ruled lines, photographed on a dark table, keeps its units and single figures (needs fonts-noto-cjk)",
+  async (ruling) => {
+    const rows = [
+      ["品名", "数量", "单位", "单价", "金额"],
+      ["海天生抽", "6", "箱", "43.20", "259.20"],
+      ["加碘食盐", "5", "件", "55.20", "276.00"],
+      ["东北大米", "10", "包", "25.00", "250.00"],
+      ["双汇火腿肠", "9", "包", "8.50", "76.50"],
+    ];
+    const cells = rows.flatMap((row, y) =>
+      row.map((cell, x) => {
+        const [left, top] = [x === 0 ? 150 : 310 + 140 * x, 250 + 52 * y];
+        const box = `<rect x="${left}" y="${top}" width="${x === 0 ? 300 : 140}" height="52" fill="none" stroke="#555"/>`;
+        return `${ruling === "with" ? box : ""}<text x="${left + 12}" y="${top + 36}">${cell}</text>`;
+      }),
+    );
+    const paper = `<g transform="rotate(1 600 400)"><rect x="100" y="90" width="960" height="620" fill="#f1f0eb"/><text x="400" y="170">宏发食品批发部送货单</text>${cells.join("")}</g>`;
+    const drawing = `<svg width="1200" height="800" font-size="26" font-family="Noto Sans CJK SC"><rect width="1200" height="800" fill="#7a6148"/>${paper}</svg>`;
+    const photo = sharp(Buffer.from(drawing)).resize(2400).blur(0.8).jpeg().toBuffer();
+    const read = await extract("note.jpg", photo);
+    for (const row of rows.slice(1)) expect(read).toContain(`| ${row.join(" | ")} |`);
+  },
+);
+
 test.skipIf(!resolveCjkFontPath())(
   "of receipts that lie at different angles on one photo, each is read by itself, and one half in the dark is named (needs fonts-noto-cjk)",
   async () => {

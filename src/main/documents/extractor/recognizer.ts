@@ -92,6 +92,7 @@ import {
 } from "./second-reading.ts";
 import { isChinese, withPlaces, withPlacesOfSigns } from "./sign-places.ts";
 import { withSignsOfSums } from "./signs-of-sums.ts";
+import { openCells, spacedRows, withCellsReadAgain } from "./spaced-tables.ts";
 
 /** Of the words. An English or German page has fewer, and loses no time. */
 const MOST_DOUBTFUL = 0.04;
@@ -291,7 +292,6 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     rows: readonly (readonly Cell[])[],
     distance: number,
   ): Promise<Line[]> => {
-    await worker.setParameters({ tessedit_pageseg_mode: SINGLE_LINE });
     const lines: Line[] = [];
     for (const cells of rows) {
       const row = cells.filter(({ ink }) => ink);
@@ -315,6 +315,14 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     }
     return lines;
   };
+  /** Of two readings, one was wrong. Only that in another size tells which. */
+  const withDifferencesDoubted = (line: Line, before: string): Line => ({
+    ...line,
+    words: line.words.map((word) => {
+      const isSame = !isChinese(word.text) || [...word.text].every((sign) => before.includes(sign));
+      return isSame ? word : { ...word, confidence: Math.min(word.confidence, LEAST_WORD_CONFIDENCE - 1) };
+    }),
+  });
   /** A rare sign, as in a name, may be read with more certainty when nothing stands beside its cell. */
   const withGuessesReadAlone = async (
     page: GreyPicture,
@@ -327,9 +335,26 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const cell = cells.find(({ bbox }) => isWithin(line.bbox, bbox));
       const isGuess = isChinese(lineText(line)) && surest(line) < LEAST_WORD_CONFIDENCE;
       const [alone] = cell && isGuess ? await readRows(page, [[cell]], CHINESE_DISTANCE) : [];
-      result.push(alone && isChinese(lineText(alone)) && surest(alone) > surest(line) ? alone : line);
+      const isBetter = alone && isChinese(lineText(alone)) && surest(alone) > surest(line);
+      result.push(isBetter ? withDifferencesDoubted(alone, lineText(line)) : line);
     }
     return result;
+  };
+  const readTable = async (
+    page: GreyPicture,
+    rows: readonly (readonly Cell[])[],
+    languages: string[],
+    dotsPerInch: number,
+  ): Promise<Line[]> => {
+    if (rows.length === 0) return [];
+    const isChineseFirst = languages === CHINESE_FIRST || languages === TRADITIONAL_FIRST;
+    // By its surroundings, a row tells too little of where its letters end.
+    await prepare(isChineseFirst ? ENGLISH : languages, SINGLE_LINE, dotsPerInch, false);
+    const figures = await readRows(page, rows, CELL_DISTANCE);
+    if (!isChineseFirst) return figures;
+    await prepare(languages, SINGLE_LINE, dotsPerInch, false);
+    const lines = withFiguresOfCells(await readRows(page, rows, CHINESE_DISTANCE), figures);
+    return await withGuessesReadAlone(page, rows.flat(), lines);
   };
   const readAmountAlone = async (page: GreyPicture, bbox: Bbox): Promise<Word[]> => {
     // What has no time for it is not told.
@@ -352,8 +377,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       await prepare(languages, AUTO, dotsPerInch, isInShade);
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
       const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
-      // In a shadow, a row by itself tells too little of where its letters end.
-      const tableTilt = isInShade ? undefined : tiltOfRules(picture.rules);
+      const tableTilt = tiltOfRules(picture.rules);
       const level = tilt ?? tableTilt ?? 0;
       const levelled = await rotated(picture, level);
       const rows = tableTilt === undefined ? [] : rowsOfCells(ruledCells(levelled, picture.rules, level));
@@ -362,13 +386,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const { data } = await worker.recognize(greymap(around), hasRows ? {} : turn, { blocks: true });
       const found = hasRows ? level : (data.rotateRadians ?? 0);
       const isChineseFirst = languages === CHINESE_FIRST || languages === TRADITIONAL_FIRST;
-      let ofRows = await readRows(levelled, rows, isChineseFirst ? CHINESE_DISTANCE : CELL_DISTANCE);
-      if (hasRows && isChineseFirst) {
-        await prepare(ENGLISH, AUTO, dotsPerInch, isInShade);
-        ofRows = withFiguresOfCells(ofRows, await readRows(levelled, rows, CELL_DISTANCE));
-        await prepare(languages, AUTO, dotsPerInch, isInShade);
-        ofRows = await withGuessesReadAlone(levelled, rows.flat(), ofRows);
-      }
+      const ofRows = await readTable(levelled, rows, languages, dotsPerInch);
       // The recogniser would take longer to answer the picture that it has turned than to read it.
       const upright = hasRows ? levelled : await rotated(picture, found);
       const readAmount = (bbox: Bbox) => readAmountAlone(upright, bbox);
@@ -387,7 +405,7 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
           ...{ isCrossed: false, upright: picture, cells: [], isFirstLook: true },
         };
       // The layout analysis passes over columns of figures, and over whole receipts.
-      await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
+      await prepare(languages, SPARSE_TEXT, dotsPerInch, isInShade);
       const cells = ruledCells(upright, picture.rules, found);
       const remainder = withoutText(withoutRows(upright, rows), first.flatMap(piecesOfLine), isInShade);
       const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
@@ -412,9 +430,16 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
       if (tilt === undefined && !hasRows && Math.abs(missed) > LEAST_TILT)
         return readAs(languages, found + missed, isWhole);
-      const read = withRowsJoined(withSpeakers(withPassedOver(lines, passedOver)), rows);
+      const known = withSpeakers(withPassedOver(lines, passedOver));
+      const spaced = languages === ARABIC || hasRows ? [] : spacedRows(known, upright);
+      const open = openCells(spaced.flat(), known);
+      const openRows = spaced.filter((row) => row.some((cell) => open.includes(cell)));
+      const hasTime = process.uptime() < LAST_COMPARISON_SECONDS;
+      const again = hasTime ? await readTable(upright, openRows, languages, dotsPerInch) : [];
+      const tableRows = open.length > 0 ? spaced : rows;
+      const read = withRowsJoined(withCellsReadAgain(known, open, again), tableRows);
       return {
-        lines: withTitleFirst(withPassedOver(read, unreadCells(cells, read))),
+        lines: withTitleFirst(withPassedOver(read, unreadCells([...cells, ...open], read))),
         confidence: meanConfidence(all),
         rotateRadians: found,
         isCrossed,

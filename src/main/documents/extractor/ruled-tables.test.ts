@@ -7,6 +7,7 @@ import {
   ruledCells,
   tablesOfCells,
   unreadCells,
+  withFiguresOfCells,
 } from "./ruled-tables.ts";
 
 const [WIDTH, HEIGHT, COLUMN, ROW, SIGN] = [400, 200, 100, 50, 20];
@@ -85,5 +86,43 @@ test("a row is drawn with its signs near each other, and what is read there goes
     ["a", 40],
     ["b", 240],
     ["c,[?]", 340],
+  ]);
+});
+
+test("a shadow on a part of a row goes, and light letters on a colour stay", () => {
+  const { page, cells } = pageOf(["abc", "def"]);
+  const shadeCell = (column: number, shade: (before: number) => number) => {
+    for (let y = 0; y < ROW; y++)
+      for (let x = column * COLUMN; x < (column + 1) * COLUMN; x++)
+        page.data[y * WIDTH + x] = shade(page.data[y * WIDTH + x] ?? 0);
+  };
+  shadeCell(1, (shade) => shade / 2);
+  shadeCell(2, (shade) => 260 - shade);
+  const [row = []] = rowsOfCells(cells);
+  const { picture } = pictureOfRow(page, row, 0.5);
+  const shadesAt = (sign: number) => {
+    const [middle, beside] = [20 + 30 * sign, 8 + 30 * sign];
+    return [middle, beside].map((x) => picture.data[25 * picture.width + x]);
+  };
+  expect([0, 1, 2].map(shadesAt)).toEqual([
+    [20, 240],
+    [130, 240],
+    [240, 20],
+  ]);
+});
+
+test.each([
+  ["a point that English has lost", ["43.20", 64], ["4320", 73], ["43.20", 70]],
+  ["a unit that English takes for another sign", ["5号", 60], ["5%", 80], ["5号", 70]],
+  ["a figure that was taken for a Chinese sign", ["了", 40], ["7", 90], ["7", 90]],
+  ["two guesses that agree by chance", ["3", 30], ["3", 45], ["3", 30]],
+] as const)("among Chinese cells: %s", (_, chinese, english, expected) => {
+  const lineOf = ([text, confidence]: readonly [string, number]) => {
+    const word = { ...wordAt(text, 40, 60), confidence };
+    return { words: [word], bbox: word.bbox } as unknown as Line;
+  };
+  const read = withFiguresOfCells([lineOf(chinese)], [lineOf(english)]);
+  expect(read.flatMap(({ words }) => words.map(({ text, confidence }) => [text, confidence]))).toEqual([
+    expected,
   ]);
 });

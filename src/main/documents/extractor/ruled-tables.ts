@@ -19,14 +19,17 @@ const HIGHEST_LINE = 1.5;
 /** In usual heights of a cell. The rest of a line that is bent on a photo would join all rows of ink. */
 const SIDE = 0.12;
 /** In shades, to the paper or the colour of the cell. */
-const INK_CONTRAST = 48;
+export const INK_CONTRAST = 48;
 /** In pixels. A line's own edges are no ink of the cell. */
-const RIM = 5;
+export const RIM = 5;
 const LEAST_LINES = 3;
 /** Of the table's width. */
 const LONGEST_END = 20;
 /** Of its length. */
 const MOST_OF_LINE = 0.8;
+
+/** In percent, of two readings that agree. */
+const LEAST_OF_BOTH = 50;
 
 export interface Cell {
   readonly bbox: Bbox;
@@ -110,23 +113,32 @@ export function pictureOfRow(page: GreyPicture, row: readonly Cell[], distance: 
   const parts = inked.map(({ bbox, ink }) => {
     const start = width;
     width += ink.x1 - ink.x0 + gap;
-    return { bbox, ink, start };
+    return { bbox, ink, start, paper: paperOf(page, bbox) };
   });
-  const data = new Uint8Array(width * height).fill(
-    paperOf(page, inked[0]?.bbox ?? { x0: 0, x1: 1, y0: 0, y1: 1 }),
-  );
-  for (const { bbox, ink, start } of parts)
+  const lightest = Math.max(0, ...parts.map(({ paper }) => paper));
+  const data = new Uint8Array(width * height).fill(lightest);
+  for (const { bbox, ink, start, paper } of parts) {
+    // A shadow may lie on some of them. Light letters on a colour would be lost with it.
+    const light = hasDarkInk(page, ink, paper) ? lightest - paper : 0;
     for (let y = bbox.y0 + RIM; y < bbox.y1 - RIM; y++) {
       const from = y * page.width;
       const shades = page.data.subarray(from + ink.x0 - margin, from + ink.x1 + margin);
-      data.set(shades, (y - top) * width + start - margin);
+      const lit = shades.map((shade) => Math.min(255, shade + light));
+      data.set(lit, (y - top) * width + start - margin);
     }
+  }
   const placeOf = ({ x0, x1, y0, y1 }: Bbox): Bbox => {
     const part = parts.findLast(({ start }) => start - gap / 2 <= (x0 + x1) / 2) ?? parts[0];
     const shift = part ? part.ink.x0 - part.start : 0;
     return { x0: x0 + shift, x1: x1 + shift, y0: y0 + top, y1: y1 + top };
   };
   return { picture: { data, width, height }, placeOf };
+}
+
+function hasDarkInk({ data, width }: GreyPicture, { x0, y0, x1, y1 }: Bbox, paper: number): boolean {
+  for (let y = y0; y < y1; y++)
+    for (let x = x0; x < x1; x++) if ((data[y * width + x] ?? 255) <= paper - INK_CONTRAST) return true;
+  return false;
 }
 
 /** With the paper's shade in their cells. */
@@ -181,10 +193,27 @@ export function withFiguresOfCells(lines: readonly Line[], english: readonly Lin
     words.some(({ text, confidence }) => isChinese(text) && confidence >= LEAST_CONFIDENCE);
   const read = lines.map((line) => {
     const figure = figures.find((other) => isSame(line, other));
+    if (figure && isSameFigure(line, figure)) return withConfirmedFigures(line, surest(figure));
     return figure && !isChineseText(line) && surest(figure) > surest(line) ? figure : line;
   });
   return [...read, ...figures.filter((figure) => !lines.some((line) => isSame(line, figure)))];
 }
+
+const signsOf = ({ words }: Line): string => words.map(({ text }) => text).join("");
+
+/** As English, a point is lost more often, and the unit behind a number passes for another sign. */
+const isSameFigure = (line: Line, english: Line): boolean =>
+  /^\d/.test(signsOf(line)) && signsOf(line).replace(/\D/g, "") === signsOf(english).replace(/\D/g, "");
+
+/** Two readings that tell the same are surer than each. */
+const withConfirmedFigures = (line: Line, confidence: number): Line => ({
+  ...line,
+  words: line.words.map((word) =>
+    /\d/.test(word.text) && Math.min(confidence, word.confidence) >= LEAST_OF_BOTH
+      ? { ...word, confidence: Math.max(word.confidence, LEAST_CONFIDENCE) }
+      : word,
+  ),
+});
 
 /** The lines of cells that stand beside each other. */
 export function withRowsJoined(lines: readonly TextLine[], rows: readonly (readonly Cell[])[]): TextLine[] {
@@ -339,7 +368,7 @@ const xAt = ({ x0, y0, x1, y1 }: Rule, y: number) => x0 + ((x1 - x0) * (y - y0))
 const medianOf = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[values.length >> 1] ?? 0;
 
-function paperOf({ data, width }: GreyPicture, { x0, y0, x1, y1 }: Bbox): number {
+export function paperOf({ data, width }: GreyPicture, { x0, y0, x1, y1 }: Bbox): number {
   const shades: number[] = [];
   for (let y = y0; y < y1; y += 3) for (let x = x0; x < x1; x += 3) shades.push(data[y * width + x] ?? 0);
   return medianOf(shades);

@@ -129,6 +129,7 @@ function runsOf({ x0, x1, y0, y1 }: Bbox, isInk: (x: number, y: number) => boole
 /** In heights of the line. */
 function widthOf(sign: string): number {
   if (isChinese(sign)) return 0.9;
+  if (/[mwMW]/.test(sign)) return 0.8;
   return /[\p{L}\p{N}\p{Sc}]/u.test(sign) && !/[1Iil]/.test(sign) ? 0.5 : 0.25;
 }
 
