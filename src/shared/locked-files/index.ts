@@ -9,14 +9,15 @@ export const PASSWORD_TEXT_VARIABLE = "TOVIX_PASSWORD_TEXT";
 export const MAX_PASSWORD_TEXT = 20_000;
 
 /** Of a PDF, each takes a few milliseconds. */
-const MOST_TRIES = 500;
+const MOST_TRIES = 1000;
 const LONGEST_PASSWORD = 127;
 
 const LOCKED = "The file is locked with a password";
 const ASK = "tell them that the file is locked, and that they can write its password here.";
 const NOT_OPENED =
-  `${LOCKED}, and nothing that the user has written in this conversation opens it. If they gave a password, tell them that ` +
-  `it is a wrong one. Otherwise ${ASK} Then run this again, without the password in the command: it is found in their words.`;
+  `${LOCKED}, and no password was found in what the user has written in this conversation that opens it. If they gave one in ` +
+  "a message of its own, tell them that it is a wrong one. If it stood among other words, ask them to write it alone. " +
+  `Otherwise ${ASK} Then run this again, without the password in the command: it is found in their words.`;
 
 /** Where not the whole conversation was tried. */
 export const LOCKED_FILE =
@@ -50,8 +51,40 @@ function digitsOfDay(word: string): string[] {
   return [`${first}${second}${year}`, `${first}${second}${short}`, `${year}${second}${first}`];
 }
 
-/** What could be a password, from the last line on: each word, and what begins with it, since a password may have blanks. */
+const SENTENCE_SIGNS = /(?:[\s,;:"]|(?![!-~])\p{P})+/u;
+/** Chinese and Japanese have no blanks between words, so that each sign may begin the password. */
+const STARTS = /(?=[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}])/gu;
+/** What follows a number or a foreign word, as in "密码青石沟2027发给他", may be the sentence again. */
+const ENDS = /(?<=[!-~])(?=[^!-~])|(?=[!-/:-@]*$)/gu;
+
+function amongUnspacedWords(text: string): string[] {
+  const parts = text
+    .split(/[\r\n]+/)
+    .reverse()
+    .flatMap((line) => line.split(SENTENCE_SIGNS));
+  return parts.flatMap((part) => {
+    const starts = Array.from(part.matchAll(STARTS), ({ index }) => index);
+    return Array.from(part.matchAll(ENDS)).flatMap(({ index: end }) =>
+      starts
+        .filter((start) => start < end && end - start <= LONGEST_PASSWORD)
+        .map((start) => part.slice(start, end)),
+    );
+  });
+}
+
+/** What could be a password, from the last line on. */
 export function passwordsIn(text: string, most = MOST_TRIES): string[] {
+  const [words, others] = [wordsIn(text, most), amongUnspacedWords(text)];
+  // In turn: a long text has more of either than can be tried.
+  const all = Array.from({ length: Math.max(words.length, others.length) }, (_, at) => [
+    words[at],
+    others[at],
+  ]);
+  return [...new Set(all.flat())].filter((one) => one !== undefined).slice(0, most);
+}
+
+/** Each word, and what begins with it, since a password may have blanks. */
+export function wordsIn(text: string, most = MOST_TRIES): string[] {
   const found = new Set<string>();
   const add = (words: string) => {
     if (words.length > LONGEST_PASSWORD) return;

@@ -1,6 +1,6 @@
 /* Word, Excel and PowerPoint lock a file by encrypting its bytes. A container holds them and says how. */
 import { Reader } from "@kenjiuno/msgreader/lib/Reader.js";
-import { LOCKED_OFFICE_FILE, lockedMessage, passwordsIn } from "../locked-files/index.ts";
+import { LOCKED_OFFICE_FILE, lockedMessage, passwordsIn, wordsIn } from "../locked-files/index.ts";
 
 export const SEGMENT = 4096;
 
@@ -38,27 +38,33 @@ export function openedOfficeFile(
   passwordText: string | undefined,
   ciphers: Ciphers,
 ): Opened {
-  const reader = new Reader(new DataView(locked.buffer as ArrayBuffer, locked.byteOffset, locked.byteLength));
-  reader.parse();
-  const [info, body] = ["EncryptionInfo", "EncryptedPackage"].map((name) =>
-    reader.rootFolder().readFile(name),
-  );
-  const lock = info && lockIn(new TextDecoder().decode(info), ciphers);
-  if (!lock || !body) return { ok: false, error: "LOCKED_OTHERWISE", message: LOCKED_OFFICE_FILE };
+  const lock = lockOf(locked, ciphers);
+  if (!lock) return { ok: false, error: "LOCKED_OTHERWISE", message: LOCKED_OFFICE_FILE };
   const text = (passwordText ?? "").trim();
   const all = passwordsIn(text, Number.POSITIVE_INFINITY);
-  const latest = passwordsIn(text.slice(text.lastIndexOf("\n") + 1));
+  const latest = wordsIn(text.slice(text.lastIndexOf("\n") + 1));
   const endsAt = Date.now() + MOST_TRYING_MS;
   for (const password of new Set([...latest, ...all.filter((one) => LIKELY.test(one)), ...all])) {
     if (Date.now() > endsAt) break;
-    const content = lock.open(body, password);
+    const content = lock.open(password);
     if (content) return { ok: true, content, password };
   }
   return { ok: false, error: "LOCKED_FILE", message: lockedMessage(passwordText) };
 }
 
+/** Null with another password than its own. */
+export const openedWith = (locked: Uint8Array, password: string, ciphers: Ciphers): Uint8Array | null =>
+  lockOf(locked, ciphers)?.open(password) ?? null;
+
 /** Null for the way of Office 2007, which wrote no description. */
-function lockIn(info: string, { createHash, createDecipheriv }: Ciphers) {
+function lockOf(locked: Uint8Array, { createHash, createDecipheriv }: Ciphers) {
+  const reader = new Reader(new DataView(locked.buffer as ArrayBuffer, locked.byteOffset, locked.byteLength));
+  reader.parse();
+  const [description, body] = ["EncryptionInfo", "EncryptedPackage"].map((name) =>
+    reader.rootFolder().readFile(name),
+  );
+  if (!description || !body) return null;
+  const info = new TextDecoder().decode(description);
   const [ofContent, ofPassword] = ["keyData", "encryptedKey"].map((name) => {
     const [, attributes = ""] = new RegExp(`<(?:\\w+:)?${name}\\s([^>]*)>`).exec(info) ?? [];
     return new Map(
@@ -81,7 +87,7 @@ function lockIn(info: string, { createHash, createDecipheriv }: Ciphers) {
   const [own, whole] = [method(ofPassword), method(ofContent)];
   const rounds = Number(ofPassword.get("spinCount"));
   return {
-    open(body: Uint8Array, password: string): Uint8Array | null {
+    open(password: string): Uint8Array | null {
       let hash = own.hashOf(joined([own.salt, inTwoBytes(password)]));
       const next = joined([number(0), hash]);
       const count = new DataView(next.buffer);
