@@ -53,22 +53,27 @@ async function desk() {
   const zip = new JSZip();
   zip.file("[Content_Types].xml", "<Types/>").file("a.txt", "Bonus 300 ".repeat(2000));
   writeFileSync(path.join(cwd, "a.xlsx"), await zip.generateAsync({ type: "uint8array" }));
-  const lock = async (words: string, text: string) => {
+  const lock = async (words: string, signs: string, text: string) => {
     const env = { TOVIX_PASSWORD_TEXT: text };
-    const { stdout } = await runCommand(lockFile, { cwd, env, args: ["a.xlsx", "b.xlsx", words] });
+    const { stdout } = await runCommand(lockFile, { cwd, env, args: ["a.xlsx", "b.xlsx", words, signs] });
     return stdout;
   };
   return { cwd, lock, made: path.join(cwd, "b.xlsx"), source: path.join(cwd, "a.xlsx") };
 }
 
+const FOR_THE_TOWN = "再弄份带密码的总表我拷U盘给镇里，密码青石沟2027，别把需核实那页带上";
+
 test.each([
-  ["密码设成***，别忘了", "密码设成 old1\n补贴名单 密码设成 hz-2026，别忘了\n好的", "hz-2026"],
-  ["with the password ***", "Lock it with the  password Sommer24!", "Sommer24!"],
-  ['is "***".', 'The password is "four blue cats".', "four blue cats"],
-  ["***", "Lock it\nfour blue cats.", "four blue cats."],
-])("%s names the password in the user's words", async (words, text, password) => {
+  ["密码***，别把需核实那页带上", "青***7", FOR_THE_TOWN, "青石沟2027"],
+  ["密码***，别忘了", "h***6", "密码设成 old1\n补贴名单 密码 hz-2026，别忘了\n好的", "hz-2026"],
+  ["password ***, thanks", "q***7", "Lock it with a password please, password qsg2027, thanks", "qsg2027"],
+  ["with the password ***", "S***!", "Lock it with the  password Sommer24!", "Sommer24!"],
+  ['is "***".', "f***s", 'The password is "four blue cats".', "four blue cats"],
+  ["***", "f***.", "Lock it\nfour blue cats.\nYes, please", "four blue cats."],
+  ["***", "天***7", "加个密码\n天天向上7\n好的", "天天向上7"],
+])("%s and %s name the password in the user's words", async (words, signs, text, password) => {
   const { cwd, lock, made, source } = await desk();
-  const said = await lock(words, text);
+  const said = await lock(words, signs, text);
   expect(JSON.parse(said)).toMatchObject({ ok: true, note: expect.stringContaining("a.xlsx itself still") });
   expect(said).not.toContain(password);
   expect(opened(made, `${password}1`)).toBeNull();
@@ -78,13 +83,41 @@ test.each([
 });
 
 test.each([
-  ["密码***", "密码hz2026只有老板能看", "PASSWORD_UNCLEAR", "Add the user's words"],
-  ["password is ***", "The password is Sommer-24.", "PASSWORD_UNCLEAR", "in a message of its own"],
-  ["the password Sommer-24", "Take the password Sommer-24", "PASSWORD_NOT_FOUND", "Copy them as they are"],
-  ["password ***", "Lock it, please", "PASSWORD_NOT_FOUND", "ask for one"],
-])("%s locks nothing where it may be another one", async (words, text, error, advice) => {
+  [
+    "密码***，谢谢",
+    "青***7",
+    "密码是青石沟2027，谢谢",
+    "PASSWORD_NOT_FOUND",
+    "up to the password on both sides",
+  ],
+  ["密码***", "h***6", "密码hz2026只有老板能看", "PASSWORD_NOT_FOUND", "up to the password on both sides"],
+  [
+    "the password Sommer-24",
+    "S***4",
+    "Take the password Sommer-24",
+    "PASSWORD_NOT_FOUND",
+    "Copy the words as",
+  ],
+  ["password ***", "S***4", "Lock it, please", "PASSWORD_NOT_FOUND", "ask for one"],
+  [
+    "password ***",
+    "S***4",
+    "The password Sommer24 is for room 14",
+    "PASSWORD_UNCLEAR",
+    "Copy more of the words",
+  ],
+  ["password ***,", "p***7", "With password please, password panda7, now", "PASSWORD_UNCLEAR", "Copy more"],
+  [
+    "is ***",
+    "S***4",
+    "a.xlsx: it is Sommer24\nb.xlsx: it is Samba4",
+    "PASSWORD_UNCLEAR",
+    "in a message of its own",
+  ],
+  ["password ***", "Sommer24", "The password Sommer24", "USAGE", "FIRST_SIGN***LAST_SIGN"],
+])("%s and %s lock nothing in %s", async (words, signs, text, error, advice) => {
   const { lock, made } = await desk();
-  expect(JSON.parse(await lock(words, text))).toMatchObject({
+  expect(JSON.parse(await lock(words, signs, text))).toMatchObject({
     error,
     message: expect.stringContaining(advice),
   });
@@ -98,7 +131,7 @@ test("with the password that the user names, a locked workbook is read and chang
     JSON.parse(
       (await runCommand(command, { cwd, args, env: { TOVIX_PASSWORD_TEXT: "Use Sommer-24!" } })).stdout,
     );
-  await run(lockFile, "a.xlsx", "b.xlsx", "Use ***");
+  await run(lockFile, "a.xlsx", "b.xlsx", "Use ***", "S***!");
   const locked = path.join(cwd, "b.xlsx");
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "Fees!B2": "yes" }));
   vi.stubEnv("TOVIX_PASSWORD_TEXT", "winter");
@@ -115,5 +148,5 @@ test("with the password that the user names, a locked workbook is read and chang
   });
   vi.unstubAllEnvs();
   expect((await readDocument(path.join(cwd, "open.xlsx"))).text).toContain("| Ann Lee | yes |");
-  expect(await run(lockFile, "a.xlsx", "d.xlsx")).toMatchObject({ error: "USAGE" });
+  expect(await run(lockFile, "a.xlsx", "d.xlsx", "Use ***")).toMatchObject({ error: "USAGE" });
 });

@@ -1,5 +1,7 @@
+import { createDecipheriv, createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
+import { openedWith } from "../../shared/locked-office/index.ts";
 import { escapeRegExp } from "../../shared/values/index.ts";
 import { lockedPackage } from "./locked-package.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
@@ -9,16 +11,21 @@ import { readDocument } from "./read-document.ts";
 /** Excel takes no longer one. */
 const LONGEST_PASSWORD = 255;
 const MARK = "***";
-/** The sentence may go on behind the password, or end there. */
-const MAY_BE_MORE = /\s|\p{sc=Han}|[^\p{L}\p{N}!?#$%&*+=@^_~-]$/u;
+/** Between them a sentence may go on behind a password, or come to it. */
+const BREAKS = "\\s|[,;:]|(?![!-~])\\p{P}";
 
 const NOT_FOUND =
-  `These words do not stand in what the user has written in this conversation, so nothing was written. Copy them as they are, ` +
-  `with ${MARK} in place of the password alone. If the user has named none, ask for one: never make one up.`;
+  "No password that begins and ends with these signs stands right between these words in what the user has written in this " +
+  `conversation, so nothing was written. Copy the words as they are, up to the password on both sides, with ${MARK} in its place ` +
+  "alone. If the user has named none, ask for one: never make one up.";
 
 const UNCLEAR =
-  `Where the password ends is not clear, so nothing was written. Add the user's words or signs that stand behind it. If the ` +
-  `password itself has several words or ends with such a sign, ask the user to write it in a message of its own, and give "${MARK}".`;
+  "More than one part of what the user has written may be meant, so nothing was written. Copy more of the words before and behind " +
+  "the password. If that is not enough, ask the user for a password without blanks, in a message of its own, and give " +
+  `"${MARK}" without words.`;
+
+const DAMAGED =
+  "The locked file did not open again with its password, so nothing was written. Tell the user so.";
 
 const STILL_OPEN = (file: string) =>
   `${file} itself still opens without a password. Tell the user so, and ask whether it is to be deleted. Nobody can open the ` +
@@ -26,32 +33,49 @@ const STILL_OPEN = (file: string) =>
 
 const OPENED = "This copy opens without a password: tell the user so.";
 
-/** It stands in no command, and so in no record of one: the user's words around it tell which it is. */
+/** The whole of it stands in no command, and so in no record of one: the words around it and its ends tell which it is. */
 export const lockFile = officeCommand(
-  [`FILE OUTPUT "WORDS ${MARK} WORDS"`, "LOCKED_FILE OUTPUT"],
+  [`FILE OUTPUT "WORDS ${MARK} WORDS" "FIRST_SIGN${MARK}LAST_SIGN"`, "LOCKED_FILE OUTPUT"],
   async (call) => {
     const source = call.input(...PACKAGE_EXTENSIONS);
     const output = call.output(extensionOf(source));
     const content = await readDocument(source);
     if (!call.wordsLeft && !content.equals(await readFile(source)))
       return { ...(await writeOutput(output, content)), note: OPENED };
-    const password = passwordBetween(call.word(), call.env[PASSWORD_TEXT_VARIABLE] ?? "");
-    const written = await writeOutput(output, lockedPackage(content, password));
+    const [words, signs] = [call.word(), call.word()];
+    const [, first, last] = /^(\S)\*{3}(\S)$/u.exec(signs) ?? [];
+    if (!first || !last) throw call.misuse();
+    const password = passwordBetween(words, { first, last }, call.env[PASSWORD_TEXT_VARIABLE] ?? "");
+    const locked = lockedPackage(content, password);
+    const opened = openedWith(locked, password, { createDecipheriv, createHash });
+    if (!opened || !content.equals(opened)) throw refusal("DAMAGED", DAMAGED);
+    const written = await writeOutput(output, locked);
     return { ...written, note: STILL_OPEN(source) };
   },
 );
 
-function passwordBetween(words: string, text: string): string {
-  const [before = "", after, ...others] = words.split(MARK).map((part) => part.trim());
-  if (after === undefined || others.length > 0) throw refusal("PASSWORD_NOT_FOUND", NOT_FOUND);
+/** Nobody can open a file whose password has a word too many, so all that could be meant must be the same. */
+function passwordBetween(words: string, signs: { first: string; last: string }, text: string): string {
+  const [before, after, ...others] = words.split(MARK).map((part) => part.trim());
+  if (before === undefined || after === undefined || others.length > 0)
+    throw refusal("PASSWORD_NOT_FOUND", NOT_FOUND);
   const asWritten = (part: string) => part.split(/\s+/).map(escapeRegExp).join("\\s+");
-  const place = new RegExp(
-    `${asWritten(before) || "^"}[^\\S\\n]*(\\S[^\\n]*?)[^\\S\\n]*${asWritten(after) || "$"}`,
-    "gmu",
+  const [first, last] = [escapeRegExp(signs.first), escapeRegExp(signs.last)];
+  const placesOf = (place: string) =>
+    Array.from(text.matchAll(new RegExp(place, "gmu")), ({ index }) => index);
+  const starts = placesOf(`(?<=${asWritten(before) || "^"}[^\\S\\n]*)(?=${first})`);
+  const ends = placesOf(`(?<=${last})(?=[^\\S\\n]*${asWritten(after) || "$"})`);
+  const found = starts.flatMap((start) =>
+    ends.flatMap((end) =>
+      end > start && !text.slice(start, end).includes("\n") ? text.slice(start, end) : [],
+    ),
   );
-  // What was written last counts.
-  const password = [...text.matchAll(place)].at(-1)?.[1] ?? "";
+  const [password, ...more] = new Set(found);
   if (!password || password.length > LONGEST_PASSWORD) throw refusal("PASSWORD_NOT_FOUND", NOT_FOUND);
-  if (before && !after && MAY_BE_MORE.test(password)) throw refusal("PASSWORD_UNCLEAR", UNCLEAR);
+  // Chinese has no blanks. Without words around it, one word may have the same sign twice.
+  const around = `(?:${BREAKS}|\\p{sc=Han})`;
+  const hasOthers = new RegExp(`(?<=${around}[!-/]*)${first}|${last}(?=[!-/]*${around})`, "u").test(password);
+  const isWordAlone = !before && !after && !new RegExp(BREAKS, "u").test(password);
+  if (more.length > 0 || (hasOthers && !isWordAlone)) throw refusal("PASSWORD_UNCLEAR", UNCLEAR);
   return password;
 }
