@@ -102,6 +102,7 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
         : block,
     );
   const { picturesShownAsText: _, ...warning } = manuscript.warning;
+  const colour = await shownThemeColour(form);
   return {
     ...manuscript,
     // Here they name pictures of the document.
@@ -112,8 +113,50 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     columns: 1,
     size: letters,
     // Our own blue belongs to nobody's letterhead.
-    accent: manuscript.accent === ACCENT ? ((await themeColour(form)) ?? COLOURS.text) : manuscript.accent,
+    accent: manuscript.accent === ACCENT ? (colour ?? COLOURS.text) : manuscript.accent,
+    // On black pages a table has lines, and no ground.
+    tables: manuscript.tables ?? (colour || manuscript.accent !== ACCENT ? undefined : "ruled"),
   };
+}
+
+const OF_THEME = /^(?:accent\d|text2|dark2|tx2|dk2)$/;
+/** What a letterhead without any text will show. */
+const HEADINGS = /^(?:title|heading [1-3])$/i;
+
+/** Each Word file has a theme with colours, also where nothing on its pages wears them. */
+async function shownThemeColour(form: OfficePackage): Promise<string | undefined> {
+  const colour = await themeColour(form);
+  if (!colour) return undefined;
+  const pages = await Promise.all(
+    form.names(/^word\/(?:document|header\d*|footer\d*)\.xml$/).map((name) => form.part(name)),
+  );
+  const styles = await form.part("word/styles.xml");
+  const isEmpty = !bodyOf(await form.part(MAIN)).textContent?.trim();
+  const worn = new Set(
+    pages
+      .flatMap((page) => ["pStyle", "rStyle", "tblStyle"].flatMap((name) => elementsIn(page, name)))
+      .map(valOf),
+  );
+  // A style looks like the one that it is based on, which may stand behind it.
+  const found = new Set<Element>();
+  for (let before = -1; found.size > before; ) {
+    before = found.size;
+    for (const style of elementsIn(styles, "style")) {
+      if (
+        !worn.has(style.getAttribute("w:styleId") ?? "") &&
+        !(isEmpty && HEADINGS.test(valOf(childOf(style, "name"))))
+      )
+        continue;
+      found.add(style);
+      worn.add(valOf(childOf(style, "basedOn")));
+    }
+  }
+  const isShown = [...pages, ...found].some((part) =>
+    elementsIn(part, "*").some((one) =>
+      [...one.attributes].some(({ value }) => OF_THEME.test(value) || value.toUpperCase() === colour),
+    ),
+  );
+  return isShown ? colour : undefined;
 }
 
 /** The first of the theme's colours on which white letters can be read. */

@@ -266,6 +266,36 @@ test("what the head asks for wins over the template, and what cannot is told", a
   expect(await looks("p.docx")).toContainEqual(["New words", "24", undefined]);
 });
 
+test("a table takes the theme's colour where the pages of the template show it, and else has lines alone", async () => {
+  const styles = { default: { heading1: { run: { color: "4F81BD" } } } };
+  const made = async (heading: "Heading1" | "Heading4", text = "Report") => {
+    const children = [new Paragraph({ heading, text }), new Paragraph(text && "All is well.")];
+    const zip = await JSZip.loadAsync(
+      await Packer.toBuffer(new Document({ styles, sections: [{ children }] })),
+    );
+    zip.file(
+      "word/theme/theme1.xml",
+      '<a:theme xmlns:a="a"><a:accent1><a:srgbClr val="4F81BD"/></a:accent1></a:theme>',
+    );
+    return zip.generateAsync({ type: "nodebuffer" });
+  };
+  const { make, part } = desk({
+    "blue.docx": await made("Heading1"),
+    "empty.docx": await made("Heading4", ""),
+    "black.docx": await made("Heading4"),
+    "new.md": "# Fields\n\n| Group | Area |\n|---|---|\n| One | 5 |",
+  });
+  for (const [form, fills] of [
+    ["blue", ["4F81BD", "4F81BD"]],
+    ["empty", ["4F81BD", "4F81BD"]],
+    ["black", []],
+  ] as const) {
+    expect(await make(`new.md o.docx --template ${form}.docx`)).toMatchObject({ ok: true });
+    const xml = await part("o.docx", "word/document.xml");
+    expect(Array.from(xml.matchAll(/w:fill="(\w+)"/g), ([, fill]) => fill)).toEqual(fills);
+  }
+});
+
 test("over the large text of a notice the headings of a letterhead are larger still, unless others stay around them", async () => {
   const styles = {
     default: {

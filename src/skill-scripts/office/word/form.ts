@@ -301,7 +301,7 @@ export async function putInto(
       oldTables,
       manuscript.size,
       written.length === tables.length ? written[index]?.columns : [],
-      !manuscript.tables,
+      !manuscript.named.has("tables"),
     );
   if (oldTables.every(isAtMargin) && (await hangsTablesOut(form)))
     for (const table of tables) keepAtMargin(table);
