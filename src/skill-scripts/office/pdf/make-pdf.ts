@@ -387,7 +387,7 @@ class Typesetter {
       // With a height of its own, text below the margin starts no new page.
       const box = { height: size * 1.5, ellipsis: true };
       drawing.font("regular").fontSize(footerSize(size)).fillColor(`#${this.#colours.quiet}`);
-      drawing.text(footer, this.#left, top, { ...box, width: this.#width * 0.85 });
+      drawing.text(footer.replaceAll("\n", " "), this.#left, top, { ...box, width: this.#width * 0.85 });
       drawing.text(`${index + 1} / ${count}`, this.#left, top, {
         ...box,
         width: this.#width,

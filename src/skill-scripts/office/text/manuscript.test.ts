@@ -1,7 +1,15 @@
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { type Block, manuscriptOf, type Span, textWidthOf, withEndnotes, wordsOf } from "./manuscript.ts";
+import {
+  type Block,
+  linesOfManuscript,
+  manuscriptOf,
+  type Span,
+  textWidthOf,
+  withEndnotes,
+  wordsOf,
+} from "./manuscript.ts";
 
 const marked = ({ text, bold, italic }: Span) => (bold || italic ? `«${text}»` : text);
 const shown = (block: Block) =>
@@ -49,6 +57,16 @@ test.each([
   const { blocks } = await manuscriptOf(written, "a.md", ".");
   const spans = blocks.flatMap((block) => ("spans" in block ? block.spans : []));
   expect(spans.map(({ text, link }) => (link ? `[${text}]` : text)).join("")).toBe(read);
+});
+
+test.each([
+  "title: 村民委员会<br>关于补贴的报告",
+  "title: |\n  村民委员会\n  关于补贴的报告",
+  "title: 村民委员会\n  关于补贴的报告",
+])("%j is a title in two lines, and what stands below it in the head still counts", async (title) => {
+  const manuscript = await manuscriptOf(`---\n${title}\nauthor: "李明"\n---\n文`, "a.md", ".");
+  expect(manuscript).toMatchObject({ title: "村民委员会\n关于补贴的报告", author: "李明" });
+  expect(linesOfManuscript(manuscript)[0]).toBe("村民委员会关于补贴的报告");
 });
 
 /** The letters that each column has room for, and how large they are beside the running text. */

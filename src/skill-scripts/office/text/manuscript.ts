@@ -135,12 +135,15 @@ export const NO_FOOTER = "none";
 /** As the title of one chapter: its heading stays one. */
 const NO_TITLE = "none";
 
+/** A head is no Markdown, but a long title is often written in two lines. */
+const headText = z.string().transform((text) => text.replace(/\s*<br\s*\/?>\s*/gi, "\n"));
+
 const settingsSchema = z.strictObject({
-  title: z.string().default(""),
-  subtitle: z.string().default(""),
-  author: z.string().default(""),
-  date: z.string().default(""),
-  footer: z.string().optional(),
+  title: headText.default(""),
+  subtitle: headText.default(""),
+  author: headText.default(""),
+  date: headText.default(""),
+  footer: headText.optional(),
   paper: z.enum(["A3", "A4", "A5", "Letter"]).optional(),
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
   margin: z.coerce.number().min(1).max(5).optional(),
@@ -398,6 +401,20 @@ const withDashes = (text: string): string => {
   return [row, row.trim().slice(1).replace(/[^|]+/g, "---"), ...others].join("\n");
 };
 
+/** Lines that are set in below one go on with it, whether or not "|" or ">" announces them. */
+const SETTING = /^(\w+):[ \t]*(["']?)(.*?)\2[ \t]*((?:\n[ \t]+\S.*)*)$/gm;
+
+const settingOf = ([, name = "", , first = "", others = ""]: RegExpExecArray): [string, string] => {
+  const lines = [others && /^[|>][-+]?$/.test(first) ? "" : first, ...others.split("\n")];
+  return [
+    name,
+    lines
+      .map((line) => line.trim())
+      .filter(Boolean)
+      .join("\n"),
+  ];
+};
+
 /** `file` is where it comes from. */
 export async function manuscriptOf(
   text: string,
@@ -406,11 +423,7 @@ export async function manuscriptOf(
   isPart: (place: Place) => Promise<boolean> = async () => false,
 ): Promise<Manuscript> {
   const [head = "", lines = ""] = /^---\n(.*?)\n---(?:\n|$)/s.exec(text) ?? [];
-  const pairs = [...lines.matchAll(/^(\w+):[ \t]*(["']?)(.*?)\2[ \t]*$/gm)].map(([, name, , value]) => [
-    name,
-    value,
-  ]);
-  const given = Object.fromEntries(pairs);
+  const given = Object.fromEntries(Array.from(lines.matchAll(SETTING), settingOf));
   const settings = checked(
     { ...(given.style === "book" && ofBook(text.slice(head.length))), ...given },
     settingsSchema,
@@ -586,7 +599,8 @@ export function linesOfManuscript({ title, subtitle, byline, blocks }: Manuscrip
     plainText(spans.filter(({ footnote }) => !footnote)).replaceAll("\n", "");
   const rowsIn = (block: Block) =>
     block.kind === "table" ? block.rows.map((row) => row.map(lineOf).join(" | ")) : [lineOf(spansIn(block))];
-  return [title, subtitle, byline, ...blocks.flatMap(rowsIn), ...footnotesIn(blocks).map(lineOf)];
+  const head = [title, subtitle, byline].map((text) => lineOf([{ text }]));
+  return [...head, ...blocks.flatMap(rowsIn), ...footnotesIn(blocks).map(lineOf)];
 }
 
 /** What only the Word writer can set. */
