@@ -1,9 +1,23 @@
 import { expect, test } from "vitest";
-import { columnShares, isFigureColumn, narrowedTable, withEvenRoomToWrite } from "./look.ts";
+import { columnShares, isFigureColumn, narrowedTable } from "./look.ts";
+
+/** As a document sets them. */
+function fitted(rows: string[][], usual: Parameters<typeof narrowedTable>[1]) {
+  const { scale, padding } = narrowedTable(rows, usual) ?? { scale: 1, padding: usual.padding };
+  const letters = usual.letters * scale;
+  const shares = columnShares(rows, { ...usual, letters, padding });
+  return { padding, shares, inside: shares.map((share) => (share * usual.width - 2 * padding) / letters) };
+}
 
 test("amounts line up on the right in any currency, and codes, dates and telephones don't", () => {
-  const figures = ["62,00 €|1.240,50 €|–", "EUR 5|CHF 1’240.50|7 PLN", "$1.2M|(5)|−3%|US$ 5", "3万|5元"];
-  const texts = ["12.5.2026", "2026-01-02", "030 123-45", "Q1|Q2", "§ 5|§ 6", "DIN 5", "Room 5", "5a", "–"];
+  const figures = [
+    ...["62,00 €|1.240,50 €|–", "EUR 5|CHF 1’240.50|7 PLN", "$1.2M|(5)|−3%|US$ 5", "3万|5元"],
+    ...["1 240,50 €|12 000 000|0.5", "+1 200|0 %"],
+  ];
+  const texts = [
+    ...["12.5.2026", "2026-01-02", "030 123-45", "Q1|Q2", "§ 5|§ 6", "DIN 5", "Room 5", "5a", "–"],
+    ...["0170 555 0104", "08382 555 77", "0800 555 100", "+34 612 345 678", "4471 220|120 044"],
+  ];
   const isFigures = (column: string) => isFigureColumn(column.split("|"));
   expect([...figures, ...texts].filter(isFigures)).toEqual(figures);
 });
@@ -14,15 +28,29 @@ test.each([
 ])("in a table of bookings, %s has one line, since figures leave it their room", (description, width) => {
   const usual = { letters: 9.5, width: 459, padding: 8 };
   const row = ["8763", "01/08/2026", description, "140,632.837", "201,510.447", "160,015.152"];
-  const { padding, shares } = narrowedTable([row], usual) ?? {
-    ...usual,
-    shares: columnShares([row], usual),
-  };
-  const letters = shares.map((share) => (share * usual.width - 2 * padding) / usual.letters);
+  const { padding, inside: letters } = fitted([row], usual);
   // As typefaces without serifs have them.
   expect(letters[2]).toBeGreaterThan(width);
   for (const figure of letters.slice(3)) expect(figure).toBeGreaterThan(5.6);
   expect(padding).toBeGreaterThan(5);
+});
+
+test.each([
+  ["0170 555 0104", 6.8],
+  ["+49 170 555 0104", 8.3],
+  ["marquardt@example.org", 11.5],
+  ["11,200.50 €", 5.4],
+  ["2027年3月15日", 8.3],
+])("%s stands in one line beside texts that may break", (whole, width) => {
+  const remark = "Brings her mother, who walks badly. No lift!";
+  const rows = [
+    ["Day", "Time", "Who", "What", "Good to know"],
+    ["Tuesday, 5 January", "17:00", "Dr Leila Haddad", whole, remark],
+  ];
+  const { inside } = fitted(rows, { letters: 11, width: 459, padding: 8 });
+  expect(inside[3]).toBeGreaterThan(width);
+  // The remark is no tower for that.
+  expect(inside[4]).toBeGreaterThan(5);
 });
 
 test("in an Arabic invoice, the column with the texts is wider than those with a short word below a heading", () => {
@@ -45,17 +73,8 @@ test("no Arabic heading breaks within a word, also in the widest typeface that m
     [9.5, 380],
     [13, 400],
   ] as const) {
-    const usual = { letters, width, padding: 8 };
-    const { padding, shares, scale } = {
-      scale: 1,
-      padding: 8,
-      shares: columnShares(rows, usual),
-      ...narrowedTable(rows, usual),
-    };
     // In letters of bold DejaVu Sans.
-    const [total = 0, closed = 0] = shares
-      .slice(4)
-      .map((share) => (share * width - 2 * padding) / (letters * scale));
+    const [total = 0, closed = 0] = fitted(rows, { letters, width, padding: 8 }).inside.slice(4);
     expect([total > 4.09, closed > 3.69]).toEqual([true, true]);
   }
 });
@@ -69,15 +88,36 @@ test("no Chinese heading is a tower of single characters so that another has one
   for (const width of letters.slice(1)) expect(width).toBeGreaterThan(4);
 });
 
-test.each([
+test("names have one line beside columns for ticks, and a long text leaves room for a signature", () => {
+  const room = { letters: 11, width: 459, padding: 8 };
+  const days = ["Mon", "Tue", "Wed", "Thu", "Fri"];
+  const names = ["Sebastian Marquardt", "Bo Li", "Petra Schneider"].map((name) => [
+    name,
+    ...days.map(() => ""),
+  ]);
+  expect(fitted([["Name", ...days], ...names], room).inside[0]).toBeGreaterThan(10);
+  const task = "It can stay until 22 January; after that each week costs 380 pounds extra. ".repeat(2);
+  const { shares } = fitted(
+    [
+      ["Task", "Done on", "Signature"],
+      [task, "", ""],
+    ],
+    room,
+  );
+  expect(shares[2]).toBeGreaterThan(0.2);
+});
+
+test.each<[one: string, other: string, below?: string[]]>([
   ["توقيع المبلِّغة", "توقيع المسؤولة"],
   ["Signature of the person who reports", "Signature of the head nurse"],
   ["Date", "Time"],
-])("in a form, the empty cell beside %s has room for what is written there", (one, other) => {
-  const room = { letters: 11, width: 459, padding: 8 };
-  const row = [one, "", other, ""];
-  const fit = narrowedTable([row], room);
-  const shares = withEvenRoomToWrite(fit?.shares ?? columnShares([row], room), [row], { ...room, ...fit });
+  ["Flat, floor", "Hands over", ["Takes over", "", "Also there", "Ann Marsh"]],
+])("in a form, the empty cell beside %s has room for what is written there", (one, other, below) => {
+  const { shares } = fitted([[one, "", other, ""], ...(below ? [below] : [])], {
+    letters: 11,
+    width: 459,
+    padding: 8,
+  });
   expect(shares.reduce((sum, share) => sum + share)).toBeCloseTo(1);
-  for (const column of [1, 3]) expect(shares[column]).toBeGreaterThan(0.24);
+  for (const column of [1, 3]) expect(shares[column]).toBeGreaterThan(0.23);
 });

@@ -56,28 +56,30 @@ const DATE = /\.\s?\d{1,2}\./;
 
 /** "EUR" or "US$". */
 const CURRENCY = `(?:\\p{Lu}{0,3}\\p{Sc}|${Intl.supportedValuesOf("currency").join("|")})`;
+/** Spaces part its thousands. In other places they belong to a telephone's or a customer's number. */
+const NUMBER = "(?:\\d{1,3}(?:\\s\\d{3})+(?:[.,]\\d+)?|\\d[\\d,.'’]*)";
 const FIGURE = new RegExp(
-  `^[(+−-]*${CURRENCY}?\\s?[+−-]?\\d[\\d,.'’\\s]*(?:%|\\)|[kKmM万亿元])?\\s?${CURRENCY}?\\)?$`,
+  `^[(+−-]*${CURRENCY}?\\s?[+−-]?${NUMBER}\\s?(?:%|\\)|[kKmM万亿元])?\\s?${CURRENCY}?\\)?$`,
   "u",
 );
+/** It begins with a zero, or with a plus and its country. */
+const TELEPHONE = /^(?:0\d|\+[\d\s]{12})/;
 
 /** Figures line up on the right. A column of them may have gaps, units and signs. */
 export function isFigureColumn(cells: readonly string[]): boolean {
   const filled = cells.filter((cell) => !/^[\s–—-]*$/.test(cell));
-  return filled.length > 0 && filled.every((cell) => FIGURE.test(cell.trim()) && !DATE.test(cell));
+  return (
+    filled.length > 0 &&
+    filled.every((cell) => FIGURE.test(cell.trim()) && !DATE.test(cell) && !TELEPHONE.test(cell.trim()))
+  );
 }
 
 /** A short cell, such as 元/斤, is not to break either. */
 const SHORT_CELL_WIDTH = 8;
-/** A date, a telephone number or a name is hard to read in two lines, and leaves room enough for the others. */
-const WHOLE_CELL_WIDTH = 16;
-/** What a column of long texts keeps at least, so that it does not become a tower. */
-const WORDY_CELL_WIDTH = 20;
-const EMPTY_COLUMN_WIDTH = 24;
 /** Of a letter's size. */
 const DIGIT_WIDTH = 0.556;
-/** Of a longer word, which may break. */
-const LONGEST_WORD = 10;
+/** Of a longer word, which may break. Most mail addresses are shorter. */
+const LONGEST_WORD = 13;
 /** Beside a word, whose typeface may be wider than the usual one. */
 const SPARE = 0.35;
 
@@ -101,11 +103,15 @@ const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
 /** A bold header, or another typeface than Arial. */
 const WIDER = 1.1;
 
+/** Between Chinese and other letters, where Word leaves a quarter of a letter's size free. */
+const GAPS = /(?<=\p{Script=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{Script=Han})/giu;
+const GAP_WIDTH = 0.25;
+
 /** Of its longest line, by the size of a letter. */
 const lineWidth = (text: string): number =>
   Math.max(
     ...text.split("\n").map((line) => {
-      let [rest, width] = [line, 0];
+      let [rest, width] = [line, (line.match(GAPS)?.length ?? 0) * GAP_WIDTH];
       for (const [letters, one] of LETTER_WIDTHS) {
         const others = rest.replace(letters, "");
         width += (rest.length - others.length) * one;
@@ -128,135 +134,176 @@ interface TableRoom {
   readonly padding: number;
 }
 
-/** Of each column, whether all its cells but the heading are empty. Tables of one kind may stand below each other. */
-const columnsToWriteIn = (rows: readonly (readonly string[])[]): boolean[] =>
-  (rows[0] ?? []).map((heading, column) => {
-    const cells = rows.flatMap((row) => (row[column] === heading ? [] : (row[column] ?? "")));
-    return (cells.length > 0 || !heading) && !cells.some((cell) => /[^\s_]/.test(cell));
+const isToWriteIn = (text: string) => !/[^\s_]/.test(text);
+
+/** An empty cell heads no column, unless it stands above the names of the rows. Some results are always missing, but not half. */
+function isMostlyToWriteIn([first = [], ...others]: readonly (readonly string[])[]): boolean {
+  // What names a field or a row is there in any case.
+  const cells = others.flatMap((row) => (row.length > 1 ? row.slice(1) : row));
+  return first.slice(1).some(isToWriteIn) || cells.filter(isToWriteIn).length * 2 > cells.length;
+}
+
+/** In a form, those with an empty cell. Tables of one kind may stand below each other, each with its headings. */
+function columnsToWriteIn(rows: readonly (readonly string[])[]): boolean[] {
+  const [isForm, first = []] = [isMostlyToWriteIn(rows), rows[0]];
+  const hasHeadings = !first.slice(1).some(isToWriteIn);
+  return first.map((heading, column) => {
+    const cells = rows.map((row) => row[column] ?? "").filter((cell) => !hasHeadings || cell !== heading);
+    if (!cells.length) return !heading;
+    return isForm ? cells.some(isToWriteIn) : cells.every(isToWriteIn);
   });
+}
 
-/** Of a form's columns without a text, which stand beside their labels. Long labels get a second line for that. */
-const partToWriteIn = ({ width, padding }: TableRoom, columns: number) =>
-  Math.max(0, Math.floor(width / columns - 2 * padding));
+/** In points, which a line written by hand needs. In a column with half of that at best, there is room for a tick. */
+const ENTRY_WIDTH = 140;
 
-const linesBesideRoomToWrite = (rows: readonly (readonly string[])[], room: TableRoom): number[] =>
-  lineWidths(rows, room.letters).map((line, _, { length }) => line || partToWriteIn(room, length));
+const entryWidth = ({ width, padding }: TableRoom, columns: number) =>
+  Math.max(0, Math.min(ENTRY_WIDTH, Math.floor(width / columns - 2 * padding)));
 
 /** By how much a column to write in may be wider than others, so that its heading has one line. */
 const FOR_HEADING = 1.25;
 
-/**
- * A heading doesn't tell how much somebody is to write below it. So these columns are as wide as each other, but for one whose
- * heading needs a little more, or has a long word.
- */
-export function withEvenRoomToWrite(
-  shares: readonly number[],
-  rows: readonly (readonly string[])[],
-  { letters, width, padding }: TableRoom,
-): number[] {
-  const [lines = [], words = []] = [lineWidths(rows, letters), wordWidths(rows, letters)].map((widths) =>
-    widths.map((one) => (one + 2 * padding) / width),
-  );
-  const columns = columnsToWriteIn(rows).flatMap((isEmpty, column) => (isEmpty ? column : []));
-  let left = sumOf(columns.map((column) => shares[column] ?? 0));
-  const most = (FOR_HEADING * left) / columns.length;
-  const toWriteIn = columns.map((column) => {
-    const wished = Math.max(words[column] ?? 0, Math.min(lines[column] ?? 0, most));
-    return { column, least: Math.min(wished, shares[column] ?? 0) };
-  });
-  const even = [...shares];
-  for (const [place, { column, least }] of toWriteIn
-    .sort((one, other) => other.least - one.least)
-    .entries()) {
-    const share = Math.max(least, left / (toWriteIn.length - place));
-    even[column] = share;
-    left -= share;
-  }
-  return even;
+/** In points: a width that a column may have, with the lines that its cells have then, each and together. */
+interface Choice {
+  readonly width: number;
+  readonly lines: readonly number[];
+  readonly together: number;
 }
 
-/** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
+/** From the least width to the most that is of use. */
+function choicesOf(
+  [least, most]: readonly [number, number],
+  letters: number,
+  linesAt: (width: number) => Omit<Choice, "width">,
+): Choice[] {
+  const step = letters / 2;
+  return Array.from({ length: Math.ceil(Math.max(0, most - least) / step) + 1 }, (_, count) => {
+    const width = Math.min(Math.max(least, most), least + count * step);
+    return { width, ...linesAt(width) };
+  });
+}
+
+/** How many lines each of these cells has in a column of some width. */
+function linesOf(cells: readonly string[], letters: number) {
+  const parts = cells.map((cell) =>
+    cell.split("\n").map((line) => partsOf(line).map((part) => lineWidth(part) * letters)),
+  );
+  return (width: number) => {
+    const lines = parts.map((ofCell) => sumOf(ofCell.map((one) => linesIn(one, width))));
+    return { lines, together: sumOf(lines) };
+  };
+}
+
+/** Rounding takes no line's room. */
+const ROUNDING = 0.01;
+
+function linesIn(parts: readonly number[], width: number): number {
+  let [lines, used] = [1, 0];
+  for (const part of parts) {
+    if (used && used + part > width + ROUNDING) [lines, used] = [lines + 1, 0];
+    const broken = Math.max(0, Math.ceil((part - ROUNDING) / width) - 1);
+    [lines, used] = [lines + broken, used + part - broken * width];
+  }
+  return lines;
+}
+
+/** The room goes where it saves most lines: those of the cells, and those by which a cell makes its row higher. */
+function widthsWithFewLines(columns: readonly (readonly Choice[])[], room: number): number[] {
+  const chosen = columns.flatMap(([first]) => first ?? []);
+  for (;;) {
+    const left = room - sumOf(chosen.map(({ width }) => width)) + ROUNDING;
+    let best = { saved: 0, column: 0, choice: chosen[0] };
+    for (const [column, now] of chosen.entries()) {
+      const others = chosen.filter((choice) => choice !== now);
+      const heights = now.lines.map((_, row) => Math.max(0, ...others.map(({ lines }) => lines[row] ?? 0)));
+      const linesWith = ({ lines, together }: Choice) =>
+        together + sumOf(lines.map((count, row) => Math.max(count, heights[row] ?? 0)));
+      const before = linesWith(now);
+      for (const choice of columns[column] ?? []) {
+        const more = choice.width - now.width;
+        if (more <= 0 || more > left) continue;
+        const saved = (before - linesWith(choice)) / more;
+        if (saved > best.saved) best = { saved, column, choice };
+      }
+    }
+    if (!best.saved || !best.choice) return chosen.map(({ width }) => width);
+    chosen[best.column] = best.choice;
+  }
+}
+
+/**
+ * Each column's part of a table's width. Its longest word comes first, then what makes the table shorter. The rest is to be
+ * written in, or shared by all.
+ */
 export function columnShares(
   rows: readonly (readonly string[])[],
-  { letters, width, padding }: TableRoom = { letters: 10.5, width: 420, padding: 11 },
+  room: TableRoom = { letters: 10.5, width: 420, padding: 11 },
 ): number[] {
-  const shareFor = (text: number) => (text * letters + 2 * padding) / width;
-  const lines = linesBesideRoomToWrite(rows, { letters, width, padding });
-  const left = width - sumOf(lines) - 2 * padding * lines.length;
+  const { letters, width, padding } = room;
+  const [words, lines] = [wordWidths(rows, letters), lineWidths(rows, letters)];
+  const inside = width - 2 * padding * words.length;
+  const sharesWith = (widths: readonly number[]) => sharesOf(widths.map((one) => one + 2 * padding));
   const toWriteIn = columnsToWriteIn(rows);
-  const isEmpty = lines.map((_, column) => rows.every((row) => !row[column]));
-  if (left >= 0) {
-    const roomToWrite = EMPTY_COLUMN_WIDTH * DIGIT_WIDTH * letters;
-    const wishes = sharesOf(
-      isEmpty.includes(true)
-        ? isEmpty.map(Number)
-        : lines.map((line, column) => (toWriteIn[column] ? roomToWrite : line)),
-    );
-    return lines.map((line, column) => (line + 2 * padding + left * (wishes[column] ?? 0)) / width);
+  const count = toWriteIn.filter(Boolean).length;
+  const entry = entryWidth(room, words.length);
+  let widths = lines.map((line, column) => (toWriteIn[column] ? Math.max(words[column] ?? 0, entry) : line));
+  if (sumOf(widths) > inside + ROUNDING) {
+    const spare = Math.max(0, inside - sumOf(words));
+    const isForTicks = entry < ENTRY_WIDTH / 2;
+    const choices = words.map((word, column) => {
+      const cells = rows.map((row) => row[column] ?? "");
+      const most = toWriteIn[column] ? ENTRY_WIDTH : (lines[column] ?? 0);
+      // Nobody knows how long an entry will be. So it has parts of lines, and makes no row higher.
+      const entries = isForTicks ? 0 : ENTRY_WIDTH * cells.filter(isToWriteIn).length;
+      const linesAt = toWriteIn[column]
+        ? (one: number) => ({ lines: [], together: entries / one })
+        : linesOf(cells, letters);
+      return choicesOf([word, Math.min(most, word + spare)], letters, linesAt);
+    });
+    widths = widthsWithFewLines(choices, inside);
   }
-  const columns = (rows[0] ?? []).map((_, column) => {
-    const cells = rows.map((row) => row[column] ?? "");
-    const widest = Math.max(...cells.map(textWidth));
-    const word = Math.max(SPARE, ...cells.flatMap(unbrokenWidths));
-    const least = isEmpty[column]
-      ? (partToWriteIn({ letters, width, padding }, lines.length) + 2 * padding) / width
-      : shareFor(word);
-    const isWordy = widest > WHOLE_CELL_WIDTH;
-    const whole = Math.max(least, shareFor((isWordy ? WORDY_CELL_WIDTH : widest) * DIGIT_WIDTH));
-    return {
-      least,
-      inTwoLines: isWordy
-        ? least
-        : Math.min(whole, Math.max(least, shareFor(Math.max(...cells.map(widthInTwoLines)) + SPARE))),
-      whole,
-      isWordy,
-      need: toWriteIn[column]
-        ? EMPTY_COLUMN_WIDTH
-        : 4 + (isWordy ? 16 + Math.min(20, (widest - 16) / 2) : widest),
-    };
-  });
-  const least = columns.map((column) => column.least);
-  if (sumOf(least) >= 1) return sharesOf(least);
-  // Wordy columns give way first: a figure that is broken in two reads as two figures.
-  let room = 1 - sumOf(columns.map(({ isWordy, whole, least }) => (isWordy ? whole : least)));
-  // A Chinese heading may break anywhere. None becomes a tower of single characters so that another has one line.
-  const forTwoLines = columns.map((column) => column.inTwoLines - column.least);
-  const given = Math.min(1, Math.max(0, room) / (sumOf(forTwoLines) || 1));
-  const shares = least.map((share, column) => share + given * (forTwoLines[column] ?? 0));
-  room -= given * sumOf(forTwoLines);
-  const missing = columns.map(({ whole }, column) => whole - (shares[column] ?? 0));
-  for (const column of [...columns.keys()]
-    .filter((column) => !columns[column]?.isWordy)
-    .sort((one, other) => (missing[one] ?? 0) - (missing[other] ?? 0))) {
-    room -= missing[column] ?? 0;
-    if (room >= 0) shares[column] = columns[column]?.whole ?? 0;
+  if (!count) return sharesWith(widths.map((one) => one * Math.max(1, inside / sumOf(widths))));
+  // A heading doesn't tell how much somebody is to write below it. So these columns are as wide as each other, but for one whose
+  // heading needs a little more, or has a long word.
+  let left = inside - sumOf(widths.filter((_, column) => !toWriteIn[column]));
+  const most = (FOR_HEADING * left) / count;
+  const entries = words
+    .map((word, column) => ({ column, least: Math.max(word, Math.min(lines[column] ?? 0, most)) }))
+    .filter(({ column }) => toWriteIn[column])
+    .sort((one, other) => other.least - one.least);
+  for (const [place, { column, least }] of entries.entries()) {
+    const given = Math.max(least, left / (count - place));
+    widths[column] = given;
+    left -= given;
   }
-  const spare = 1 - sumOf(shares);
-  const wishes = sharesOf(columns.map(({ need }) => need)).map((share, column) =>
-    Math.max(0, share - (shares[column] ?? 0)),
-  );
-  return spare > 0
-    ? shares.map((share, column) => share + (spare * (wishes[column] ?? 0)) / sumOf(wishes))
-    : shares;
+  return sharesWith(widths);
 }
 
 const WORDS = new Intl.Segmenter("zh", { granularity: "word" });
 
-/** Where a line may end without parting a word, or a sign from the word that it belongs to. */
-const lineEndsIn = (text: string): number[] =>
-  Array.from(WORDS.segment(text), ({ index }) => index).filter(
-    (index) =>
-      index > 0 &&
-      !/[\p{Ps}\p{Pi}]$/u.test(text.slice(0, index)) &&
-      !/^[\p{Pe}\p{Pf}\p{Po}]/u.test(text.slice(index)),
-  );
+/** What no line is to part: words with their signs, figures and dates such as "0170 555 0104", "5 €" or 3月15日, and short cells. */
+function partsOf(text: string): string[] {
+  if (textWidth(text) <= SHORT_CELL_WIDTH) return [text];
+  const parts: string[] = [];
+  for (const segment of wordsIn(text)) {
+    const before = parts.at(-1);
+    if (before === undefined || mayPart(before, segment)) parts.push(segment);
+    else parts[parts.length - 1] = before + segment;
+  }
+  return parts;
+}
 
-/** Of the wider one, by the size of a letter. */
-const widthInTwoLines = (text: string): number =>
-  Math.min(
-    lineWidth(text),
-    ...lineEndsIn(text).map((end) => Math.max(lineWidth(text.slice(0, end)), lineWidth(text.slice(end)))),
-  );
+/** Chinese has no blanks between its words. */
+const wordsIn = (text: string): string[] =>
+  textWidth(text) > text.length
+    ? Array.from(WORDS.segment(text), ({ segment }) => segment)
+    : text.split(/(?<=\s)(?=\S)/);
+
+const mayPart = (before: string, after: string): boolean =>
+  /[\s\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60]$/.test(before) &&
+  !/[\p{Ps}\p{Pi}]$/u.test(before) &&
+  !/^[\s\p{Pe}\p{Pf}\p{Po}]/u.test(after) &&
+  !(/(?:[\d\p{Sc}]\s|\p{Script=Han})$/u.test(before) && /^[\d\p{Sc}%]/u.test(after));
 
 const LEAST_PADDING = 2.5;
 /** What a table may lose so that its texts have fewer lines. */
@@ -269,21 +316,20 @@ const LEAST_SCALE = 0.55;
  * fit.
  */
 export function narrowedTable(rows: readonly (readonly string[])[], { letters, width, padding }: TableRoom) {
-  const lines = linesBesideRoomToWrite(rows, { letters, width, padding });
+  const entry = entryWidth({ letters, width, padding }, rows[0]?.length ?? 1);
+  const lines = lineWidths(rows, letters).map((line) => line || entry);
   const beside = (width - sumOf(lines)) / (2 * lines.length);
   if (beside >= padding) return null;
-  if (beside >= padding * PADDING_FOR_LINES)
-    return { scale: 1, padding: beside, shares: sharesOf(lines.map((line) => line + 2 * beside)) };
+  if (beside >= padding * PADDING_FOR_LINES) return { scale: 1, padding: beside };
   const words = wordWidths(rows, letters);
   const room = (width - sumOf(words)) / (2 * words.length);
   if (room >= padding) return null;
   // Long texts need more than their longest word, or their column would be the narrowest.
   const less = padding * PADDING_FOR_LINES;
-  if (room > less)
-    return { scale: 1, padding: less, shares: columnShares(rows, { letters, width, padding: less }) };
+  if (room > less) return { scale: 1, padding: less };
   const left = Math.max(room, LEAST_PADDING);
   const scale = Math.max(LEAST_SCALE, Math.min(1, (width - 2 * left * words.length) / sumOf(words)));
-  return { scale, padding: left, shares: sharesOf(words.map((word) => word * scale + 2 * left)) };
+  return { scale, padding: left };
 }
 
 /** In points, what each column needs so that no word breaks. */
@@ -294,12 +340,9 @@ const wordWidths = (rows: readonly (readonly string[])[], letters: number): numb
       .reduce((most, one) => Math.max(most, one * letters), 0),
   );
 
-const unbrokenIn = (text: string): string[] =>
-  textWidth(text) <= SHORT_CELL_WIDTH ? [text] : (text.match(/[!-\u2e7f]+/g) ?? []);
-
 /** By the size of a letter. */
 const unbrokenWidths = (text: string): number[] =>
-  unbrokenIn(text).map((word) => Math.min(LONGEST_WORD, lineWidth(word) + SPARE));
+  partsOf(text).map((part) => Math.min(LONGEST_WORD, lineWidth(part.trim()) + SPARE));
 
 /** Whoever gives each column its part doesn't see that a heading breaks there. The others then give way as far as they can. */
 export function withWordsWhole(
@@ -308,8 +351,8 @@ export function withWordsWhole(
   { letters, width, padding }: TableRoom,
 ): readonly number[] {
   const least = given.map((_, column) => {
-    const words = rows.flatMap((row) => unbrokenIn(row[column] ?? ""));
-    const widths = words.flatMap((word) => (textWidth(word) <= WHOLE_CELL_WIDTH ? lineWidth(word) : []));
+    const words = rows.flatMap((row) => partsOf(row[column] ?? ""));
+    const widths = words.map((word) => lineWidth(word.trim())).filter((one) => one <= LONGEST_WORD);
     return (Math.max(0, ...widths) * letters + 2 * padding) / width;
   });
   if (sumOf(least) >= 1) return given;

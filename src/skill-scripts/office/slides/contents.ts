@@ -248,8 +248,8 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   const { accent, type } = look;
   const columnCount = Math.max(...rows.map(({ length }) => length));
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
-  if (type.rtlMode) for (const row of texts) row.reverse();
   const colW = columnShares(texts).map((share) => share * box.w);
+  if (type.rtlMode) for (const row of [colW, ...texts]) row.reverse();
   const widthIn = (column: number) => (colW[column] ?? 1) - 0.25;
   const heightsAt = (points: number) =>
     texts.map((row) => Math.max(...row.map((text, column) => heightOf(text, points, widthIn(column)))));

@@ -22,7 +22,6 @@ import {
   isFigureColumn,
   narrowedTable,
   textWidth,
-  withEvenRoomToWrite,
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
@@ -926,13 +925,10 @@ function fittedColumns(
   const taken = Math.min(ofGiven, hasOthers ? most : 1);
   const left = { ...room, width: room.width * (1 - taken) };
   const fit = hasOthers ? narrowedTable(others, left) : null;
-  const { scale = 1, padding = room.padding } = fit ?? {};
+  const { scale, padding } = fit ?? { scale: 1, padding: room.padding };
   if (taken > LEAST_GIVEN && canGiveWay && scale < 1)
     return fittedColumns(table, isGiven, Math.max(LEAST_GIVEN, 1 - (1 - taken) / scale));
-  const ofOthers = withEvenRoomToWrite(fit?.shares ?? columnShares(others, left), others, {
-    ...left,
-    ...{ letters: room.letters * scale, padding },
-  });
+  const ofOthers = columnShares(others, { ...left, letters: room.letters * scale, padding });
   const shares = needs.map((need, column) =>
     isGiven[column] ? (need * taken) / ofGiven : (ofOthers.shift() ?? 0) * (1 - taken),
   );
@@ -972,9 +968,11 @@ export const fittedToPage = (
   for (const block of blocks)
     if (block.kind === "table")
       rowsOfKinds.set(kindOf(block), [...(rowsOfKinds.get(kindOf(block)) ?? []), ...block.rows]);
+  const fits = new Map<string, ReturnType<typeof fittedColumns>>();
   return blocks.map((block) => {
     if (block.kind !== "table") return withFittedLine(block, acrossPage);
-    const rows = rowsOfKinds.get(kindOf(block)) ?? [];
+    const kind = kindOf(block);
+    const rows = rowsOfKinds.get(kind) ?? [];
     const texts = rows.map((row) =>
       row.map((spans) =>
         spans.some(({ picture, oldPicture }) => picture || oldPicture)
@@ -996,10 +994,10 @@ export const fittedToPage = (
       const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
       return widest && (widest + 2 * usual.padding + 1) / textWidthOf({ page, columns });
     });
-    const { shares, scale, padding } = fittedColumns({
-      ...{ texts, room, needs },
-      canGiveWay: !rows.flat(2).some(({ formula }) => formula),
-    });
+    const canGiveWay = !rows.flat(2).some(({ formula }) => formula);
+    const fit = fits.get(kind) ?? fittedColumns({ texts, room, needs, canGiveWay });
+    fits.set(kind, fit);
+    const { shares, scale, padding } = fit;
     const whole = block.columns.reduce((sum, { width }) => sum + (width ?? 0), 0);
     const given = block.columns.map(({ width }) => (width ?? 0) / whole);
     const set = whole
