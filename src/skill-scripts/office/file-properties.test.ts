@@ -16,7 +16,7 @@ const OLD = { title: "Contract Ann Lee", subject: "£2,310", keywords: "2024-17"
 /** Two files that were last used for somebody else. */
 async function desk() {
   const cwd = scratchFolder();
-  const children = [new Paragraph("[Name] and {{name}}")];
+  const children = [new Paragraph(OLD.title), new Paragraph("[Name] and {{name}}")];
   const document = await JSZip.loadAsync(
     await Packer.toBuffer(new Document({ ...OLD, sections: [{ children }] })),
   );
@@ -52,6 +52,13 @@ test.each<[what: string, program: Command, line: string, data: unknown]>([
     expect(await run(program, line, data)).toMatchObject({ ok: true, properties: OLD, hasOldPreview: false });
   },
 );
+
+test("a title that repeats a line of the text is translated with it", async () => {
+  const run = await desk();
+  const answer = await run(replaceText, "a.docx b.docx", { [OLD.title]: "Vertrag Ann Lee" });
+  expect(answer.properties).toMatchObject({ ...OLD, title: "Vertrag Ann Lee" });
+  expect(answer).not.toHaveProperty("stillIn");
+});
 
 test("properties change as phrases that are to be gone everywhere", async () => {
   const run = await desk();

@@ -5,7 +5,7 @@ import * as z from "zod";
 import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { propertiesOf } from "../file-properties.ts";
+import { followTitle, propertiesOf } from "../file-properties.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
 import { leftToRead } from "../left-to-read.ts";
 import { noteSources, noteTakenOut } from "../made-files.ts";
@@ -309,6 +309,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? await followTexts(file, [...Object.entries(given).map(plainPhrase), ...wholeTexts], isTranslated)
     : null;
   if (isWorkbook) await followCells(file, wholeTexts);
+  if (!author) await followTitle(file, wholeTexts);
   for (const [phrase, captions] of struck) places.set(phrase, captions);
   for (const phrase of numbering.replaced) unseen.add(phrase);
   for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
