@@ -353,6 +353,12 @@ export class CellStyles {
   /** Also where the style was made for another text. */
   fromRightAnyway = (style: string | undefined): string | undefined => this.#read(style, 2, "right");
 
+  notFromLeft = (style: string | undefined): string | undefined =>
+    this.#sideOf(style).order === 1 ? this.fromRightAnyway(style) : style;
+
+  notFromRight = (style: string | undefined): string | undefined =>
+    this.#sideOf(style).order === 2 ? this.fromLeftOnRight(style) : style;
+
   #read(style: string | undefined, wanted: 1 | 2, side: "left" | "right"): string | undefined {
     const { horizontal, order } = this.#sideOf(style);
     const read = order === wanted ? style : this.#aligned(style, "readingOrder", `${wanted}`);

@@ -32,6 +32,7 @@ import {
   isNameWithAmount,
   isToReadFromLeft,
   numbersTurned,
+  refuseNumbersTurned,
 } from "./texts-of-cells.ts";
 import {
   DAY_MS,
@@ -205,9 +206,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     results = await resultsIn(content, call.env);
     if (results.size > 0) content = await (isLarge ? streamed(fill) : whole(fill));
   }
+  const turned = !isLarge && (await numbersTurned(await OfficePackage.open(content, output)));
+  refuseNumbersTurned(turned, output, call);
   return {
     ...(await writeMade(output, content, { source })),
-    ...(!isLarge && (await numbersTurned(await OfficePackage.open(content, output)))),
+    ...turned,
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
     ...datesTooEarly(early),
     ...(toFillIn.length && { toFillIn }),

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
@@ -78,14 +78,42 @@ test.each([
   },
 );
 
-test("a new workbook has each text as its formulas name it, and shows a telephone number among Arabic columns in order", async () => {
-  const { run, read } = await desk(() => undefined);
-  const columns = [{ header: "الفاتورة" }, { header: "الهاتف", format: "text" }];
-  const sheets = [{ name: "S", columns, rows: [[INVOICE, "0341 555-0177"]] }];
-  await run(makeWorkbook, { sheets }, ["data.json", "b.xlsx"]);
+test("a register that would show another room is first asked for a column of rooms, and is written as it is when that can't be", async () => {
+  const { at, run, read } = await desk(() => undefined);
+  const make = (cells: Record<string, string>) => {
+    const columns = Object.keys(cells).map((header) => ({ header, format: "text" }));
+    const sheets = [{ name: "S", columns, rows: [Object.values(cells)] }];
+    return run(makeWorkbook, { sheets }, ["data.json", "b.xlsx"]);
+  };
+  const found = { المكان: "الغرفة 2-1", الهاتف: "0341 555-0177" };
+  const advice = /^Nothing was written yet.*column of its own.*tell the user.*same command again/;
+  expect(await make(found)).toMatchObject({
+    ok: false,
+    cells: ["S!A2"],
+    message: expect.stringMatching(advice),
+  });
+  expect(existsSync(at("b.xlsx"))).toBe(false);
+  const { numbersTurned } = await make(found);
+  expect(numbersTurned).toEqual({ cells: ["S!A2"], message: expect.stringContaining("tell the user") });
   const [sheet] = await read("b.xlsx");
-  expect(sheet?.getCell("A2").value).toBe(INVOICE);
+  // As formulas and filters name it.
+  expect(sheet?.getCell("A2").value).toBe("الغرفة 2-1");
   expect(sheet?.getCell("B2").alignment.readingOrder).toBe("ltr");
+  expect(await make({ الغرفة: "2-1" })).not.toHaveProperty("numbersTurned");
+});
+
+test("in an Arabic sheet a sentence that takes the place of figures is read from the right, and figures in its place from the left", async () => {
+  const { run, read } = await desk(() => undefined);
+  const [figures, sentence] = ["12-3 (3)", "12-3 (3)، 2-3 (1، فول سوداني، شديدة)"];
+  const sheets = [{ name: "S", columns: [{ header: "غرف الحساسية" }], rows: [[figures], [sentence]] }];
+  await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);
+  const orders = async () => {
+    const [sheet] = await read("new.xlsx");
+    return ["A2", "A3"].map((cell) => sheet?.getCell(cell).alignment.readingOrder);
+  };
+  expect(await orders()).toEqual(["ltr", "rtl"]);
+  await run(setCells, { "S!A2": sentence, "S!A3": figures }, ["new.xlsx", "data.json"]);
+  expect(await orders()).toEqual(["rtl", "ltr"]);
 });
 
 test("a remark with several Arabic names has each beside its amount, and begins where its sheet does", async () => {
@@ -145,23 +173,27 @@ test("in an Arabic sheet a dose has its amount beside its unit, and the name of 
   expect(await looks("new.xlsx")).toEqual(inOrder.toReversed());
 });
 
-test("numbers that an Arabic word turns are named in a letter's lines, and left in a list that a formula reads", async () => {
-  const { run, read } = await desk((sheet, workbook) => {
+test("numbers that an Arabic word turns are named in a letter's lines and in a list", async () => {
+  const { run, read } = await desk((sheet) => {
     sheet.addRows([["Rechnung 2027-003"], ["Rabatt 25 %"], ["Datum 29.12.2026"], [INVOICE]]);
-    workbook.addWorksheet("Summe").getCell("A1").value = { formula: "COUNTIF(S!A4:A9,A2)" };
   });
   const changes = { Rechnung: "Rechnung / فاتورة", Rabatt: "Rabatt / خصم", Datum: "Datum / التاريخ" };
   const { numbersTurned } = await run(replaceText, changes);
-  expect(numbersTurned).toEqual({ cells: ["S!A1:A2"], message: expect.stringContaining("\\u200e") });
+  expect(numbersTurned).toEqual({
+    cells: ["S!A1:A2", "S!A4"],
+    message: expect.stringContaining("\\u200e"),
+  });
   // As the agent is told to mend it.
   const signed = { "S!A1": "Rechnung / فاتورة \u200e2027-003", "S!A5": "فاتورة 2027-004" };
-  expect(await run(setCells, signed, ["b.xlsx", "data.json"])).not.toHaveProperty("numbersTurned");
+  expect(await run(setCells, signed, ["b.xlsx", "data.json"])).toMatchObject({
+    numbersTurned: { cells: ["S!A5"] },
+  });
   expect((await read("b.xlsx"))[0]?.getCell("A1").value).toBe(signed["S!A1"]);
   const rows = [["شاي 500 g"], ["يُخزَّن ≤ 25 °C"]];
   const sheet = { name: "S", heading: "الثلاجة (2–8 °C)", columns: [{ header: "الشرط" }], rows };
-  expect(await run(makeWorkbook, { sheets: [sheet] }, ["data.json", "new.xlsx"])).toMatchObject({
-    numbersTurned: { cells: ["S!A4"] },
-  });
+  const make = () => run(makeWorkbook, { sheets: [sheet] }, ["data.json", "new.xlsx"]);
+  expect(await make()).toMatchObject({ cells: ["S!A4"] });
+  await make();
   expect((await read("new.xlsx"))[0]?.getCell("A1").value).toBe("الثلاجة (\u200e2–8 °C)");
 });
 

@@ -6,6 +6,7 @@ import {
   asTyped,
   directionOfFirstWord,
   directionWithin,
+  hasReversedWord,
   isSize,
   numbersOfLine,
   turnsNumbers,
@@ -13,10 +14,12 @@ import {
   withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { setting } from "../../base/index.ts";
 import { hasReversedLetter } from "../look.ts";
+import { isShownAgain } from "../made-files.ts";
+import { type OfficeCall, refusal } from "../office-call.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
-import { columnsRead } from "./figures-as-text.ts";
 import { listedCells } from "./listed-cells.ts";
 import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
 import {
@@ -33,7 +36,6 @@ import {
 } from "./sheet-text.ts";
 
 const SHARED = "xl/sharedStrings.xml";
-const FORMULA = /<(?:[\w.-]+:)?f[\s>]/;
 
 /** Arabic and Hebrew letters and the signs, as some programs write them. */
 const AS_NUMBERS = /&#(?:160|xa0|1[4-7]\d\d|820[67]|x0?[5-7][\da-f]{2}|x200[ef]);/i;
@@ -68,7 +70,7 @@ async function cellsWith(
 }
 
 const HOW_TO_MEND =
-  "Readers see these numbers turned, as in 003-2027, since an Arabic word stands in the same cell. In a heading or a line of a letter, give the number a cell of its own, or write \\u200f\\u200e right before it, and before a °C that a word parts from it. Hours are clear only in words, as in من 9 إلى 3. Leave the entries of a list: with that sign, no formula, filter or search would find them.";
+  "Readers see these numbers turned, as room 1-2 in place of 2-1, since an Arabic word stands in the same cell. In a list that you make, give the number a text column of its own, with that word in its heading. In a heading, a remark or a line of a letter, write \\u200f\\u200e right before it, and before a °C that a word parts from it: no formula, filter or search finds a text with that sign. Hours are clear only in words, as in من 9 إلى 3. Where an entry has to stay as it is, as in the user's own list, tell the user how its number shows.";
 
 interface Written {
   readonly column: number;
@@ -76,10 +78,7 @@ interface Written {
   readonly value: unknown;
 }
 
-/**
- * What the agent is told of numbers that a reader sees in a wrong order, in all cells or in those just `written`. What a
- * formula reads has to stay as it is.
- */
+/** What the agent is told of numbers that a reader sees in a wrong order, in all cells or in those just `written`. */
 export async function numbersTurned(
   workbook: OfficePackage,
   written?: ReadonlyMap<string, { readonly changes: readonly Written[] }>,
@@ -89,27 +88,26 @@ export async function numbersTurned(
   const around = sheets.some(isReversedSheet) ? "rtl" : undefined;
   const isTurned = (text: string) => turnsNumbers(text, around) && !isNameWithAmount(text);
   const found = written ? null : await cellsWith(workbook, isTurned);
-  const turned = [...parts].flatMap(([sheet, part]) => {
-    const cells = found
+  const cells = [...parts].flatMap(([sheet, part]) => {
+    const turned = found
       ? found.get(part)
       : written?.get(sheet)?.changes.filter(({ value }) => typeof value === "string" && isTurned(value));
-    return cells?.length ? { sheet, cells } : [];
-  });
-  if (!turned.length) return {};
-  const withFormulas = new Map<string, string>();
-  for (const [name, part] of parts) {
-    const xml = await workbook.text(part);
-    if (FORMULA.test(xml)) withFormulas.set(name, xml);
-  }
-  const read = columnsRead(withFormulas);
-  const cells = turned.flatMap(({ sheet, cells }) => {
-    const free = cells.filter(({ column, row }) => {
-      const { from = 0, to = 0 } = read.get(sheet)?.get(column) ?? {};
-      return row < from || row > to;
-    });
-    return rangesOf(free).map((range) => `${sheet}!${range}`);
+    return rangesOf(turned ?? []).map((range) => `${sheet}!${range}`);
   });
   return cells.length > 0 && { numbersTurned: { cells: listedCells(cells), message: HOW_TO_MEND } };
+}
+
+/** Asked once for each file: a new list can have other columns, and what it holds may have to stay as it is. */
+export function refuseNumbersTurned(
+  turned: Awaited<ReturnType<typeof numbersTurned>>,
+  file: string,
+  { env }: OfficeCall,
+): void {
+  if (!turned || isShownAgain(file, setting(env, "TOVIX_SESSION_ID"), "numbersTurned")) return;
+  const { cells, message } = turned.numbersTurned;
+  throw refusal("NUMBERS_TURNED", `Nothing was written yet. ${message} Then run the same command again.`, {
+    cells,
+  });
 }
 
 /**
@@ -184,9 +182,11 @@ export function readRemarksInOrder(xml: string, changes: readonly Change[], styl
   const isReversed = isReversedSheet(xml);
   const readAs = (text: string) => {
     if (!isReversed) return isToReadFromLeft(text) && styles.fromLeft;
-    if (isSize(text)) return styles.fromRightAnyway;
+    if (isSize(text) || asTyped(text) !== text) return styles.fromRightAnyway;
     if (isNameWithAmount(text)) return styles.fromLeftOnRight;
-    return asTyped(text) !== text && styles.fromRightAnyway;
+    // Figures may have stood where a sentence does now, and the other way round.
+    const isFromRight = hasReversedWord(text) && directionWithin("rtl", text) === "rtl";
+    return isFromRight ? styles.notFromLeft : styles.notFromRight;
   };
   const remarks = new Map(
     changes.flatMap(({ column, row, value }) => {
