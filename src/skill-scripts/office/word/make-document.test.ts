@@ -408,6 +408,31 @@ test("the days of a calendar stand alike in their fields, however much is writte
   expect(fieldsOf(clauses)).toEqual(Array(4).fill(expect.stringMatching(/^top/)));
 });
 
+test("in an Arabic document, English texts beside theirs begin on the left, and have their full stop behind them", async () => {
+  const { paragraphs } = await paragraphsOf(
+    "مرحبا بكم في فندقنا. Please ask us.\n\n" +
+      "| الطبق | Dish | الاسم بالإنجليزية | الجهاز |\n|---|---|:---|---|\n" +
+      "| شوربة العدس مع الخبز | Soup | Marsa | iPhone |\n\n" +
+      "| رقم الفاتورة Invoice No. | استخدم Excel. |\n|---|---|\n| بلغ 28,339.900 ر.ع | 5 |\n\nبلغ 28,339.900 ر.ع\n\nالقائمة في marsa.om/menu.",
+  );
+  const sides = paragraphs.slice(1, 9).map((one) => {
+    const side = elementsIn(one, "jc")[0]?.getAttribute("w:val");
+    return elementsIn(one, "bidi").length ? (side === "end" ? "left" : "right") : side;
+  });
+  const row = ["right", "left", "left", "right"];
+  expect(sides).toEqual([...row, ...row]);
+  const texts = paragraphs.map((one) => one.textContent ?? "").filter((text) => /[.ع]\u200e?$/.test(text));
+  expect(texts).toEqual([
+    "مرحبا بكم في فندقنا. Please ask us.\u200e",
+    "رقم الفاتورة Invoice No.\u200e",
+    "استخدم Excel.",
+    "بلغ 28,339.900 ر.ع",
+    // No line ends between them.
+    "بلغ 28,339.900\u00a0ر.ع",
+    "القائمة في marsa.om/menu.",
+  ]);
+});
+
 test("a question stands on the page of its figure", async () => {
   const { paragraphs } = await paragraphsOf(
     "Read on.\n\n1. See the figure.\n\n   Which angle is right?\n\n   ![](a.svg)\n\n   A. The left one",

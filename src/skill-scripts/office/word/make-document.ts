@@ -817,6 +817,17 @@ function withBracketsWhole(parts: readonly string[]): string[] {
 /** A line that ended between them would part "€ 180" and "3.7 %". */
 const withSumsWhole = (text: string) => text.replace(/(?<=\p{Sc}) (?=\d)|(?<=\d) (?=[\p{Sc}%‰])/gu, "\u00a0");
 
+/** The same of "28,339.900 ر.ع" in running text. A narrow cell may have no room for both. */
+const withUnitsWhole = (text: string) =>
+  text.replace(/(?<=\d[.,]\d+) (?=[\p{sc=Arabic}\p{sc=Hebrew}])/gu, "\u00a0");
+
+/** An English sentence or line behind an Arabic one, whose full stop would stand before it. */
+const FOREIGN_AT_END =
+  /(?<=(?:^|\n|[.!?؟/|–—]\s)\s*)\p{sc=Latin}[^\n\p{sc=Arabic}\p{sc=Hebrew}]*[.!?](?=\s*(?:\n|$))/gu;
+/** In a table, also "رقم الفاتورة Invoice No." */
+const FOREIGN_IN_CELL =
+  /(?<=(?:^|\n|[.!?؟/|–—\p{sc=Arabic}\p{sc=Hebrew}]\s)\s*)\p{sc=Latin}+\s[^\n\p{sc=Arabic}\p{sc=Hebrew}]*[.!?](?=\s*(?:\n|$))/gu;
+
 const BEGINS_WITH_UNIT = /^\s?[%‰°]?\s?\p{sc=Latin}/u;
 
 /** Words alone are in order on either side. */
@@ -882,7 +893,9 @@ function paragraph(
     spans.map((span) => (isWords(span) ? span.text : "")),
     direction,
   );
-  const texts = spans.map((span, place) => (isWords(span) ? (turned[place] ?? "") : span.text));
+  const withOwnStops = (words: string) =>
+    isReversed ? words.replace(width ? FOREIGN_IN_CELL : FOREIGN_AT_END, "$&\u200e") : words;
+  const texts = spans.map((span, place) => (isWords(span) ? withOwnStops(turned[place] ?? "") : span.text));
   const inOrder = isKept
     ? withSignsInParts(texts.map((one) => (isPoint && one.trim() ? ["", one] : [one])))
     : isReversed
@@ -935,7 +948,8 @@ function paragraph(
       const parts = inOrder[place] ?? [];
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
-        const text = isKept ? withLineEnds(part) : code || direction === "rtl" ? part : withSumsWhole(part);
+        const whole = direction === "ltr" ? withSumsWhole : width ? String : withUnitsWhole;
+        const text = isKept ? withLineEnds(part) : code ? part : whole(part);
         return text.split("\n").flatMap((line, row) =>
           (code ? [line] : line.split(ROOM)).map((piece, piecePlace) => {
             const room = piecePlace % 2 === 1 && { text: unbroken(piece), language: UNBROKEN };
@@ -970,13 +984,17 @@ function paragraph(
   });
 }
 
-/** As a column of English sentences beside their translation, while names that fit on one line stand as in any Arabic column. */
-function holdsForeignTexts(cells: readonly string[], width: number): boolean {
+/**
+ * As a column of English texts beside their translation. Names that fit on one line below an Arabic heading stand as in any
+ * Arabic column, unless somebody wants them on the left.
+ */
+function holdsForeignTexts(cells: readonly string[], width: number, isForeign: boolean): boolean {
   const written = cells.filter((cell) => /\p{L}/u.test(cell));
   const foreign = written.filter((cell) => !hasReversedWord(cell));
   const lines = foreign.flatMap((cell) => cell.split("\n"));
   return (
-    2 * foreign.length > written.length && lines.some((line) => textWidth(line) * LETTER_PIXELS >= width)
+    2 * foreign.length > written.length &&
+    (isForeign || lines.some((line) => textWidth(line) * LETTER_PIXELS >= width))
   );
 }
 
@@ -1031,10 +1049,13 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
   const edge = isThreeLine ? lineOf("000000", 12) : line;
   const side = hasAllLines ? line : noLine;
   const roomOf = (column: number) => (((widths[column] ?? 0) - 2 * across) / twips(1)) * PIXELS_PER_POINT;
-  const sides = columns.map((_, column) => {
-    const cells = rows.slice(hasHeader ? 1 : 0).map((row) => plainText(row[column] ?? []));
+  const sides = columns.map(({ align, isAligned }, column) => {
+    const texts = rows.map((row) => plainText(row[column] ?? []));
+    const [heading = "", cells] = hasHeader ? [texts[0], texts.slice(1)] : ["", texts];
     const side = directionOfColumn(direction, cells);
-    return side === "rtl" && holdsForeignTexts(cells, roomOf(column)) ? "ltr" : side;
+    const isForeign =
+      (isAligned && align === "left") || (/\p{L}/u.test(heading) && !hasReversedWord(heading));
+    return side === "rtl" && holdsForeignTexts(cells, roomOf(column), isForeign) ? "ltr" : side;
   });
   const isWhole = heightOf(table, manuscript) <= WHOLE_TABLE_SHARE * manuscript.page.height;
   const staysWithNext = isWhole ? () => true : rowsKeeper(table);
