@@ -14,11 +14,11 @@ const [CORE, PREVIEW] = ["docProps/core.xml", "docProps/thumbnail.png"];
 const OLD = { title: "Contract Ann Lee", subject: "£2,310", keywords: "2024-17" };
 
 /** Two files that were last used for somebody else. */
-async function desk() {
+async function desk(given: object = {}) {
   const cwd = scratchFolder();
   const children = [new Paragraph(OLD.title), new Paragraph("[Name] and {{name}}")];
   const document = await JSZip.loadAsync(
-    await Packer.toBuffer(new Document({ ...OLD, sections: [{ children }] })),
+    await Packer.toBuffer(new Document({ ...OLD, ...given, sections: [{ children }] })),
   );
   const links = (await document.file("_rels/.rels")?.async("string")) ?? "";
   const preview = `<Relationship Id="p" Type="http://x/thumbnail" Target="${PREVIEW}"/></Rel`;
@@ -66,4 +66,20 @@ test("properties change as phrases that are to be gone everywhere", async () => 
   const { properties } = await run(replaceText, "a.docx b.docx --everywhere", changes);
   expect(properties).toMatchObject({ title: "Contract Bo Kim", subject: "£1,890" });
   expect(properties).not.toHaveProperty("keywords");
+});
+
+test.each([
+  ["one record", { name: "Bo", year: 2027 }, "Pay of 2027, Bo"],
+  ["a list of one", [{ name: "Bo", year: 2027 }], "Pay of 2027, Bo"],
+  [
+    "many, which have the year in common",
+    [
+      { name: "Bo", year: 2027 },
+      { name: "Di", year: 2027 },
+    ],
+    "Pay of 2027",
+  ],
+])("the title of a file that is filled for %s is filled too", async (_, data, title) => {
+  const run = await desk({ title: "Pay of {{year}}, {{name}}" });
+  expect(await run(fillTemplate, "a.docx b.docx", data)).toMatchObject({ properties: { title } });
 });

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { distinct, escapeRegExp, listOf, recordOf } from "../../../shared/values/index.ts";
-import { propertiesOf } from "../file-properties.ts";
+import { changeProperties, propertiesOf } from "../file-properties.ts";
 import {
   checked,
   officeCommand,
@@ -107,6 +107,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
 
   const output = call.output(extension);
   await dropPreview(template);
+  await fillProperties(template, [data].flat());
   const formulas = new NewFormulas(extension === ".docx");
   if (Array.isArray(data)) {
     const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices, formulas });
@@ -405,6 +406,16 @@ function repeatForLists(part: Document | Element, data: unknown): void {
     remove(original);
   }
 }
+
+/** What only one of many records says does not name their common file. */
+const fillProperties = (file: OfficePackage, records: readonly unknown[]) =>
+  changeProperties(file, (text) => {
+    const filled = text.replace(PLACE, (_, name: string) => {
+      const [value, ...others] = new Set(records.map((record) => valueAt(record, name)));
+      return !others.length && ["string", "number"].includes(typeof value) ? String(value) : "";
+    });
+    return filled === text ? text : filled.replace(/^[\s,;:–—-]+|[\s,;:–—-]+$/g, "");
+  });
 
 /** A cell that is one place for a number becomes a number, so that formulas count it. */
 async function fillNumberCells(workbook: OfficePackage, data: unknown): Promise<void> {
