@@ -121,3 +121,15 @@ test.each<[one: string, other: string, below?: string[]]>([
   expect(shares.reduce((sum, share) => sum + share)).toBeCloseTo(1);
   for (const column of [1, 3]) expect(shares[column]).toBeGreaterThan(0.23);
 });
+
+test("a Chinese date has one line beside long texts, with the gaps that programs set around its numbers", () => {
+  const rows = [
+    ["日期", "收款单位", "用途", "金额（元）"],
+    ["12月24日", "宏达五金门市部", "LED路灯头6个、电线2盘", "1,206.00"],
+    ["合计", "大写：肆仟叁佰贰拾肆元伍角贰分", "", "4,324.52"],
+  ];
+  const room = { letters: 10.5, width: 451, padding: 6 };
+  const [date = 0] = narrowedTable(rows, room)?.shares ?? columnShares(rows, room);
+  // Two characters, four digits and three gaps.
+  expect(date * room.width - 2 * room.padding).toBeGreaterThan(10.5 * (2 + 4 * 0.572 + 3 * 0.25));
+});
