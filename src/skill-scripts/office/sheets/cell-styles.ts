@@ -63,6 +63,24 @@ export interface Figure {
   readonly value?: number;
 }
 
+const placesIn = (code: string) => /\.([0#?]+)/.exec(code)?.[1]?.length ?? 0;
+/** Thousands and fractions are shorter than the number itself. */
+const IN_OTHER_UNITS = /[#0],+(?![#0?,])|\/|E[+-]/;
+/** Less is what programs leave behind when they reckon, such as 0.30000000000000004. */
+const LEAST_ROUNDED = 1e-9;
+/** Whether a cell of that number format shows fewer decimals than the number has. */
+export function isRoundedIn(format: string, value: number): boolean {
+  const [code = ""] = format.split(";");
+  if (!/[0#?]/.test(code) || showsDays(code) || showsTime(code) || IN_OTHER_UNITS.test(code)) return false;
+  const shown = code.includes("%") ? 100 * value : value;
+  const rest = Math.abs(shown - Number(shown.toFixed(placesIn(code))));
+  return rest > LEAST_ROUNDED * Math.max(1, Math.abs(shown));
+}
+
+/** Of its letters' size. */
+const HEIGHT_OF_LINE = 1.2;
+const USUAL_POINTS = 11;
+
 /** How a workbook's cells look. Each cell names one of these styles by its number. */
 export class CellStyles {
   readonly #epoch: number;
@@ -156,6 +174,20 @@ export class CellStyles {
     );
   }
 
+  /** In points. */
+  heightOfLine(style: string | undefined): number {
+    const font = this.#fonts[Number(this.#styles[Number(style ?? 0)]?.getAttribute("fontId"))];
+    const [size] = font ? elementsIn(font, "sz") : [];
+    return HEIGHT_OF_LINE * Number(size?.getAttribute("val") ?? USUAL_POINTS);
+  }
+
+  /** In a locked sheet, only cells that somebody has set free are there to be changed. */
+  isLocked(style: string | undefined): boolean {
+    const one = this.#styles[Number(style ?? 0)];
+    const [protection] = one ? elementsIn(one, "protection") : [];
+    return !/^(?:0|false)$/.test(protection?.getAttribute("locked") ?? "");
+  }
+
   /** Such a figure never shows as "###". */
   fitsNarrowColumn(style: string | undefined): boolean {
     const one = this.#styles[Number(style ?? 0)];
@@ -192,8 +224,7 @@ export class CellStyles {
       const ofDay = code === "General" ? "yyyy-mm-dd" : code;
       return shownDay(this.dayOf(String(value)), ofDay) ?? ofDay.replace(/\[[^\]]*\]|;.*|["\\]/g, "");
     }
-    // Thousands and fractions are shorter than the number itself.
-    if (places === undefined || /[#0],+(?![#0?,])|\/|E[+-]/.test(code)) return "";
+    if (places === undefined || IN_OTHER_UNITS.test(code)) return "";
     const figure = (kind === "share" ? 100 * value : value).toFixed(places);
     const grouped = code.includes(",") ? figure.replace(/\B(?<!\..*)(?=(?:\d{3})+(?!\d))/g, ",") : figure;
     return grouped + unit + (kind === "share" ? "%" : "");
@@ -208,7 +239,7 @@ export class CellStyles {
     const isMoney = isBuiltInMoney(Number(this.#styles[Number(style)]?.getAttribute("numFmtId")));
     const [, sign, words, plainSign] = UNIT.exec(code) ?? [];
     const unit = (sign ?? words ?? plainSign ?? (isMoney ? "¤" : "")).trim();
-    const places = /[0#?]/.test(code) ? (/\.([0#?]+)/.exec(code)?.[1]?.length ?? 0) : undefined;
+    const places = /[0#?]/.test(code) ? placesIn(code) : undefined;
     const figure = { style, ...(places !== undefined && { places }) };
     return unit ? { kind: "amount", unit, ...figure } : { kind: "number", ...figure };
   }

@@ -1,4 +1,7 @@
-/* A text that is wider than its column runs on over an empty cell, and ends at a filled one or at the sheet's edge. */
+/*
+ * A text that is wider than its column runs on over an empty cell, and ends at a filled one or at the sheet's edge. One in
+ * several lines ends where its row does, if somebody has set that row's height.
+ */
 import { textWidth } from "../look.ts";
 import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
@@ -18,10 +21,12 @@ import {
 const LETTERS_A_DIGIT = 1.2;
 const NARROW_SIGNS = /[^\p{Nd}\p{Script=Han}]/gu;
 
-const isWider = (text: string, column: number) => {
+const shownWidth = (text: string) => {
   const narrow = textWidth(text.match(NARROW_SIGNS)?.join("") ?? "");
-  return textWidth(text) - narrow + narrow / LETTERS_A_DIGIT > column;
+  return textWidth(text) - narrow + narrow / LETTERS_A_DIGIT;
 };
+
+const isWider = (text: string, column: number) => shownWidth(text) > column;
 
 /** On the page, each column has a width. */
 function shownWidths(xml: string): (column: number) => number {
@@ -46,25 +51,40 @@ function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): Ch
   const isReversed = isReversedSheet(xml);
   const runsBack = new Set<string>();
   const filled = new Set<string>();
+  /** Of the row that is being read. */
+  let inLines: { name: string; change: Change; height: number }[] = [];
+  const cutBelow = new Map<string, Change>();
   scanSheet(xml, {
     cell: (cell) => {
       const name = cellName(cell.column, cell.row);
       const [change, style] = [tooWide.get(name), attributeOf(cell, "s")];
-      if (change && styles.wraps(style)) tooWide.delete(name);
-      else if (change && styles.beginsOnRight(style, String(change.value)) !== isReversed) runsBack.add(name);
+      if (change && styles.wraps(style)) {
+        tooWide.delete(name);
+        const lines = Math.ceil(shownWidth(String(change.value)) / widthOf(change.column));
+        if (!styles.fitsNarrowColumn(style))
+          inLines.push({ name, change, height: lines * styles.heightOfLine(style) });
+      } else if (change && styles.beginsOnRight(style, String(change.value)) !== isReversed)
+        runsBack.add(name);
       const isBeside = [-1, 1].some((step) => tooWide.has(cellName(cell.column + step, cell.row)));
       if (isBeside && !cell.isBlank) filled.add(name);
+    },
+    row: (row) => {
+      const isSet = /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "");
+      for (const { name, change, height } of isSet ? inLines : [])
+        if (height > Number(attributeOf(row, "ht"))) cutBelow.set(name, change);
+      inLines = [];
     },
     other: (kind, element) => {
       const [first = ""] = kind === "mergeCell" ? (attributeOf(element, "ref") ?? "").split(":") : [];
       tooWide.delete(first);
+      cutBelow.delete(first);
     },
   });
   const isCut = ([name, { column, row }]: [string, Change]) =>
     runsBack.has(name)
       ? column === 1 || filled.has(cellName(column - 1, row))
       : filled.has(cellName(column + 1, row));
-  return [...tooWide].filter(isCut).map(([, change]) => change);
+  return [...[...tooWide].filter(isCut).map(([, change]) => change), ...cutBelow.values()];
 }
 
 /** Nobody has chosen the width of a column that has none of its own, as in a template for a list. So it follows the new texts. */

@@ -64,6 +64,7 @@ import {
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
+import { isLockedSheet, lockedAmong } from "./locked-cells.ts";
 import { lineAfter } from "./moved-cells.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
@@ -126,6 +127,10 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
   const sortings = sortingsIn(given, [...parts.keys()]);
+  const rearranged = new Set([...removals, ...sortings].map(({ sheet }) => sheet));
+  const locked: string[] = [];
+  for (const sheet of rearranged)
+    if (isLockedSheet(await workbook.text(parts.get(sheet) ?? ""))) locked.push(sheet);
   // Those that are sorted are shown after that.
   const former = sortings.length ? {} : await formerRows(workbook, parts, given);
   const done = removals.length
@@ -138,6 +143,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,
+    ...(locked.length && { inLockedSheets: locked }),
     ...former,
     ...(output !== source && (await propertiesOf(workbook))),
   };
@@ -326,6 +332,8 @@ async function changeAll(
     ...(count && (await textsThatLookAlike(workbook))),
     ...(await leftByRewrittenRows(workbook, parts, before, changes)),
     ...(written.figuresTooWide.length && { figuresTooWide: listedCells(written.figuresTooWide) }),
+    ...(written.figuresRounded.length && { figuresRounded: listedCells(written.figuresRounded) }),
+    ...(written.inLockedSheets.length && { inLockedSheets: listedCells(written.inLockedSheets) }),
     ...(written.textsCutOff.length && { textsCutOff: listedCells(written.textsCutOff) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
@@ -425,6 +433,8 @@ type Told =
   | "figuresAsText"
   | "datesTooEarly"
   | "figuresTooWide"
+  | "figuresRounded"
+  | "inLockedSheets"
   | "textsCutOff";
 
 async function writeValues(
@@ -445,6 +455,8 @@ async function writeValues(
     figuresAsText: [],
     datesTooEarly: [],
     figuresTooWide: [],
+    figuresRounded: [],
+    inLockedSheets: [],
     textsCutOff: [],
   };
   for (const [sheet, part] of parts) {
@@ -479,7 +491,11 @@ async function writeValues(
     if (done.sections.length)
       sections.set(sheet, await judgedSections(workbook, xml, done.sections, wanted.changes));
     for (const name of free) newValues.add(`${sheet}!${name}`);
-    const all = { ...done, textsCutOff: textsCutOff(whole, wanted.changes, styles) };
+    const all = {
+      ...done,
+      textsCutOff: textsCutOff(whole, wanted.changes, styles),
+      inLockedSheets: lockedAmong(xml, wanted.changes, styles),
+    };
     for (const kind of Object.keys(told) as Told[])
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }

@@ -3,7 +3,7 @@ import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { readAmount } from "./amounts-with-marks.ts";
-import type { CellStyles, Figure } from "./cell-styles.ts";
+import { type CellStyles, type Figure, isRoundedIn } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { readRange, totalLines } from "./growing-ranges.ts";
@@ -162,6 +162,8 @@ export class Sheet {
   readonly #unitsToCheck: { column: number; row: number }[] = [];
   readonly #datesTooEarly: Change[] = [];
   readonly #figuresTooWide: Change[] = [];
+  /** Their cells show fewer decimals than they have. */
+  readonly #figuresRounded: Change[] = [];
   /** What columns need for them that have no width of their own. */
   readonly #widthsOfFigures = new Map<number, number>();
   /** New columns that show longer figures than the one that they are as wide as. */
@@ -360,6 +362,7 @@ export class Sheet {
       unitsToCheck: rangesOf(this.#unitsToCheck),
       datesTooEarly: rangesOf(this.#datesTooEarly),
       figuresTooWide: rangesOf(this.#figuresTooWide),
+      figuresRounded: rangesOf(this.#figuresRounded),
       newValues: [...newValues, ...filledDown].map(nameOf),
       filledDown: rangesOf([...filledDown, ...goingOn]),
       unclear: rangesOf(unclear),
@@ -1074,6 +1077,8 @@ export class Sheet {
         : null;
     if (typeof value === "number" || number !== null) {
       this.#noteWidth(change, Number(number ?? value), style);
+      if (isRoundedIn(this.#styles.numberFormat(style), Number(number ?? value)))
+        this.#figuresRounded.push(change);
       return cellText(cell, "", valueText(cell, String(number ?? value)));
     }
     if (day) this.#datesTooEarly.push(change);
