@@ -88,6 +88,16 @@ test("a short list for the wall breaks no name for larger letters, and its colum
   expect(sheet?.getColumn(1).width).toBeLessThan(10);
 });
 
+test("larger letters for the wall make no row twice as high for a name that is hardly longer than others", async () => {
+  const clients = ["Harbour Cafe", "Kettle Lane Books", "Marlow Cycles", "Quill Translations", "Nair Dental"];
+  const columns = ["Client", "Quarter ends", "Return and payment by"].map((header) => ({ header }));
+  const rows = Array.from({ length: 14 }, (_, row) => [clients[row % 5], "December", "7 February"]);
+  const { workbook } = await madeWorkbook([{ name: "VAT", heading: "VAT quarters 2027", columns, rows }]);
+  const [sheet] = workbook.worksheets;
+  expect(new Set(rows.map((_, row) => sheet?.getRow(row + 3).height)).size).toBe(1);
+  expect(sheet?.pageSetup.scale).toBeGreaterThan(125);
+});
+
 test("no row of a wide list is twice as high for a few letters' width", async () => {
   const column = (header: string, width?: number) => ({ header, format: "text", width });
   const columns = [

@@ -3,7 +3,7 @@
  * empty page. Its texts get more lines there instead.
  */
 import { textWidth } from "../look.ts";
-import { linesIn, NAME_WIDTH, rowHeight } from "./row-heights.ts";
+import { linesIn, NAME_WIDTH, rowHeight, widthForLines } from "./row-heights.ts";
 
 /** Of a page on its side, with letters of ten points. */
 const PAGE_WIDTH = 137;
@@ -24,7 +24,7 @@ const LITTLE_SMALLER = 0.95;
 /** In per cent of the usual ones. They are large enough not to break a name for more. */
 const USUAL_LETTERS = 100;
 
-interface Need {
+export interface Need {
   /** What cannot stand in several lines, such as a figure. */
   readonly least: number;
   /** One for each row. Empty for a figure. */
@@ -71,7 +71,9 @@ export function widthsForLargeLetters(
     [close, MUCH_NARROWER],
   ] as const) {
     if (each !== whole && letters >= USUAL_LETTERS) break;
-    const tried = Array.from({ length: MAX_LINES }, (_, index) => inLines(each, index + 1));
+    const tried = Array.from({ length: MAX_LINES }, (_, index) =>
+      inLines(each, index + 1).map((width, column) => widthForLines(width, needOf(column).texts)),
+    );
     const sizes = tried.map(lettersWith);
     const largest = Math.max(...sizes);
     if (worthIt * largest <= letters) continue;

@@ -37,6 +37,26 @@ test("a wide list leaves hands the rest of its one page", async () => {
   expect(workbook.getWorksheet("Wages")?.columns.at(-1)?.width).toBeGreaterThanOrEqual(18);
 });
 
+test("on a full page, amounts leave their spare room to who signs, and figures keep off the lines", async () => {
+  const amounts = (width?: number) =>
+    ["入股（元）", "土地（亩）", "折股（元）", "分红（元）"].map((header) => ({
+      header,
+      format: "decimal",
+      width,
+    }));
+  const list = (name: string, width?: number, amount = 3191.49) => ({
+    ...{ name, heading: "分红签字表" },
+    columns: [{ header: "序号" }, { header: "姓名" }, ...amounts(width), { header: "签字" }],
+    rows: ["曹立新", "林建国"].map((person, index) => [index + 1, person, 5000, 2.5, 7500, amount]),
+  });
+  const { workbook } = await madeWorkbook([list("Free"), list("Wide", 12), list("Narrow", 12, 1213191.49)]);
+  const [free, ...given] = workbook.worksheets;
+  const widths = free?.columns.map(({ width = 0 }) => width) ?? [];
+  expect(widths.at(-1)).toBeGreaterThanOrEqual(18);
+  expect(widths.reduce((sum, width) => sum + width)).toBeLessThanOrEqual(92);
+  expect(given.map((sheet) => sheet.getCell("F3").alignment.indent)).toEqual([1, undefined]);
+});
+
 const NAMES = ["No.", "Pupil"];
 const TO_SIGN = [...NAMES, "Signature", "Telephone"];
 

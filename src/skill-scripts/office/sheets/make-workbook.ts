@@ -16,13 +16,27 @@ import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } fr
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { SHEET_PAPERS, sidesOfSheet, usualPaper } from "../paper.ts";
-import { NUMBER_FORMATS } from "./cell-styles.ts";
+import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
-import { areTooWide, legibleWidths, smallLetters, widthsForLargeLetters } from "./legible-widths.ts";
+import {
+  areTooWide,
+  legibleWidths,
+  type Need,
+  smallLetters,
+  widthsForLargeLetters,
+} from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage } from "./page-width.ts";
 import { writeRoomToSign } from "./room-to-sign.ts";
-import { columnWidth, LINE_HEIGHT, linesIn, PART_OF_LINE, rowHeight, widthWithUnit } from "./row-heights.ts";
+import {
+  columnWidth,
+  LINE_HEIGHT,
+  linesIn,
+  PART_OF_LINE,
+  rowHeight,
+  widthForLines,
+  widthWithUnit,
+} from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
 import { streamed } from "./streamed-workbook.ts";
@@ -71,7 +85,6 @@ const MOST_ROWS_ON_WALL = 60;
 const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
   "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, part the table, or take larger paper, such as A3.";
-const HARDLY_LONGER = 1.2;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
 /** More would take gigabytes, and minutes. */
@@ -170,12 +183,13 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const read = cellsRead(sheets);
   let early: string[] = [];
   let datesAsText: string[] = [];
+  let figuresRounded: string[] = [];
   let toFillIn: string[] = [];
   let printedLetters: Record<string, number> = {};
   let results: Results = new Map();
   let needsResults = false;
   const fill = (workbook: ExcelJS.Workbook) => {
-    [early, datesAsText, toFillIn, printedLetters] = [[], [], [], {}];
+    [early, datesAsText, figuresRounded, toFillIn, printedLetters] = [[], [], [], [], {}];
     // The library writes "Unknown" in an empty one's place.
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
@@ -185,6 +199,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
       const added = addSheet(workbook, printed, { font, accent, paper, isWithComma, read, results });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
+      for (const cells of added.figuresRounded) figuresRounded.push(`${sheet.name}!${cells}`);
       toFillIn.push(...added.toFillIn);
       if (added.letters) printedLetters[sheet.name] = added.letters;
       needsResults ||= added.needsResults;
@@ -212,6 +227,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     ...(await writeMade(output, content, { source })),
     ...turned,
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
+    ...(figuresRounded.length && { figuresRounded: listedCells(figuresRounded) }),
     ...datesTooEarly(early),
     ...(toFillIn.length && { toFillIn }),
     ...(Object.keys(printedLetters).length && { toPrint: { letters: printedLetters, note: SMALL_PRINT } }),
@@ -304,6 +320,7 @@ function addSheet(
     !columns.slice(1).some(({ header }) => header && header === columns[0]?.header);
   const early: { column: number; row: number }[] = [];
   const datesAsText: { column: number; row: number }[] = [];
+  const figuresRounded: { column: number; row: number }[] = [];
   // What another formula reads must not change with what somebody filters, and the totals beside it count the same rows.
   const isOfShown =
     hasFilter &&
@@ -370,7 +387,10 @@ function addSheet(
       isCount ? Math.max(least, `${rows.length}`.length) : least,
     );
     const asked = column.width && Math.max(column.width, widthWithUnit(column.header));
-    const width = widthForLines(asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)), body);
+    const width = widthForLines(
+      asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)),
+      body.flatMap(({ value }) => (typeof value === "string" ? value : [])),
+    );
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
     const side = directionOfColumn(
       rightToLeft ? "rtl" : "ltr",
@@ -419,13 +439,11 @@ function addSheet(
   const turned = usual && isToTurn ? largest(!isWide).letters : 0;
   const isTurned = (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * turned > usual;
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
-  let widths = isForWall ? largest(isOnSide).widths : legible;
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
-  const withHands = widths.map((width, index) =>
-    freeBoxes.includes(index) ? Math.max(width, handWidth) : width,
-  );
-  // A fuller upright page would get smaller letters for them.
-  if (isOnSide || sumOf(withHands) <= UPRIGHT_WIDTH) widths = withHands;
+  const widths = withRoomForHands(isForWall ? largest(isOnSide).widths : legible, {
+    ...{ freeBoxes, handWidth, needOf },
+    page: isOnSide ? Number.POSITIVE_INFINITY : UPRIGHT_WIDTH,
+  });
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = sumOf(widths);
   if (hasFilter)
@@ -450,6 +468,12 @@ function addSheet(
     target.commit();
   }
   const isForm = boxes.length > 0;
+  // A narrow column that somebody wants may have none.
+  const hasRoomBeside = filled.map(
+    ({ cells }, index) =>
+      !columns[index]?.width ||
+      cells.every((cell) => !isFigure(cell) || leastWidthOf(cell) <= (widths[index] ?? 0)),
+  );
   /** By the texts in them. */
   const linesOfRows: number[] = [];
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
@@ -481,8 +505,7 @@ function addSheet(
         : rightToLeft
           ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
           : isToReadFromLeft(text);
-      // A narrow column that somebody wants may have no room for that.
-      const besideLine = isForm && !columns[index]?.width ? 1 : 0;
+      const besideLine = isForm && hasRoomBeside[index] ? 1 : 0;
       const kind = [role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine].join();
       styles[kind] ??= {
         ...styleOf(dress, look, isForm),
@@ -504,6 +527,11 @@ function addSheet(
       const stored = storedValue(cell, top + row);
       if (isForDays(cell) && typeof stored === "string" && /\p{Nd}/u.test(stored))
         datesAsText.push({ column: index + 1, row: top + row });
+      if (
+        typeof stored === "number" &&
+        isRoundedIn(NUMBER_FORMATS[cell.format ?? ""] ?? cell.format ?? "", stored)
+      )
+        figuresRounded.push({ column: index + 1, row: top + row });
       place.value = stored === typed ? text : stored;
       place.style = styles[kind];
     }
@@ -553,17 +581,44 @@ function addSheet(
     toFillIn: freeBoxes.map((index) => `${name}!${columns[index]?.header}`),
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
+    figuresRounded: rangesOf(figuresRounded),
     letters: smallLetters(
       widths,
       sidesOfSheet(SHEET_PAPERS[look.paper])[1] / sidesOfSheet(SHEET_PAPERS.A4)[1],
     ),
     needsResults:
-      areTooWide(filled.map(({ width }) => width)) &&
+      (areTooWide(filled.map(({ width }) => width)) ||
+        freeBoxes.some((index) => (widths[index] ?? 0) < handWidth) ||
+        (isForm && hasRoomBeside.includes(false))) &&
       filled.some(({ cells }) => cells.some((cell) => isFormula(cell) && cell.result === undefined)),
   };
 }
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
+
+/** On a full page, the other columns give up what their texts and figures do not need. More would make all letters smaller. */
+function withRoomForHands(
+  widths: readonly number[],
+  {
+    freeBoxes,
+    handWidth,
+    needOf,
+    page,
+  }: { freeBoxes: readonly number[]; handWidth: number; needOf: (index: number) => Need; page: number },
+): number[] {
+  const withHands = (all: readonly number[], hand: number) =>
+    all.map((width, index) => (freeBoxes.includes(index) ? Math.max(width, hand) : width));
+  const roomy = withHands(widths, handWidth);
+  if (sumOf(roomy) <= page) return roomy;
+  const close = widths.map((width, index) => {
+    const { least, texts } = needOf(index);
+    const needed = texts.reduce((most, text) => Math.max(most, textWidth(text) + BESIDE_FIGURE), least);
+    // Lines stand on both sides of it.
+    return Math.min(width, needed + 1);
+  });
+  const others = sumOf(close.filter((_, index) => !freeBoxes.includes(index)));
+  return withHands(close, Math.min(handWidth, Math.floor((page - others) / freeBoxes.length)));
+}
 
 const valueIn = (cell: z.infer<typeof cellSchema> | undefined) =>
   typeof cell === "object" ? cell?.value : cell;
@@ -629,16 +684,6 @@ function leastWidthOf(cell: Cell): number {
   });
   return textWidth(figure) + BESIDE_FIGURE;
 }
-
-/**
- * A text that is hardly longer than its column stands in one line or two, as each machine's letters have it. With a little
- * more room it is one, and its row no higher than the others.
- */
-const widthForLines = (width: number, cells: readonly Cell[]) =>
-  cells.reduce((most, { value }) => {
-    const needed = typeof value === "string" && !value.includes("\n") ? textWidth(value) + 2 : 0;
-    return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
-  }, width);
 
 const linesOf = (cell: Cell, width: number) =>
   typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width) : 1;

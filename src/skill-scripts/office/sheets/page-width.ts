@@ -31,7 +31,7 @@ const LEGIBLE_SCALE = 80;
 
 /**
  * In per cent, how large a sheet prints that is to be read from its page: as wide as that, but on no more pages. One that is a
- * few rows too long for a single page gets a little smaller. `room` is what surely fits across the page at a scale, in
+ * few rows too long for a single page gets a little smaller. `room` is what fits across the page at a scale, in
  * characters, and `height` what surely fits down it, in points, since columns that are too wide make all of it smaller.
  */
 export function scaleToFillPage(
@@ -60,7 +60,9 @@ export function scaleToFillPage(
     isFitted,
     /** How large its letters get on its one page, or 0 where it has several. */
     letters: scale !== 100 ? scale : isFitted || height >= fitted ? least : 0,
-    room: (wanted: number) => surelyWithin(page, CM_PER_CHARACTER * wanted),
+    // In the usual size, a sheet is fitted to its page by the program that prints it.
+    room: (wanted: number) =>
+      wanted === 100 ? Math.floor(page / CM_PER_CHARACTER) : surelyWithin(page, CM_PER_CHARACTER * wanted),
     height: (wanted: number) =>
       (100 * pageHeight) / Math.min(wanted, (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters)),
   };

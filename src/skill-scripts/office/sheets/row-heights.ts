@@ -39,6 +39,18 @@ export function linesIn(text: string, width: number): number {
     .reduce((sum, line) => sum + Math.max(leastIn(line), Math.ceil(textWidth(line) / room)), 0);
 }
 
+const HARDLY_LONGER = 1.2;
+
+/**
+ * A text that is hardly longer than its column stands in one line or two, as each machine's letters have it. With a little
+ * more room it is one, and its row no higher than the others.
+ */
+export const widthForLines = (width: number, texts: readonly string[]) =>
+  texts.reduce((most, text) => {
+    const needed = text && !text.includes("\n") ? textWidth(text) + 2 : 0;
+    return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
+  }, width);
+
 /** Such as that of a shop. It is hard to read in several lines. */
 export const NAME_WIDTH = 16;
 const WITH_UNIT = /^.+[(（].*[)）]$/;
