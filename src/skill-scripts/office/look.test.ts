@@ -129,7 +129,6 @@ test("a Chinese date has one line beside long texts, with the gaps that programs
     ["合计", "大写：肆仟叁佰贰拾肆元伍角贰分", "", "4,324.52"],
   ];
   const room = { letters: 10.5, width: 451, padding: 6 };
-  const [date = 0] = narrowedTable(rows, room)?.shares ?? columnShares(rows, room);
   // Two characters, four digits and three gaps.
-  expect(date * room.width - 2 * room.padding).toBeGreaterThan(10.5 * (2 + 4 * 0.572 + 3 * 0.25));
+  expect(fitted(rows, room).inside[0]).toBeGreaterThan(2 + 4 * 0.572 + 3 * 0.25);
 });
