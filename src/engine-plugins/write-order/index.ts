@@ -49,9 +49,9 @@ function placesOf(tool: string, sessionID: string, args: unknown, directory: str
 /**
  * Lets calls that write to one file, or act in one browser, wait for each other. A model may send several at once, and the
  * engine runs them side by side: each patch takes the file as it was, reports success, and writes over what the others
- * have changed, and the button of a form is pressed before the form is filled in. A mail waits for all calls before it: its card
- * can only tell of files that are there. Others ask the user or the host first, and so come through in any order: only here it is
- * still the model's.
+ * have changed, and the button of a form is pressed before the form is filled in. A command waits for the script that it runs:
+ * the host reads there which files the command may change. A mail waits for all calls before it: its card can only tell of files
+ * that are there. Others ask the user or the host first, and so come through in any order: only here it is still the model's.
  */
 export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
@@ -61,11 +61,18 @@ export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
       args.patchText = wholePatch(args.patchText, directory);
     const places = placesOf(tool, sessionID, args, directory);
     const isAtSamePlace = (other: Call) => other.places.some((place) => places.includes(place));
+    const command = textOf(fieldsOf(args).command);
+    const runsFileOf = (other: Call) =>
+      other.sessionID === sessionID &&
+      isFileWritingTool(other.tool) &&
+      other.places.some((place) => command.includes(path.basename(place)));
     // Several mails are shown together.
     const earlier = [...calls].filter(
       (other) =>
         other.tool !== SENDING_TOOL &&
-        (isAtSamePlace(other) || (tool === SENDING_TOOL && other.sessionID === sessionID)),
+        (isAtSamePlace(other) ||
+          runsFileOf(other) ||
+          (tool === SENDING_TOOL && other.sessionID === sessionID)),
     );
     let end = (): void => undefined;
     const ended = new Promise<void>((resolve) => {

@@ -103,6 +103,30 @@ it("waits for a card of the same conversation, and not for ever for that of anot
   await end("i");
 });
 
+it("lets a command wait for the script that the same step writes", async () => {
+  const hooks = await WriteOrderPlugin({ directory: "/work" } as never);
+  const log: string[] = [];
+  const begin = (tool: string, callID: string, args: object) =>
+    hooks["tool.execute.before"]?.({ tool, sessionID: "ses_4", callID }, { args }).then(() =>
+      log.push(callID),
+    );
+  const end = (callID: string) => {
+    const part = { callID, sessionID: "ses_4", type: "tool", state: { status: "completed" } };
+    return hooks.event?.({ event: { type: "message.part.updated", properties: { part } } as never });
+  };
+  const all = [
+    begin("write", "script", { filePath: ".tovix-work/tidy.cjs" }),
+    begin("bash", "run", { command: "node .tovix-work/tidy.cjs" }),
+    begin("bash", "other", { command: "ls" }),
+  ];
+  await Promise.all([all[0], all[2]]);
+  await new Promise(setImmediate);
+  expect(log).toEqual(["script", "other"]);
+  await end("script");
+  await all[1];
+  for (const callID of ["run", "other"]) await end(callID);
+});
+
 it("lets a mail wait for what its step has begun before, but for other mails, and sends no file that could not be written", async () => {
   const hooks = await WriteOrderPlugin({ directory: "/work" } as never);
   const log: string[] = [];
