@@ -422,7 +422,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
       `To the trash, created in “${nuts}…”:\na.docx`,
       "Back to the state before “its 18.50 after all”, with what was written there since:\nplan.md",
-      "Only the part of “its 18.50 after all” that came after a save of yours or of another conversation goes back. What was done before it stays:\nstatutes.docx",
+      "You or another conversation may have saved something there in the middle of “its 18.50 after all”. Only what was done after that goes back, and the rest stays:\nstatutes.docx",
       "Back to the state before “its 18.50 after all”:\nbylaws.docx\nWhat you or another conversation has saved there since goes too.",
       expect.stringMatching(
         /^To the trash, created in “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
