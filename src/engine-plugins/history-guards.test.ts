@@ -16,6 +16,7 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import JSZip from "jszip";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { FILE_VERDICTS_FILE } from "../shared/engine-plugins/index.ts";
 import { folderForTest } from "../shared/testing/folders.ts";
 import { runCommand } from "../skill-scripts/base/testing/index.ts";
 import { linesOfFile } from "../skill-scripts/office/lines-of-file.ts";
@@ -1077,6 +1078,9 @@ test("a cell named by its place is written once the model has been shown what st
 test("the model is told which lines of its own a save from an old window has undone, and not what the user has written or rejected", async () => {
   const folder = folderForTest();
   const file = path.join(folder, "menu.docx");
+  const data = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", data);
+  onTestFinished(() => void vi.unstubAllEnvs());
   const save = async (...lines: readonly string[]) => {
     const zip = new JSZip();
     zip.file("word/document.xml", lines.map((line) => `<w:p><w:r><w:t>${line}</w:t></w:r></w:p>`).join(""));
@@ -1095,6 +1099,7 @@ test("the model is told which lines of its own a save from an old window has und
     ],
     ["the user's own price", ["Sunny 108", "Lucky 49"], ""],
     ["rejected", null, ""],
+    ["rejected before the user wrote there", [...old, "Ask Mei"], ""],
   ] as const) {
     const sessionID = what;
     await save(...old);
@@ -1117,6 +1122,11 @@ test("the model is told which lines of its own a save from an old window has und
     await save(...dearer);
     await call("tool.execute.after", { ...ids, args }, { output: "" });
     await userSays();
+    const verdicts = [{ at: Date.now() + 1, kind: "taken_back", folder, files: [file] }];
+    writeFileSync(
+      path.join(data, FILE_VERDICTS_FILE),
+      what.startsWith("rejected") ? JSON.stringify(verdicts) : "[]",
+    );
     if (saved) await save(...saved);
     else writeFileSync(file, former);
     const note = await userSays();

@@ -23,7 +23,7 @@ import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./
 import { isAsMade, lastLeft, noteOwnChanges } from "./made-files.ts";
 import { emptyPlacesIn, filesNamedIn, MOST_FILES } from "./opened-files.ts";
 import { changedSince, filesLike, ignoredIn, takeChanged } from "./reached-files.ts";
-import { describeSetBack } from "./set-back.ts";
+import { describeSetBack, hasUserTakenBack } from "./set-back.ts";
 import { changesOfWorkbook, joined, leftOf, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
 import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
 
@@ -55,8 +55,8 @@ interface KnownFile {
   readonly unseen?: UnseenWorkbook | undefined;
   /** What others have changed there by hand and no call has shown since. */
   readonly unread?: readonly ChangedLine[];
-  /** What it held before calls changed it, and after each, until others do. */
-  own?: readonly string[] | undefined;
+  /** What calls have made of it, until others change it. */
+  own?: OwnStates | undefined;
   /** When it came up last. */
   readonly at: number;
   /** The model has been sent nothing since it came up. */
@@ -68,6 +68,13 @@ interface KnownFile {
   readonly hasChangedInCall?: boolean;
   /** No call speaks of it. It only stood where commands ran, and most such files they never read. */
   readonly isUnnamed?: boolean;
+}
+
+interface OwnStates {
+  /** What it held before calls changed it, and after each. */
+  readonly states: readonly string[];
+  /** When the last of these calls ended. */
+  readonly leftAt: number;
 }
 
 /** What a call has made of a file, and of what. Undefined for no file. */
@@ -207,8 +214,8 @@ export async function callEnds(
 /** Of a file that a call has changed, one more. What changed long before its end may be the user's. */
 function statesLeft(known: KnownFile["own"], was: string | undefined, live: LiveFile): KnownFile["own"] {
   if (was === live.content || !hasJustChanged(live)) return known;
-  const earlier = known?.at(-1) === was ? known : was && [was];
-  return [...(earlier || []), live.content];
+  const earlier = known?.states.at(-1) === was ? known?.states : was && [was];
+  return { states: [...(earlier || []), live.content], leftAt: Date.now() };
 }
 
 /** Whether others have changed a file since the model was last sent something. A background job of its own is none of them. */
@@ -284,7 +291,7 @@ async function linesUnreadIn(
 ): Promise<readonly ChangedLine[]> {
   const { unread = [], own } = memories.use(sessionID).files.get(file) ?? {};
   // To reject what calls have done is no work by hand.
-  if (own?.includes(live.content)) return unread;
+  if (own?.states.includes(live.content)) return unread;
   const changes = othersSteps(sessionID, file, live).map(async ({ was, is }) => {
     const now = await linesOf(is);
     return now ? linesChanged(await linesOf(was), now) : [];
@@ -292,9 +299,11 @@ async function linesUnreadIn(
   return [...unread, ...(await Promise.all(changes)).flat()];
 }
 
-/** What calls have made of a file, until others have changed it. */
-export const statesOf = (sessionID: string, file: string): KnownFile["own"] =>
-  memories.use(sessionID).files.get(file)?.own;
+/** What calls have made of a file, until others have changed it. None where the user has taken that back. */
+export function statesOf(sessionID: string, file: string): readonly string[] | undefined {
+  const { own } = memories.use(sessionID).files.get(file) ?? {};
+  return own && !hasUserTakenBack(file, own.leftAt) ? own.states : undefined;
+}
 
 async function changesUnseen(
   sessionID: string,
@@ -508,8 +517,9 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   const isOthers = isNews && !isFromCall;
   const changes = isOthers ? await changesOfWorkbook(file, known.content ?? "", live.content) : null;
   const hasMovedAgain = changes?.moved && !known.unseen?.moved.includes(changes.moved);
-  const setBack = await describeSetBack(known.own, live.content);
-  if (!known.own?.includes(live.content)) known.own = undefined;
+  const isOwnState = known.own?.states.includes(live.content) === true;
+  const setBack = isOwnState ? "" : await describeSetBack(statesOf(sessionID, file), live.content);
+  if (!isOwnState) known.own = undefined;
   if (known.isTold && !hasMovedAgain && !setBack) return [];
   const { isUnnamed, unread = [] } = known;
   const steps = calls.get(file)?.length ?? 0;

@@ -1,4 +1,8 @@
-import { firstNames, shorten } from "../../shared/values/index.ts";
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { FILE_VERDICTS_FILE, isPathIn } from "../../shared/engine-plugins/index.ts";
+import { firstNames, listOf, parseJson, recordsOf, shorten, textOf } from "../../shared/values/index.ts";
+import { placeOf } from "../file-tools.ts";
 import { linesOf, sheetsOf } from "./file-lines.ts";
 import { cellsSetBack } from "./workbook-changes.ts";
 import { linesBack } from "./written-lines.ts";
@@ -7,8 +11,7 @@ const MAX_SHOWN_LETTERS = 80;
 
 /**
  * For the model: what of its own work in a file is undone. `states` are the digests of what the file held before its calls changed
- * it, and after each. Whoever saves from a window that was open before writes back what that had read. Empty for none, and where
- * the user has rejected a change.
+ * it, and after each. Whoever saves from a window that was open before writes back what that had read. Empty for none.
  */
 export async function describeSetBack(states: readonly string[] | undefined, is: string): Promise<string> {
   const [from = "", to = ""] = [states?.[0], states?.at(-1)];
@@ -24,4 +27,26 @@ export async function describeSetBack(states: readonly string[] | undefined, is:
   return lines.length > 0
     ? `lines that you had changed or taken out are there again, ${cause}: ${firstNames(lines)}`
     : "";
+}
+
+/** Whether the user has rejected changes of the file since then, or restored an earlier version of it. What stands there is what they want. */
+export function hasUserTakenBack(file: string, since: number): boolean {
+  const { TOVIX_USER_DATA_DIR: userData } = process.env;
+  if (!userData) return false;
+  return verdictsIn(path.join(userData, FILE_VERDICTS_FILE)).some(({ at, kind, folder, files }) => {
+    if (Number(at) <= since || (kind !== "taken_back" && kind !== "restored")) return false;
+    const [root, names] = [textOf(folder), listOf(files)];
+    // A whole version names no files.
+    if (names.length === 0) return isPathIn(placeOf(root), file);
+    return names.some((name) => placeOf(path.resolve(root, textOf(name))) === file);
+  });
+}
+
+function verdictsIn(document: string) {
+  try {
+    return recordsOf(parseJson(readFileSync(document, "utf8")));
+  } catch {
+    // There is none before the first verdict.
+    return [];
+  }
 }

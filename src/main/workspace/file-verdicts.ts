@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
-import { EARLIER_FOLDER, isPathIn } from "../../shared/engine-plugins/index.ts";
+import { EARLIER_FOLDER, FILE_VERDICTS_FILE, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
@@ -62,7 +62,7 @@ const MORE_THAN_FILES: ReadonlySet<FileVerdict["kind"]> = new Set(["restored", "
  */
 export class FileVerdicts {
   readonly #document = new JsonDocument<FileVerdict[]>({
-    file: () => userDataPath("file-verdicts.json"),
+    file: () => userDataPath(FILE_VERDICTS_FILE),
     parse: (content) => z.array(verdictSchema).safeParse(content).data,
   });
 

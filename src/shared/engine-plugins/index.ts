@@ -34,6 +34,9 @@ export const openingLayerTag = (title: string): string => `<tovix_layer title="$
 /** The block that holds the user's own words. It stands last. */
 export const USER_LAYER = "user_original_request";
 
+/** In the application's data folder: what has become of files without the model's doing. */
+export const FILE_VERDICTS_FILE = "file-verdicts.json";
+
 /** With this error the plug-in `answer-end` ends the engine's work. It says nothing of what the answer holds. */
 export const ANSWER_WITHOUT_END = "The model's answer ended without a reason to stop.";
 
