@@ -136,11 +136,19 @@ interface TableRoom {
 
 const isToWriteIn = (text: string) => !/[^\s_]/.test(text);
 
-/** An empty cell heads no column, unless it stands above the names of the rows. Some results are always missing, but not half. */
-function isMostlyToWriteIn([first = [], ...others]: readonly (readonly string[])[]): boolean {
+/** Whether the first row is one of a form. An empty cell that stands above filled ones only has no heading for them. */
+export const beginsAsForm = ([first = [], ...others]: readonly (readonly string[])[]): boolean =>
+  first.some((cell, column) => {
+    if (column === 0 || !isToWriteIn(cell)) return false;
+    const filled = others.filter((row) => !isToWriteIn(row[column] ?? ""));
+    return cell.includes("_") || filled.length * 2 <= others.length;
+  });
+
+/** Some results are always missing, but not half. */
+function isMostlyToWriteIn(rows: readonly (readonly string[])[]): boolean {
   // What names a field or a row is there in any case.
-  const cells = others.flatMap((row) => (row.length > 1 ? row.slice(1) : row));
-  return first.slice(1).some(isToWriteIn) || cells.filter(isToWriteIn).length * 2 > cells.length;
+  const cells = rows.slice(1).flatMap((row) => (row.length > 1 ? row.slice(1) : row));
+  return beginsAsForm(rows) || cells.filter(isToWriteIn).length * 2 > cells.length;
 }
 
 /** In a form, those with an empty cell. Tables of one kind may stand below each other, each with its headings. */

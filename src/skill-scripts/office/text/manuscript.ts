@@ -17,6 +17,7 @@ import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.t
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import {
   accentSchema,
+  beginsAsForm,
   CJK_FONT,
   columnShares,
   isFigureColumn,
@@ -866,10 +867,11 @@ function isCalendarOf(rows: readonly (readonly string[])[]): boolean {
   return new Set(firstDays.filter(Boolean)).size > 2;
 }
 
-/** An empty cell heads no column, and a table without a word below its header or beside its rows' names tells nothing. */
-function isFormOf([first = [], ...others]: TableBlock["rows"]): boolean {
-  const cells = others.flatMap((row) => (row.length > 1 ? row.slice(1) : row));
-  return first.slice(1).some(isToWriteIn) || (cells.length > 0 && cells.every(isToWriteIn));
+/** A table without a word below its header or beside its rows' names tells nothing. */
+function isFormOf(rows: TableBlock["rows"]): boolean {
+  const cells = rows.slice(1).flatMap((row) => (row.length > 1 ? row.slice(1) : row));
+  const texts = rows.map((row) => row.map((cell) => (isToWriteIn(cell) ? plainText(cell) : "filled")));
+  return beginsAsForm(texts) || (cells.length > 0 && cells.every(isToWriteIn));
 }
 
 const FRACTION = /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g;

@@ -338,6 +338,11 @@ test.each([
   { what: "a form without a header", text: `<!-- form -->\n| | |\n|---|---|\n| 姓名 | |`, isRuled: true },
   { what: "a box for scores", text: SCORES, isRuled: true },
   { what: "data", text: DATA, isRuled: false },
+  {
+    what: "data below one heading",
+    text: "| 车 | |\n|---|---|\n| 型号 | Polo |\n| 里程 | 71300 |",
+    isRuled: false,
+  },
   { what: "a plan with more empty cells than others", text: PLAN, isRuled: false },
   { what: "data that are to be ruled", text: `---\ntables: ruled\n---\n${DATA}`, isRuled: true },
   { what: "a form that is to be coloured", text: `---\ntables: coloured\n---\n${FORM}`, isRuled: false },
