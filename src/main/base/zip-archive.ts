@@ -41,14 +41,17 @@ export interface ZipEntry {
 /** The files by name, in the archive's order. Of two with one name the later counts, for every reader alike. */
 export type ZipArchive = ReadonlyMap<string, ZipEntry>;
 
-/** Keeps a zip file open while `work` reads it. `maxEntries` counts folders too, and bounds the memory of the list. */
+/** Keeps a zip file, or what one holds, open while `work` reads it. `maxEntries` counts folders too, and bounds the memory of the list. */
 export async function withZipArchive<Result>(
-  file: string,
+  file: string | Buffer,
   maxEntries: number,
   work: (archive: ZipArchive, folders: readonly string[]) => Promise<Result>,
 ): Promise<Result> {
   const { default: yauzl } = await import("yauzl");
-  const zip = await yauzl.openPromise(file, { autoClose: false, decodeStrings: false }).catch(asDamage);
+  const options = { autoClose: false, decodeStrings: false };
+  const opening =
+    typeof file === "string" ? yauzl.openPromise(file, options) : yauzl.fromBufferPromise(file, options);
+  const zip = await opening.catch(asDamage);
   const nameOf = ({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry) => {
     // Many programs write UTF-8 without saying so.
     if (isUtf8(fileNameRaw)) return fileNameRaw.toString().replaceAll("\\", "/");

@@ -141,6 +141,8 @@ test("with the password that the user names, a locked workbook is read and chang
   vi.stubEnv("TOVIX_PASSWORD_TEXT", "It opens with Sommer-24!, as always\nWho?");
   expect((await readDocument(locked)).text).toContain("| Ann Lee | no |");
   expect(await run(setCells, "b.xlsx", "c.json")).toMatchObject({ ok: true });
+  // It is read without an unlocked copy on the disk.
+  vi.stubEnv("TMPDIR", path.join(cwd, "nowhere"));
   expect((await readDocument(locked)).text).toContain("| Ann Lee | yes |");
   expect(opened(locked, "Sommer-24!")).not.toBeNull();
   expect(await run(lockFile, "b.xlsx", "open.xlsx")).toMatchObject({

@@ -27,10 +27,10 @@ export class OfficePackage {
 
   /** `read` gets the name of the part that holds the document itself. */
   static async read<Result>(
-    filePath: string,
+    file: string | Buffer,
     read: (office: OfficePackage, mainPart: string) => Promise<Result>,
   ): Promise<Result> {
-    return withZipArchive(filePath, MAX_PARTS, async (archive) => {
+    return withZipArchive(file, MAX_PARTS, async (archive) => {
       const office = new OfficePackage(archive);
       const mainPart = await office.related("", "officeDocument");
       if (!office.#entries.has(mainPart.toLowerCase())) throw new Error("The file holds no document.");

@@ -1,7 +1,5 @@
 import { createDecipheriv, createHash } from "node:crypto";
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import path from "node:path";
+import { readFile } from "node:fs/promises";
 import { decodeText, encodingOf, isPlainText, knownEncoding } from "../../../shared/charsets/index.ts";
 import { PASSWORD_TEXT_VARIABLE } from "../../../shared/locked-files/index.ts";
 import { openedOfficeFile } from "../../../shared/locked-office/index.ts";
@@ -40,8 +38,8 @@ export async function readDocument(filePath: string, depth = 0): Promise<Reading
 /** Scans that were pasted into a letter, or slides that are pictures, leave nothing but their marks. */
 const WORDLESS = /^## Slide \d+$|\[Picture[^\]\n]*\]/gm;
 
-async function readOffice(filePath: string): Promise<Reading> {
-  const read = await (await import("./office.ts")).readOfficeFile(filePath);
+async function readOffice(file: string | Buffer): Promise<Reading> {
+  const read = await (await import("./office.ts")).readOfficeFile(file);
   const isWordless = read.text && !read.text.replace(WORDLESS, "").trim();
   return isWordless ? { ...read, unread: "its pictures" } : read;
 }
@@ -91,17 +89,10 @@ async function readCompoundFile(filePath: string, depth: number): Promise<Readin
   return await (await import("./mail.ts")).readOutlookMessage(filePath, depth, readDocument);
 }
 
-/** The archive is read from a file, which nobody else may open and which is gone afterwards. */
+/** Nothing of it is written: an unlocked copy would stay where the reading is ended before its time. */
 async function readLocked(filePath: string): Promise<Reading> {
   const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
   const opened = openedOfficeFile(await readFile(filePath), passwordText, { createDecipheriv, createHash });
   if (!opened.ok) throw new Error(`${opened.error}: ${opened.message}`);
-  const folder = await mkdtemp(path.join(tmpdir(), "tovix-opened-"));
-  try {
-    const file = path.join(folder, "document");
-    await writeFile(file, opened.content);
-    return await readOffice(file);
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 3 });
-  }
+  return await readOffice(Buffer.from(opened.content));
 }
