@@ -1,9 +1,7 @@
-import { fieldsOf, firstUnits, listOf, parseJson, textOf } from "../../../shared/values/index.ts";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { fieldsOf, listOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import { askForClearReply, inTags } from "./clear-reply.ts";
 import type { JudgeGateway } from "./semantic-judge.ts";
 import { PATIENT_TIMEOUT_MS } from "./yes-or-no.ts";
-
-const log = getLogger("evidence-judge");
 
 const ROLE =
   "Somebody works with an assistant, in many conversations about different things. The assistant is told the rules that they keep at the beginning " +
@@ -17,7 +15,6 @@ const TASK =
   "in what the known rules already say, nor where the texts do not tell what it is about.\n" +
   'Reply with ONLY this JSON, with one text for each rule, or none, and no other text: {"rules":[]}';
 const MAX_TEXT_CHARS = 8000;
-const REPLY_TOKENS = 2000;
 const REPLY = /\{\s*"rules"\s*:\s*\[(?:[^"\]]|"(?:[^"\\]|\\.)*")*\]\s*\}/g;
 
 export interface SaidRules {
@@ -32,21 +29,9 @@ export async function wordRules(
   sessionId: string,
   { request, answerBefore, known }: SaidRules,
 ): Promise<readonly string[] | null> {
-  const texts = Object.entries({ known_rules: known, answer_before: answerBefore, request }).map(
-    ([name, text]) => `<${name}>\n${firstUnits(text, MAX_TEXT_CHARS)}\n</${name}>`,
-  );
-  try {
-    const answer = await gateway.ask(sessionId, {
-      user: [ROLE, ...texts, TASK].join("\n\n"),
-      maxTokens: REPLY_TOKENS,
-      timeoutMs: PATIENT_TIMEOUT_MS,
-    });
-    const replies = answer.ok ? answer.texts.map(rulesIn) : [];
-    return replies.find((rules) => rules !== null) ?? null;
-  } catch (error) {
-    log.warn("judge unavailable: %s", errorMessage(error));
-    return null;
-  }
+  const texts = inTags({ known_rules: known, answer_before: answerBefore, request }, MAX_TEXT_CHARS);
+  const user = [ROLE, ...texts, TASK].join("\n\n");
+  return await askForClearReply(gateway, sessionId, { user, timeoutMs: PATIENT_TIMEOUT_MS }, rulesIn);
 }
 
 function rulesIn(reply: string): readonly string[] | null {
