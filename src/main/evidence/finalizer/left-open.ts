@@ -1,6 +1,6 @@
-import { readFileSync } from "node:fs";
 import path from "node:path";
 import { PASSED_OVER_LIST, privateNamesIn } from "../../../shared/engine-plugins/index.ts";
+import { readTextIfAny } from "../../files/index.ts";
 import type { AskYesOrNo, YesOrNoQuestion } from "../judge/yes-or-no.ts";
 import { jsonText } from "../ledger/tool-outcome.ts";
 import type { AnswerRequest } from "./answer-request.ts";
@@ -52,18 +52,10 @@ function questionOn({
     ...inputFiles.map(({ name }) => name),
     ...tools.map(({ input }) => jsonText(input)),
   ].join("\n");
-  const closed = closedIn(workspacePath).filter((name) => heard.includes(path.basename(name)));
+  const closed = privateNamesIn(readTextIfAny(path.join(workspacePath, PASSED_OVER_LIST)));
+  const known = closed.filter((name) => heard.includes(path.basename(name)));
   return {
-    texts: { user_request: userText, closed_files: closed.join("\n") || "(none)" },
+    texts: { user_request: userText, closed_files: known.join("\n") || "(none)" },
     statements: [WANTS_CLOSED],
   };
-}
-
-function closedIn(workspace: string): string[] {
-  try {
-    return privateNamesIn(readFileSync(path.join(workspace, PASSED_OVER_LIST), "utf8"));
-  } catch {
-    // Mostly there is no such list.
-    return [];
-  }
 }
