@@ -7,6 +7,7 @@
 import type { Bbox, Line, Word } from "tesseract.js";
 import { runsIn } from "./amounts-alone.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
+import { medianOf } from "./ruled-tables.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 import { around } from "./sign-places.ts";
 
@@ -51,10 +52,9 @@ export async function withLostDigits(
       const figure = /\d/.test(word.text) && words.includes(word) && figureAround(word.bbox, picture);
       if (!figure) continue;
       const { bbox, digits } = figure;
-      const isThere = (other: Word) => other === word || isMiddleWithin(other.bbox, bbox);
       // An alef looks like a 1, so that a word beside the figure may seem to be a part of it.
       const there = words.filter(
-        (other) => other === word || (isThere(other) && !ARABIC_LETTER.test(other.text)),
+        (other) => other === word || (isMiddleWithin(other.bbox, bbox) && !ARABIC_LETTER.test(other.text)),
       );
       // Two numbers with a blank between them may come out as one, the last digits first.
       const isJoined = FIGURE.test(word.text) && widthOf(word.bbox) > widthOf(bbox) + (bbox.y1 - bbox.y0);
@@ -114,9 +114,7 @@ function figureAround(part: Bbox, picture: GreyPicture): Figure | undefined {
   const runs = runsIn(band, picture, part.x0 - reach, part.x1 + reach);
   const isInside = (run: Bbox) => isMiddleWithin(run, part);
   const high = runs.filter((run) => isInside(run) && run.y1 - run.y0 > height / 2);
-  const middle = (edge: "y0" | "y1") =>
-    high.map((run) => run[edge]).sort((one, other) => one - other)[high.length >> 1] ?? 0;
-  const [top, foot] = [middle("y0"), middle("y1")];
+  const [top, foot] = [medianOf(high.map(({ y0 }) => y0)), medianOf(high.map(({ y1 }) => y1))];
   const digit = foot - top;
   const isLevel = ({ y0, y1 }: Bbox) =>
     Math.abs(y0 - top) + Math.abs(y1 - foot) <= Math.max(2, MOST_UNEVEN * digit);

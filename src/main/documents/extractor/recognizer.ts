@@ -94,6 +94,9 @@ import { isChinese, withPlaces, withPlacesOfSigns } from "./sign-places.ts";
 import { withSignsOfSums } from "./signs-of-sums.ts";
 import { openCells, spacedRows, withCellsReadAgain } from "./spaced-tables.ts";
 
+const isChineseFirst = (languages: readonly string[]): boolean =>
+  languages === CHINESE_FIRST || languages === TRADITIONAL_FIRST;
+
 /** Of the words. An English or German page has fewer, and loses no time. */
 const MOST_DOUBTFUL = 0.04;
 const MOST_TRIED_LINES = 3;
@@ -347,11 +350,10 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     dotsPerInch: number,
   ): Promise<Line[]> => {
     if (rows.length === 0) return [];
-    const isChineseFirst = languages === CHINESE_FIRST || languages === TRADITIONAL_FIRST;
     // By its surroundings, a row tells too little of where its letters end.
-    await prepare(isChineseFirst ? ENGLISH : languages, SINGLE_LINE, dotsPerInch, false);
+    await prepare(isChineseFirst(languages) ? ENGLISH : languages, SINGLE_LINE, dotsPerInch, false);
     const figures = await readRows(page, rows, CELL_DISTANCE);
-    if (!isChineseFirst) return figures;
+    if (!isChineseFirst(languages)) return figures;
     await prepare(languages, SINGLE_LINE, dotsPerInch, false);
     const lines = withFiguresOfCells(await readRows(page, rows, CHINESE_DISTANCE), figures);
     return await withGuessesReadAlone(page, rows.flat(), lines);
@@ -385,7 +387,6 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const around = hasRows ? withoutRows(levelled, rows) : picture;
       const { data } = await worker.recognize(greymap(around), hasRows ? {} : turn, { blocks: true });
       const found = hasRows ? level : (data.rotateRadians ?? 0);
-      const isChineseFirst = languages === CHINESE_FIRST || languages === TRADITIONAL_FIRST;
       const ofRows = await readTable(levelled, rows, languages, dotsPerInch);
       // The recogniser would take longer to answer the picture that it has turned than to read it.
       const upright = hasRows ? levelled : await rotated(picture, found);
@@ -419,7 +420,9 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       const lost = begun.length > 0 ? begun : lostNumbers(lying, upright);
       const complete = withBeginnings(lying, lost, await readBlock(lost, upright));
       const placed = withPlacesOfSigns(complete, upright);
-      const amounts = isChineseFirst ? await withAmountsReadAlone(placed, upright, readAmount) : placed;
+      const amounts = isChineseFirst(languages)
+        ? await withAmountsReadAlone(placed, upright, readAmount)
+        : placed;
       const whole = withSignsOfFigures(amounts, upright);
       const all = withSignsOfSums(withoutDamagedFigures(whole, upright), upright);
       const [lines, passedOver] = [all.slice(0, count), all.slice(count)];

@@ -365,7 +365,7 @@ function cellsBetween([lying, standing]: readonly [readonly Rule[], readonly Rul
 const yAt = ({ x0, y0, x1, y1 }: Rule, x: number) => y0 + ((y1 - y0) * (x - x0)) / Math.max(1, x1 - x0);
 const xAt = ({ x0, y0, x1, y1 }: Rule, y: number) => x0 + ((x1 - x0) * (y - y0)) / Math.max(1, y1 - y0);
 
-const medianOf = (values: readonly number[]): number =>
+export const medianOf = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[values.length >> 1] ?? 0;
 
 export function paperOf({ data, width }: GreyPicture, { x0, y0, x1, y1 }: Bbox): number {

@@ -8,7 +8,7 @@ import type { Bbox } from "tesseract.js";
 import { isBeside } from "./line-beginnings.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
 import { LEAST_WORD_CONFIDENCE } from "./recognised-lines.ts";
-import { type Cell, INK_CONTRAST, isWithin, paperOf, RIM } from "./ruled-tables.ts";
+import { type Cell, INK_CONTRAST, isWithin, medianOf, paperOf, RIM } from "./ruled-tables.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 import { LEAST_CONFIDENCE, type ReadWord, type TextLine } from "./second-reading.ts";
 import { around } from "./sign-places.ts";
@@ -25,19 +25,11 @@ const REACH = 0.2;
 const LEAST_CELLS = 3;
 const LEAST_ROWS = 3;
 
-/** Undefined without any text. */
-function usualHeight(lines: readonly TextLine[]): number | undefined {
-  const heights = lines
-    .filter(({ words }) => words.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
-    .map(({ bbox }) => bbox.y1 - bbox.y0)
-    .sort((one, other) => one - other);
-  return heights[heights.length >> 1];
-}
-
 /** Of tables without ruled lines, from above. */
 export function spacedRows(lines: readonly TextLine[], page: GreyPicture): Cell[][] {
-  const height = usualHeight(lines);
-  if (!height) return [];
+  const written = lines.filter(({ words }) => words.some(({ text }) => /[\p{L}\p{N}]/u.test(text)));
+  const height = medianOf(written.map(({ bbox }) => bbox.y1 - bbox.y0));
+  if (height === 0) return [];
   const lying = lines.filter(
     ({ bbox: { x0, x1, y0, y1 } }) => x1 > x0 && y1 - y0 < HIGHEST_LINE * height && y1 - y0 > height / 2,
   );
