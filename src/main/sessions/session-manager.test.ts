@@ -138,6 +138,12 @@ describe("damaged files", () => {
     expect(texts(manager, session.id)).toHaveLength(2);
     expect(fixture.files("messages.db.damaged-")).toHaveLength(1);
   });
+
+  it("still lists the conversations while the message database can't be opened", () => {
+    fixture.write(INDEX, { sessions: { p: [{ id: "s", messageCount: 2 }] } });
+    mkdirSync(fixture.path("messages.db"));
+    expect(titles(fixture.start())).toEqual(["New conversation"]);
+  });
 });
 
 describe("data of earlier versions", () => {
@@ -185,7 +191,10 @@ describe("data of earlier versions", () => {
     for (let n = 0; n < 8; n += 1) {
       fixture.write(`session-messages/s${n}.json`, { messages: [message(`m${n}`)] });
     }
+    fixture.write(INDEX, { sessions: { p: [{ id: "s0", messageCount: 1 }] } });
     const manager = fixture.start();
+    // The page is drawn from this list, and must not wait for the import.
+    expect(titles(manager)).toEqual(["New conversation"]);
     const progress = vi.fn();
     manager.setProgressNotifier(progress);
     vi.advanceTimersByTime(4900);

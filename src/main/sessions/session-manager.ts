@@ -180,15 +180,22 @@ export class SessionManager {
     return this.#catalogue.all();
   }
 
-  /** Those that nobody has named yet are listed by what was said in them. */
+  /**
+   * Those that nobody has named yet are listed by what was said in them. The page is drawn from this at the start, so no old
+   * history is imported here, and a database that can't be opened costs only these titles.
+   */
   listForProject(projectId: string): SessionSummary[] {
-    return this.#lifecycle
-      .list(projectId)
-      .map((session) =>
-        session.messageCount > 0 && isDefaultTitle(session.title)
-          ? { ...session, title: this.#firstWordsIn(session.id) || session.title }
-          : session,
-      );
+    const listed = this.#lifecycle.list(projectId);
+    try {
+      return listed.map((session) => {
+        if (session.messageCount === 0 || !isDefaultTitle(session.title)) return session;
+        const said = this.stores().messages.firstOfRole(session.id, "user");
+        return { ...session, title: firstWordsOf(said) || session.title };
+      });
+    } catch (error) {
+      getLogger("sessions").warn("conversations listed without their first words: %s", errorMessage(error));
+      return listed;
+    }
   }
 
   create(projectId: string, title?: string | null): SessionRecord {
@@ -242,18 +249,10 @@ export class SessionManager {
   nameAfterMessage(sessionId: string): void {
     const session = this.findById(sessionId);
     if (!session || !isDefaultTitle(session.title) || this.#firstWords.has(sessionId)) return;
-    const words = this.#firstWordsIn(sessionId);
+    const words = firstWordsOf(this.getFirstUserMessage(sessionId));
     if (!words) return;
     this.#giveTitle(session, words);
     this.#firstWords.set(sessionId, session.title);
-  }
-
-  #firstWordsIn(sessionId: string): string {
-    const said = this.getFirstUserMessage(sessionId);
-    const text = said ? messageText(said) : "";
-    // Around the request of a scheduled run stands what only the model is to read.
-    const words = (readTaskPrompt(text)?.title ?? text).trim();
-    return shorten(words || (said?.files ?? []).map(({ name }) => name).join(", "), FIRST_WORDS_CHARS);
   }
 
   #giveTitle(session: SessionRecord, title: string): void {
@@ -489,4 +488,11 @@ export class SessionManager {
       return null;
     }
   }
+}
+
+function firstWordsOf(said: MessageEnvelope | null): string {
+  const text = said ? messageText(said) : "";
+  // Around the request of a scheduled run stands what only the model is to read.
+  const words = (readTaskPrompt(text)?.title ?? text).trim();
+  return shorten(words || (said?.files ?? []).map(({ name }) => name).join(", "), FIRST_WORDS_CHARS);
 }
