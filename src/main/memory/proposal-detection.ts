@@ -9,12 +9,10 @@ export interface FinishedTurn extends Pick<TurnRecord, "turnId" | "terminal" | "
   /** What is said in a scene is part of the play, and the model tells what is meant beyond it. */
   readonly isScene?: boolean;
 }
-type Candidate = Pick<MemoryProposal, "source"> &
-  (
-    | { readonly text: string }
-    /** The message says it among other things, or points at what was said before. */
-    | { readonly isToBeWorded: true }
-  );
+interface Candidate extends Pick<MemoryProposal, "source"> {
+  /** Null where the message says it among other things, or points at what was said before: then the model words it. */
+  readonly text: string | null;
+}
 
 const MIN_MEMORY_CHARS = 10;
 /** A Chinese character says about as much as a word. */
@@ -52,8 +50,8 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   if (turn.isScene) return null;
   if (!turn.tools.some(keepsForLater)) {
     const remembered = REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "";
-    if (isRule(normalizeProposalText(remembered))) return { source: "explicit_remember", isToBeWorded: true };
-    if (RULE_CUES.test(said)) return { source: "user_correction", isToBeWorded: true };
+    if (isRule(normalizeProposalText(remembered))) return { source: "explicit_remember", text: null };
+    if (RULE_CUES.test(said)) return { source: "user_correction", text: null };
   }
   const lesson = normalizeProposalText(detectSolutionLesson(turn, said));
   return lesson ? { source: "distilled_solution", text: lesson } : null;

@@ -54,7 +54,7 @@ export async function promoteMemoryProposalsFromRecord(
 ): Promise<Promotion | null> {
   const candidate = projectId ? extractMemoryProposalFromRecord(turn) : null;
   if (!candidate) return null;
-  const text = "text" in candidate ? candidate.text : asLines(await wordRules(rulesInForce(projectId)));
+  const text = candidate.text ?? asLines(await wordRules(rulesInForce(projectId)));
   const key = keyOfRule(text);
   if (!key) return null;
   const known = readProposals(projectId);

@@ -1,11 +1,6 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import type {
-  ConversationMessage,
-  MessageMeta,
-  ToolRecord,
-  TurnRecord,
-} from "../../../../shared/records/index.ts";
+import type { MessageMeta, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { shorten, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
@@ -283,14 +278,12 @@ async function proposeMemory(
 ): Promise<void> {
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
-  const answerBefore = () => {
-    const { conversation } = sessionManager.getConversationPage(sessionId, { limit: 8 });
-    const isEarlier = ({ role, turnId }: ConversationMessage) =>
-      role === "assistant" && turnId !== record.turnId;
-    return textOf(conversation.findLast(isEarlier)?.content);
-  };
   const wordRules = async (known: string) => {
-    const texts = { request: textOf(record.user?.text), answerBefore: answerBefore(), known };
+    const { conversation } = sessionManager.getConversationPage(sessionId, { limit: 8 });
+    const before = conversation.findLast(
+      ({ role, turnId }) => role === "assistant" && turnId !== record.turnId,
+    );
+    const texts = { request: textOf(record.user?.text), answerBefore: textOf(before?.content), known };
     const rules = (await services.evidence.wordRules(sessionId, texts)) ?? [];
     // Meanwhile the user may have taken the message back.
     return sessionManager.getTurnMessages(sessionId, record.turnId).length > 0 ? rules : [];
