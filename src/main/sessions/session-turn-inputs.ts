@@ -81,7 +81,7 @@ export class SessionTurnInputs {
     return head ? { id: head.entity_id, name: head.display_name } : null;
   }
 
-  /** It has neither a binding nor a preview. False when its owner is not known. */
+  /** It has no binding, no preview and no task's character to go on with. False when its owner is not known. */
   hasNeverHadCharacter(sessionId: string): boolean {
     const owner = this.resolveTurnOwnerScope(sessionId);
     return owner.ok && this.#ledger().currentBinding(sessionId, owner.ownerScope) === null;
