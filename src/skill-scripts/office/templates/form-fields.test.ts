@@ -26,12 +26,13 @@ const typed = (settings = "", shown = "\u2002".repeat(5), more = "") =>
 const box = (isTicked = 0) =>
   field("CHECKBOX", `<w:checkBox><w:sizeAuto/><w:default w:val="${isTicked}"/></w:checkBox>`);
 
-async function deskWith(body: string, header = "") {
+async function deskWith(body: string, header = "", styles = "") {
   const cwd = scratchFolder();
   const zip = new JSZip()
     .file("[Content_Types].xml", "<Types/>")
     .file("word/document.xml", `<w:document ${SPACE}><w:body>${body}</w:body></w:document>`)
-    .file("word/header1.xml", `<w:hdr ${SPACE}>${header}</w:hdr>`);
+    .file("word/header1.xml", `<w:hdr ${SPACE}>${header}</w:hdr>`)
+    .file("word/styles.xml", `<w:styles ${SPACE}>${styles}</w:styles>`);
   writeFileSync(path.join(cwd, "t.docx"), await zip.generateAsync({ type: "uint8array" }));
   return async (command: Command, data?: unknown, ...options: string[]) => {
     writeFileSync(path.join(cwd, "d.json"), JSON.stringify(data ?? {}));
@@ -133,15 +134,22 @@ test("a letter leaves out the lines whose fields came out empty, but no cell and
   expect(text).toBe("Ann|To |Firm||Ann|Phone|Firm:|Name:||Ann|");
 });
 
-test("a number that is too long for its narrow cell gets smaller letters, and other answers keep theirs", async () => {
-  const cell = (inside: string) => `<w:tcPr><w:tcW w:w="2159" w:type="dxa"/></w:tcPr>${line(inside)}`;
-  const labels = ["Account", "Street"];
-  const rows = labels.map((label) => row(cell(words(label)), cell(words(`{{${label}}}`))));
-  const call = await deskWith(`<w:tbl>${rows.join("")}</w:tbl>`);
-  const { xml } = await call(fillTemplate, {
-    Account: "6214001234567890123",
-    Street: "12 Mill Road, third floor",
-  });
-  const sizes = (xml.match(/<w:tr>.*?<\/w:tr>/g) ?? []).map((one) => /<w:sz w:val="(\d+)"/.exec(one)?.[1]);
-  expect(sizes).toEqual(["18", undefined]);
-});
+test.each([
+  { usual: 20, ofNumber: "18" },
+  { usual: 16, ofNumber: undefined },
+])(
+  "a number that is too long for its narrow cell at size $usual gets smaller letters, and other answers keep theirs",
+  async ({ usual, ofNumber }) => {
+    const cell = (inside: string) => `<w:tcPr><w:tcW w:w="2159" w:type="dxa"/></w:tcPr>${line(inside)}`;
+    const labels = ["Account", "Street"];
+    const rows = labels.map((label) => row(cell(words(label)), cell(words(`{{${label}}}`))));
+    const style = `<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:rPr><w:sz w:val="${usual}"/></w:rPr></w:style>`;
+    const call = await deskWith(`<w:tbl>${rows.join("")}</w:tbl>`, "", style);
+    const { xml } = await call(fillTemplate, {
+      Account: "6214001234567890123",
+      Street: "12 Mill Road, third floor",
+    });
+    const sizes = (xml.match(/<w:tr>.*?<\/w:tr>/g) ?? []).map((one) => /<w:sz w:val="(\d+)"/.exec(one)?.[1]);
+    expect(sizes).toEqual([ofNumber, undefined]);
+  },
+);

@@ -1,8 +1,8 @@
 /* Whoever copies an account number that stands in two lines copies half of it. So it gets smaller letters in a narrow cell. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
-import { formatsFor } from "./new-paragraphs.ts";
-import { childOf, nearest, textOfParagraph } from "./paragraphs.ts";
+import { basesIn, childOf, firstSetting, styleOf, valOf } from "../word/blocks.ts";
+import { nearest, textOfParagraph } from "./paragraphs.ts";
 import { set, settingsOf } from "./turned-text.ts";
 
 /** Chinese breaks anywhere, and others at a space or hyphen. */
@@ -27,21 +27,22 @@ export function keepNumbersWhole(paragraph: Element, styles: Document | null): v
   if (most < LEAST_HALF_POINTS) return;
   const usual = usualSize(paragraph, styles);
   for (const run of elementsIn(paragraph, "r")) {
-    const own = childOf(run, "rPr");
-    if ((sizeIn(own) || usual) <= most) continue;
+    if ((Number(firstSetting([run], "rPr", "sz")) || usual) <= most) continue;
     for (const name of ["sz", "szCs"] as const) set(settingsOf(run, "rPr"), name, `${most}`);
   }
 }
 
-const sizeIn = (format: Element | undefined) =>
-  Number((format && childOf(format, "sz")?.getAttribute("w:val")) ?? 0);
-
 function usualSize(paragraph: Element, styles: Document | null): number {
-  const ofStyles = formatsFor(paragraph, styles).map((format) =>
-    childOf(format.parentNode as Element, "rPr"),
-  );
-  const defaults = styles ? elementsIn(styles, "rPrDefault").map((one) => childOf(one, "rPr")) : [];
-  return [...ofStyles, ...defaults].map(sizeIn).find(Boolean) ?? USUAL_HALF_POINTS;
+  if (!styles) return USUAL_HALF_POINTS;
+  const basesOf = basesIn(styles);
+  const table = nearest(paragraph, ["tbl"]) ?? undefined;
+  const ofTable = valOf(childOf(childOf(table, "tblPr"), "tblStyle"));
+  const formats = [
+    ...basesOf(styleOf(paragraph)),
+    ...(ofTable ? basesOf(ofTable) : []),
+    ...elementsIn(styles, "rPrDefault"),
+  ];
+  return Number(firstSetting(formats, "rPr", "sz")) || USUAL_HALF_POINTS;
 }
 
 /** In twips. None where the cell grows with its text. */

@@ -56,6 +56,24 @@ export function usualStyle(styles: Document): Element | undefined {
   );
 }
 
+/** The style of that id, and those that it is based on in turn. A damaged file may name a style as its own base. */
+export function basesIn(styles: Document): (id: string) => Element[] {
+  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  return (id) => {
+    const found = new Set<Element>();
+    let style = byId.get(id) ?? usualStyle(styles);
+    while (style && !found.has(style)) {
+      found.add(style);
+      style = byId.get(valOf(childOf(style, "basedOn")));
+    }
+    return [...found];
+  };
+}
+
+/** What the first of these paragraphs or styles says that has such a setting. */
+export const firstSetting = (all: readonly Element[], format: "pPr" | "rPr", name: string): string =>
+  all.map((one) => valOf(childOf(childOf(one, format), name))).find(Boolean) ?? "";
+
 export const styleOf = (paragraph: Element) => valOf(childOf(childOf(paragraph, "pPr"), "pStyle"));
 
 export const isListed = (paragraph: Element) => Boolean(childOf(childOf(paragraph, "pPr"), "numPr"));

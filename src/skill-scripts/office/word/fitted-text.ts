@@ -5,7 +5,7 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { PAPER_POINTS } from "../paper.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import { type Align, fittedToPage, type Manuscript } from "../text/manuscript.ts";
-import { bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
+import { basesIn, bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
 import { isPicture, styleNamed } from "./captions.ts";
 import { widthOf } from "./exchanged-pictures.ts";
 import { captionsIn } from "./figure-units.ts";
@@ -32,6 +32,10 @@ const PAGE_STAYS = "the text goes onto the document's pages";
 const HEIGHT_STAYS =
   "set on the left and right alone, since something floats above or below the text, such as a logo";
 
+/** With what stands above and below each of them. */
+const pagesIn = (form: OfficePackage) =>
+  Promise.all(form.names(/^word\/(?:document|header\d*|footer\d*)\.xml$/).map((name) => form.part(name)));
+
 /** Sets the pages that the head asks for. Answers what of the head does not hold, by its names. */
 async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Record<string, string>> {
   const { named, after, before, page, paper } = manuscript;
@@ -41,9 +45,7 @@ async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Re
   };
   const asked = ["margin", "paper"].filter((name) => named.has(name));
   if (after || before) return { ...notSet, ...Object.fromEntries(asked.map((name) => [name, PAGE_STAYS])) };
-  const parts = await Promise.all(
-    form.names(/^word\/(?:document|header\d*|footer\d*)\.xml$/).map((name) => form.part(name)),
-  );
+  const parts = await pagesIn(form);
   const isFloating = parts.some((part) => ["anchor", "pict"].some((name) => elementsIn(part, name).length));
   const margin = String(twips(page.margin));
   let isHeightKept = false;
@@ -127,31 +129,17 @@ const HEADINGS = /^(?:title|heading [1-3])$/i;
 async function shownThemeColour(form: OfficePackage): Promise<string | undefined> {
   const colour = await themeColour(form);
   if (!colour) return undefined;
-  const pages = await Promise.all(
-    form.names(/^word\/(?:document|header\d*|footer\d*)\.xml$/).map((name) => form.part(name)),
-  );
+  const pages = await pagesIn(form);
   const styles = await form.part("word/styles.xml");
   const isEmpty = !bodyOf(await form.part(MAIN)).textContent?.trim();
-  const worn = new Set(
-    pages
-      .flatMap((page) => ["pStyle", "rStyle", "tblStyle"].flatMap((name) => elementsIn(page, name)))
-      .map(valOf),
-  );
-  // A style looks like the one that it is based on, which may stand behind it.
-  const found = new Set<Element>();
-  for (let before = -1; found.size > before; ) {
-    before = found.size;
-    for (const style of elementsIn(styles, "style")) {
-      if (
-        !worn.has(style.getAttribute("w:styleId") ?? "") &&
-        !(isEmpty && HEADINGS.test(valOf(childOf(style, "name"))))
-      )
-        continue;
-      found.add(style);
-      worn.add(valOf(childOf(style, "basedOn")));
-    }
-  }
-  const isShown = [...pages, ...found].some((part) =>
+  const worn = pages
+    .flatMap((page) => ["pStyle", "rStyle", "tblStyle"].flatMap((name) => elementsIn(page, name)))
+    .map(valOf);
+  const headings = elementsIn(styles, "style")
+    .filter((style) => isEmpty && HEADINGS.test(valOf(childOf(style, "name"))))
+    .map((style) => style.getAttribute("w:styleId") ?? "");
+  const shown = new Set([...new Set([...worn, ...headings])].flatMap(basesIn(styles)));
+  const isShown = [...pages, ...shown].some((part) =>
     elementsIn(part, "*").some((one) =>
       [...one.attributes].some(({ value }) => OF_THEME.test(value) || value.toUpperCase() === colour),
     ),

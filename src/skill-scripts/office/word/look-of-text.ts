@@ -1,10 +1,21 @@
 /* A new text looks as the old one did, whether that has it from styles or was set by hand. */
-import type { Document, Element } from "@xmldom/xmldom";
+import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { blanksBefore, hasOtherThanText } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
-import { bodyOf, childOf, childrenOf, isListed, MAIN, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
+import {
+  basesIn,
+  bodyOf,
+  childOf,
+  childrenOf,
+  firstSetting,
+  isListed,
+  MAIN,
+  styleOf,
+  textOf,
+  valOf,
+} from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
 import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
 import { kindOfNumber } from "./clause-rows.ts";
@@ -171,24 +182,6 @@ export function usualFace(body: Element, replaced: readonly Element[], styles: I
 /** Of a list or a bibliography, whose first line may stand out to the left. */
 const isEntry = (format: Element): boolean =>
   childOf(format, "numPr") !== undefined || Number(childOf(format, "ind")?.getAttribute("w:hanging")) > 0;
-
-/** The style of that id, and those that it is based on in turn. A damaged file may name a style as its own base. */
-function basesIn(styles: Document): (id: string) => Element[] {
-  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
-  return (id) => {
-    const found = new Set<Element>();
-    let style = byId.get(id) ?? usualStyle(styles);
-    while (style && !found.has(style)) {
-      found.add(style);
-      style = byId.get(valOf(childOf(style, "basedOn")));
-    }
-    return [...found];
-  };
-}
-
-/** What the first of these paragraphs or styles says that has such a setting. */
-const firstSetting = (all: readonly Element[], format: "pPr" | "rPr", name: string): string =>
-  all.map((one) => valOf(childOf(childOf(one, format), name))).find(Boolean) ?? "";
 
 /** A paragraph of such a style is an entry of a list without saying so itself. */
 export async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
