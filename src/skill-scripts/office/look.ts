@@ -103,15 +103,16 @@ const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
 /** A bold header, or another typeface than Arial. */
 const WIDER = 1.1;
 
-/** Between Chinese and other letters, where Word leaves a quarter of a letter's size free. */
-const GAPS = /(?<=\p{Script=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{Script=Han})/giu;
-const GAP_WIDTH = 0.25;
+const BESIDE_CHINESE = /(?<=\p{Script=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{Script=Han})/giu;
+
+/** By the size of a letter, of which office programs leave a quarter free between Chinese and numbers or foreign words. */
+export const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);
 
 /** Of its longest line, by the size of a letter. */
 const lineWidth = (text: string): number =>
   Math.max(
     ...text.split("\n").map((line) => {
-      let [rest, width] = [line, (line.match(GAPS)?.length ?? 0) * GAP_WIDTH];
+      let [rest, width] = [line, gapsWidth(line)];
       for (const [letters, one] of LETTER_WIDTHS) {
         const others = rest.replace(letters, "");
         width += (rest.length - others.length) * one;
@@ -144,11 +145,14 @@ export const beginsAsForm = ([first = [], ...others]: readonly (readonly string[
     return cell.includes("_") || filled.length * 2 <= others.length;
   });
 
+/** Without what names a field or a row, which is there in any case. */
+export const answersIn = <Cell>(rows: readonly (readonly Cell[])[]): Cell[] =>
+  rows.slice(1).flatMap((row) => (row.length > 1 ? row.slice(1) : row));
+
 /** Some results are always missing, but not half. */
 function isMostlyToWriteIn(rows: readonly (readonly string[])[]): boolean {
-  // What names a field or a row is there in any case.
-  const cells = rows.slice(1).flatMap((row) => (row.length > 1 ? row.slice(1) : row));
-  return beginsAsForm(rows) || cells.filter(isToWriteIn).length * 2 > cells.length;
+  const answers = answersIn(rows);
+  return beginsAsForm(rows) || answers.filter(isToWriteIn).length * 2 > answers.length;
 }
 
 /** In a form, those with an empty cell. Tables of one kind may stand below each other, each with its headings. */

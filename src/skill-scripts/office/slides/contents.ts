@@ -4,6 +4,7 @@ import { isSize } from "../../../shared/text-direction/index.ts";
 import {
   COLOURS,
   columnShares,
+  gapsWidth,
   hasReversedLetter,
   isFigureColumn,
   SERIES_COLOURS,
@@ -40,13 +41,10 @@ const TALLER = 0.003;
 
 const widthOf = (text: string, points: number) => (textWidth(text) * points * 0.52) / 72;
 
-const BESIDE_NUMBER = /(?<=\p{sc=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{sc=Han})/giu;
-
-/** In inches, with the gaps that a Chinese line has around numbers and foreign words. */
+/** In inches. */
 function boldWidthOf(text: string, points: number): number {
   const wide = textWidth(text) - text.length;
-  const gaps = text.match(BESIDE_NUMBER)?.length ?? 0;
-  return ((wide + 0.6 * (text.length - wide) + 0.25 * gaps) * 1.03 * points) / 72;
+  return ((wide + 0.6 * (text.length - wide) + gapsWidth(text)) * 1.03 * points) / 72;
 }
 
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */

@@ -17,6 +17,7 @@ import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.t
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import {
   accentSchema,
+  answersIn,
   beginsAsForm,
   CJK_FONT,
   columnShares,
@@ -869,9 +870,9 @@ function isCalendarOf(rows: readonly (readonly string[])[]): boolean {
 
 /** A table without a word below its header or beside its rows' names tells nothing. */
 function isFormOf(rows: TableBlock["rows"]): boolean {
-  const cells = rows.slice(1).flatMap((row) => (row.length > 1 ? row.slice(1) : row));
+  const answers = answersIn(rows);
   const texts = rows.map((row) => row.map((cell) => (isToWriteIn(cell) ? plainText(cell) : "filled")));
-  return beginsAsForm(texts) || (cells.length > 0 && cells.every(isToWriteIn));
+  return beginsAsForm(texts) || (answers.length > 0 && answers.every(isToWriteIn));
 }
 
 const FRACTION = /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g;
@@ -957,6 +958,31 @@ function withFittedLine(block: Block, acrossPage: number): Block {
   return isLine && text !== span?.text ? { ...block, spans: [{ ...span, text, wholeLine }] } : block;
 }
 
+/** What all tables of one kind have in common. These are the rows of all of them. */
+function fitOfKind(
+  { hasHeader, columns }: TableBlock,
+  rows: TableBlock["rows"],
+  { size, width, tables }: Pick<Manuscript, "size" | "tables"> & { readonly width: number },
+) {
+  const texts = rows.map((row) =>
+    row.map((spans) =>
+      spans.some(({ picture, oldPicture }) => picture || oldPicture)
+        ? AS_WIDE_AS_A_PICTURE
+        : plainText(spans),
+    ),
+  );
+  const usual = hasHeader ? tableScale({ tables }) : 1;
+  const room = { letters: size * usual, width, padding: CELL_PADDING_POINTS.across };
+  const needs = columns.map((_, column) => {
+    const spans = rows.flatMap((row) => row[column] ?? []);
+    const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
+    return widest && (widest + 2 * room.padding + 1) / width;
+  });
+  const canGiveWay = !rows.flat(2).some(({ formula }) => formula);
+  const { shares, scale, padding } = fittedColumns({ texts, room, needs, canGiveWay });
+  return { texts, shares, scale: usual * scale, room: { ...room, letters: room.letters * scale, padding } };
+}
+
 /**
  * Lines to write on end with the page's text, and tables have their columns' parts of the width, which depend on how many letters
  * fit across the page. Those of one kind have the same.
@@ -965,50 +991,26 @@ export const fittedToPage = (
   blocks: readonly Block[],
   { size, page, columns, tables }: Pick<Manuscript, "size" | "page" | "columns" | "tables">,
 ): Block[] => {
-  const acrossPage = Math.floor(textWidthOf({ page, columns }) / (UNDERSCORE_WIDTH * size));
+  const width = textWidthOf({ page, columns });
+  const acrossPage = Math.floor(width / (UNDERSCORE_WIDTH * size));
   const rowsOfKinds = new Map<string, TableBlock["rows"]>();
   for (const block of blocks)
     if (block.kind === "table")
       rowsOfKinds.set(kindOf(block), [...(rowsOfKinds.get(kindOf(block)) ?? []), ...block.rows]);
-  const fits = new Map<string, ReturnType<typeof fittedColumns>>();
+  const fits = new Map<string, ReturnType<typeof fitOfKind>>();
   return blocks.map((block) => {
     if (block.kind !== "table") return withFittedLine(block, acrossPage);
     const kind = kindOf(block);
-    const rows = rowsOfKinds.get(kind) ?? [];
-    const texts = rows.map((row) =>
-      row.map((spans) =>
-        spans.some(({ picture, oldPicture }) => picture || oldPicture)
-          ? AS_WIDE_AS_A_PICTURE
-          : plainText(spans),
-      ),
-    );
-    const usual = {
-      scale: block.hasHeader ? tableScale({ tables }) : 1,
-      padding: CELL_PADDING_POINTS.across,
-    };
-    const room = {
-      letters: size * usual.scale,
-      width: textWidthOf({ page, columns }),
-      padding: usual.padding,
-    };
-    const needs = block.columns.map((_, column) => {
-      const spans = rows.flatMap((row) => row[column] ?? []);
-      const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
-      return widest && (widest + 2 * usual.padding + 1) / textWidthOf({ page, columns });
-    });
-    const canGiveWay = !rows.flat(2).some(({ formula }) => formula);
-    const fit = fits.get(kind) ?? fittedColumns({ texts, room, needs, canGiveWay });
+    const fit = fits.get(kind) ?? fitOfKind(block, rowsOfKinds.get(kind) ?? [], { size, width, tables });
     fits.set(kind, fit);
-    const { shares, scale, padding } = fit;
-    const whole = block.columns.reduce((sum, { width }) => sum + (width ?? 0), 0);
-    const given = block.columns.map(({ width }) => (width ?? 0) / whole);
-    const set = whole
-      ? withWordsWhole(given, texts, { ...room, letters: room.letters * scale, padding })
-      : shares;
+    const { texts, shares, scale, room } = fit;
+    const whole = block.columns.reduce((sum, column) => sum + (column.width ?? 0), 0);
+    const given = block.columns.map((column) => (column.width ?? 0) / whole);
+    const set = whole ? withWordsWhole(given, texts, room) : shares;
     return {
       ...block,
-      scale: usual.scale * scale,
-      padding,
+      scale,
+      padding: room.padding,
       columns: block.columns.map((column, index) => ({
         ...column,
         share: set[index] ?? 0,
