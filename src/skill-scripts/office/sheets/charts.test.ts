@@ -92,6 +92,19 @@ test("no chart hides another one, and the answer names the cells under each", as
   expect(await set({ M1: lines, A30: lines })).toMatchObject({ chartsAdded: 2 });
 });
 
+test("a chart that is wider than what a sheet shows reaches to its end", async () => {
+  const { set, change } = await book(DEPOTS);
+  await change("xl/worksheets/sheet1.xml", (xml) =>
+    xml
+      .replace(
+        /<sheetFormatPr[^>]*>/,
+        '<sheetFormatPr defaultColWidth="0" defaultRowHeight="0" zeroHeight="1"/>',
+      )
+      .replace("<sheetData", '<cols><col min="8" max="16384" width="0" hidden="1"/></cols><sheetData'),
+  );
+  expect(await set({ F1: { chart: "column", of: "A1:B3" } })).toMatchObject({ chartsCover: ["S!F1:XFD16"] });
+});
+
 test("the filled cells that a chart hides are named", async () => {
   const { set } = await book(DEPOTS);
   expect(await set({ B3: { chart: "column", of: "A1:B3" } })).toMatchObject({

@@ -12,6 +12,8 @@ import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /** Of a cell, what a chart may reach into without hiding anything, in cm. */
 const LEEWAY_CM = 0.1;
+/** Of a sheet. */
+const LAST_LINES = { col: 2 ** 14, row: 2 ** 20 };
 
 /**
  * The cells under the charts that were just added, and those of them that are filled. Refuses one that would lie on another.
@@ -75,8 +77,13 @@ function cellsUnder(
       before(numberIn(corner, name) + 1) + numberIn(corner, `${name}Off`) / EMU_PER_CM;
     const first = numberIn(from, name) + 1;
     const end = to ? edge(to) : edge(from) + Number(size?.getAttribute(length)) / EMU_PER_CM;
-    let last = first;
-    while (before(last + 1) < end - LEEWAY_CM) last += 1;
+    // All lines from here on may be hidden, so they are not tried one by one.
+    let [last, most] = [first, LAST_LINES[name]];
+    while (last < most) {
+      const middle = Math.floor((last + most) / 2);
+      if (before(middle + 1) < end - LEEWAY_CM) last = middle + 1;
+      else most = middle;
+    }
     return [first, last] as const;
   };
   return { columns: span("col", "cx", widthBefore), rows: span("row", "cy", heightAbove) };

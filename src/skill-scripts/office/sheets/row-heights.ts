@@ -115,9 +115,9 @@ export const usualWidth = (xml: string) =>
 
 const USUAL_ROW_POINTS = 15;
 export const POINTS_PER_CM = 72 / 2.54;
-/** In points. */
+/** In points. Where a sheet hides all rows that are not in use, it may be written as 0. */
 export const usualHeight = (xml: string) =>
-  Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_ROW_POINTS);
+  Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1]) || USUAL_ROW_POINTS;
 
 /** Answers what stands above a row, in cm. */
 export function heightsAbove(xml: string): (row: number) => number {
