@@ -57,6 +57,13 @@ test("on a full page, amounts leave their spare room to who signs, and figures k
   expect(given.map((sheet) => sheet.getCell("F3").alignment.indent)).toEqual([1, undefined]);
 });
 
+test("where nobody signs, amounts keep the room for larger ones", async () => {
+  const amounts = Array.from({ length: 7 }, (_, index) => ({ header: `Sum ${index}`, format: "decimal" }));
+  const rows = [["Ann Lee", ...amounts.map(() => 300.5)]];
+  const { workbook } = await madeWorkbook([{ name: "S", columns: [{ header: "Name" }, ...amounts], rows }]);
+  expect(workbook.getWorksheet("S")?.getColumn(2).width).toBeGreaterThanOrEqual(12);
+});
+
 const NAMES = ["No.", "Pupil"];
 const TO_SIGN = [...NAMES, "Signature", "Telephone"];
 

@@ -609,7 +609,7 @@ function withRoomForHands(
   const withHands = (all: readonly number[], hand: number) =>
     all.map((width, index) => (freeBoxes.includes(index) ? Math.max(width, hand) : width));
   const roomy = withHands(widths, handWidth);
-  if (sumOf(roomy) <= page) return roomy;
+  if (!freeBoxes.length || sumOf(roomy) <= page) return roomy;
   const close = widths.map((width, index) => {
     const { least, texts } = needOf(index);
     const needed = texts.reduce((most, text) => Math.max(most, textWidth(text) + BESIDE_FIGURE), least);
