@@ -8,7 +8,7 @@ import { textWidth } from "../look.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { hasMarks, lettersOf } from "../pdf/text-left-out.ts";
-import { RANGES, readRange } from "./growing-ranges.ts";
+import { printedAreas } from "./page-width.ts";
 import {
   attributeOf,
   type SheetElement,
@@ -85,10 +85,7 @@ const timesIn = (letters: string, all: string) => all.split(letters).length - 1;
 export async function lastRowsOf(workbook: OfficePackage): Promise<LastRow[]> {
   const book = await workbook.part("xl/workbook.xml");
   const hidden = elementsIn(book, "sheet").filter((one) => /hidden/i.test(one.getAttribute("state") ?? ""));
-  const areas = elementsIn(book, "definedName")
-    .filter((one) => one.getAttribute("name") === "_xlnm.Print_Area")
-    .flatMap(({ textContent }) => textContent?.match(RANGES) ?? [])
-    .flatMap((area) => readRange(area) ?? []);
+  const areas = await printedAreas(workbook);
   const shared = await textsInCommon(workbook);
   const printed: string[] = [];
   const rows: Pick<LastRow, "sheet" | "texts">[] = [];

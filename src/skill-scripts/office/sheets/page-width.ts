@@ -78,7 +78,8 @@ const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
 export function widthBefore(xml: string, column: number): number {
   const usual = usualWidth(xml);
   const widths = Array<number>(column - 1).fill(usual);
-  for (const [head] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
+  // They stand before the rows, which may be many thousands.
+  for (const [head] of xml.slice(0, xml.indexOf("sheetData")).matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
     const [from = 0, to = 0, own = 0] = ["min", "max", "width"].map((name) =>
       Number(attributeOf({ head }, name) ?? 0),
     );
@@ -88,6 +89,13 @@ export function widthBefore(xml: string, column: number): number {
   return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
 }
 
+/** The cells that are printed, of each sheet where not all are. */
+export const printedAreas = async (workbook: OfficePackage) =>
+  elementsIn(await workbook.part("xl/workbook.xml"), "definedName")
+    .filter((one) => one.getAttribute("name") === "_xlnm.Print_Area")
+    .flatMap(({ textContent }) => textContent?.match(RANGES) ?? [])
+    .flatMap((area) => readRange(area) ?? []);
+
 type Print = ReturnType<typeof printOf>;
 
 /** How those sheets print. `parts` names each sheet's part. */
@@ -95,10 +103,7 @@ export async function printsOf(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
 ): Promise<Map<string, Print>> {
-  const printed = elementsIn(await workbook.part("xl/workbook.xml"), "definedName")
-    .filter((one) => one.getAttribute("name") === "_xlnm.Print_Area")
-    .flatMap(({ textContent }) => textContent?.match(RANGES) ?? [])
-    .flatMap((area) => readRange(area) ?? []);
+  const printed = await printedAreas(workbook);
   const prints = new Map<string, Print>();
   for (const [sheet, part] of parts) {
     const areas = printed.filter(({ name }) => name === sheet);
