@@ -61,10 +61,11 @@ export function widthsForLargeLetters(
   let best = [...widths];
   let letters = lettersWith(best);
   if (!letters) return { widths: best, letters };
-  const needs = widths.map((width, column) => roomFor(width, needOf(column)));
+  const given = widths.map((width, column) => ({ width, need: needOf(column) }));
+  const needs = given.map(({ width, need }) => roomFor(width, need));
   const whole = needs.map((need) => ({ ...need, least: need.withNames }));
   // A month has 31 days, and with as much room beside each as elsewhere that is half of the page.
-  const close = widths.map((width, column) => roomFor(width, needOf(column), LEAST_BESIDE_TEXT));
+  const close = given.map(({ width, need }) => roomFor(width, need, LEAST_BESIDE_TEXT));
   for (const [each, worthIt] of [
     [whole, LITTLE_SMALLER],
     [needs, MUCH_NARROWER],
@@ -72,7 +73,7 @@ export function widthsForLargeLetters(
   ] as const) {
     if (each !== whole && letters >= USUAL_LETTERS) break;
     const tried = Array.from({ length: MAX_LINES }, (_, index) =>
-      inLines(each, index + 1).map((width, column) => widthForLines(width, needOf(column).texts)),
+      inLines(each, index + 1).map((width, column) => widthForLines(width, each[column]?.texts ?? [])),
     );
     const sizes = tried.map(lettersWith);
     const largest = Math.max(...sizes);
