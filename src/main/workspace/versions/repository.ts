@@ -250,7 +250,7 @@ export class RepositoryCopies {
 
   /** As a turn or a command begins: from then on, it is known which commits were there before. */
   async noteMoves(): Promise<void> {
-    this.#moves.note(this.#live, (await movesIn(this.#live))[0] ?? "");
+    this.#moves.note(this.#live, await lastMoveIn(this.#live));
   }
 
   async keep(): Promise<void> {
@@ -1459,9 +1459,15 @@ async function mirror(from: string, to: string): Promise<string[]> {
 }
 
 /** How git notes each time that another commit was checked out, the latest first. */
-export async function movesIn(store: string): Promise<string[]> {
+async function movesIn(store: string): Promise<string[]> {
   const log = `${(await contentOf(path.join(store, "logs", "HEAD"))) ?? ""}`;
   return log.split("\n").filter(Boolean).reverse();
+}
+
+/** Empty for none. Copied, since a part of git's log keeps all of that in memory. */
+export async function lastMoveIn(store: string): Promise<string> {
+  const [move = ""] = await movesIn(store);
+  return Buffer.from(move).toString();
 }
 
 /** A commit that was checked out. */

@@ -14,7 +14,7 @@ import {
 } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitFinder } from "./find-git.ts";
-import { COPIES, idsOf, type Made, movesIn, type ReturnedStash } from "./repository.ts";
+import { COPIES, idsOf, lastMoveIn, type Made, type ReturnedStash } from "./repository.ts";
 import { type Conflict, findUnfinished } from "./unfinished.ts";
 
 /** A file that is staged, in the form in which git takes it back: a line for each entry, and none for no file. */
@@ -645,7 +645,7 @@ export class StagedFiles {
       : [];
     return {
       commit,
-      move: (await movesIn(this.#storeOf(folder) ?? ""))[0] ?? "",
+      move: await lastMoveIn(this.#storeOf(folder) ?? ""),
       staged: new Map([...staged].map(([file, one]) => [path.posix.join(folder, file), one])),
       open: isOpen ? await this.#openIn(folder) : null,
       ofGit,

@@ -19,6 +19,8 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import Database from "better-sqlite3";
 import JSZip from "jszip";
 import { describe, expect, test, vi } from "vitest";
@@ -2082,6 +2084,22 @@ test("reading the user's repository runs no program that a command has named to 
   const copies = new RepositoryCopies({ executable: "git", env: process.env, run: runProgram }, root);
   expect(await copies.committedBefore([{ file: "a", before: "none" }])).toEqual([]);
   expect(existsSync(at("ran"))).toBe(false);
+});
+
+test("what is known of git's long log keeps none of it in memory", async () => {
+  const { root, at } = aWorkspace({});
+  mkdirSync(at(".git/logs"), { recursive: true });
+  writeFileSync(at(".git/logs/HEAD"), `${"0".repeat(200)}\n`.repeat(2500));
+  const copies = new RepositoryCopies({ executable: "git", env: process.env, run: runProgram }, root);
+  setFlagsFromString("--expose-gc");
+  const held = () => {
+    runInNewContext("gc")();
+    return process.memoryUsage().heapUsed / 2 ** 20;
+  };
+  await copies.noteMoves();
+  const heldBefore = held();
+  for (let command = 0; command < 50; command++) await copies.noteMoves();
+  expect(held() - heldBefore).toBeLessThan(5);
 });
 
 test("a repository that is deleted while it is copied takes nothing from its copy", async () => {
