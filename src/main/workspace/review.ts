@@ -96,7 +96,6 @@ export class Review {
    * have their own work in a stash again: a reject would bring the earlier work back in these files alone.
    */
   async endPutBack(sessionId: string, turnId: string): Promise<void> {
-    const folder = this.#parts.records.folderOf(sessionId) ?? "";
     const standing = this.#parts.records
       .of(sessionId)
       .changes.filter(
@@ -107,17 +106,25 @@ export class Review {
       const isMoved = here.some(({ entry }) => entry.movedTo ?? entry.movedFrom);
       return here.length > 1 && !isMoved && last && isOpen(last) && last.entry.turnId === turnId;
     });
+    for (let from = 0; from < places.length; from += READ_TOGETHER)
+      await this.#endWherePutBack(sessionId, places.slice(from, from + READ_TOGETHER));
+  }
+
+  /** Each with the changes of one file. */
+  async #endWherePutBack(sessionId: string, places: readonly (readonly Change[])[]): Promise<void> {
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
     const originals = await this.#parts.earlier.of(sessionId, places.flat());
     const states = places.flatMap((here) => {
       const [last, ...earlier] = here.toReversed();
-      let without = last && originals.get(last)?.content;
+      const present = last && contentIfReadable(last.location);
+      if (!present) return [];
+      const file = nameIn(folder, last);
+      let without = originals.get(last)?.content;
       return earlier.flatMap((change, index) => {
-        const { location, entry } = change;
+        const { entry } = change;
         const original = originals.get(change)?.content;
         without = digestOf(without) === entry.digest ? original : withoutChange(entry, without, original);
-        const present = contentIfReadable(location);
-        const undone = here.slice(-index - 2);
-        return without && present ? { file: nameIn(folder, change), without, present, undone } : [];
+        return without ? { file, without, present, undone: here.slice(-index - 2) } : [];
       });
     });
     const inStash = (content: "without" | "present", some: typeof states) =>

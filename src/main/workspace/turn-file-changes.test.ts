@@ -3872,6 +3872,21 @@ describe("what a background job has changed is listed by the turn that tells of 
   });
 });
 
+it("reads only some at once of the many files that two turns have changed", async () => {
+  const names = Array.from({ length: 120 }, (_, number) => `${number}.txt`);
+  for (const name of names) put(name, "old");
+  const reading = vi.spyOn(versions, "readFiles");
+  for (const turnId of ["t1", "t2"]) {
+    const baseline = await versions.captureBaseline(folder);
+    const startedAt = Date.now();
+    for (const name of names) put(name, turnId);
+    const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  }
+  expect(changes.openChanges("s1")).toHaveLength(240);
+  expect(Math.max(...reading.mock.calls.map(([, , files]) => files.length))).toBeLessThanOrEqual(100);
+});
+
 it("keeps no copy in memory of the large files that a command has made", async () => {
   setFlagsFromString("--expose-gc");
   const held = () => {
