@@ -607,9 +607,10 @@ export interface Loss extends PastContent {
  */
 export function describeLosses(version: Omit<KeptVersion, "id">, losses: readonly Loss[]): string[] {
   const known = new Map(losses.flatMap(({ file, kind }) => (kind === "passedOver" ? [] : [[file, kind]])));
+  const replaced = new Set(losses.map(({ file, from }) => `${from} ${file}`));
   const contents = new Set<string>();
   const told = losses
-    .filter(({ file, before }) => !losses.some((later) => later.file === file && later.from === before))
+    .filter(({ file, before }) => !replaced.has(`${before} ${file}`))
     // Several versions may have it.
     .filter(({ file, before }) => contents.size < contents.add(`${before} ${file}`).size)
     .map((one) => ({ ...one, kind: known.get(one.file) ?? one.kind }));
