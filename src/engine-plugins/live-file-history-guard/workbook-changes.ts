@@ -190,7 +190,7 @@ export async function showsAreas(
     if (areas?.every((area) => !haveCellInCommon(area, whole))) return false;
     // A program may print a date or an amount in another form than the file has it in.
     const words = texts.filter((text) => Number.isNaN(Number(text)));
-    const isPrinted = (text: string) => output.includes(text) || output.includes(dayOf(text));
+    const isPrinted = (text: string) => formsOf(text).some((form) => output.includes(form));
     return [texts, words].some((all) => all.length > 1 && all.every(isPrinted));
   };
   return [...sheets].some(([sheet, rows]) =>
@@ -204,12 +204,12 @@ export async function showsAreas(
   );
 }
 
-/** The day that a cell with this number may show, as our own scripts print it. Else the text itself. */
-function dayOf(text: string): string {
+/** A number may also be shown as a day, as our own scripts print it. */
+function formsOf(text: string): readonly string[] {
   const days = Number(text);
   return days >= 1 && days < 100_000
-    ? new Date(Date.UTC(1899, 11, 30) + Math.floor(days) * DAY_MS).toISOString().slice(0, 10)
-    : text;
+    ? [text, new Date(Date.UTC(1899, 11, 30) + Math.floor(days) * DAY_MS).toISOString().slice(0, 10)]
+    : [text];
 }
 
 function turned(lines: Lines): Lines {
