@@ -165,8 +165,7 @@ function isOpenElsewhere(directory: string, file: string, here = ""): boolean {
   return others.some(({ copy }) => paths.includes(textOf(copy)));
 }
 
-const copiedFiles = () =>
-  recordsOf(fieldsOf(parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${COPIES_FILE}`))).files);
+const copiedFiles = () => recordsOf(fieldsOf(readAppData(COPIES_FILE)).files);
 
 /** The private files that a conversation has copies of, each with one of these. */
 export const filesGivenTo = (
@@ -180,9 +179,7 @@ export const filesGivenTo = (
 
 /** The user has not named all of it themselves, and would wonder. What it seems to say is in a file whose name may tell something. */
 function reasonFor(directory: string, file: string): string {
-  const lists = fieldsOf(
-    parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${PRIVATE_PLACES_FILE}`)),
-  );
+  const lists = fieldsOf(readAppData(PRIVATE_PLACES_FILE));
   const paths = files.pathsOf(path.resolve(directory, file));
   const isClosedByTovix = Object.entries(lists).some(([folder, places]) =>
     Object.entries(fieldsOf(places)).some(
@@ -356,6 +353,10 @@ const files: FileReader = {
   variables: process.env,
 };
 
+/** A list that the application keeps in its data folder. Undefined where there is none yet. */
+export const readAppData = (name: string): unknown =>
+  parseJson(files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${name}`));
+
 export function privateFilesIn(directory: string, reader?: Reader): (file: string) => boolean {
   const { places, data } = placesClosedTo(directory, reader);
   return (file) =>
@@ -366,8 +367,9 @@ export function privateFilesIn(directory: string, reader?: Reader): (file: strin
 
 /** Tells what another conversation may just have written of something private, and nobody has had the time to close. */
 export function unseenFilesFor({ sessionId }: Reader): (file: string) => boolean {
-  const list = files.read(`${process.env.TOVIX_USER_DATA_DIR ?? ""}/${WORKING_COMMANDS_FILE}`);
-  const others = recordsOf(parseJson(list)).filter((command) => command.sessionId !== sessionId);
+  const others = recordsOf(readAppData(WORKING_COMMANDS_FILE)).filter(
+    (command) => command.sessionId !== sessionId,
+  );
   return (file) =>
     others.some(
       ({ workspace, since }) =>

@@ -1,8 +1,8 @@
-import { readFileSync } from "node:fs";
 import path from "node:path";
 import { FILE_VERDICTS_FILE, isPathIn } from "../../shared/engine-plugins/index.ts";
-import { firstNames, listOf, parseJson, recordsOf, shorten, textOf } from "../../shared/values/index.ts";
+import { firstNames, listOf, recordsOf, shorten, textOf } from "../../shared/values/index.ts";
 import { placeOf } from "../file-tools.ts";
+import { readAppData } from "../private-files.ts";
 import { linesOf, sheetsOf } from "./file-lines.ts";
 import { cellsSetBack } from "./workbook-changes.ts";
 import { linesBack } from "./written-lines.ts";
@@ -31,22 +31,11 @@ export async function describeSetBack(states: readonly string[] | undefined, is:
 
 /** Whether the user has rejected changes of the file since then, or restored an earlier version of it. What stands there is what they want. */
 export function hasUserTakenBack(file: string, since: number): boolean {
-  const { TOVIX_USER_DATA_DIR: userData } = process.env;
-  if (!userData) return false;
-  return verdictsIn(path.join(userData, FILE_VERDICTS_FILE)).some(({ at, kind, folder, files }) => {
+  return recordsOf(readAppData(FILE_VERDICTS_FILE)).some(({ at, kind, folder, files }) => {
     if (Number(at) <= since || (kind !== "taken_back" && kind !== "restored")) return false;
     const [root, names] = [textOf(folder), listOf(files)];
     // A whole version names no files.
     if (names.length === 0) return isPathIn(placeOf(root), file);
     return names.some((name) => placeOf(path.resolve(root, textOf(name))) === file);
   });
-}
-
-function verdictsIn(document: string) {
-  try {
-    return recordsOf(parseJson(readFileSync(document, "utf8")));
-  } catch {
-    // There is none before the first verdict.
-    return [];
-  }
 }
