@@ -1,4 +1,5 @@
 /* The sizes of paper, and the one that lies in the printers where the user is. */
+import * as z from "zod";
 
 /** In points, upright. */
 export const PAPER_POINTS = {
@@ -7,6 +8,8 @@ export const PAPER_POINTS = {
   A5: [419.5, 595.3],
   Letter: [612, 792],
 } as const;
+
+export const paperSchema = z.enum(["A3", "A4", "A5", "Letter"]);
 
 /** By the tables of Unicode. All others have A4. */
 const LETTER_REGIONS = "BZ CA CL CO CR GT MX NI PA PH PR SV US VE".split(" ");

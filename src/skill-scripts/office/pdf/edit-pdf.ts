@@ -19,7 +19,7 @@ import {
   showBelowAnswer,
   writeOutput,
 } from "../office-call.ts";
-import { PAPER_POINTS, usualPaper } from "../paper.ts";
+import { PAPER_POINTS, paperSchema, usualPaper } from "../paper.ts";
 import {
   fitInto,
   loadPicture,
@@ -60,8 +60,6 @@ const pictureStampSchema = z.strictObject({
   image: z.string().min(1),
   width: z.number().positive().default(120),
 });
-
-const paperSchema = z.enum(["A3", "A4", "A5", "Letter"]);
 
 type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };

@@ -12,6 +12,7 @@ import { captionsIn } from "./figure-units.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
 import { alignmentsIn, commonLook } from "./look-of-text.ts";
 import { withPlainMarks } from "./old-pictures.ts";
+import { setPaper } from "./one-paper.ts";
 import { placeIn } from "./place-of-text.ts";
 import { twips } from "./styles.ts";
 
@@ -51,13 +52,7 @@ async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Re
   let isHeightKept = false;
   for (const section of elementsIn(await form.part(MAIN), "sectPr")) {
     const [size, margins] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
-    if (paper && size) {
-      const isAcross = Number(size.getAttribute("w:w")) > Number(size.getAttribute("w:h"));
-      const sides = PAPER_POINTS[paper].map((side) => String(twips(side)));
-      for (const [index, name] of ["w:w", "w:h"].entries())
-        size.setAttribute(name, sides[isAcross ? 1 - index : index] ?? "");
-      size.removeAttribute("w:code");
-    }
+    if (paper && size) setPaper(size, PAPER_POINTS[paper].map(twips));
     if (!margins || !named.has("margin")) continue;
     for (const side of ["left", "right"]) margins.setAttribute(`w:${side}`, margin);
     for (const side of ["top", "bottom"])

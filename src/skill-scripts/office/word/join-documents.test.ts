@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph } from "docx";
+import { Document, Packer, PageOrientation, Paragraph } from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
@@ -125,6 +125,37 @@ test("the lists of each chapter begin anew also where they belong to a style, an
   expect([...numbers].map(([line, { label }]) => `${label.trim()} ${line.textContent}`)).toEqual(
     names.flatMap((name, index) => [`${index + 1}. ${name}`, "1. First", "2. Second"]),
   );
+});
+
+test("a book has one paper, and the chapters that had another are told, but a sheet to unfold stays", async () => {
+  const { run, write, read } = desk();
+  const letter = { width: 12_240, height: 15_840 };
+  const sheet = { width: 16_838, height: 23_811 };
+  const sizes = [letter, { ...letter, orientation: PageOrientation.LANDSCAPE }, sheet, letter];
+  const sections = sizes.map((size) => ({
+    properties: { page: { size } },
+    children: [new Paragraph("Seas")],
+  }));
+  write("Seas.docx", await Packer.toBuffer(new Document({ sections })));
+  write("Lakes.md", "---\npaper: A4\n---\nLakes");
+  await run(makeWordDocument, "Lakes.md Lakes.docx");
+  const papersOf = async (line: string) => {
+    const { paperChanged } = await run(joinDocuments, `Lakes.docx Seas.docx book.docx${line}`);
+    const text = await (await JSZip.loadAsync(read("book.docx"))).file("word/document.xml")?.async("string");
+    const sides = Array.from(text?.matchAll(/<w:pgSz w:w="(\d+)" w:h="(\d+)"/g) ?? [], ([, ...one]) =>
+      one.join(),
+    );
+    const files = paperChanged.files.map((file: string) => path.basename(file));
+    return [paperChanged.to, files, sides];
+  };
+  const [a4, a3] = ["11906,16838", "16838,23811"];
+  expect(await papersOf("")).toEqual(["21 × 29.7 cm", ["Seas.docx"], [a4, a4, "16838,11906", a3, a4]]);
+  const a5 = "8390,11906";
+  expect(await papersOf(" --paper A5")).toEqual([
+    "14.8 × 21 cm",
+    ["Lakes.docx", "Seas.docx"],
+    [a5, a5, "11906,8390", a3, a5],
+  ]);
 });
 
 test("a title page in the look of a chapter is none, and its lists have all chapters' headings and figures", async () => {

@@ -1,10 +1,12 @@
 /* Chapters that lie in files of their own become one book, each as it is there. */
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { noteSources } from "../made-files.ts";
-import { officeCommand, writeOutput } from "../office-call.ts";
+import { checked, officeCommand, writeOutput } from "../office-call.ts";
 import { elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
+import { paperSchema } from "../paper.ts";
 import { readDocument } from "../read-document.ts";
+import { shortList } from "../short-list.ts";
 import { removeComments } from "../templates/final-text.ts";
 import { countFromStart, endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
 import { bodyOf, childrenOf, MAIN, styleOf } from "./blocks.ts";
@@ -16,6 +18,7 @@ import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
 import { fillContents } from "./new-contents.ts";
+import { setOnePaper } from "./one-paper.ts";
 import { countPagesFrom } from "./turned-pages.ts";
 
 const OF_LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -23,7 +26,14 @@ const OF_LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relation
 const COMMENTS_LEFT_OUT =
   "The new file has none of these comments. They are still in the files that it was made from.";
 
-export const joinDocuments = officeCommand(["FILE.docx FILE.docx ... OUTPUT.docx"], async (call) => {
+const PAPER_CHANGED =
+  "These files were written on another paper. Their margins are as they were, so look at wide tables and pictures there, and tell the user. Where another paper is meant for all, run it again with --paper A4, A3, A5 or Letter.";
+
+const FORMS = ["FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]"];
+
+export const joinDocuments = officeCommand(FORMS, async (call) => {
+  const { paper: named } = call.options;
+  const asked = named === undefined ? undefined : checked(named, paperSchema, "--paper");
   const sources = [call.input(".docx"), call.input(".docx")];
   while (call.wordsLeft > 1) sources.push(call.input(".docx"));
   const output = call.output(".docx");
@@ -32,6 +42,8 @@ export const joinDocuments = officeCommand(["FILE.docx FILE.docx ... OUTPUT.docx
   );
   const [book, ...others] = files as [OfficePackage, ...OfficePackage[]];
   const comments = (await Promise.all(files.map(removeComments))).flat();
+  const { paper, changed } = await setOnePaper(files, asked);
+  const onOtherPaper = sources.filter((_, index) => changed.includes(index));
   beginNotes(await book.part(MAIN));
   for (const [index, file] of others.entries()) await append(book, file, index + 1);
   numberDrawings(await book.part(MAIN));
@@ -42,6 +54,9 @@ export const joinDocuments = officeCommand(["FILE.docx FILE.docx ... OUTPUT.docx
     ...written,
     words: await wordsIn(book),
     ...(isFilled && { note: CONTENTS_TO_RENEW }),
+    ...(onOtherPaper.length > 0 && {
+      paperChanged: { to: paper, files: shortList(onOtherPaper), note: PAPER_CHANGED },
+    }),
     ...(comments.length > 0 && { commentsLeftOut: { note: COMMENTS_LEFT_OUT, comments } }),
   };
 });

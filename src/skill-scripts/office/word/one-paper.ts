@@ -1,0 +1,50 @@
+/* A book is printed on one paper, whatever its chapters were written on. */
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { PAPER_POINTS } from "../paper.ts";
+import { bodyOf, childOf, MAIN } from "./blocks.ts";
+import { mainSection } from "./kept-sections.ts";
+import { twips } from "./styles.ts";
+
+const SIDES = ["w:w", "w:h"];
+/** Programs round the sides of a paper differently. */
+const ROUNDED = twips(2);
+
+/** In twips, the short one first, however the page lies. */
+const sidesOf = (size: Element | undefined): number[] =>
+  SIDES.map((side) => Number(size?.getAttribute(side))).sort((one, other) => one - other);
+
+const isAlike = (one: readonly number[], other: readonly number[]) =>
+  one.every((side, index) => Math.abs(side - (other[index] ?? 0)) < ROUNDED);
+
+/** A page that lies across goes on doing so. */
+export function setPaper(size: Element, [short = 0, long = 0]: readonly number[]): void {
+  const isAcross = Number(size.getAttribute("w:w")) > Number(size.getAttribute("w:h"));
+  for (const [index, side] of (isAcross ? [long, short] : [short, long]).entries())
+    size.setAttribute(SIDES[index] ?? "", String(side));
+  size.removeAttribute("w:code");
+}
+
+const inCm = (side: number) => Math.round((side / twips(72)) * 25.4) / 10;
+
+/**
+ * Gives all files the named paper, or else that of the first. A sheet to unfold among the pages of a file stays as large as it is.
+ * Answers the paper, and the places of the files that had another.
+ */
+export async function setOnePaper(
+  files: readonly OfficePackage[],
+  named: keyof typeof PAPER_POINTS | undefined,
+): Promise<{ readonly paper: string; readonly changed: readonly number[] }> {
+  let wanted = named && PAPER_POINTS[named].map(twips);
+  const changed: number[] = [];
+  for (const [index, file] of files.entries()) {
+    const text = await file.part(MAIN);
+    const own = sidesOf(childOf(mainSection(bodyOf(text)), "pgSz"));
+    if (!own[0]) continue;
+    wanted ??= own;
+    if (isAlike(own, wanted)) continue;
+    changed.push(index);
+    for (const size of elementsIn(text, "pgSz")) if (isAlike(sidesOf(size), own)) setPaper(size, wanted);
+  }
+  return { paper: `${(wanted ?? []).map(inCm).join(" × ")} cm`, changed };
+}
