@@ -367,7 +367,7 @@ test("the choices below a question stand under its words, whatever they hold and
 
 test("a box stands in place of the bullet, and beside a number", async () => {
   const typed = "- □ Milk\n- □ yes □ no\n- □ + 5 = 7";
-  const { run, part } = desk({ "a.md": `- [ ] Pack\n- [x] Call\n- Rest\n${typed}\n\n1. [ ] First` });
+  const { run, part, at } = desk({ "a.md": `- [ ] Pack\n- [x] Call\n- Rest\n${typed}\n\n1. [ ] First` });
   await run(makeWordDocument, "a.md a.docx");
   const items = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
   expect(items.map((item) => `${item.includes("<w:numPr>") ? "mark " : ""}${wordsOf(item)}`)).toEqual(
@@ -376,6 +376,12 @@ test("a box stands in place of the bullet, and beside a number", async () => {
       ...["☐ Milk|", "mark □ yes □ no|", "mark □ + 5 = 7|"],
     ]),
   );
+  const boxesIn = async (name: string) =>
+    (await part(name, "word/document.xml")).match(/(?<=<w14:checked w14:val=")./g)?.join("");
+  expect(await boxesIn("a.docx")).toBe("0100");
+  writeFileSync(at("c.json"), JSON.stringify({ "☐ Pack": "", "☐ Milk": "☑ Milk" }));
+  await run(replaceText, "a.docx c.json b.docx");
+  expect(await boxesIn("b.docx")).toBe("110");
 });
 
 test("a quotation that begins with a number looks like any other", async () => {

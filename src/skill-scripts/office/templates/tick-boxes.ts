@@ -4,9 +4,9 @@
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import { distinct } from "../../../shared/values/index.ts";
-import { elementLike, elementsIn } from "../office-package.ts";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { openChoices, storeChoices } from "./form-fields.ts";
-import { nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
+import { hasOtherThanText, nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
 
 const EMPTY = /^[☐□]$/;
 const BOX = /^[☐□☑☒]$/;
@@ -60,7 +60,11 @@ export function openBoxes(parts: readonly Document[]): void {
 export function closeBoxes(parts: readonly Document[]): void {
   storeChoices(parts);
   for (const box of parts.flatMap((part) => elementsIn(part, "checkbox"))) {
-    const [content] = elementsIn(nearest(box, ["sdt"]) ?? box, "sdtContent");
+    const control = nearest(box, ["sdt"]);
+    const [content] = elementsIn(control ?? box, "sdtContent");
+    // Its line was taken out, and Word would go on showing a place to click. One around a cell holds the cell.
+    if (control && nearest(control, ["p"]) && !content?.textContent && !hasOtherThanText(control))
+      remove(control);
     const shown = content ? elementsIn(content, "t").map(textOf).join("").trim() : "";
     if (!BOX.test(shown)) continue;
     const checked = elementsIn(box, "checked")[0] ?? elementLike(box, "checked");

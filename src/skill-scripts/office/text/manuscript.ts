@@ -27,7 +27,7 @@ import {
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
-import { PAPER_POINTS, usualPaper } from "../paper.ts";
+import { PAPER_POINTS, paperSchema, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
@@ -55,6 +55,8 @@ export interface Span {
   readonly picture?: Picture;
   /** The text names a picture of an older document in this way, which stays there or goes. */
   readonly oldPicture?: "stays" | "goes";
+  /** The text is a box to tick. */
+  readonly isDone?: boolean;
 }
 
 export interface TableBlock {
@@ -145,7 +147,7 @@ const settingsSchema = z.strictObject({
   author: headText.default(""),
   date: headText.default(""),
   footer: headText.optional(),
-  paper: z.enum(["A3", "A4", "A5", "Letter"]).optional(),
+  paper: paperSchema.optional(),
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
   margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),

@@ -643,7 +643,8 @@ function partsOf(
       // A box takes the place of the bullet, but not of a number.
       const indent = isOfficial ? officialIndent(manuscript.size) : { left, hanging };
       const place = block.number === null ? { indent } : { numbering };
-      const spans = [{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans];
+      const box = { text: block.isDone ? "☑" : "☐", isDone: block.isDone };
+      const spans = [box, { text: " " }, ...block.spans];
       return [paragraph(spans, { ...placing, ...place, ...look }, around)];
     }
     case "table":
@@ -840,12 +841,26 @@ const isExpression = (text: string) =>
 /** About as wide as a letter in a table is. */
 const LETTER_PIXELS = 7;
 
+function element(name: string, ...children: (ImportedXmlComponent | TextRun)[]): ImportedXmlComponent {
+  const made = new ImportedXmlComponent(name.includes(":") ? name : `w:${name}`);
+  for (const child of children) made.push(child);
+  return made;
+}
+
+/** A click in Word ticks it. */
+function tickBox(isDone: boolean, shown: readonly TextRun[]): ParagraphChild {
+  const sign = (name: string, code: string) =>
+    new ImportedXmlComponent(`w14:${name}`, { "w14:val": code, "w14:font": "Segoe UI Symbol" });
+  const states = [
+    new ImportedXmlComponent("w14:checked", { "w14:val": isDone ? "1" : "0" }),
+    sign("checkedState", "2611"),
+    sign("uncheckedState", "2610"),
+  ];
+  const settings = element("sdtPr", element("w14:checkbox", ...states));
+  return element("sdt", settings, element("sdtContent", ...shown)) as unknown as ParagraphChild;
+}
+
 function withReading(base: TextRun, { text, size }: NonNullable<Span["reading"]>): ParagraphChild {
-  const element = (name: string, ...children: (ImportedXmlComponent | TextRun)[]) => {
-    const made = new ImportedXmlComponent(`w:${name}`);
-    for (const child of children) made.push(child);
-    return made;
-  };
   const setting = (name: string, value: number | string) =>
     new ImportedXmlComponent(`w:${name}`, { "w:val": value });
   const settings = [
@@ -943,7 +958,7 @@ function paragraph(
         font: code ? CODE_FONT : isChinese ? ({ hint: "eastAsia" } as const) : undefined,
         style: link && "Hyperlink",
       };
-      const { reading, text: own = "" } = spans[place] ?? {};
+      const { reading, isDone, text: own = "" } = spans[place] ?? {};
       if (reading) return [withReading(new TextRun({ ...marks, text: own }), reading)];
       const parts = inOrder[place] ?? [];
       const runs = parts.flatMap((part, index) => {
@@ -959,6 +974,7 @@ function paragraph(
           }),
         );
       });
+      if (isDone !== undefined) return [tickBox(isDone, runs)];
       return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
     },
   );
