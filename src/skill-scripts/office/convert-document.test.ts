@@ -575,3 +575,17 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(Number(widthOf("large.pdf"))).toBeLessThan(1000);
   },
 );
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a PDF that has another typeface than the one chosen for its text says so (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    writeFileSync(at("a.md"), "---\nfont: Quillon Roman\n---\nIt was late.");
+    writeFileSync(at("b.md"), "It was late.");
+    for (const name of ["a", "b"]) await run(makeWordDocument, `${name}.md ${name}.docx`);
+    const { toCheck } = await run(convertDocument, "a.docx a.pdf b.docx b.pdf", process.env);
+    expect(toCheck).toEqual([
+      expect.objectContaining({ typefaceToCheck: expect.stringContaining("lacks Quillon Roman") }),
+    ]);
+  },
+);

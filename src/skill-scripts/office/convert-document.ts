@@ -8,6 +8,7 @@ import { elementsIn, OfficePackage } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { brokenFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
+import { chosenTypeface, typefaceToCheck } from "./pdf/other-typeface.ts";
 import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
 import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
@@ -48,6 +49,7 @@ interface Conversion {
   toCheck: object;
   /** Of a text that becomes a PDF. */
   readonly texts?: readonly (readonly string[])[];
+  readonly typeface?: string;
   readonly showsBrokenFormulas?: boolean;
   /** Of a workbook that becomes a PDF. An older one is a copy here. */
   workbook?: { readonly content: Uint8Array; readonly rows: Awaited<ReturnType<typeof lastRowsOf>> };
@@ -148,7 +150,7 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
 
 async function write(
   converted: Buffer,
-  { from, output, isMade, toCheck, texts = [], showsBrokenFormulas }: Conversion,
+  { from, output, isMade, toCheck, texts = [], typeface = "", showsBrokenFormulas }: Conversion,
 ) {
   if (extensionOf(output) !== ".xlsx") {
     const isPdf = extensionOf(output) === ".pdf";
@@ -157,11 +159,13 @@ async function write(
       : { content: converted, title: "" };
     // These are only hints, and the file is there.
     const letters = isPdf && (await lettersToCheck(converted).catch(() => ({})));
+    const otherTypeface = isPdf && (await typefaceToCheck(converted, typeface).catch(() => ({})));
     const answer = {
       ...(await writeOutput(output, cleaned?.content ?? converted)),
       ...(cleaned?.title && { title: cleaned.title }),
       ...toCheck,
       ...letters,
+      ...otherTypeface,
       ...(!cleaned && { propertiesLeft: PROPERTIES_LEFT }),
     };
     const isText = isPrinted(from, extensionOf(output));
@@ -267,7 +271,7 @@ async function printWholeRows(
 async function forPrint(
   content: Uint8Array,
   { from, to }: { from: string; to: string },
-): Promise<Pick<Conversion, "content" | "toCheck" | "texts" | "showsBrokenFormulas">> {
+): Promise<Pick<Conversion, "content" | "toCheck" | "texts" | "typeface" | "showsBrokenFormulas">> {
   const asItIs = { content, toCheck: {} };
   if (!isPrinted(from, to)) return asItIs;
   // LibreOffice also reads older files, and mends damaged ones.
@@ -286,6 +290,7 @@ async function forPrint(
   return {
     content: contents.isOld || formulasLeft ? await file.save() : content,
     texts,
+    typeface: file.has(MAIN) ? await chosenTypeface(file) : "",
     showsBrokenFormulas: await wouldShowBroken(file),
     toCheck: {
       ...(formulasLeft?.length && { formulasToCheck: leftAsText(formulasLeft) }),

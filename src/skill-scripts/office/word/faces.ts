@@ -27,6 +27,18 @@ function settingsIn(format: Element | undefined): [string, string][] {
 
 /** Tells the looks of pieces of text apart. Without the `styles` of the file, by what is set at the words alone. */
 export function facesIn(styles: Document | null): (piece: Element) => string {
+  const looksOf = looksIn(styles);
+  return (piece) => looksOf(piece).join("|");
+}
+
+/** Of a piece of text. One of the file's theme has the name of its place there, such as `minorHAnsi`. */
+export function typefacesIn(styles: Document | null): (piece: Element) => string {
+  const looksOf = looksIn(styles);
+  return (piece) => looksOf(piece)[0] ?? "";
+}
+
+/** The typeface stands first. */
+function looksIn(styles: Document | null): (piece: Element) => string[] {
   const all = styles ? elementsIn(styles, "style") : [];
   const byId = new Map(all.map((one) => [one.getAttribute("w:styleId"), one]));
   const isUsual = (one: Element) =>
@@ -61,7 +73,7 @@ export function facesIn(styles: Document | null): (piece: Element) => string {
       ...SEEN,
       ...(isArabic ? SEEN_IN_ARABIC : []),
     ];
-    return names.map((name) => (seen.get(name) ?? "").replace(NOT_SET, "")).join("|");
+    return names.map((name) => (seen.get(name) ?? "").replace(NOT_SET, ""));
   };
 }
 
