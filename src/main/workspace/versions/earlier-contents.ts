@@ -136,8 +136,11 @@ async function putCopy(
 ): Promise<void> {
   if (!putAt && (!content || (await contentOf(original))?.equals(content))) return;
   const time = wallClockOf(new Date(writtenAt)).replace("T", "_").replaceAll(":", ".");
-  const sameSecond = (await readdir(folder)).filter((name) => name.startsWith(time)).length;
-  const number = sameSecond > 0 ? `_${sameSecond + 1}` : "";
+  const sameSecond = (await readdir(folder)).filter((name) => name.startsWith(time));
+  // A file that was put back has its old time again.
+  for (const name of sameSecond)
+    if (content && (await contentOf(path.join(folder, name)))?.equals(content)) return;
+  const number = sameSecond.length > 0 ? `_${sameSecond.length + 1}` : "";
   const copy = path.join(folder, time + number + path.extname(original));
   if (putAt) await putAt(copy, () => undefined);
   else if (content) await writeFile(copy, content);

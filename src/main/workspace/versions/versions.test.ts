@@ -506,8 +506,16 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     "the model gets all that a file has held by the time when it was written, with git %s",
     async (_, begun) => {
       const { root, at, write, service, begin } = setUp(mode);
-      const written = { red: 0, pink: 60, blue: 120, green: 120.5, white: 180 };
-      for (const [index, [colour, seconds]] of Object.entries(written).entries()) {
+      const putBack = ["pink", 60] as const;
+      const written = [
+        ["red", 0],
+        putBack,
+        ["blue", 120],
+        ["green", 120.5],
+        putBack,
+        ["white", 180],
+      ] as const;
+      for (const [index, [colour, seconds]] of written.entries()) {
         if (index === begun) execFileSync("git", ["init"], { cwd: root, env: { PATH: SEARCH_PATH } });
         write("style.css", colour);
         utimesSync(at("style.css"), 0, 1_600_000_000 + seconds);
@@ -520,7 +528,12 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
         readFileSync(path.join(folder, name), "utf8"),
         minuteOf(name),
       ]);
-      expect(Object.fromEntries(copies)).toEqual({ red: "26", pink: "27", blue: "28", green: "28" });
+      expect(copies.sort()).toEqual([
+        ["blue", "28"],
+        ["green", "28"],
+        ["pink", "27"],
+        ["red", "26"],
+      ]);
     },
   );
 
