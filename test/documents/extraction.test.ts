@@ -240,7 +240,7 @@ test("Word: whoever counts the words of a text in a pipe is told how many Word c
   });
   expect(stdout).toContain("[deleted by Li:  and left]");
   expect(stderr).toBe(
-    "[counted.docx has 9 words as Word counts them, without deleted ones, 2 of them in notes]\n",
+    "[stderr: counted.docx has 9 words as Word counts them, without deleted ones, 2 of them in notes]\n",
   );
 });
 

@@ -56,8 +56,9 @@ async function extract(filePath: string): Promise<Answer> {
   }
 }
 
+/** Says where it is printed: who looks for it in a pipe would take 0 for the count. */
 const wordsLine = (file: string, { all, inNotes }: WordCount): string =>
-  `[${path.basename(file)} has ${all} words as Word counts them, without deleted ones${inNotes ? `, ${inNotes} of them in notes` : ""}]`;
+  `[stderr: ${path.basename(file)} has ${all} words as Word counts them, without deleted ones${inNotes ? `, ${inNotes} of them in notes` : ""}]`;
 
 const UNKNOWN =
   "[Its content is not known. Look at it if you can see pictures, or ask for its text. A clearer photo helps only with print in Latin, Chinese or Arabic letters.]";
