@@ -301,8 +301,8 @@ class Typesetter {
     const drawing = this.#drawing;
     const { size } = this.#manuscript;
     return rows.map((row, index) => {
-      const isWrittenIn = hasAllLines && row.some(isToWriteIn);
-      const isHeader = hasHeader && index === 0 && !isWrittenIn;
+      const isHeader = hasHeader && index === 0;
+      const isWrittenIn = hasAllLines && !isHeader && row.some(isToWriteIn);
       let left = this.#left;
       const cells = columns.map(({ share, align }, column) => {
         const spans = row[column] ?? [];
@@ -330,18 +330,19 @@ class Typesetter {
 
   /** The header stands again on each further page. */
   #table(table: TableBlock): void {
-    const { hasHeader, scale, padding: across } = table;
+    const { hasHeader, isForm, scale, padding: across } = table;
     const hasAllLines = isRuled(table, this.#manuscript);
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
     const measured = this.#rowsOf(table);
+    const isCentred = hasHeader || (hasAllLines && isForm);
     const draw = ({ cells, isHeader, height }: (typeof measured)[number]) => {
       const { y: top, page } = drawing;
       const isFilled = isHeader && !hasAllLines;
       if (isFilled) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
       const colour = isFilled ? COLOURS.paper : this.#colours.text;
       for (const { lines, left, options, lettersHeight } of cells) {
-        drawing.y = top + (hasHeader ? (height - lettersHeight) / 2 : CELL_PADDING_POINTS.down);
+        drawing.y = top + (isCentred ? (height - lettersHeight) / 2 : CELL_PADDING_POINTS.down);
         for (const line of lines) this.#line(line, { ...options, size: size * scale, colour, left });
       }
       if (drawing.page === page) drawing.y = top + height;

@@ -63,9 +63,9 @@ export interface TableBlock {
   readonly kind: "table";
   /** The first is the header, if it has one. */
   readonly rows: readonly (readonly Span[])[][];
-  /** Without one it only sets things side by side, such as two signatures, and shows no lines. */
+  /** Without one, and no grid, it only sets things side by side, such as two signatures, and shows no lines. */
   readonly hasHeader: boolean;
-  /** Of cells that are all alike and have all their lines, such as a box for each month. */
+  /** Of rows that are all alike and have all their lines, such as boxes for the months, or the fields of a form. */
   readonly isGrid: boolean;
   /** Somebody is to write into its empty cells. */
   readonly isForm: boolean;
@@ -462,7 +462,10 @@ export async function manuscriptOf(
     if (told) madeSmaller.push(told);
     return picture;
   });
-  const blocks = fittedToPage(read, { ...settings, size, page });
+  const blocks = fittedToPage(
+    read.map((block) => withoutFalseHeader(block, settings)),
+    { ...settings, size, page },
+  );
   const place = blocks.findIndex(({ kind }) => kind === "contents");
   const above = blocks[place - 1];
   // Among the headings of the text, that of the contents would list itself.
@@ -623,8 +626,10 @@ export const tableScale = ({ tables }: Pick<Manuscript, "tables">): number =>
   tables === "three-line" ? TYPE_SCALE.small : 1;
 
 /** Whether all lines of its cells are drawn. */
-export const isRuled = ({ hasHeader, isGrid, isForm }: TableBlock, { tables, style }: Manuscript) =>
-  isGrid || (hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm)));
+export const isRuled = (
+  { hasHeader, isGrid, isForm }: TableBlock,
+  { tables, style }: Pick<Manuscript, "tables" | "style">,
+) => isGrid || (hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm)));
 
 /** The blocks that speak of the picture right below them: the text above it, with the question that this belongs to. */
 export function blocksAbovePictures(blocks: readonly Block[]): ReadonlySet<Block> {
@@ -817,10 +822,10 @@ async function tableOf(
   for (const token of [header, ...body].flat().flatMap(({ tokens }) => tokens))
     if (token.type === "image") Object.assign(token, { picture: await pictureOf(token, load) });
   const isFirstFilled = header.some(({ text }) => text.trim()) || !body.length;
-  const hasHeader = isFirstFilled && !isGrid;
   const rows = (isFirstFilled ? [header, ...body] : body).map((row) =>
     row.map((cell) => spansOf(cell.tokens)),
   );
+  const hasHeader = isFirstFilled && !isGrid && (!isForm || isHeadOfForm(rows[0]));
   const texts = rows.map((row) => row.map(plainText));
   const isCalendar = isCalendarOf(texts);
   const columns = align.map((given, index) => {
@@ -839,13 +844,29 @@ async function tableOf(
     rows,
     hasHeader,
     isGrid: isGrid || (isForm && !hasHeader),
-    isForm: isForm || isFormOf(rows),
+    isForm: !isGrid && (isForm || isFormOf(rows)),
     isCalendar,
     columns,
     scale: 1,
     padding: 0,
     rowHeight,
   };
+}
+
+/** Its rows are alike, unless the first is in bold, or has nothing above the names of the others. */
+function isHeadOfForm([corner = [], ...others]: TableBlock["rows"][number] = []): boolean {
+  if (others.some(isToWriteIn)) return false;
+  return isToWriteIn(corner) || [corner, ...others].flat().every(({ bold }) => bold);
+}
+
+/** Where only its empty cells say that it is a form, the head's `tables` may say otherwise. */
+function withoutFalseHeader(block: Block, settings: Pick<Manuscript, "tables" | "style">): Block {
+  const isField =
+    block.kind === "table" &&
+    block.hasHeader &&
+    isRuled(block, settings) &&
+    beginsAsForm(textsToWriteIn(block.rows));
+  return isField ? { ...block, hasHeader: false, isGrid: true } : block;
 }
 
 /** Also one with an underscored line. */
@@ -870,11 +891,13 @@ function isCalendarOf(rows: readonly (readonly string[])[]): boolean {
   return new Set(firstDays.filter(Boolean)).size > 2;
 }
 
+const textsToWriteIn = (rows: TableBlock["rows"]) =>
+  rows.map((row) => row.map((cell) => (isToWriteIn(cell) ? plainText(cell) : "filled")));
+
 /** A table without a word below its header or beside its rows' names tells nothing. */
 function isFormOf(rows: TableBlock["rows"]): boolean {
   const answers = answersIn(rows);
-  const texts = rows.map((row) => row.map((cell) => (isToWriteIn(cell) ? plainText(cell) : "filled")));
-  return beginsAsForm(texts) || (answers.length > 0 && answers.every(isToWriteIn));
+  return beginsAsForm(textsToWriteIn(rows)) || (answers.length > 0 && answers.every(isToWriteIn));
 }
 
 const FRACTION = /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g;

@@ -353,6 +353,46 @@ test.each([
 });
 
 test.each([
+  {
+    what: "filled in",
+    form: "<!-- form -->\n| 经过 | 9:40拉响警报 |\n|-|-|\n| 问题 | |",
+    hasHeadings: false,
+  },
+  { what: "without a mark", form: "| 姓名 | |\n|-|-|\n| 签名 | |", hasHeadings: false },
+  { what: "a rota", form: "<!-- form -->\n| | 周一 |\n|-|-|\n| 早班 | |", hasHeadings: true },
+  {
+    what: "with headings in bold",
+    form: "<!-- form -->\n| **日期** | **签名** |\n|-|-|\n| 5日 | |",
+    hasHeadings: true,
+  },
+])(
+  "the first row of a form is like the others, unless it heads them: $what",
+  async ({ form, hasHeadings }) => {
+    const { file, paragraphs } = await paragraphsOf(`<!-- rows: 2 cm -->\n${form}`);
+    const styles = paragraphs
+      .flatMap((one) => elementsIn(one, "pStyle"))
+      .map((one) => one.getAttribute("w:val"));
+    const first = hasHeadings ? "RuledHeader" : "TableText";
+    expect(styles.slice(-4)).toEqual([first, first, "TableText", "TableText"]);
+    const heights = elementsIn(await file.part("word/document.xml"), "trHeight");
+    expect(heights).toHaveLength(hasHeadings ? 1 : 2);
+  },
+);
+
+test("a small table stands on one page with the line above it, but leaves no title alone on the first", async () => {
+  const menu = `| 日期 | 午餐 |\n|-|-|\n${"| 周一 | 米饭 |\n".repeat(5)}`;
+  const { paragraphs } = await paragraphsOf(
+    `---\ntitle: 食谱\n---\n${menu}\n首段。\n\n价格如下：\n\n${menu}`,
+  );
+  const staying = (text: string) =>
+    paragraphs
+      .filter((one) => one.textContent === text)
+      .map((one) => elementsIn(one, "keepNext").some((mark) => mark.getAttribute("w:val") !== "false"));
+  expect(staying("米饭")).toEqual([true, false, false, true, false, true, true, true, true, false]);
+  expect([staying("首段。"), staying("价格如下：")]).toEqual([[false], [true]]);
+});
+
+test.each([
   "<!-- grid -->\n| 1月<br>收租，查热水器 | 2月 |\n|---|---|\n| 3月 | |",
   "<!-- grid -->\n<!-- widths: 1 1 -->\n| | |\n|---|---|\n| 1月 | 2月 |\n| 3月 | |",
 ])("the cells of a grid are all alike, with all their lines, also in its first row: %j", async (text) => {

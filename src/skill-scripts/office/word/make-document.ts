@@ -273,6 +273,9 @@ function documentOf(manuscript: Manuscript): Document {
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
     ),
+    openingTables: new Set(
+      blocks.filter(({ kind }, index) => kind === "table" && isBelowTitleOnly(title, blocks.slice(0, index))),
+    ),
   };
   const around = directionOfLines(manuscript.text);
   // Among Arabic lines, a table would else be looked at as the lines of an address are.
@@ -504,7 +507,7 @@ function footerOf(manuscript: Manuscript): Footer {
 /** What a block is to its neighbours. */
 type Kinds = Readonly<
   Record<
-    "references" | "indented" | "titles" | "signed" | "abovePictures" | "aboveTables",
+    "references" | "indented" | "titles" | "signed" | "abovePictures" | "aboveTables" | "openingTables",
     ReadonlySet<Block>
   >
 >;
@@ -514,9 +517,16 @@ const isBold = ({ spans }: { readonly spans: readonly Span[] }) => spans.every((
 /** Above a table. A heading has its own space, and a line in bold belongs to what follows. */
 const isTight = (block: Block) => block.kind === "item" || (block.kind === "paragraph" && !isBold(block));
 
-/** Such as the date of a letter: with its heading alone at the foot of a page, it would be parted from what it belongs to. */
-const isLineBelowHeading = (block: Block, before: Block | undefined, manuscript: Manuscript): boolean =>
-  before?.kind === "heading" &&
+/** A table that went on to the next page would leave a title alone on this one, perhaps with a text below it. */
+function isBelowTitleOnly(title: string, above: readonly Block[]): boolean {
+  const start = above.findLastIndex(({ kind }) => kind === "pageBreak") + 1;
+  // A text without a title may be put into the middle of a document.
+  if (!title && !start) return false;
+  const page = above.slice(start);
+  return page.every(({ kind }, index) => kind === "heading" || (kind === "paragraph" && !page[index + 1]));
+}
+
+const isSingleLine = (block: Block, manuscript: Manuscript): boolean =>
   block.kind === "paragraph" &&
   manuscript.style !== "公文" &&
   // Most characters are half as wide as they are high.
@@ -527,7 +537,7 @@ function partsOf(
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  { references, indented, titles, signed, abovePictures, aboveTables }: Kinds,
+  { references, indented, titles, signed, abovePictures, aboveTables, openingTables }: Kinds,
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
   const isOfficial = manuscript.style === "公文";
@@ -552,7 +562,8 @@ function partsOf(
     ...((signed.has(block) ||
       abovePictures.has(block) ||
       block.kind === "rule" ||
-      isLineBelowHeading(block, before, manuscript) ||
+      // Such as the date of a letter, which would stand at the foot of a page with its heading, or what says what a table holds.
+      ((before?.kind === "heading" || aboveTables.has(block)) && isSingleLine(block, manuscript)) ||
       // A line in bold speaks of what follows, as a heading does.
       (block.kind === "paragraph" && (isCutLine(plainText(block.spans)) || isBold(block)))) && {
       keepNext: true,
@@ -651,7 +662,7 @@ function partsOf(
       return [
         ...(placing.pageBreakBefore ? [tinyLine(placing)] : []),
         ...(before?.kind === "table" ? [new Paragraph(placing)] : []),
-        tableOf(block, manuscript, around, placing.keepNext),
+        tableOf(block, manuscript, around, { isKept: placing.keepNext, isOpening: openingTables.has(block) }),
       ];
     case "picture": {
       const { picture, caption, spans, align: alignment = "center" } = block;
@@ -1052,8 +1063,13 @@ function rowsKeeper({ rows, hasHeader }: TableBlock): (row: number) => boolean {
 /** Of a cell that is read line by line. */
 const LONG_TEXT = 80;
 
-function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction, isKept = false): Table {
-  const { rows, hasHeader, isCalendar, columns, scale, padding } = table;
+function tableOf(
+  table: TableBlock,
+  manuscript: Manuscript,
+  direction: Direction,
+  { isKept = false, isOpening = false },
+): Table {
+  const { rows, hasHeader, isForm, isCalendar, columns, scale, padding } = table;
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(padding), twips(CELL_PADDING_POINTS.down)];
@@ -1073,14 +1089,15 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
       (isAligned && align === "left") || (/\p{L}/u.test(heading) && !hasReversedWord(heading));
     return side === "rtl" && holdsForeignTexts(cells, roomOf(column), isForeign) ? "ltr" : side;
   });
-  const isWhole = heightOf(table, manuscript) <= WHOLE_TABLE_SHARE * manuscript.page.height;
+  const isWhole = !isOpening && heightOf(table, manuscript) <= WHOLE_TABLE_SHARE * manuscript.page.height;
   const staysWithNext = isWhole ? () => true : rowsKeeper(table);
   const hasTexts = rows.some((cells) => cells.filter((one) => plainText(one).length > LONG_TEXT).length > 1);
+  const isCentred = hasHeader || (hasAllLines && isForm);
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
-    const isWrittenIn = hasAllLines && cells.some(isToWriteIn);
+    const isWrittenIn = hasAllLines && !isHeader && cells.some(isToWriteIn);
     const isRuledHeader = hasAllLines || isThreeLine;
-    const style = !isHeader || isWrittenIn ? "TableText" : isRuledHeader ? "RuledHeader" : "TableHeader";
+    const style = !isHeader ? "TableText" : isRuledHeader ? "RuledHeader" : "TableHeader";
     const keepNext = row === rows.length - 1 ? isKept : staysWithNext(row);
     const children = cells.map((given, column) => {
       // LibreOffice draws formulas in black, whatever they stand on.
@@ -1092,7 +1109,7 @@ function tableOf(table: TableBlock, manuscript: Manuscript, direction: Direction
       return new TableCell({
         width: { size, type: "dxa" },
         // The days of a week stand at one height, however much is written below them, and so do texts in two languages.
-        verticalAlign: hasHeader && (isHeader || !(isCalendar || hasTexts)) ? "center" : "top",
+        verticalAlign: isHeader || (isCentred && !(isCalendar || hasTexts)) ? "center" : "top",
         ...(isHeader && isThreeLine && { borders: { bottom: lineOf("000000", 6) } }),
         ...(isHeader && !isRuledHeader && { shading: { fill: manuscript.accent } }),
         children: [
