@@ -1729,12 +1729,53 @@ describe("a commit that takes in the user's work", () => {
       git("commit", "-q", "--no-edit");
     });
     expect(told).toContain('had changed and not staged: "mine.ts", "readme.md", "todo.txt". ');
-    const parents = git("show", "-s", "--format=%P");
-    expect(await run(takeOut(told))).toBe("");
-    expect(git("show", "-s", "--format=%P")).toBe(parents);
-    expect(git("diff", "--name-only", "HEAD^1", "HEAD")).toBe("price.ts\nreadme.md\nsenior.ts\n");
-    expect(git("show", "HEAD:readme.md")).toBe(readme("Tickets for seniors"));
-    expect(git("status", "--porcelain")).toBe(" M mine.ts\n M readme.md\n?? todo.txt\n");
+    // Whoever made it anew could spoil what comes from the other branch.
+    expect(told).not.toMatch(/`git|anew/);
+  });
+
+  it("is told in a rebase that stops twice of what they write there, and of nothing that git makes anew", async () => {
+    diverge();
+    const news =
+      "import json\nimport os\n\nfrom web import Page\n\n\nlist()\n  return json.dumps(os.list(docs))\n";
+    put("news.ts", news);
+    git("add", ".");
+    git("commit", "-q", "--amend", "-m", "a colleague's");
+    git("checkout", "-q", "topic");
+    put("both.ts", "13\n");
+    git("commit", "-qam", "theirs");
+    git("checkout", "-q", "main");
+    await moment();
+    const baseline = await versions.captureBaseline(folder);
+    changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("news.ts") });
+    put("news.ts", news.slice(12).replace("Page", "Page, answer").replace("json.dumps", "answer"));
+    changes.emitDiffForTool("s1", "edit", "t0");
+    put("both.ts", "14\n");
+    const calls = [{ id: "edit", startedAt: baseline.capturedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", {
+      turnId: "t0",
+      calls,
+      baseline: () => baseline,
+      names: () => true,
+    });
+    await moment();
+    await begin();
+    const goOn = (settled: string) => {
+      put(settled, "settled\n");
+      git("add", "--all");
+      git("-c", "core.editor=true", "rebase", "--continue");
+    };
+    await run(() => {
+      git("commit", "-qam", "the assistant's");
+      expect(() => git("rebase", "-q", "topic")).toThrow();
+    });
+    expect(await run(() => expect(() => goOn("price.ts")).toThrow())).toBe("");
+    put("mine.ts", "half done\n");
+    const told = await run(() => goOn("both.ts"));
+    expect(told).toContain('"mine.ts". ');
+    expect(told).not.toMatch(/news|anew|update-ref/);
+    const asked = { sessionId: "s1", turnId: "t1", turnStartedAt, folder };
+    const push = { place: folder, revisions: ["HEAD"], mayCommit: false };
+    expect((await changes.findUnsent(asked, [push])).committed).toEqual(["mine.ts"]);
   });
 
   it("is not told of a commit that only brings back what git had, as a revert or a pick", async () => {

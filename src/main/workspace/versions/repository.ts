@@ -50,6 +50,13 @@ const TOUCHED_BY_COMMITS = [
 /** How git notes a commit that was made in this repository, beside those that it only checked out. */
 const MADE_HERE = /^(?:(?:commit|cherry-pick|revert|am)\b|.*\((?:pick|continue|squash|fixup|reword|edit)\))/;
 
+/** Those into which something may come that stood in the files: what git picks by itself, it makes of commits alone. */
+const MADE_OF_FILES = /^(?:commit|am)\b/;
+/** So may it where a rebase has waited for somebody. */
+const GOES_ON = /\(continue\)/;
+/** Those with nothing of others' commits in them. */
+const MADE_ANEW = /^commit(?: \((?:initial|amend)\))?:/;
+
 /** What git writes around the two sides of a conflict. */
 const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
 /** A text that has both still holds a conflict. */
@@ -609,21 +616,43 @@ export class RepositoryCopies {
     });
   }
 
-  /** The commits that were made here after this move, the latest first, with their files. */
-  async committedHere(move: string): Promise<{
+  /**
+   * The commits that were made here after this move, the latest first, with their files. `open` is what the first of them has
+   * ended, with the tree that git had put together for it; empty for none.
+   */
+  async committedHere(
+    move: string,
+    open: { readonly merged: string } | null,
+  ): Promise<{
     readonly files: ReadonlySet<string>;
+    /** Those in which they may have more than git has made of other commits. */
+    readonly written: ReadonlySet<string>;
     readonly last: string;
     /** Each with the commit that was the last one then; empty for none. */
     readonly made: ReadonlyMap<string, string>;
+    /** Git has made some of them, or a part of them, from other commits. */
+    readonly areReplayed: boolean;
   }> {
     const tips = await this.#tips();
-    const made = madeHere(await this.#tips(move));
+    const later = await this.#tips(move);
+    const made = madeHere(later);
+    const works = later.filter(({ id }) => made.includes(id));
+    const mayHaveMore = ({ id, work }: Tip) =>
+      MADE_OF_FILES.test(work) || (open !== null && id === made.at(-1) && GOES_ON.test(work));
+    const [first = "", ...others] = works.flatMap((one) => (mayHaveMore(one) ? one.id : [])).reverse();
+    const merged = first === made.at(-1) ? open?.merged : "";
     // Of a commit that was the last one several times, the earliest time counts.
     const parents = new Map(tips.map(({ id }, index) => [id, tips[index + 1]?.id ?? ""]));
+    const [inFirst, inOthers] = await mapFew([first ? [first] : [], others], (ids) => this.#touchedBy(ids));
+    const beside = merged
+      ? changesIn(await this.#run(this.#live, [...COMPARE_TREES, merged, first]))
+      : inFirst;
     return {
       files: await this.#touchedBy(made),
+      written: new Set([...(inOthers ?? []), ...[...(inFirst ?? [])].filter((file) => beside?.has(file))]),
       last: made[0] ?? "",
       made: new Map(made.map((id) => [id, parents.get(id) ?? ""])),
+      areReplayed: !works.every(({ work }) => MADE_ANEW.test(work)),
     };
   }
 

@@ -98,6 +98,8 @@ export interface Committed {
   readonly now: string;
   /** What the commit has ended, as in `git merge`. */
   readonly open: OpenMerge | null;
+  /** Git is in the middle of one after that. */
+  readonly isOpen: boolean;
   /** What others had staged, by its place in the workspace. */
   readonly staged: ReadonlyMap<string, Made>;
   /** The ids of all that was staged as the turn began. */
@@ -256,7 +258,7 @@ export class StagedFiles {
       );
       const found = { staged: new Map(staged), stagedThen: new Map(then) };
       const { commit: former, move, open } = known;
-      return { folder, former, move, now: now.commit, open, ...found };
+      return { folder, former, move, now: now.commit, open, isOpen: now.open !== null, ...found };
     });
     return found.flat();
   }

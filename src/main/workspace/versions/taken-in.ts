@@ -77,6 +77,8 @@ export interface Displaced {
   /** What was the last commit before it; empty where it is the first. */
   readonly before: string;
   readonly instead: string;
+  /** Git is in the middle of something, or has made it from others' commits: nobody is to make it anew. */
+  readonly isReplay: boolean;
   /** From this, what they had staged can be staged again on top of the latter; empty where it is staged then. */
   readonly restaged: string;
   /** The commit to which the branch can go back, for the work to be committed anew; empty where another way is better. */
@@ -520,7 +522,7 @@ export function describeDisplaced(
   const aside = nameSome(others(stashed.aside));
   const { until, bringBack } = stashed;
   const broughtBack = `and then bring it back with \`${bringBack}\``;
-  const told = commits.map(({ folder, files, last, before, instead, restaged, parent, parts }) => {
+  const told = commits.map(({ folder, files, last, before, isReplay, instead, restaged, parent, parts }) => {
     const named = (isMeant: (one: TakenIn) => boolean) =>
       others(files.flatMap((one) => (isMeant(one) ? one.file : [])));
     const conversations = named((one) => one.isOfConversation);
@@ -607,7 +609,9 @@ export function describeDisplaced(
               : []),
           ]
         : []),
-      ...(instead || parent ? [] : ["If not, and it is not pushed, commit your work anew without that."]),
+      ...(isReplay || instead || parent
+        ? []
+        : ["If not, and it is not pushed, commit your work anew without that."]),
       ...(holding.length > 0 ? [`Of the commits, the oldest first, ${holding.join("; ")}.`] : []),
       ...(mixed.length > 0 && instead
         ? [`Nothing is taken out of ${nameSome(mixed)}: there, the lines don't tell what is theirs.`]

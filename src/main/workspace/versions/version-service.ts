@@ -1087,7 +1087,8 @@ export class WorkspaceVersionService {
     await this.#askRepositories(root, commits, async (repository, own) => {
       for (const { commit } of own.map(({ given }) => given)) {
         const { folder } = commit;
-        const { files: changed, last, made } = await repository.committedHere(commit.move);
+        const committed = await repository.committedHere(commit.move, commit.open);
+        const { files: changed, written, last, made } = committed;
         // Until a rebase is over, the branch still leads to what that makes anew. It may be another branch than the one before it.
         const former = commit.open || commit.now === commit.former ? "ORIG_HEAD" : commit.former;
         const replaced = (former ? await repository.dropped(former) : []).filter((id) => !made.has(id));
@@ -1128,7 +1129,7 @@ export class WorkspaceVersionService {
             return findTakenIn(sources, repository, one, readPresent);
           });
         };
-        const files = await findIn(asked);
+        const files = await findIn({ ...asked, files: written });
         const usersIn = (taken: readonly TakenIn[]) =>
           taken.flatMap(({ file, mayBeUsers, isUnclear }): UsersPart[] =>
             mayBeUsers ? [{ file, was: isUnclear ? "unclear" : "open" }] : [],
@@ -1153,6 +1154,8 @@ export class WorkspaceVersionService {
         await keep(made.keys(), [...usersIn(files), ...left]);
         if (commit.open && left.length > 0) await keep(await repository.unsent([last]), left);
         if (files.length === 0) continue;
+        // To make such a commit anew by hand would spoil what comes from others.
+        const isReplay = commit.open !== null || commit.isOpen || committed.areReplayed;
         const isOnly = made.size === 1;
         const names = new Set(files.map(({ file }) => path.posix.relative(folder, file)));
         const changing = isOnly
@@ -1166,11 +1169,10 @@ export class WorkspaceVersionService {
           content === undefined ? [] : [[path.posix.relative(folder, file), content] as const],
         );
         const whole = new Set(files.flatMap(({ file, isWhole }) => (isWhole ? file : [])));
-        // A merge is needed whatever it brings, and any other commit only with something in it.
-        const hasOwn =
-          commit.open || [...changed].some((name) => name && !whole.has(path.posix.join(folder, name)));
+        // A commit is needed only with something in it.
+        const hasOwn = [...changed].some((name) => name && !whole.has(path.posix.join(folder, name)));
         const instead =
-          isOnly && hasOwn && contents.length > 0
+          isOnly && !isReplay && hasOwn && contents.length > 0
             ? await staged.commitWith(folder, last, new Map(contents))
             : "";
         if (instead) await keep([instead], usersIn(files.filter((one) => one.without === undefined)));
@@ -1181,8 +1183,9 @@ export class WorkspaceVersionService {
           instead && stagedBefore.length > 0
             ? await staged.treeWith(folder, new Map(stagedBefore), new Map())
             : "";
-        const isWayBack = !instead && (await repository.hasOnly(made, { from: last, to: parent }));
-        const ways = { instead, restaged, parent: isWayBack ? parent : "" };
+        const isWayBack =
+          !instead && !isReplay && (await repository.hasOnly(made, { from: last, to: parent }));
+        const ways = { isReplay, instead, restaged, parent: isWayBack ? parent : "" };
         found.push({ folder, files, last, before: parent, ...ways, parts });
       }
       return [];
