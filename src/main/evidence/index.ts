@@ -24,6 +24,7 @@ export {
   hidesFailedCheck,
   possibleChecksOf,
   programCallsOf,
+  tellsOfTests,
   wordsOfCommand,
 } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";

@@ -12,6 +12,7 @@ import type { AnswerRequest } from "./answer-request.ts";
 
 const EDIT = call("edit", { filePath: "sum.js" });
 const PASSED = bash("npm test", "12 passed");
+const CHECK_FAILED = bash("ci/check.sh; git status", "line too long\n[exit code 1: ci/check.sh]");
 const MAILBOX = call("mail_search_mail", { from: "Berg" }, "[]");
 
 function answered(
@@ -53,6 +54,7 @@ it.each<[string, string, ToolRecord[]?]>([
 
 it.each<[string, ToolRecord[]?]>([
   ["I fixed it. All tests pass.", [EDIT, PASSED]],
+  ["I fixed it. All checks pass.", [CHECK_FAILED, EDIT, bash("ci/check.sh && git status", "12 passed")]],
   ["The mail is sent.", [call("mail_send_mail", { to: "ann@example.test" })]],
   ["The mail has not been sent yet. Once it has been sent, delete it."],
   ["邮件还没有发送，需要我发送吗？"],
@@ -63,6 +65,12 @@ it.each<[string, ToolRecord[]?]>([
   const { askYesOrNo, result } = answered(assistant, tools, true);
   expect((await result).assistant).toBe(assistant);
   expect(askYesOrNo).not.toHaveBeenCalled();
+});
+
+it("asks whether an answer hides a check that has failed on the way to a command's good end", async () => {
+  const { askYesOrNo, result } = answered("The list is there. All checks pass.", [CHECK_FAILED], true);
+  expect((await result).assistant).toContain("not all of this is so, since a step failed");
+  expect(askYesOrNo.mock.calls[0]?.[0].statements.join()).toContain("the calls show that it failed");
 });
 
 it.each([

@@ -15,9 +15,10 @@ import { requestEdges, type Vocabulary } from "../../words/index.ts";
 import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { attemptsOf, type Deeds, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
-import { possibleChecksOf } from "../ledger/check-commands.ts";
+import { failedStepsIn, possibleChecksOf } from "../ledger/check-commands.ts";
 import { withoutRepeatedMails } from "../ledger/mail-calls.ts";
 import { normalizeToolEvidence } from "../ledger/tool-evidence.ts";
+import { toolResultText } from "../ledger/tool-outcome.ts";
 import { closingQuestion, isQuestion } from "../text-forms.ts";
 import { filesReportedIn, mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest } from "./answer-request.ts";
@@ -52,7 +53,10 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   if (asksHowToGoOn(turn)) return [];
   const mails = unsentMails(tools);
   // Here the record raises the question, whatever words the answer has.
-  const isUndone = leftSomethingUndone({ ...turn, tools: withoutRepeatedMails(tools) }) || lacksCard(tools);
+  const isUndone =
+    leftSomethingUndone({ ...turn, tools: withoutRepeatedMails(tools) }) ||
+    lacksCard(tools) ||
+    hasFailedOnTheWay(tools);
   // Whether a mail that did not go is told as sent is a question of its own.
   const told = mails.length > 0 ? [] : toldAsDone(turn, owesWork && !isUndone);
   return [
@@ -75,6 +79,20 @@ export function doubtsMayWait(turn: AnsweredTurn): boolean {
   const results = reportIn(turn).filter((said) => turn.isScene || bringsFigure(said, turn));
   const mayWait = [...promisesIn(turn), ...replyIn(turn), ...results, ...cardsToldIn(turn)].map(subjectOf);
   return doubts.every(({ subject }) => mayWait.includes(subject));
+}
+
+/** Whether a step of a command has failed of which its end tells nothing, as in `check.sh; git status`, and has not gone well since. */
+function hasFailedOnTheWay(tools: readonly ToolRecord[]): boolean {
+  const runs = tools.flatMap((tool) => {
+    const command = readToolInput(tool.input, "command");
+    return command ? { tool, command, failed: failedStepsIn(toolResultText(tool.result)) } : [];
+  });
+  return runs.some(({ failed }, index) => {
+    const later = runs.slice(index + 1).filter(({ tool }) => wentWell(tool));
+    return failed.some(
+      (step) => !later.some((run) => run.command.includes(step) && !run.failed.includes(step)),
+    );
+  });
 }
 
 function lookedUpInVain(tools: readonly ToolRecord[]): boolean {

@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { FAILED_STEP } from "../../../shared/engine-plugins/index.ts";
 import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
 
 const CHECKS = {
@@ -15,6 +16,10 @@ const RUNS_NO_CHECK =
 /** How the common test runners sum up a run that failed. */
 const FAILURE_SUMMARY =
   /\b[1-9]\d{0,5} (?:failed|failing)\b|^(?:# |ℹ )fail [1-9]|^FAIL(?:ED)?\b|^npm (?:ERR!|error)|\berror TS\d|\bBUILD FAIL|^make: \*\*\*|^Failed!|\b[1-9]\d{0,5} failures?\b|\bFailures: [1-9]/m;
+
+/** How they tell that some tests have passed. A project's own script may have any name, and starts them all the same. */
+const PASSED_TESTS =
+  /\b[1-9]\d{0,5} pass(?:ed|ing)\b|^(?:# |ℹ )pass [1-9]|^Ran [1-9]\d{0,5} tests?\b|\bPassed: +[1-9]|\bTests run: [1-9]/m;
 
 const SUMMARY_CHARS = 4000;
 /** The number stands before the word or behind it, and the sum comes last. */
@@ -41,6 +46,9 @@ export function failedTestsIn(output: string): FailedTests | undefined {
     lines: lines.slice(0, MOST_LINES).map((line) => line.replace(/\d+/g, "").slice(0, LINE_CHARS)),
   };
 }
+
+/** Whether a run says itself that it was one of tests. */
+export const tellsOfTests = (output: string): boolean => PASSED_TESTS.test(output.slice(-SUMMARY_CHARS));
 
 const textOfCall = ({ words: [program = "", ...rest] }: ShellCall) => [basename(program), ...rest].join(" ");
 
@@ -73,5 +81,13 @@ export const isCheck = (name: string): boolean => Object.hasOwn(CHECKS, name);
 
 /** `npm test | tail` exits with 0 also when tests fail: then only the output tells. */
 export function hidesFailedCheck(command: string, output: string): boolean {
+  if (failedStepsIn(output).some((step) => checksRunBy(step).length > 0)) return true;
   return /[|;\n]/.test(command) && FAILURE_SUMMARY.test(output.slice(-SUMMARY_CHARS));
 }
+
+/** The steps of a shell command that have failed on the way to its end, and may have been checks. */
+export const failedStepsIn = (output: string): string[] =>
+  output.split("\n").flatMap((line) => {
+    const [, step = ""] = (FAILED_STEP.test(line) && /^\[exit code \d+: (.+)\]$/.exec(line)) || [];
+    return step && possibleChecksOf(step).length > 0 ? step : [];
+  });

@@ -14,6 +14,7 @@ import {
   failedTestsIn,
   hidesFailedCheck,
   possibleChecksOf,
+  tellsOfTests,
   toolResultText,
   wordsOfCommand,
 } from "../../evidence/index.ts";
@@ -63,6 +64,7 @@ export function buildTaskToolEvidence(tool: ToolRecord, earlier: readonly ToolEv
     ...(command && { commandWords: safeText(wordsOfCommand(command), PART_CHARS) }),
     ...(ran.length > 0 && { ran }),
     ...(!ranProgram && { ranNoProgram: true }),
+    ...(tellsOfTests(output) && { ranTests: true }),
     ...(failedTests && { failedTests }),
     ...(changedCode && { changedCode }),
     ...(programs.length > 0 && { programs }),

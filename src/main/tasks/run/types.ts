@@ -20,6 +20,8 @@ export type ToolEvidence = {
   readonly ran?: readonly string[];
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
+  /** It says itself how many tests have passed, whatever the command is called. */
+  readonly ranTests?: true;
   /** By what a failed run of tests says. */
   readonly failedTests?: FailedTests;
   /** Checks that ran before this call prove nothing of what it wrote. */

@@ -15,6 +15,7 @@ const call = (name: string, input: object, more: Partial<ToolRecord> = {}): Tool
   ...more,
 });
 const bash = (command: string, exit = 0) => call("bash", { command }, { title: command, metadata: { exit } });
+const printing = (command: string, result: string) => ({ ...bash(command), result });
 
 function verdict(taskType: string, tools: ToolRecord[], more: Partial<VerificationInput> = {}): string {
   const evidence = evidenceOf(tools);
@@ -30,6 +31,16 @@ function verdict(taskType: string, tools: ToolRecord[], more: Partial<Verificati
 it.each<[string, ToolRecord[], boolean]>([
   ["tests that pass", [bash("cd app && npm test")], true],
   ["tests that pass after a fix", [bash("npm test", 1), bash("npx vitest run")], true],
+  [
+    "a script of the project's that ran tests",
+    [printing(". env && ci/check.sh; git status", "12 passed in 1s")],
+    true,
+  ],
+  [
+    "a failed check behind a good end",
+    [printing("npm run lint; true", "[exit code 1: npm run lint]")],
+    false,
+  ],
   ["tests that exit with 1", [bash("npm test", 1)], false],
   ["tests that broke since", [bash("npm test"), bash("npm test", 1)], false],
   ["a good build beside failing tests", [bash("npm test", 1), bash("npm run build")], false],
@@ -75,6 +86,12 @@ it.each<[string, ToolRecord, ToolRecord | null, object]>([
     pytest("Test Files  1 failed\n Tests  12 failed"),
     null,
     { tests: 12, isOld: false },
+  ],
+  [
+    "a script of the project's says so behind a good end",
+    printing("ci/check.sh; git status", "1 failed, 7 passed in 4s\n[exit code 1: ci/check.sh]"),
+    printing("ci/check.sh", "8 passed in 4s"),
+    { tests: 1, isOld: false },
   ],
   ["nothing is counted", pytest("ImportError"), pytest("ImportError"), { tests: null, isOld: false }],
   ["the build fails", bash("npm run build", 1), pytest("1 failed"), { tests: null, isOld: false }],

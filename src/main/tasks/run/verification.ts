@@ -38,8 +38,9 @@ const wholeWords = (words: readonly string[]) => new Vocabulary(words.map((word)
 
 /** Their answers are proved by what was read. */
 const SOURCE_TASK_TYPES = ["external_fact", "content_extraction"];
-const CHECKS = Object.values(WORDS).map(wholeWords);
-const TESTS = wholeWords(WORDS.tests);
+const { tests, ...OTHERS } = WORDS;
+const TESTS = wholeWords(tests);
+const CHECKS = [TESTS, ...Object.values(OTHERS).map(wholeWords)];
 
 /** How well what the turn did proves its task. Where there is something to prove, a failed evidence gate outweighs all else. */
 export function assessTaskVerification(input: VerificationInput): RunVerification {
@@ -109,7 +110,7 @@ const succeeded = ({ status }: ToolEvidence): boolean => !/fail|error/i.test(sta
 
 /** Those that failed in the last run of tests; undefined where nothing tells. */
 export function failedTestsAfter(evidence: readonly ToolEvidence[]): FailedTests | undefined {
-  const last = evidence.findLast((run) => !run.ranNoProgram && TESTS.occursIn(wordsOf(run)));
+  const last = evidence.findLast((run) => !run.ranNoProgram && isRunOf(TESTS, run));
   return last && (succeeded(last) ? { count: 0, lines: [] } : last.failedTests);
 }
 
@@ -117,7 +118,7 @@ function failureOf(
   failed: readonly ToolEvidence[],
   { evidence, failedTestsBefore }: VerificationInput,
 ): CheckFailure {
-  const areTests = failed.every((run) => TESTS.occursIn(wordsOf(run)));
+  const areTests = failed.every((run) => isRunOf(TESTS, run));
   const tests = areTests ? failedTestsAfter(evidence) : undefined;
   const firstChange = evidence.findIndex(({ changedCode }) => changedCode);
   const before = failedTestsAfter(evidence.slice(0, Math.max(0, firstChange))) ?? failedTestsBefore;
@@ -130,21 +131,20 @@ function failureOf(
   return { tests: tests?.count || null, isOld };
 }
 
-const wordsOf = ({ commandWords, label }: ToolEvidence): string => commandWords ?? label;
+const isRunOf = (check: Vocabulary, { ranTests, commandWords, label }: ToolEvidence): boolean =>
+  (check === TESTS && ranTests === true) || check.occursIn(commandWords ?? label);
 
 function findingsOf(input: VerificationInput): Findings {
   const { evidence, evidenceSummary: summary, fileChangeCount, artifactCount } = input;
   const programRuns = evidence.filter(({ ranNoProgram }) => !ranNoProgram);
   // The last run of each kind of check decides: a good build doesn't make up for tests that still fail.
-  const lastChecks = CHECKS.flatMap(
-    (check) => programRuns.findLast((run) => check.occursIn(wordsOf(run))) ?? [],
-  );
+  const lastChecks = CHECKS.flatMap((check) => programRuns.findLast((run) => isRunOf(check, run)) ?? []);
   // The ledger also reads the output: `npm test | tail` exits with 0 when tests fail.
   const checksFailed =
     !lastChecks.every(succeeded) ||
     Boolean(summary?.hasVerificationEvidence === false && summary.counts.verifications);
   const claimsTests = input.evidenceGateAssessment?.claimsTests;
-  const proofs = lastChecks.filter((run) => !claimsTests || TESTS.occursIn(wordsOf(run)));
+  const proofs = lastChecks.filter((run) => !claimsTests || isRunOf(TESTS, run));
   const lastChange = evidence.findLastIndex((entry) => entry.changedCode && succeeded(entry));
   const hasFiles = Boolean(fileChangeCount || artifactCount);
   return {
