@@ -195,12 +195,15 @@ it("tells of lost commits only where a branch of the server alone has some, or n
   const cwd = folderForTest();
   const commit = "git -c user.name=me -c user.email=me@example.com commit -q --allow-empty -m";
   const line = `git init -q --bare up; git init -qb main; git remote add origin up; ${commit} 1; git branch old
-    ${commit} 2; git push -q origin main old main:done; git switch -qc own; ${commit} 3; git push -q origin own`;
+    ${commit} 2; git push -q origin main old main:done; git switch -qc own; ${commit} 3; git push -q origin own
+    git switch -qc taken old; ${commit} fix; git push -q origin taken; git switch -q main
+    git -c user.name=you -c user.email=you@example.com cherry-pick --allow-empty taken; git push -q origin main`;
   execFileSync("/bin/sh", ["-c", line], { cwd });
   const cases = {
     "git push origin --delete old done": "deletes_remote",
     "git push origin :old :done": "deletes_remote",
     "git -C up -C .. push origin --delete old": "deletes_remote",
+    "git push origin --delete taken": "deletes_remote",
     "git push origin --delete old own": "overwrites_remote",
     "git push origin --delete theirs": "overwrites_remote",
     "git push origin :old +main": "overwrites_remote",

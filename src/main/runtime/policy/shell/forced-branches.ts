@@ -45,8 +45,8 @@ export interface LostCommit {
 }
 
 /**
- * What a server would lose with its branches, as far as was fetched. A commit is not lost that stands on another branch there, or
- * that a rebase or an amend has made anew. Null where git can't tell.
+ * What a server would lose with its branches, as far as was fetched. A commit is not lost that stands on another branch there, be it
+ * picked, or that a rebase or an amend has made anew. Null where git can't tell.
  */
 export function findLostOnServer(
   folder: string,
@@ -65,7 +65,7 @@ export function findLostOnServer(
   // The name of the server's main branch stands for that branch once more.
   const others = [...known, "*/HEAD"].map((branch) => `--exclude=${branch}`);
   const pushed = replaced.flatMap(({ by }) => by || []);
-  const lost = listCommits(folder, [
+  const alone = listCommits(folder, [
     // What was never fetched may be a new branch, unless it is to be deleted.
     ...(pushed.length > 0 ? ["--ignore-missing"] : []),
     ...there,
@@ -74,14 +74,13 @@ export function findLostOnServer(
     ...others,
     "--remotes",
   ]);
-  if (!lost?.length || pushed.length === 0) return lost;
-  const added = listCommits(folder, [
-    "--ignore-missing",
-    "--end-of-options",
-    ...pushed,
-    ...there.map((branch) => `^${branch}`),
-  ]);
-  for (const { written, subject } of added ?? []) {
+  if (!alone?.length) return alone;
+  const listBeside = (...commits: readonly string[]) =>
+    listCommits(folder, ["--ignore-missing", ...commits, ...there.map((branch) => `^${branch}`)]) ?? [];
+  const picked = new Set(listBeside("--remotes").map(({ written, subject }) => `${written} ${subject}`));
+  const lost = alone.filter(({ written, subject }) => !picked.has(`${written} ${subject}`));
+  const added = pushed.length > 0 ? listBeside("--end-of-options", ...pushed) : [];
+  for (const { written, subject } of added) {
     const copies = lost.filter((one) => one.written === written);
     const [copy] = [...copies.filter((one) => one.subject === subject), ...copies];
     if (copy) lost.splice(lost.indexOf(copy), 1);
