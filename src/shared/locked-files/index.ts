@@ -3,6 +3,8 @@
  * file gets the text in which it stands, such as the user's messages, and the file tells which of the words opens it.
  */
 
+import { namesPassword } from "../secret-values/index.ts";
+
 /** The environment variable in which the programs that open documents find that text. */
 export const PASSWORD_TEXT_VARIABLE = "TOVIX_PASSWORD_TEXT";
 /** A longer variable may keep a program from starting. What was written last counts. */
@@ -72,19 +74,41 @@ function amongUnspacedWords(text: string): string[] {
   });
 }
 
-/** What could be a password, from the last line on. */
-export function passwordsIn(text: string, most = MOST_TRIES): string[] {
-  const [words, others] = [wordsIn(text, most), amongUnspacedWords(text)];
-  // In turn: a long text has more of either than can be tried.
-  const all = Array.from({ length: Math.max(words.length, others.length) }, (_, at) => [
-    words[at],
-    others[at],
-  ]);
-  return [...new Set(all.flat())].filter((one) => one !== undefined).slice(0, most);
+const CLAUSE_ENDS = /(?:[\r\n,;]|(?![!-~])\p{P})+|(?<=[.!?])\s+/u;
+
+/** The parts of sentences that speak of a password, last, behind those beside them, as in "Add a password. Take Sommer24." */
+function aboutPasswords(text: string): string {
+  const clauses = text.split(CLAUSE_ENDS);
+  const isNamed = clauses.map((clause) => namesPassword(clause));
+  const beside = clauses.filter((_, at) => !isNamed[at] && (isNamed[at - 1] || isNamed[at + 1]));
+  return [...beside, ...clauses.filter((_, at) => isNamed[at])].join("\n");
 }
 
-/** Each word, and what begins with it, since a password may have blanks. */
-export function wordsIn(text: string, most = MOST_TRIES): string[] {
+const ROWS_OF_TABLES = /^.*[\t|].*$/gm;
+/** Most passwords are one word with a digit. */
+const LIKELY = /^\S*\p{N}\S*$/u;
+
+/** What could be a password, the likeliest first, since not all of a long conversation can be tried. */
+export function passwordsIn(conversation: string, most = MOST_TRIES): string[] {
+  const text = conversation.trim();
+  // It may answer a question for the password.
+  const latest = wordsIn(text.slice(text.lastIndexOf("\n") + 1));
+  const named = amongAllWords(aboutPasswords(text));
+  const others = [text.replace(ROWS_OF_TABLES, ""), text].flatMap(amongAllWords);
+  const likely = [...named, ...others.filter((one) => LIKELY.test(one))];
+  return [...new Set([...inTurn(latest, likely), ...others])].slice(0, most);
+}
+
+const amongAllWords = (text: string) => inTurn(wordsIn(text), amongUnspacedWords(text));
+
+/** So that many of one kind don't keep back the other. */
+const inTurn = (some: readonly string[], others: readonly string[]): string[] =>
+  Array.from({ length: Math.max(some.length, others.length) }, (_, at) => [some[at], others[at]])
+    .flat()
+    .filter((one) => one !== undefined);
+
+/** Each word from the last line on, and what begins with it, since a password may have blanks. */
+function wordsIn(text: string): string[] {
   const found = new Set<string>();
   const add = (words: string) => {
     if (words.length > LONGEST_PASSWORD) return;
@@ -94,7 +118,6 @@ export function wordsIn(text: string, most = MOST_TRIES): string[] {
   };
   for (const line of text.split(/[\r\n]+/).reverse())
     for (const { 0: word, index } of line.matchAll(/\S+/g)) {
-      if (found.size > most) break;
       const start = line.slice(index).trim().replace(OPENING, "");
       const named = word.slice(word.search(/[:=：]/) + 1);
       // Chinese has no blank before it.
@@ -111,5 +134,5 @@ export function wordsIn(text: string, most = MOST_TRIES): string[] {
       add(word.replace(OPENING, ""));
     }
   found.delete("");
-  return [...found].slice(0, most);
+  return [...found];
 }

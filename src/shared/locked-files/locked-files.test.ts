@@ -19,3 +19,18 @@ test.each([
 ])("%s", (text, password) => {
   expect(passwordsIn(text)).toContain(password);
 });
+
+const MEETING = "会是2027年1月3号下午2点开的，到了16个人，修路还差8500块，先从3组的25户收，每户340块。";
+const TABLE = "Room\t12\t340\nRoom\t14\t355\nRoom\t15\t360\nRoom\t17\t410\nRoom\t18\t425\nRoom\t21\t430\n";
+
+test.each([
+  ["给困难户补助表加个锁，密码就用上河2027，别人打不开就行", MEETING, "上河2027"],
+  ["加个密码\n青石沟", MEETING, "青石沟"],
+  ["Lock it with a password. Take blue cat", TABLE, "blue cat"],
+  ["It opens with Sommer24", TABLE, "Sommer24"],
+])(
+  "%s: found within two seconds, though numbers follow and a workbook takes long for each try",
+  (said, later, password) => {
+    expect(passwordsIn(`${said}\n${later}\n现在合计多少？`, 20)).toContain(password);
+  },
+);

@@ -1,6 +1,6 @@
 /* Word, Excel and PowerPoint lock a file by encrypting its bytes. A container holds them and says how. */
 import { Reader } from "@kenjiuno/msgreader/lib/Reader.js";
-import { LOCKED_OFFICE_FILE, lockedMessage, passwordsIn, wordsIn } from "../locked-files/index.ts";
+import { LOCKED_OFFICE_FILE, lockedMessage, passwordsIn } from "../locked-files/index.ts";
 
 export const SEGMENT = 4096;
 
@@ -15,8 +15,6 @@ export const KEYS_FOR = {
 
 /** A try takes a tenth of a second, and the shell tool ends after two minutes. */
 const MOST_TRYING_MS = 30_000;
-/** Most passwords are one word with a digit. These come behind all words of the last line, which may answer a question for it. */
-const LIKELY = /^\S*\p{N}\S*$/u;
 
 /** Those of Node.js. */
 interface Ciphers {
@@ -40,11 +38,8 @@ export function openedOfficeFile(
 ): Opened {
   const lock = lockOf(locked, ciphers);
   if (!lock) return { ok: false, error: "LOCKED_OTHERWISE", message: LOCKED_OFFICE_FILE };
-  const text = (passwordText ?? "").trim();
-  const all = passwordsIn(text, Number.POSITIVE_INFINITY);
-  const latest = wordsIn(text.slice(text.lastIndexOf("\n") + 1));
   const endsAt = Date.now() + MOST_TRYING_MS;
-  for (const password of new Set([...latest, ...all.filter((one) => LIKELY.test(one)), ...all])) {
+  for (const password of passwordsIn(passwordText ?? "", Number.POSITIVE_INFINITY)) {
     if (Date.now() > endsAt) break;
     const content = lock.open(password);
     if (content) return { ok: true, content, password };
