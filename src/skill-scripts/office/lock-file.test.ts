@@ -74,7 +74,10 @@ test.each([
 ])("%s and %s name the password in the user's words", async (words, signs, text, password) => {
   const { cwd, lock, made, source } = await desk();
   const said = await lock(words, signs, text);
-  expect(JSON.parse(said)).toMatchObject({ ok: true, note: expect.stringContaining("a.xlsx itself still") });
+  const { ok, note } = JSON.parse(said);
+  expect(ok).toBe(true);
+  expect(note).toContain("a.xlsx itself still opens without a password");
+  expect(note).toContain("saved versions, in the folder `.tovix-work` of the workspace, still open");
   expect(said).not.toContain(password);
   expect(opened(made, `${password}1`)).toBeNull();
   expect(opened(made, password)).toEqual(readFileSync(source));
@@ -145,6 +148,8 @@ test("with the password that the user names, a locked workbook is read and chang
   vi.stubEnv("TMPDIR", path.join(cwd, "nowhere"));
   expect((await readDocument(locked)).text).toContain("| Ann Lee | yes |");
   expect(opened(locked, "Sommer-24!")).not.toBeNull();
+  const { note } = await run(lockFile, "b.xlsx", "c.xlsx", "Use ***", "S***!");
+  expect(note).toContain("b.xlsx itself still opens with its old password");
   expect(await run(lockFile, "b.xlsx", "open.xlsx")).toMatchObject({
     note: expect.stringContaining("without"),
   });

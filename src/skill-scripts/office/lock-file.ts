@@ -27,9 +27,12 @@ const UNCLEAR =
 const DAMAGED =
   "The locked file did not open again with its password, so nothing was written. Tell the user so.";
 
-const STILL_OPEN = (file: string) =>
-  `${file} itself still opens without a password. Tell the user so, and ask whether it is to be deleted. Nobody can open the ` +
-  "locked file without the password, and here it opens only in a conversation in which they have written it.";
+const STILL_OPENS = (file: string, how: string) =>
+  `${file} itself still opens ${how}. If it is a draft of yours, delete it. If it is the user's, tell them so and ask whether it is ` +
+  "to be deleted, unless the locked one takes its place. When the locked one takes the place of any file of theirs, or that is " +
+  "deleted, tell them that its saved versions, in the folder `.tovix-work` of the workspace, still open without the new " +
+  "password, so that folder must not go to anyone else. Nobody can open the locked file without its password, and here it " +
+  "opens only in a conversation in which they have written it.";
 
 const OPENED = "This copy opens without a password: tell the user so.";
 
@@ -40,8 +43,8 @@ export const lockFile = officeCommand(
     const source = call.input(...PACKAGE_EXTENSIONS);
     const output = call.output(extensionOf(source));
     const content = await readDocument(source);
-    if (!call.wordsLeft && !content.equals(await readFile(source)))
-      return { ...(await writeOutput(output, content)), note: OPENED };
+    const wasLocked = !content.equals(await readFile(source));
+    if (!call.wordsLeft && wasLocked) return { ...(await writeOutput(output, content)), note: OPENED };
     const [words, signs] = [call.word(), call.word()];
     const [, first, last] = /^(\S)\*{3}(\S)$/u.exec(signs) ?? [];
     if (!first || !last) throw call.misuse();
@@ -50,7 +53,10 @@ export const lockFile = officeCommand(
     const opened = openedWith(locked, password, { createDecipheriv, createHash });
     if (!opened || !content.equals(opened)) throw refusal("DAMAGED", DAMAGED);
     const written = await writeOutput(output, locked);
-    return { ...written, note: STILL_OPEN(source) };
+    return {
+      ...written,
+      note: STILL_OPENS(source, wasLocked ? "with its old password" : "without a password"),
+    };
   },
 );
 
