@@ -4,7 +4,7 @@
  */
 
 import { inSmallSigns } from "../small-signs/index.ts";
-import { isRowOfNumbers, isSize, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
+import { isRowOfNumbers, isSeries, isSize, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
 import { type SmallText, smallTexts, withSmallWritten } from "./small-texts.ts";
 
@@ -76,7 +76,7 @@ const REVERSED = "#";
 const KEPT_IN_ORDER = new RegExp(
   [
     /(?:\p{N}[\p{N}.,:/-]*(?: ?\p{Sm} ?)?)?\p{L}(?:[^#٠-٩۰-۹]*[\p{L}\p{N}])?/u.source,
-    /\p{N}+(?:[.,:/٫٬-]\p{N}+)*[%٪]?/u.source,
+    /\p{N}+(?:(?:[.,:/٫٬]|(?<![٠-٩])-)\p{N}+)*[%٪]?/u.source,
   ].join("|"),
   "gu",
 );
@@ -84,6 +84,8 @@ const KEPT_IN_ORDER = new RegExp(
 const TURNED = /#(?:\P{L}*#)?/gu;
 /** Seen from the left, a number stands before its unit or power only where these keep their order. */
 const IS_KEPT = /\p{N}[ °/-]{0,2}\p{L}|[\p{L}\p{N}][⁺⁻°]|\p{L}\+/u;
+/** Unlike other digits, these run from the right in every program where a dash parts them, as in the dose ١-٠-٢. */
+const ARABIC_SERIES = /^[٠-٩]{1,2}(?:[\u2011–-][٠-٩]{1,2}){2,}$/;
 const SIGNED = /^[-−+]\p{Sc}?\d/u;
 const BEFORE_COMMA = / (?=[.,:;!?])/g;
 /** A point of a list may begin with "1-", which looks like a number with its sign. */
@@ -353,7 +355,8 @@ function seenFromTheRight(signs: readonly Sign[]): Sign[] {
     end += kinds.length;
     const isKept =
       IS_KEPT.test(kinds) ||
-      isNumberInGroups(kinds) ||
+      (isNumberInGroups(kinds) && !ARABIC_SERIES.test(kinds)) ||
+      isSeries(kinds) ||
       (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
     return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
   });

@@ -6,7 +6,7 @@ import { quotationsApart, withoutQuotations } from "./quotations.ts";
 export { withAmountsInOrder } from "./amounts.ts";
 export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
-export { isRowOfNumbers, isSize, withGroupsApart } from "./numbers.ts";
+export { hasUncertainSeries, isRowOfNumbers, isSeries, isSize, withGroupsApart } from "./numbers.ts";
 
 export type Direction = "ltr" | "rtl";
 

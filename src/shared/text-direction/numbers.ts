@@ -13,6 +13,16 @@ const GROUPS = new RegExp(
   `(?<![\\p{sc=Latin}\\p{N}][ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})[/_=?&–-])(?:${BEGINNING})?${NUMBER}(?:${JOINT}${NUMBER}|\\(${NUMBER}\\))*(?:\\.\\p{sc=Latin}+\\d?)?(?!\\p{N}|[/_–-](?!\\p{sc=Arabic})|[.,:/]\\p{N})`,
   "gu",
 );
+/** Small, unlike those of a date or a telephone number. */
+const FIGURE = "[\\d۰-۹¼-¾]{1,2}(?:[.,]\\d{1,2}|/\\d)?";
+/**
+ * As the dose "1 - 0 - 2", which is read from the left with blanks and without: from the other side, what is for the morning
+ * would be taken in the evening.
+ */
+const SERIES = new RegExp(
+  `(?<![\\p{N}.,:/\\u2011–-])(${FIGURE}(?:(?: ?[\\u2011–-] ?| / )${FIGURE}){2,})(?!\\p{N}|[.,:/\\u2011–-]\\p{N}| [/\\u2011–-] \\p{N})`,
+  "u",
+);
 /** A blank that doesn't break joins what is one number, and " : " a ratio. */
 const BETWEEN = /((?<!:) (?:[\u2011–-] )?(?!:))/u;
 /** As in 04/224 5566. */
@@ -68,12 +78,13 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
   const typed = text.replace(/[\u00a0\u202f]/g, " ");
   let end = 0;
   for (const { 0: groups, index } of typed.matchAll(GROUPS)) {
-    const pieces = text.slice(index, index + groups.length).split(BETWEEN);
-    const isOne = isOneNumber(pieces.filter((_, place) => place % 2 === 0));
+    const written = text.slice(index, index + groups.length);
+    const isOne = isOneNumber(written.split(BETWEEN).filter((_, place) => place % 2 === 0));
+    const pieces = written.split(SERIES).flatMap((part, place) => (place % 2 ? part : part.split(BETWEEN)));
     let start = index;
-    for (const [place, { length }] of (isOne ? [groups] : pieces).entries()) {
+    for (const { length } of isOne ? [groups] : pieces) {
       const number = typed.slice(start, start + length);
-      if (place % 2 === 0 && IS_JOINED.test(number)) {
+      if (IS_JOINED.test(number)) {
         parts.push(text.slice(end, start), text.slice(start, start + length));
         end = start + length;
       }
@@ -82,6 +93,25 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
   }
   return [...parts, text.slice(end)];
 }
+
+export const isSeries = (text: string): boolean => SERIES.exec(text)?.[0] === text;
+
+/**
+ * Whether one that stands in a picture or on paper may have been typed the other way round: other programs turn it behind an
+ * Arabic word, and with blanks also alone in its cell. Behind a Latin name, all show it as it was typed.
+ */
+export const hasUncertainSeries = (text: string): boolean =>
+  text
+    .split("\n")
+    .some((line) => /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line) && line.split("|").some(mayBeTurned));
+
+const mayBeTurned = (cell: string): boolean =>
+  cell.split(SERIES).some((series, place, parts) => {
+    const figures = series.split(/ ?[\u2011–-] ?| \/ /);
+    if (place % 2 === 0 || figures.join() === figures.toReversed().join()) return false;
+    const [letter] = /\p{L}(?=\P{L}*$)/u.exec(parts.slice(0, place).join("")) ?? [];
+    return letter ? !/\p{sc=Latin}/u.test(letter) : series.includes(" ");
+  });
 
 /** With its unit, if it has one. */
 const PART_OF_SIZE = new RegExp(`^[\\s(]*${NUMBER} ?(?:\\p{L}{1,3}|["″])?[\\s).]*$`, "u");

@@ -158,6 +158,23 @@ test.each<[string, string[], string, string, string?]>([
   expect(lines[0]).toContain(beginning);
 });
 
+test.each([
+  ["behind an Arabic word", "2 - 0 - 1 :sss", "سسس: 2 - 0 - 1", true],
+  ["without blanks", "2-0-1 :sss", "سسس: 2-0-1", true],
+  ["with strokes", "2 / 0 / 1 :sss", "سسس: 2 / 0 / 1", true],
+  ["alone", "2 - 0 - 1", "2 - 0 - 1", false],
+  ["behind a Latin name", "1 - 0 - 2 :\\(NO\\) sss", "سسس (NO): 1 - 0 - 2", false],
+  ["that is the same from either side", "1 - 0 - 1 :sss", "سسس: 1 - 0 - 1", false],
+  ["in Arabic digits, which every program turns", "c-b-a :sss", "سسس: ١-٠-٢", false],
+])(
+  "on an Arabic page, a dose %s is read from the left, with a note where it may be turned",
+  async (...given) => {
+    const [, drawn, text, isNoted] = given;
+    const page = await read([["sss"], [drawn]], { glyphs: { ...GLYPHS, s: "س", a: "١", b: "٠", c: "٢" } });
+    expect([page.split("\n").at(-1), page.includes("not certain which number")]).toEqual([text, isNoted]);
+  },
+);
+
 test("among Arabic words a quantity keeps its order, and a number with a dash at the beginning is that of its line", async () => {
   expect(await read([["-5 N msLa"], ["msLa -1"], ["5 NO = 3 \\* msLa"]])).toBe(
     "الاسم -5 N\n1- الاسم\nالاسم * 3 = 5 NO",

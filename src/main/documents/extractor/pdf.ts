@@ -12,6 +12,7 @@ import {
   withPlainLetters,
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
+import { hasUncertainSeries } from "../../../shared/text-direction/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
@@ -44,6 +45,8 @@ const BESIDE_TEXT =
   "[This page also shows pictures. If there are words in them, as on a receipt, they are not read here: look at the page itself for them.]";
 const SIZES_NOTE =
   "[On this page, nothing tells whether sizes such as 160 × 85 × 74 were written from the right, as they are read here, or from the left. Where it matters which number is the length or the height, say that their order is not certain.]";
+const SERIES_NOTE =
+  "[On this page, doses such as 1-0-2 are read from the left, as they look. Other programs turn them behind Arabic words, so unless your own scripts made this file, 1-0-2 may have been meant as 2-0-1: say that it is not certain which number is for the morning.]";
 
 async function openPdf(filePath: string, options?: { maxImageSize: number }): Promise<PDFDocumentProxy> {
   const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
@@ -184,6 +187,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
         page && pages.length > 1 ? heading(position) : "",
         page && stacked.has(position) ? ourWords(STACKED_NOTE) : "",
         page && withSizes.has(position) ? ourWords(SIZES_NOTE) : "",
+        hasUncertainSeries(page) ? ourWords(SERIES_NOTE) : "",
         page,
         illustrated.has(position) ? ourWords(BESIDE_TEXT) : "",
       ]),

@@ -7,6 +7,7 @@ import {
   directionOfFirstWord,
   directionWithin,
   hasReversedWord,
+  isSeries,
   isSize,
   numbersOfLine,
   turnsNumbers,
@@ -183,7 +184,7 @@ export function readRemarksInOrder(xml: string, changes: readonly Change[], styl
   const readAs = (text: string) => {
     if (!isReversed) return isToReadFromLeft(text) && styles.fromLeft;
     if (isSize(text) || asTyped(text) !== text) return styles.fromRightAnyway;
-    if (isNameWithAmount(text)) return styles.fromLeftOnRight;
+    if (isNameWithAmount(text) || isSeries(text)) return styles.fromLeftOnRight;
     // Figures may have stood where a sentence does now, and the other way round.
     const isFromRight = hasReversedWord(text) && directionWithin("rtl", text) === "rtl";
     return isFromRight ? styles.notFromLeft : styles.notFromRight;
