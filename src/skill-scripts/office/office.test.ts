@@ -4877,12 +4877,20 @@ test("the fields of an Arabic form have the words on their right, as they are re
     "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <41> <42> <0627> endbfrange endcmap",
   );
   pdf.context.lookup(font.ref, PDFDict).set(PDFName.of("ToUnicode"), pdf.context.register(letters));
-  const { run, at } = desk({ "f.pdf": await pdf.save(), "v.json": { A: "صيدلية الشفاء" } });
+  const { run, at } = desk({
+    "f.pdf": await pdf.save(),
+    "v.json": { A: "صيدلية الشفاء" },
+    "s.json": [{ text: "صيدلية الشفاء", x: 20, y: 20 }],
+  });
   expect((await run(fillPdfForm, "f.pdf")).fields).toMatchObject([{ label: "ب ا" }, { label: "ب" }]);
   expect(await run(fillPdfForm, "f.pdf v.json o.pdf")).toMatchObject({ filled: 1 });
   expect((await run(fillPdfForm, "o.pdf")).fields).toMatchObject([{ value: "صيدلية الشفاء" }, { value: "" }]);
   // Its letters join only in a picture. One of the two is its transparency.
   expect(readFileSync(at("o.pdf"), "latin1").match(/\/Subtype ?\/Image/g)).toHaveLength(2);
+  // Nobody who reads the text of these finds what was filled in.
+  const note = expect.stringContaining("which are not empty");
+  expect(await run(fillPdfForm, "f.pdf v.json flat.pdf --flatten")).toMatchObject({ note });
+  expect(await run(editPdf, "stamp f.pdf s.json stamped.pdf")).toMatchObject({ note });
 });
 
 test("a form stores and shows its values, and names the required fields that are empty", async () => {

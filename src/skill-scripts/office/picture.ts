@@ -198,6 +198,10 @@ async function jpegOfPhonePhoto(file: string): Promise<Buffer> {
   return converted.stdout;
 }
 
+/** What the agent is told where such pictures are all that a PDF has of them. */
+export const TEXT_AS_PICTURE =
+  "Arabic texts stand in this PDF as pictures. Whoever reads its text finds nothing in their places, which are not empty: look at the page itself.";
+
 /**
  * A text in any script, also one whose letters join. `size` is in points, and the colour is as in `B5524B`. Lines end only where
  * they would be wider than `width`.

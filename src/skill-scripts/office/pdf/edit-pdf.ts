@@ -25,6 +25,7 @@ import {
   loadPicture,
   type Picture,
   pictureOfText,
+  TEXT_AS_PICTURE,
   toldSmaller,
   withWhitePaper,
 } from "../picture.ts";
@@ -289,7 +290,8 @@ async function stamp(call: OfficeCall) {
       "Nothing was written: on these pages a stamp does not fit. Pages may differ in size, so count from the bottom right with an x and y below 0.",
       { pages: [...offPage] },
     );
-  return { pdf };
+  const isUnread = given.some((one) => "text" in one && hasReversedLetter(one.text));
+  return { pdf, ...(isUnread && { note: TEXT_AS_PICTURE }) };
 }
 
 /** As a picture, since the library that draws neither turns nor joins Arabic letters. */

@@ -13,7 +13,7 @@ import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../../base/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import { fitInto, type Picture, pictureOfText } from "../picture.ts";
+import { fitInto, type Picture, pictureOfText, TEXT_AS_PICTURE } from "../picture.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
 import { printedLabels } from "./printed-labels.ts";
@@ -47,7 +47,12 @@ export const fillPdfForm = officeCommand(
     });
     await drawValues(pdf, filled, call.env);
     const emptyRequired = form.getFields().filter((field) => field.isRequired() && !stateOf(field).value);
-    const answer = { filled: filled.length, emptyRequired: emptyRequired.map((field) => field.getName()) };
+    const isUnread = call.options.flatten && filled.some(({ text }) => hasReversedLetter(text));
+    const answer = {
+      filled: filled.length,
+      emptyRequired: emptyRequired.map((field) => field.getName()),
+      ...(isUnread && { note: TEXT_AS_PICTURE }),
+    };
     if (call.options.flatten) form.flatten();
     return { ...(await writeOutput(output, await pdf.save({ updateFieldAppearances: false }))), ...answer };
   },
