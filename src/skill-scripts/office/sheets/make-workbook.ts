@@ -16,6 +16,7 @@ import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } fr
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { SHEET_PAPERS, sidesOfSheet, usualPaper } from "../paper.ts";
+import { rangesThatFall } from "../templates/numbers-turned.ts";
 import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import {
@@ -226,6 +227,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   return {
     ...(await writeMade(output, content, { source })),
     ...turned,
+    ...(!isLarge && rangesThatFall(textsIn(sheets).join("\n"))),
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
     ...(figuresRounded.length && { figuresRounded: listedCells(figuresRounded) }),
     ...datesTooEarly(early),
@@ -233,6 +235,12 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     ...(Object.keys(printedLetters).length && { toPrint: { letters: printedLetters, note: SMALL_PRINT } }),
   };
 });
+
+const textsIn = (sheets: readonly Sheet[]): string[] =>
+  sheets.flatMap(({ columns, rows }) => {
+    const values = [...columns.map(({ header }) => header), ...rows.flat().map(valueIn)];
+    return values.filter((value) => typeof value === "string" && !value.startsWith("=")).map(String);
+  });
 
 async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8Array> {
   const workbook = new ExcelJS.Workbook();

@@ -243,6 +243,23 @@ test("a size in an Arabic sheet is read from the right as its heading is, on pap
   expect(printed.map((format) => format.includes("\u202b"))).toEqual([true, false]);
 });
 
+test("a dose in an Arabic sheet is read from the left, and falling hours are asked about", async () => {
+  const { run, read } = await desk((sheet) => sheet.addRow(["A"]));
+  const columns = [{ header: "الدواء" }, { header: "الجرعة" }];
+  const sheetOf = (...row: string[]) => ({ sheets: [{ name: "ar", columns, rows: [row, ["سمير", "9-3"]] }] });
+  const files = ["data.json", "new.xlsx"];
+  expect(await run(makeWorkbook, sheetOf("ميتفورمين: 1 - 0 - 2", ""), files)).toMatchObject({
+    error: "NUMBERS_TURNED",
+  });
+  expect(await run(makeWorkbook, sheetOf("ميتفورمين", "1 - 0 - 2"), files)).toMatchObject({
+    hoursUnclear: { texts: ["9-3"] },
+  });
+  await run(setCells, { "ar!A3": "2 - 0 - 1" }, ["new.xlsx", "data.json"]);
+  const [sheet] = await read("new.xlsx");
+  const orders = ["B2", "A3"].map((cell) => sheet?.getCell(cell).alignment.readingOrder);
+  expect(orders).toEqual(["ltr", "ltr"]);
+});
+
 test("a new entry below those that another sheet offers can be chosen there", async () => {
   const { run, read } = await desk((sheet, workbook) => {
     sheet.addRows([["Artikel"], ["Anis"], ["Nelke"]]);
