@@ -54,7 +54,7 @@ export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepte
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
   Pick<
     FileDiffEntry,
-    "turnId" | "firstTurnId" | "toolId" | "movedTo" | "movedFrom" | "outside" | "userWork"
+    "turnId" | "firstTurnId" | "toolId" | "movedTo" | "movedFrom" | "outside" | "userWork" | "hasOthersLines"
   > & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
@@ -138,11 +138,18 @@ export const endsConflict = ({ diff }: Pick<Left, "diff">): boolean =>
 /** What stays the same when more is known of a change. */
 export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
   const { location, original, originalDigest, rewritten } = change;
-  const { turnId, firstTurnId, toolId } = entry;
+  const { turnId, firstTurnId, toolId, hasOthersLines } = entry;
   const accepted = rewritten ?? change.accepted;
   const userWork = rewritten ? "between" : entry.userWork;
   const named = { turnId, ...(firstTurnId && { firstTurnId }), toolId, ...(userWork && { userWork }) };
-  return { ...named, location, original, originalDigest, accepted };
+  return {
+    ...named,
+    ...(hasOthersLines && { hasOthersLines }),
+    location,
+    original,
+    originalDigest,
+    accepted,
+  };
 }
 
 /** A change as the turn's stored record tells it, for a turn from before the last restart. */

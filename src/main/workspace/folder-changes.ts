@@ -164,6 +164,7 @@ export class FolderChanges {
         sessionId,
         {
           ...facts,
+          ...((isUnclear || original === null) && { hasOthersLines: true }),
           original: isUnclear ? null : original,
           originalDigest: original === facts.original ? facts.originalDigest : digestOf(original?.content),
           ...{ accepted: accepted ?? undefined, before: isUnclear ? undefined : before?.content, after },

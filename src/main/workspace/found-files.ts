@@ -91,6 +91,7 @@ export interface FoundFile {
   /** Where it stood before the user gave its folder another name or place. */
   readonly formerPlace?: string;
   readonly userWork?: FileChange["userWork"];
+  readonly hasOthersLines?: boolean;
 }
 
 /** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
@@ -351,6 +352,7 @@ export async function findChangedFiles(
       revision: others ? others.revision : (copy ?? (isKept ? revision : undefined)),
       // What is gone or stands elsewhere comes back whole.
       ...(userWork && { userWork }),
+      ...(others && others.content === undefined && { hasOthersLines: true }),
       ...(movedTo && { movedTo }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
       ...(file.heldAs && !isEdited && { formerPlace: path.join(folder, file.heldAs) }),

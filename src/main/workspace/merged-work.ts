@@ -97,6 +97,7 @@ export class MergedWork {
     const content = commits ? mergeTexts(commits.before, found, commits.now) : found;
     records.record(sessionId, {
       ...{ ...factsOf(change), original: content && { content }, accepted: undefined },
+      ...(!content && { hasOthersLines: true }),
       ...{ originalDigest: content ? digestOf(content) : undefined, before: content ?? undefined, after },
     });
     return true;

@@ -109,18 +109,23 @@ export class Rejects {
     if (!folder) return [...results];
     const placeOf = (filePath: string) => this.#parts.records.locate(sessionId, filePath) ?? filePath;
     const nameOf = (filePath: string) => nameIn(folder, { location: placeOf(filePath) });
-    const going = results.flatMap(({ filePath, ok }) =>
-      ok && isInsideFolder(folder, placeOf(filePath)) ? nameOf(filePath) : [],
-    );
-    if (going.length === 0) return [...results];
+    const namesOf = (isGoing: boolean) =>
+      results.flatMap(({ filePath, ok }) =>
+        ok === isGoing && isInsideFolder(folder, placeOf(filePath)) ? nameOf(filePath) : [],
+      );
     const ours = new Set(
       this.#parts.records
         .conversations()
         .flatMap(([, { changes }]) => changes.map((change) => nameIn(folder, change))),
     );
-    const left = await this.#parts.versions.findLeftInGit(folder, going, (file) => ours.has(file));
+    const findLeft = (isGoing: boolean) =>
+      this.#parts.versions.findLeftInGit(folder, namesOf(isGoing), (file) => ours.has(file));
+    const left = await findLeft(true);
+    // To cancel what git has begun may be the way back for those that stay.
+    const staying = await findLeft(false);
     return results.map((file) => {
-      const { unfinished, stagedBeside } = (file.ok && left.get(nameOf(file.filePath))) || {};
+      const name = nameOf(file.filePath);
+      const { unfinished, stagedBeside } = left.get(name) ?? { unfinished: staying.get(name)?.unfinished };
       return {
         ...file,
         ...(unfinished && { unfinished }),

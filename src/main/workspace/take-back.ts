@@ -159,7 +159,9 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         refuseOthersWork(change);
         const target = targetOf(filePath, options);
         const earlier = earlierOf(change, originals.get(change));
-        if (!earlier || needed.has(change.location) || contents.has(digest) || endsConflict(change.entry))
+        if (endsConflict(change.entry) || (!earlier && change.entry.hasOthersLines))
+          throw new Error("HOLDS_OTHERS_WORK");
+        if (!earlier || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
         // The user has made it so, or has copied it from there meanwhile.
         if (earlier.content === null && options.isPrivate?.(change.location))

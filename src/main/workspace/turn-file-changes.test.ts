@@ -2986,7 +2986,7 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     await review("t3", `${bringBack}; sed -i 's/# Run/# Our run/' runbook.md`);
     const whole = read("runbook.md");
     expect(whole).toContain("<<<<<<<");
-    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("OTHERS_WORK");
     expect(read("runbook.md")).toBe(whole);
   });
 
@@ -3110,7 +3110,7 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     await run("pull", "t1", () => sh("$PULL --rebase --autostash"));
     for (const text of [read("runbook.md") ?? "", committed.replace("Stop the", "Halt and empty the")]) {
       write("t1", "runbook.md", text);
-      await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+      await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("OTHERS_WORK");
       expect(read("runbook.md")).toBe(text);
     }
   });
@@ -3163,13 +3163,32 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(ours.replace("Look at the log.", "Look at the log, Niamh."));
   });
 
+  it("and what a rebase has stopped at says so, with the rebase that is open, until all is committed", async () => {
+    workBeside("s/Stop the/Halt the/; s/Look at/Scan/", committed.replace("Stop the", "Empty the"));
+    sh("$EARLIER; git commit -qam one; sed -i 's/Look at/Read/' runbook.md; git commit -qam two");
+    await versions.captureBaseline(folder);
+    await run("pull", "t1", () => sh("$PULL --rebase || true"));
+    const settled = committed.replace("Stop the", "Halt and empty the").replace("Look at", "Scan");
+    const settle = async (text: string) => {
+      write("t1", "runbook.md", text);
+      await run(text, "t1", () => sh("git add .; git -c core.editor=true rebase --continue || true"));
+      await changes.endCommitted("s1");
+      const [result] = await changes.rejectChanges("s1", [at("runbook.md")], anywhere);
+      return [result?.error, result?.unfinished];
+    };
+    expect(await settle(settled)).toEqual(["HOLDS_OTHERS_WORK", "rebase"]);
+    expect(read("runbook.md")).toContain("<<<<<<<");
+    await settle(settled.replace("Scan", "Scan and read"));
+    expect(changes.openChanges("s1")).toEqual([]);
+  });
+
   it("and what somebody has put together anew from a conflict stays", async () => {
     workBeside("s/Stop the/Halt the/", committed.replace("Stop the", "Empty the"));
     const anew = committed.replace("Stop the", "Halt and empty the");
     expect(await review("t1", "git stash -q; $PULL; git stash pop || true")).toEqual([]);
     await runTurn("t2", () => write("t2", "runbook.md", anew));
     expect(diffOf("runbook.md")?.stats).toEqual({ adds: 0, dels: 0 });
-    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("UNKNOWN");
+    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("OTHERS_WORK");
     expect(read("runbook.md")).toBe(anew);
   });
 

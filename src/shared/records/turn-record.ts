@@ -120,6 +120,8 @@ export type FileChange = {
    * goes back only when the user means that very file.
    */
   userWork?: "between" | "perhaps" | "unclear";
+  /** Others have written the same lines, as in a conflict of git's: nobody can tell what the file would hold without the turn. */
+  hasOthersLines?: boolean;
 };
 
 /** One file that a turn produced. */
