@@ -68,6 +68,7 @@ export class DispatchFixture extends SessionsFixture {
         sessionManager: sessionManager as never,
         runnerPool: { get: () => asRunner, terminateSession },
         turnDispatchFaultInjector: () => undefined,
+        workspace: { getDiffsForTurn: () => [] } as never,
         schedules: {
           canStartRun: () => bench.canStartRun,
           markRunStarted: () => true,

@@ -348,9 +348,9 @@ function workSoFar({ services }: TurnCore, { sessionId, turnId }: TurnInput): Wo
     const events = sessionManager.getEventsOfTurn(sessionId, turnId, STEP_EVENT_TYPES);
     const steps = stepsSoFar(events, mediaPreviewLabels());
     const workspacePath = workspaceFolderOf(services, sessionId);
-    const artifacts = buildTurnArtifacts({ tools: steps.tools, workspacePath }, (...artifact) =>
-      workspace.registerArtifactPath(...artifact),
-    );
+    const fileChanges = workspace.getDiffsForTurn(sessionId, turnId);
+    const done = { tools: steps.tools, workspacePath, fileChanges, isUncompared: true };
+    const artifacts = buildTurnArtifacts(done, (...artifact) => workspace.registerArtifactPath(...artifact));
     return {
       ...steps,
       artifacts,

@@ -157,6 +157,7 @@ it.each([KILL, CLOSE])("after %s says what the turn has left open in git", async
     projectManager: { find: () => ({ path: "/shop" }) } as never,
     workspace: {
       uncomparedTurns: () => uncompared,
+      getDiffsForTurn: () => [],
       tellCutShort: async () => [],
       tellLeftInGit: async () => ({
         ...NOTHING_LEFT_IN_GIT,
@@ -266,6 +267,32 @@ it("after a hard kill tells of no doubt where each call had ended, or still wait
     ["permission.requested", { requestId: "p2", callId: "2" }],
   );
   expect(answer?.content).toBe(lostTurnNote("ANSWER_BROKEN_OFF", getLocale()).text);
+});
+
+it("after a hard kill hands over the text that the turn had made, and none of the project's that it had changed", async () => {
+  const { folder } = fixture;
+  fixture.write(".git/HEAD", "");
+  const files = { "notes.md": "added", "CHANGELOG.md": "modified" };
+  const changes = Object.entries(files).map(([name, status]) => {
+    fixture.write(name, "text");
+    return { filePath: path.join(folder, name), status };
+  });
+  await killAfter(
+    changes.map(({ filePath }, index) => [
+      "tool.started",
+      { id: `${index}`, name: "write", input: { filePath } },
+    ]),
+  );
+  const { core, sessionId } = fixture.launch({
+    projectManager: { find: () => ({ path: folder }) } as never,
+    workspace: {
+      getDiffsForTurn: () => changes,
+      registerArtifactPath: () => ({ ok: false }),
+    } as never,
+  });
+  core.restorePendingTurns(sessionId);
+  const { record } = core.services.sessionManager.getLastMessage(sessionId) ?? {};
+  expect(record?.artifacts?.map(({ fileName }) => fileName)).toEqual(["notes.md"]);
 });
 
 it("after a hard kill shows what the turn had done and said, with the step that was cut short", async () => {

@@ -232,6 +232,23 @@ describe("the files of a turn", () => {
     const made = buildTurnArtifacts(inProject, register);
     expect(filesHandedOver(inProject, made, register).map(({ fileName }) => fileName)).toEqual([names[0]]);
     expect(found({ ...turn, expectedArtifactPaths: ["demo/index.html"] })).toHaveLength(3);
+    // Its conflict was settled as git has the text now, so it's no change.
+    const settled = { ...turn, fileChanges: fileChanges.slice(1) };
+    expect(found(settled)).toEqual(["logo.png file_change", "notes.md file_change"]);
+    // Drafts are never among the changes.
+    const filePath = write(".tovix-work/draft.md");
+    const draft = {
+      fileChanges: [],
+      tools: [{ name: "write", input: { filePath } }],
+      assistantText: filePath,
+    };
+    expect(found(draft)).toEqual([".tovix-work/draft.md tool_write,assistant_text"]);
+  });
+
+  it("are also what a command has made whose changes nobody has found yet", () => {
+    const tools = [{ name: "bash", result: `Saved ${write("out/chart.png")}`, startedAt }];
+    expect(found({ tools, fileChanges: [] })).toEqual([]);
+    expect(found({ tools, fileChanges: [], isUncompared: true })).toEqual(["out/chart.png tool_output"]);
   });
 
   it("include a picture that was made and looked at, also among many changed files", () => {

@@ -34,6 +34,8 @@ export interface FinishedTurn {
   readonly sessionId?: string;
   readonly assistantText?: string;
   readonly fileChanges?: readonly unknown[];
+  /** Nobody has looked yet what its commands have changed. */
+  readonly isUncompared?: boolean;
   readonly tools?: readonly unknown[];
   readonly workspacePath?: string;
   readonly startedAt?: number;
@@ -95,6 +97,7 @@ class ArtifactSearch {
   readonly #turn: FinishedTurn;
   readonly #register: WorkspaceServices["registerArtifactPath"];
   readonly #workspacePath: string;
+  readonly #repositoryOf: ReturnType<typeof repositoriesIn>;
   readonly #produced = new Set<string>();
   /** Those on the turn's list of changes. */
   readonly #changed = new Set<string>();
@@ -112,6 +115,7 @@ class ArtifactSearch {
     this.#turn = turn;
     this.#register = register;
     this.#workspacePath = turn.workspacePath ? path.resolve(turn.workspacePath) : "";
+    this.#repositoryOf = this.#workspacePath ? repositoriesIn(this.#workspacePath) : () => null;
   }
 
   run(): TurnArtifact[] {
@@ -120,16 +124,12 @@ class ArtifactSearch {
     for (const tool of tools) if (isPlainRecord(tool)) this.#addSavedFromMail(tool);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
     const isNamed = namesFileIn(assistantText);
-    const repositoryOf = this.#workspacePath ? repositoriesIn(this.#workspacePath) : () => null;
-    const isOtherState = findSwitched(since, repositoryOf);
+    const isOtherState = findSwitched(since, this.#repositoryOf);
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
       const { filePath, movedFrom, userWork, status } = change;
       const location = resolveCandidatePath(filePath, this.#workspacePath);
-      const isText = fileKindOf(extensionOf(filePath))?.mimeType.startsWith("text/");
-      // Those that it was to deliver are known as its own by now.
-      if (status === "modified" && isText && !this.#produced.has(location) && repositoryOf(location))
-        this.#ofProject.add(location);
+      if (status === "modified") this.#noteOfProject(location);
       this.#produced.add(location);
       this.#changed.add(location);
       if (movedFrom) this.#moved.add(location);
@@ -207,7 +207,6 @@ class ArtifactSearch {
   }
 
   #isResult({ path: filePath, fileName, relativePath, source }: TurnArtifact): boolean {
-    if (this.#ofProject.has(filePath)) return false;
     // A skill that the user keeps moves on from there, and one that they refuse is none.
     if (isFolderOrInside(learnedSkillsInboxDir(), filePath)) return false;
     // Drafts and rendered pages lie there. Only the answer can make one of them a result.
@@ -216,6 +215,7 @@ class ArtifactSearch {
       engineTempFolder().some((folder) => isFolderOrInside(folder, filePath)) ||
       this.#filmPiecesBeside(filePath).has(fileName);
     if (isScratch) return isInAnswer({ source });
+    if (this.#ofProject.has(filePath)) return false;
     if (this.#produced.has(filePath)) return true;
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
   }
@@ -242,6 +242,9 @@ class ArtifactSearch {
     // The file that it was to write may well exist, and is no result of this turn.
     if (writes && tool.status === "failed") return;
     for (const named of writtenPaths(tool.input)) {
+      // What stands there again as git has it, as after a conflict, is no longer among the changes.
+      if (writes && this.#turn.fileChanges)
+        this.#noteOfProject(resolveCandidatePath(named, this.#workspacePath));
       if (writes) this.#addProduced("tool_write", named);
       else if (readOnly) this.#onlyRead.add(resolveCandidatePath(named, this.#workspacePath));
     }
@@ -260,7 +263,7 @@ class ArtifactSearch {
    * workspace stands among the changes.
    */
   #isKnown(candidate: string): boolean {
-    if (!(this.#turn.fileChanges && this.#workspacePath)) return false;
+    if (!(this.#turn.fileChanges && this.#workspacePath) || this.#turn.isUncompared) return false;
     return isFolderOrInside(this.#workspacePath, resolveCandidatePath(candidate, this.#workspacePath));
   }
 
@@ -271,6 +274,13 @@ class ArtifactSearch {
       const location = resolveCandidatePath(saved, this.#workspacePath);
       if ((fileStats(location)?.mtimeMs ?? Number.POSITIVE_INFINITY) <= endedAt) this.#moved.add(location);
     }
+  }
+
+  /** Of a text in a repository. Those that the turn was to deliver or has made are known as its own by now. */
+  #noteOfProject(location: string): void {
+    const isText = fileKindOf(extensionOf(location))?.mimeType.startsWith("text/");
+    if (isText && !this.#produced.has(location) && this.#repositoryOf(location))
+      this.#ofProject.add(location);
   }
 
   #addProduced(source: Source, candidate: string): void {
