@@ -30,7 +30,7 @@ export {
   findMailedPrivate,
   findMisplaced,
   ownNameOf,
-  uncheckedFiles,
+  uncheckedMail,
 } from "./mailed-contents.ts";
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";

@@ -186,17 +186,18 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
       ...(rules ? [ARE_OF_NO_MAIL] : []),
     ],
   });
-  if (!verdicts) return uncheckedFiles(files);
+  if (!verdicts) return uncheckedMail(files);
   if (verdicts[faults.length]) ofNoMail.add(rules);
   return [
     ...faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault),
-    ...uncheckedFiles(found.filter(({ isUnread }) => isUnread)),
+    ...(found.some(({ isUnread }) => isUnread) ? uncheckedMail(files) : []),
   ];
 }
 
-/** What the card of a mail says when nobody could tell whether these are the right files. */
-export const uncheckedFiles = (files: readonly unknown[]): MisplacedFile[] =>
-  files.length > 0 ? [{ fault: "unchecked", name: "" }] : [];
+/** What the card of a mail says when nobody could tell whether these are the right files or, without any, whether the mail is right. */
+export const uncheckedMail = (files: readonly unknown[]): MisplacedFile[] => [
+  { fault: files.length > 0 ? "unchecked" : "uncheckedWords", name: "" },
+];
 
 const READ_OF_THEM =
   "(Lines that the sender's files or mails have with the recipients' addresses. One may be that of somebody else than `mail` or its files name.)";

@@ -86,7 +86,8 @@ export type MisplacedFile = {
     | "namesake"
     | "unwilling"
     | "againstRule"
-    | "unchecked";
+    | "unchecked"
+    | "uncheckedWords";
   readonly name: string;
   /** Where the other state of the file lies that seems to be meant. */
   readonly folder?: string;

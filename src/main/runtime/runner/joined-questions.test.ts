@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { JoinedQuestions } from "./joined-questions.ts";
 
@@ -29,6 +29,27 @@ test("what is asked of several mails at one moment is one question, and each get
     ["Ann: rota", "rota", "Bo: sale", "sale", "Cy"],
   ]);
   expect(await questions.ask({ texts: {}, statements: ["Yes"] }, async () => null)).toBeNull();
+});
+
+test("an unclear reply costs only the mail that it is about its verdict, and a slow one is not asked for again", async () => {
+  const asked: number[] = [];
+  const unclearFor = async (name: string, delay = 0) => {
+    const questions = new JoinedQuestions();
+    const mails = ["Ann", "Bo", "Cy", "Di", "Eve"].map((mail) =>
+      questions.ask({ texts: { mail }, statements: ["`mail` is right"] }, async ({ texts, statements }) => {
+        asked.push(statements.length);
+        vi.setSystemTime(Date.now() + delay);
+        return Object.values(texts).includes(name) ? null : statements.map(() => true);
+      }),
+    );
+    return await Promise.all(mails);
+  };
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await unclearFor("Bo")).toEqual([[true], null, [true], [true], [true]]);
+  expect(asked.splice(0)).toEqual([5, 3, 2, 2, 1, 1, 1]);
+  expect(await unclearFor("Bo", 20_000)).toEqual([null, null, null, null, null]);
+  expect(asked).toEqual([5]);
 });
 
 test("what comes while others are answered is joined too, and a long text is judged with few others", async () => {

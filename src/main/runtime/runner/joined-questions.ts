@@ -10,6 +10,8 @@ const MOST_JOINED = 10;
 const MOST_CHARS = 40_000;
 /** What comes meanwhile is joined, and not put in line behind them one by one. */
 const MOST_AT_ONCE = 3;
+/** After that nothing is asked again: cards wait for it, and the model may take long once more. */
+const LONGEST_REPEATING_MS = 10_000;
 
 interface Waiting {
   readonly question: YesOrNoQuestion;
@@ -52,9 +54,22 @@ export class JoinedQuestions {
   }
 }
 
-/** False without a clear answer. */
-async function askTogether(waiting: readonly Waiting[], ask: Ask): Promise<boolean> {
+/**
+ * False without a clear answer. A model that judges a long row may leave out one value, and nobody knows which: the row is then asked again
+ * in halves, down to single questions.
+ */
+async function askTogether(
+  waiting: readonly Waiting[],
+  ask: Ask,
+  repeatedUntil = Date.now() + LONGEST_REPEATING_MS,
+): Promise<boolean> {
   const verdicts = await ask(joined(waiting.map(({ question }) => question))).catch(() => null);
+  if (!verdicts && waiting.length > 1 && Date.now() < repeatedUntil) {
+    const middle = Math.ceil(waiting.length / 2);
+    const halves = [waiting.slice(0, middle), waiting.slice(middle)];
+    const answered = await Promise.all(halves.map((half) => askTogether(half, ask, repeatedUntil)));
+    return answered.includes(true);
+  }
   let told = 0;
   for (const { question, answer } of waiting) {
     const first = told;

@@ -47,3 +47,26 @@ it("reads a mail's scans while its card is open, and 20 seconds more once it is 
   vi.advanceTimersByTime(1000);
   expect(ended().sort()).toEqual(["li.pdf", "wu.pdf"]);
 });
+
+it("says to user and model that a mail without files could not be checked, where no clear answer comes", async () => {
+  dataFolderForTest();
+  const askYesOrNo = async () => null;
+  const rulesOf = () => "- Never tell one family about another";
+  const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo, rulesOf });
+  const view = await begin("Answer Priya");
+  const metadata = { to: "priya@example.test", text: "Tom has his lesson on Monday." };
+  view.engineSays("permission.asked", { id: "priya", permission: "mail_send_mail", metadata });
+  await later(() =>
+    expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+      misplaced: [{ fault: "uncheckedWords" }],
+    }),
+  );
+  runner.respondPermission("priya", { allow: false });
+  await later(() =>
+    expect(view.respondPermission).toHaveBeenCalledWith(
+      "priya",
+      expect.objectContaining({ message: expect.stringContaining("nobody could check what it says") }),
+      expect.anything(),
+    ),
+  );
+});

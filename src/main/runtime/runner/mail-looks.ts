@@ -3,6 +3,7 @@
 import path from "node:path";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
+import type { MisplacedFile } from "../../../shared/records/index.ts";
 import { wordsOfMail } from "../../../shared/turn/index.ts";
 import { fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
@@ -15,7 +16,7 @@ import {
   findPrivatePlaces,
   findSources,
   findUnwilling,
-  uncheckedFiles,
+  uncheckedMail,
 } from "../../files/index.ts";
 import { addressingOf } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
@@ -327,9 +328,11 @@ async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubje
             sources: [...(sources?.keys() ?? [])].filter((file) => file !== fieldsOf(input.bccList).path),
           }),
     ]);
-    return [...misplaced, ...unwilling];
+    const isTold = (one: MisplacedFile) =>
+      misplaced.some(({ fault, name }) => fault === one.fault && name === one.name);
+    return [...misplaced, ...unwilling.filter((one) => !isTold(one))];
   } catch (error) {
-    log.warn("not known whether a mail has the right files: %s", failureText(error));
-    return uncheckedFiles(attachedFiles(input));
+    log.warn("not known whether a mail is right: %s", failureText(error));
+    return uncheckedMail(attachedFiles(input));
   }
 }

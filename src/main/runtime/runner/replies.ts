@@ -57,6 +57,7 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   unwilling: "seems not to be meant to get it, by what the user's own list says there",
   againstRule: "its words or its recipients seem to break a rule that the user has asked to remember",
   unchecked: "nobody could check whether its files are the right ones",
+  uncheckedWords: "nobody could check what it says and to whom it goes",
 };
 
 /** The card said so to the user, who may have refused for that. */

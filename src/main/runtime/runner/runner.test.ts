@@ -399,6 +399,7 @@ describe("requests of the engine", () => {
   });
 
   it("leave a mail that cannot be sent to its tool, which says why", async () => {
+    dataFolderForTest();
     const mailFactsOf = ({ accountId }: Record<string, unknown>) =>
       accountId === "mail_1" ? { mailFrom: "ann@example.test" } : undefined;
     const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
@@ -415,6 +416,7 @@ describe("requests of the engine", () => {
   });
 
   it("tell of a mail in doubt, from elsewhere, or in answer to the same email, only before what may be that one once more, which the model says", async () => {
+    dataFolderForTest();
     const before = { to: ["li@example.test"], isConfirmed: false };
     const mailsBefore = [
       { ...before, subject: "Interview", at: 1 },
@@ -446,6 +448,7 @@ describe("requests of the engine", () => {
   });
 
   it("name the recipients of a mail who come from nowhere but the model", async () => {
+    dataFolderForTest();
     const mailFactsOf = ({ to }: Record<string, unknown>) => ({
       neverSeen: String(to)
         .split(",")
@@ -1072,6 +1075,7 @@ describe("requests of the engine", () => {
   });
 
   it("are refused to a call that was made before the model has read what the user has added", async () => {
+    dataFolderForTest();
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
     const view = await begin("Write to Li");
     const mail = (id: string, text: string) =>
@@ -1104,6 +1108,7 @@ describe("requests of the engine", () => {
   });
 
   it("name the character whose card the user has changed, also to the model when they answer in words", async () => {
+    dataFolderForTest();
     const changedCardOf = (revisionId: string) => (revisionId === "lena1" ? "Lena" : undefined);
     const { runner, views, later, draftsOf } = makeRunner({}, { changedCardOf });
     const trace = { characterContext: { revisionId: "lena1" } };
@@ -1123,6 +1128,7 @@ describe("requests of the engine", () => {
   });
 
   it("say of a mail that somebody has changed what it was written from, also when the card is open or just allowed", async () => {
+    dataFolderForTest();
     const own = new Set(["printed.csv"]);
     const hasTurnWritten = (_folder: string, _turnId: string, file: string) => own.has(path.basename(file));
     const keeper = { ...keeperOf([]), hasTurnWritten };
@@ -1484,6 +1490,7 @@ describe("requests of the engine", () => {
   });
 
   it("say so of what the turn before has read, which may have made the list that is sent now", async () => {
+    dataFolderForTest();
     const { runner, views, later, draftsOf, nextEnd } = makeRunner({ permissionMode: "full" });
     const write = (name: string, content: string) => writeFileSync(path.join(WORKSPACE, name), content);
     const turn = async (turnId: string, text: string, ...files: string[]) => {
@@ -1536,6 +1543,7 @@ describe("requests of the engine", () => {
   });
 
   it("let nothing go that the user allows while a file is read that they have just added", async () => {
+    dataFolderForTest();
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" });
     const view = await begin("Write to Li");
     const metadata = { text: "See the list." };

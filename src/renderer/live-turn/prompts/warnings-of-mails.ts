@@ -58,7 +58,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
     ...misplaced.map(({ fault, name, folder = "" }) => ({
-      ...{ key: `permission.misplaced.${fault}`, isGrave: fault !== "unchecked" },
+      ...{ key: `permission.misplaced.${fault}`, isGrave: !fault.startsWith("unchecked") },
       ...(fault === "unwilling"
         ? { to: name }
         : { params: { name: tellNames([name]), folder: tellNames([folder]) } }),
