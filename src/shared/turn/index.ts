@@ -23,7 +23,7 @@ export {
   taskIdOfCard,
   wantsPrivateTasks,
 } from "./schedule-card-tool.ts";
-export { withStepEnd } from "./step-end.ts";
+export { isMailInDoubt, withStepEnd } from "./step-end.ts";
 export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";

@@ -11,6 +11,11 @@ const STEP_CUT_OFF = {
   code: "STEP_CUT_OFF",
   text: "Something was still running. It may have sent, ordered or paid for something already, so check before you try again.",
 } as const;
+/** The page leaves it out as soon as the steps say of each mail whether it went out. */
+const MAIL_CUT_OFF = {
+  code: "MAIL_CUT_OFF",
+  text: "Not every mail is confirmed as sent, so check before you send one again.",
+} as const;
 /** Nobody needs to open the steps to learn that a mail has not left. */
 const STEP_NOT_ALLOWED = {
   code: "STEP_NOT_ALLOWED",
@@ -81,12 +86,14 @@ function waitingCalls({ services }: TurnCore, { turnId, tools, pendingPermission
   ]);
 }
 
-/** Whether a call runs that may have reached others by now. */
-function mayHaveSent({ tools, offlineCalls }: TurnState, waiting: ReadonlySet<string | undefined>): boolean {
+/** What to say of calls that run and may have reached others by now. */
+function notesOnCutOff({ tools, offlineCalls }: TurnState, waiting: ReadonlySet<string | undefined>) {
   const harmless = new Set([...offlineCalls, ...waiting]);
-  return [...tools.values()].some(
+  const reaching = [...tools.values()].filter(
     (tool) => tool.status === "running" && !harmless.has(tool.id) && mayReachOthers(tool),
   );
+  if (reaching.length === 0) return [];
+  return [reaching.every(({ name }) => name === "mail_send_mail") ? MAIL_CUT_OFF : STEP_CUT_OFF];
 }
 
 function stopOpenTurn(core: TurnCore, state: TurnState): void {
@@ -96,11 +103,7 @@ function stopOpenTurn(core: TurnCore, state: TurnState): void {
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
   const waiting = waitingCalls(core, state);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
-  const told = [
-    CLOSED,
-    ...(mayHaveSent(state, waiting) ? [STEP_CUT_OFF] : []),
-    ...(waiting.size > 0 ? [STEP_NOT_ALLOWED] : []),
-  ];
+  const told = [CLOSED, ...notesOnCutOff(state, waiting), ...(waiting.size > 0 ? [STEP_NOT_ALLOWED] : [])];
   const notes = told.map((note) => ({
     ...note,
     text: inUserLanguage(note.text, note),

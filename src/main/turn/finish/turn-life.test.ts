@@ -177,6 +177,19 @@ it.each([
   expect(tellCutOffCalls(answer)).toMatch(/never ran, so nothing of them has been sent.*ann@a\.test/s);
 });
 
+it("a quit says of a mail on its way that it is not confirmed", async () => {
+  const { core, session } = conversation();
+  await core.sendUserMessage(session.id, "A");
+  const input = { to: "sent@a.test", subject: "Bill" };
+  core._state(session.id).tools.set("mail", { id: "mail", name: "mail_send_mail", input, status: "running" });
+  await stopTurnsForQuit(core);
+  const answer = core.transcriptStore.getCommittedMessages(session.id).at(-1);
+  expect(answer?.record?.meta?.notes?.map(({ code }) => code)).toEqual([
+    "APPLICATION_CLOSED",
+    "MAIL_CUT_OFF",
+  ]);
+});
+
 it.each([
   ["is complete", { code: 0, output: "All of it." }, "completed", "All of it."],
   ["has failed", { code: 1, error: "Error: 503 Service Unavailable" }, "interrupted", undefined],

@@ -1,4 +1,5 @@
 import { type LostTurnCode, lostTurnNoteIn } from "../../../shared/runtime-events/index.ts";
+import { isMailInDoubt } from "../../../shared/turn/index.ts";
 import {
   type CodedMessage,
   firstText,
@@ -49,7 +50,8 @@ export function endingOf(turn: LiveTurn): TurnEnding {
   const known = notesOf(turn.final, stored ?? "").filter((note) => sentenceFor(note) !== null);
   const notes: TurnNote[] =
     wordsAtWork && known.length === 0 ? [{ code: "STOPPED_AT_WORK", text: "" }] : known;
-  const lines = [...(isToldByCode ? [failure] : []), ...notes].map(lineOf);
+  const open = notes.filter(({ code }) => code !== "MAIL_CUT_OFF" || hasMailInDoubt(turn));
+  const lines = [...(isToldByCode ? [failure] : []), ...open].map(lineOf);
   if (stored === null) return { answer: null, lines };
   const elsewhere = [...notes.map(({ text }) => text), ...(wordsAtWork ?? [])];
   const rest = elsewhere.reduce<string>((left, text) => (text ? left.replace(text, "") : left), stored);
@@ -57,6 +59,9 @@ export function endingOf(turn: LiveTurn): TurnEnding {
   const said = lastTimelineText(turn) ?? "";
   return { answer: rest.includes(said) ? said : "", lines };
 }
+
+const hasMailInDoubt = ({ timeline, tools }: LiveTurn): boolean =>
+  timeline.some((entry) => isMailInDoubt(entry) && tools.get(entry.id)?.metadata?.refused !== true);
 
 function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: string): TurnNote[] {
   const given = recordsOf(payload.notes ?? recordOf(payload.record?.meta)?.notes).map(

@@ -126,6 +126,23 @@ test("our own words are told by their code, in whatever language they were store
     }
 });
 
+test("after a quit the user is told to check their mails only while one of them is in doubt", () => {
+  const text = "Not every mail is confirmed.";
+  const linesWith = (...ends: object[]) => {
+    const mail = { name: "mail_send_mail", input: {} };
+    const turn = turnOf({ said: ends.map(() => mail), told: `Half\n\n${text}`, type: "turn.interrupted" });
+    if (turn.final) turn.final.payload.notes = [{ code: "MAIL_CUT_OFF", text }];
+    turn.timeline = turn.timeline.map((entry, index) => Object.assign(entry, ends[index]));
+    const { answer, lines } = endingOf(turn);
+    return [answer?.trim(), lines.map(({ sentence }) => sentence)];
+  };
+  const sent = { status: "done", result: '{"ok":true}' };
+  const notSent = { status: "stopped", result: null };
+  const inDoubt = { status: "failed", result: null };
+  expect(linesWith(sent, notSent)).toEqual(["Half", []]);
+  expect(linesWith(sent, inDoubt)).toEqual(["Half", [SENTENCES.en["code.MAIL_CUT_OFF"]]]);
+});
+
 test("media are shown once, and their markup only in code, as it was written", () => {
   const image = (path: string) =>
     `<generated_media type="image"><file path="${path}" bytes="5"/></generated_media>`;

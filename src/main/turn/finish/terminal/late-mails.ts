@@ -1,4 +1,5 @@
-import type { TimelineEntry, ToolEntry, TurnRecord } from "../../../../shared/records/index.ts";
+import type { TurnRecord } from "../../../../shared/records/index.ts";
+import { isMailInDoubt } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { MailEnd } from "../../../mail/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
@@ -12,7 +13,7 @@ export function noteLateMails(
   record: Pick<TurnRecord, "timeline" | "tools" | "assistantText">,
 ): void {
   const { mail, eventBus } = core.services;
-  for (const { id, input } of record.timeline.filter(isCutShortMail)) {
+  for (const { id, input } of record.timeline.filter(isMailInDoubt)) {
     // The user has said no, or nothing.
     if (record.tools.some((tool) => tool.id === id && tool.metadata?.refused)) continue;
     const note = (status: MailEnd | null) => {
@@ -31,6 +32,3 @@ export function noteLateMails(
       .catch((error) => log.warn("end of a mail not known: %s", errorMessage(error)));
   }
 }
-
-const isCutShortMail = (entry: TimelineEntry): entry is ToolEntry =>
-  entry.kind === "tool" && entry.name === "mail_send_mail" && entry.status === "failed" && !entry.result;
