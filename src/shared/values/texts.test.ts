@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { firstNames, forSearch, placesPattern, writtenNumber } from "./texts.ts";
+import { forSearch, placesPattern, writtenNumber } from "./texts.ts";
 
 test("a mark between thousands is left out, and one before decimals makes no number a thousandfold", () => {
   const texts = ["1,234.5", "12,34,567", "٤٬٥٠٠٫٥", "-.5", "0,125", "1234,567", "1,2,3", "-"];
@@ -15,11 +15,4 @@ test("words are found where they stand, also with signs that hardly anybody type
     },
   );
   expect(found).toEqual(["جدًّا", "جدًّا ج", "Café)", "", "1,250.5", "للمورّد", "5 للمورّد", "للبان", "سلمـــى"]);
-});
-
-test("names are parted as their own script does it", () => {
-  expect([firstNames(["花名册", "工资.xlsx"]), firstNames(["Staff", "wages.xlsx"])]).toEqual([
-    "花名册、工资.xlsx",
-    "Staff, wages.xlsx",
-  ]);
 });

@@ -160,10 +160,8 @@ export const placesPattern = (words: string): string =>
 const NAMED = 10;
 
 /** A few names, and how many more there are. */
-export function firstNames(names: readonly string[]): string {
-  const comma = names.some((name) => /\p{Script=Han}/u.test(name)) ? "、" : ", ";
-  return names.slice(0, NAMED).join(comma) + (names.length > NAMED ? ` +${names.length - NAMED}` : "");
-}
+export const firstNames = (names: readonly string[]): string =>
+  names.slice(0, NAMED).join(", ") + (names.length > NAMED ? ` +${names.length - NAMED}` : "");
 
 const NAMED_OF_FOLDER = 3;
 const FOLDER = /^.*[/\\]/s;
