@@ -54,6 +54,7 @@ test("text and files stay with their conversation, also when a message is refuse
     expect.stringMatching(/Roses in the south\.[\s\S]*What grows where\?/),
   ]);
   await rowOf(page, "Draft: Other words").click();
+  await expect.poll(draft).toEqual(["Other words"]);
   await input().fill("");
 });
 
