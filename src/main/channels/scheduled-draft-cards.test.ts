@@ -3,7 +3,7 @@ import { aDraftCard } from "../../shared/records/records-fixture.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { confirmReminders, createFromCard, rejectCard } from "./scheduled-draft-cards.ts";
+import { confirmReminders, countOpenCards, createFromCard, rejectCard } from "./scheduled-draft-cards.ts";
 
 const secondsAgo = (seconds: number) => new Date(Date.now() - seconds * 1000).toISOString();
 
@@ -64,4 +64,29 @@ it("shows no replaced answers again, whichever button of a card is pressed", asy
     shown,
   );
   expect(await rejectCard({ sessions } as ChannelContext, choice)).toMatchObject(shown);
+});
+
+it("counts a waiting card where its conversation is, forgets none while that is away, and lists tasks without them when messages can't be read", () => {
+  const kept: boolean[] = [];
+  const scheduler: unknown = {
+    openCards: (isOpen: (card: object) => boolean) =>
+      [
+        { sessionId: "here", messageId: "m" },
+        { sessionId: "away", messageId: "n" },
+      ].filter((card) => {
+        kept.push(isOpen(card));
+        return kept.at(-1);
+      }),
+  };
+  const findMessage = vi.fn(() => ({ meta: { scheduledDraft: aDraftCard() } }));
+  const sessions: unknown = {
+    findById: (id: string) => (id === "here" ? { projectId: "p" } : null),
+    findMessage,
+  };
+  const count = () => countOpenCards(sessions as SessionManager, scheduler as ScheduledTaskManager);
+  expect([count(), kept]).toEqual([[{ sessionId: "here", projectId: "p", count: 1 }], [true, true]]);
+  findMessage.mockImplementation(() => {
+    throw new Error("database disk image is malformed");
+  });
+  expect(count()).toEqual([]);
 });

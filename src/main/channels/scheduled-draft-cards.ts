@@ -2,6 +2,7 @@ import type { Refusal, WaitingCards } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
 import { isCardLate, isCardOpen, offersReminder, taskIdOfCard } from "../../shared/turn/index.ts";
 import { distinct } from "../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
 import { fieldsOfCard, overtakenChange, type ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { type ReminderCard, turnIdOf } from "../store/index.ts";
@@ -81,13 +82,27 @@ export function createFromCard(
   return { ok: true, task, conversation: shownPage(sessions, sessionId) };
 }
 
-/** By conversation. What stands in an archived one nobody can press. */
-export function countOpenCards(
+/**
+ * By conversation. What stands in an archived one nobody can press. None while the messages can't be read: the tasks beside them can
+ * still be paused.
+ */
+export function countOpenCards(...given: Parameters<typeof openCardsIn>): WaitingCards[] {
+  try {
+    return openCardsIn(...given);
+  } catch (error) {
+    getLogger("schedules").warn("not known which cards still wait: %s", errorMessage(error));
+    return [];
+  }
+}
+
+function openCardsIn(
   sessions: SessionManager,
   scheduler: ScheduledTaskManager,
   projectId = "",
 ): WaitingCards[] {
   const open = scheduler.openCards(({ sessionId, messageId }) => {
+    // Its workspace may be away for now.
+    if (!sessions.findById(sessionId)) return true;
     const meta = sessions.findMessage(sessionId, messageId)?.meta;
     return !meta?.superseded && isCardOpen(meta?.scheduledDraft, Date.now());
   });
