@@ -239,8 +239,8 @@ export function wireTurns(app: Needs): TurnsArea {
     void compileVocabularies(
       (text) => app.scheduleDrafts.looksLikeScheduledTaskIntent(text, []),
       (text) => app.tasks.buildTaskContract({ ...request, text }),
-      // The runtime takes a while to load its calendars.
-      (text) => tellChineseDays(text),
+      // The runtime takes a while to load its calendars, and keeps them in memory.
+      ...(getLocale() === "zh-CN" ? [tellChineseDays] : []),
     );
   });
   lifeCycle.onStop("turns", () => turns.close());
