@@ -25,6 +25,7 @@ test("a broker call waits for a grant that is late, and is refused without one; 
   const sessions = { child: { token: "granted", expiresAt: Date.now() + 60_000 } };
   writeFileSync(file, JSON.stringify({ schemaVersion: 1, sessions }));
   expect(await early).toBe("granted");
+  expect(await call("mail_read_mail", "child")).toBe("granted");
   expect(await call("tovix_file_intelligence_inspect_file", "stranger")).toBe("the model's");
 
   const refused = call("tovix_tool_broker_tovix_capability_list", "stranger");

@@ -13,6 +13,8 @@ const UNAVAILABLE = "TOVIX_RUNTIME_IDENTITY_UNAVAILABLE";
 const isTovixBrokerTool = (tool: string) =>
   tool.startsWith("tovix_tool_broker_") || tool.startsWith("tovix_tb_");
 
+const isMailTool = (tool: string) => tool.startsWith("mail_");
+
 const isBrowserTool = (tool: string) => tool.startsWith("playwright_");
 
 function argumentFor(tool: string): string {
@@ -24,20 +26,20 @@ const refusal = (reason: string) =>
   Object.assign(new Error(`${UNAVAILABLE}: ${reason}`), { code: UNAVAILABLE });
 
 /** Without a token the call goes on as the model made it, and the tool server judges it. */
-async function addScopeToken(engineSessionId: string, args: unknown): Promise<void> {
-  const token = await awaitScopeToken(engineSessionId);
-  if (token && isPlainRecord(args)) Object.assign(args, { [SCOPE_ARGUMENT]: token });
+function addToken(tool: string, token: string, args: unknown): void {
+  if (token && isPlainRecord(args)) Object.assign(args, { [argumentFor(tool)]: token });
 }
 
 /**
- * One tool broker, one server of background jobs and one of browsers serve all conversations of a folder, and a call
- * says nothing of who makes it. So each call gets the live token of its engine session, or the session's name.
+ * One tool broker, one server of background jobs, one of mails and one of browsers serve all conversations of a folder, and a
+ * call says nothing of who makes it. So each call gets the live token of its engine session, or the session's name.
  */
 export const RuntimeIdentityPlugin: Plugin = async () => ({
   async "tool.execute.before"({ tool, sessionID }, output) {
     if (isBrowserTool(tool) && isPlainRecord(output.args)) output.args[BROWSER_ARGUMENT] = sessionID;
     if (process.env.TOVIX_RUNTIME_IDENTITY_V1 === "0") return;
-    if (jobToolOf(tool)) return addScopeToken(sessionID, output.args);
+    if (jobToolOf(tool)) return addToken(tool, await awaitScopeToken(sessionID), output.args);
+    if (isMailTool(tool)) return addToken(tool, await awaitLiveToken(sessionID), output.args);
     if (!isTovixBrokerTool(tool)) return;
     const token = await awaitLiveToken(sessionID);
     if (!token) throw refusal("no active identity for this engine session");

@@ -39,7 +39,7 @@ import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-f
 import {
   isFileWritingTool,
   readToolInput,
-  wantsPrivateTasks,
+  wantsPrivateWords,
   withoutWrittenTexts,
   writtenPaths,
 } from "../../shared/turn/index.ts";
@@ -393,8 +393,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const unnamed = await namedByNobody(sessionID, addresses);
       const namesFile = filePrefixes.some((prefix) => tool.startsWith(prefix));
       const isAsked = isAskedAbout(tool);
-      const wantsTasks = wantsPrivateTasks(tool, fieldsOf(args));
-      if (!isCommand && !isAsked && !namesFile && !wantsTasks && unnamed.length === 0) return;
+      const wantsPrivate = wantsPrivateWords(tool, fieldsOf(args)) !== null;
+      if (!isCommand && !isAsked && !namesFile && !wantsPrivate && unnamed.length === 0) return;
       const asked = putToHost({
         ...{ sessionID, callID, tool, args },
         isAskedAbout: isAsked,

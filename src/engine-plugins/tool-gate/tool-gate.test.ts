@@ -566,15 +566,17 @@ it("has the host bring what a file held before, as the model looks for that, and
   await expect(read(".tovix-work/earlier/plan.md")).rejects.toThrow("There is nothing else.");
 });
 
-it("puts to the user only a list of tasks that tells what is private", async () => {
-  const hooks = await ToolGatePlugin({ directory: folderForTest() } as never, {});
-  const tool = "tovix_tool_broker_tovix_schedule_list";
-  verdict = { allow: false };
-  const list = async (args: object) =>
-    hooks["tool.execute.before"]?.({ tool, sessionID: "ses_2", callID: "l" }, { args });
-  await list({});
-  await expect(list({ withPrivate: true })).rejects.toThrow("rejected");
-});
+it.each(["tovix_tool_broker_tovix_schedule_list", "mail_read_mail"])(
+  "puts a call of %s to the user only where it is to tell what is private",
+  async (tool) => {
+    const hooks = await ToolGatePlugin({ directory: folderForTest() } as never, {});
+    verdict = { allow: false };
+    const list = async (args: object) =>
+      hooks["tool.execute.before"]?.({ tool, sessionID: "ses_2", callID: "l" }, { args });
+    await list({});
+    await expect(list({ withPrivate: true })).rejects.toThrow("rejected");
+  },
+);
 
 it("shows the model the smaller picture that the host has made, and the original where it has made none", async () => {
   const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});

@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -32,6 +32,7 @@ async function start() {
     relogin,
     provideLearningGuide,
     approvals,
+    conversationOf: (token) => token.replace("token of ", ""),
     askUser,
   });
   await bridge.ensureConnectorBridgeStarted();
@@ -166,4 +167,51 @@ test("a send that no provider has answered is not called failed", async () => {
   answers.push(new Response("", { status: 403 }), new Response("", { status: 504 }));
   for (const error of ["SEND_FAILED", "SEND_UNCONFIRMED", "SEND_UNCONFIRMED"])
     expect(await run("send", { message: LETTER })).toMatchObject({ error });
+});
+
+test("a mail that tells something private is read by its own conversation, and by others once the user lets them", async () => {
+  const folder = dataFolderForTest();
+  const { post, approvals, answers } = await start();
+  const list = path.join(folder, ".ignore");
+  writeFileSync(path.join(folder, "projects.json"), JSON.stringify({ projects: [{ path: folder }] }));
+  writeFileSync(list, "# private\nWages.csv\n");
+  const pay = { ...LETTER, subject: "Your pay", text: "You get 1,408" };
+  for (const [message, tellsPrivate] of [
+    [pay, true],
+    [LETTER, false],
+  ] as const) {
+    approvals.add({ ...message, accountId: "a" }, Date.now(), { ...SENDER, tellsPrivate });
+    answers.push({});
+    await post("mail/send", { accountId: "a", confirmed: true, message });
+  }
+  const found = ({ subject, text }: typeof pay, id: string) => ({
+    ...{ id, subject, bodyPreview: text, body: { contentType: "text", content: text } },
+    toRecipients: [{ emailAddress: { address: LETTER.to } }],
+    receivedDateTime: new Date().toISOString(),
+    attachments: [{ id: "1", name: "Slip.pdf" }],
+  });
+  const ask = (route: string, reader: string, more = {}) => {
+    answers.push(route === "search" ? { value: [found(pay, "1"), found(LETTER, "2")] } : found(pay, "1"));
+    const query = { id: "1", filename: "Slip.pdf" };
+    return post(`mail/${route}`, { accountId: "a", reader, query, ...more });
+  };
+  const [own, other, third] = ["token of s", "token of another", "token of a third"];
+  const secret = /Your pay|1,408|Slip/;
+  expect(JSON.stringify(await ask("read", own))).toMatch(secret);
+  for (const reader of [other, ""])
+    for (const route of ["search", "read", "attachment"]) {
+      const answer = JSON.stringify(await ask(route, reader));
+      expect(answer).not.toMatch(secret);
+      expect(answer).toMatch(/keeps private.*`withPrivate`: a card asks/);
+      expect(answer.includes("li@example.test")).toBe(route !== "attachment");
+      expect(answer.includes("Hello")).toBe(route === "search");
+    }
+  expect(answers).toEqual([]);
+  // A command has the bridge's token, and no conversation's.
+  expect(JSON.stringify(await ask("read", "", { withPrivate: true }))).not.toMatch(secret);
+  expect(JSON.stringify(await ask("read", other, { withPrivate: true }))).toMatch(secret);
+  expect(JSON.stringify(await ask("search", other))).toMatch(secret);
+  expect(JSON.stringify(await ask("search", third))).not.toMatch(secret);
+  writeFileSync(list, "");
+  expect(JSON.stringify(await ask("read", third))).toMatch(secret);
 });

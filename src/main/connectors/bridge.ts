@@ -31,6 +31,8 @@ export interface ConnectorBridgeOptions {
   readonly relogin: (request: unknown) => Promise<object>;
   readonly provideLearningGuide: (sessionId: string) => Promise<object>;
   readonly approvals: SendApprovals;
+  /** The one for whose turn the host has made out this token. Empty for any other text. */
+  readonly conversationOf: (token: string) => string;
   /** For a message that comes without the approval of a card: from a script, for instance. */
   readonly askUser: ApproveSend;
 }
@@ -108,7 +110,7 @@ function sendFile(response: ServerResponse, content: Buffer, name: string): void
 }
 
 function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
-  const { mail, relogin, provideLearningGuide, approvals, askUser } = options;
+  const { mail, relogin, provideLearningGuide, approvals, conversationOf, askUser } = options;
   let isAsking = false;
   /** One question at a time, so that a loop cannot bury the user in them. A caller that has gone sends nothing. */
   const askOnce =
@@ -127,9 +129,14 @@ function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
   const mailRoute =
     (action: MailAction): Route =>
     ({ body: given, signal }) => {
-      const { accountId, id, message } = fieldsOf(given);
+      const { accountId, id, message, reader } = fieldsOf(given);
       // A file that lists the recipients is read once, so that nobody gets what was approved for others.
-      const body = action === "send" ? { ...fieldsOf(given), message: sentFieldsOf(message) } : given;
+      const body = {
+        ...fieldsOf(given),
+        ...(action === "send"
+          ? { message: sentFieldsOf(message) }
+          : { reader: conversationOf(textOf(reader)) }),
+      };
       if (mail.accounts.getAccount(plainText(accountId ?? id))?.enabled === false)
         return refusal("ACCOUNT_DISABLED");
       const card = action === "send" ? approvals.take(body) : null;

@@ -864,8 +864,8 @@ it("keeps what a conversation has written of given wages from all others, and le
   const closed = [...working, shown, "total.md", "chart.png"];
   expect(closedTo("elsewhere", ".tovix-work/data.json", ...working, shown, ...made)).toEqual(closed);
 
-  const mailed = (name: string, verdicts: readonly boolean[] | null, sessionId = "here") =>
-    findMailedPrivate(folder, {
+  const mailed = async (name: string, verdicts: readonly boolean[] | null, sessionId = "here") => {
+    const { toldPrivate } = await findMailedPrivate(folder, {
       ...{ request: "Send it.", rules: "" },
       ...{
         sessionId,
@@ -876,6 +876,8 @@ it("keeps what a conversation has written of given wages from all others, and le
       judge: async () => verdicts,
       readParts: async () => ({ text: "" }),
     });
+    return toldPrivate;
+  };
   const wages = { of: ["1.csv"], files: [], inWords: false };
   expect(await mailed("total.md", [false])).toEqual({ ...wages, files: ["total.md"] });
   expect(await mailed("invoice.md", [false, false])).toBeNull();
@@ -1720,7 +1722,7 @@ it("closes what a conversation writes of wages that it had read before they beca
       words: "You get 1,675, Lucy.",
       readParts: async () => ({ text: "" }),
     };
-    const told = await findMailedPrivate(folder, { ...mailing, ...mail });
+    const { toldPrivate: told } = await findMailedPrivate(folder, { ...mailing, ...mail });
     expect(asked.map(({ texts }) => [texts.private_files, texts.open_files])).toEqual(known);
     expect(told).toEqual(known.length > 0 ? { of: ["Wages.csv"], files: [], inWords: true } : null);
   }
@@ -1893,9 +1895,20 @@ it("names on a mail's card only the private file that it tells of, and none wher
     [copy, null, { of: ofReport, files: ["Yours"], inWords: false }],
     [at("post.zip"), [false, true], { of: ofReport, files: ["Yours"], inWords: false }],
   ] as const)
-    expect(await findMailedPrivate(folder, mailWith(attached, verdicts))).toEqual(told);
+    expect((await findMailedPrivate(folder, mailWith(attached, verdicts))).toldPrivate).toEqual(told);
   expect(asked.at(-1)?.texts.file_2).toBe("Your report: heart failure");
   expect(asked.at(-1)?.texts.private_files).toMatch(/\n\nsaleem@a\.test\n…: heart failure$/);
+
+  // What Rana may know of herself is still closed to other conversations.
+  for (const [verdicts, tellsPrivate] of [
+    [[false, true], true],
+    [[false, false], false],
+  ] as const)
+    expect(await findMailedPrivate(folder, mailWith("", verdicts))).toEqual({
+      toldPrivate: null,
+      tellsPrivate,
+    });
+  expect(asked.at(-1)?.statements).toEqual(Array(2).fill(expect.stringMatching(/^`file_1` says something/)));
 
   // Whose address it is shows in what the conversation has read itself.
   const readOfRecipients = "1043 Omar Saleem saleem@a.test";

@@ -10,7 +10,7 @@ import { sourceAmong } from "./excerpts.ts";
 import { type GivenWork, givenTo, judgeSaid, tellsOfGiven, textOf } from "./given-work.ts";
 import { filesAround } from "./made-copies.ts";
 import { findOtherState } from "./other-states.ts";
-import { findPrivatePlaces, usersAmong } from "./private-places.ts";
+import { EVERYWHERE, findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore } from "./read-before.ts";
 
 interface MailedFile {
@@ -37,15 +37,26 @@ const MEANT_FOR_THEM =
   "send to just these people. But compare each name with the address: what is about somebody else of a like name, as Meyer and Meier, " +
   "is not meant for them.";
 
+/** Also for what its recipients are meant to know. */
+const TELLS_ANYTHING = tellsOfGiven(
+  "It is false too where nothing comes from there but the names and addresses of those who get the mail.",
+);
+
+interface MailedPrivate {
+  /** What its recipients are not meant to know. */
+  readonly toldPrivate: ToldPrivate | null;
+  /** Whether it tells anything private, whomever, or nobody knows. Other conversations may not read it then. */
+  readonly tellsPrivate: boolean;
+}
+
 /**
- * What a conversation's mail tells of the private files that it was given, or had read before they became private, and its recipients are not
- * meant to know, as its model says. Null where it tells nothing.
+ * What a conversation's mail tells of the private files that it was given, or had read before they became private, as its model says.
  */
-export async function findMailedPrivate(workspace: string, mailed: Mailed): Promise<ToldPrivate | null> {
+export async function findMailedPrivate(workspace: string, mailed: Mailed): Promise<MailedPrivate> {
   const work = findWorkOf(mailed.sessionId);
   if (work) await findReadBefore(workspace, work);
   const { given: secret, before, isClosed } = givenTo(workspace, mailed.sessionId);
-  if (secret.length === 0) return null;
+  if (secret.length === 0) return { toldPrivate: null, tellsPrivate: false };
   const { places } = findPrivatePlaces(workspace, mailed.sessionId);
   const isUnknown = (place: string) => places.some((closed) => isPathIn(closed, place));
   const files = mailed.files.map(placed);
@@ -57,11 +68,19 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
     )),
   ];
   const doubts = [tellsOfGiven(MEANT_FOR_THEM)];
+  let tellsPrivate = files.length > known.length;
+  const judge: Mailed["judge"] = async ({ texts, statements }) => {
+    const shown = Object.keys(texts).filter((name) => /^(?:file_\d+|calls)$/.test(name));
+    const whole = `${shown.map((name) => `\`${name}\``).join(" or ")} says ${TELLS_ANYTHING}`;
+    const verdicts = await mailed.judge({ texts, statements: [...statements, whole] });
+    tellsPrivate ||= verdicts?.[statements.length] !== false;
+    return verdicts;
+  };
   const judged = await judgeSaid(
     workspace,
     { given: secret, before },
     said.map(({ place, text }) => ({ name: path.basename(place), doubts, read: async () => ({ text }) })),
-    { ...mailed, requestsBefore: () => (mailed.rules ? [mailed.rules] : []) },
+    { ...mailed, judge, requestsBefore: () => (mailed.rules ? [mailed.rules] : []) },
   );
   const verdicts = judged.map((verdict) => verdict?.[0] ?? null);
   // Nobody can say whom a private scan or a locked archive is meant for.
@@ -69,7 +88,8 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
     isClosed(place) ? !text || verdicts[index] !== false : verdicts[index],
   );
   const found = files.filter(({ place }) => isUnknown(place) || telling.some((one) => one.place === place));
-  if (telling.length + found.length === 0 && !verdicts.includes(null)) return null;
+  if (telling.length + found.length === 0 && !verdicts.includes(null))
+    return { toldPrivate: null, tellsPrivate };
   const texts = telling.length > 0 ? await Promise.all(secret.map((file) => textOf(file))) : [];
   const sources = telling.map(async ({ place, text }) => {
     if (secret.includes(place)) return place;
@@ -77,11 +97,12 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
     return source === undefined ? secret : (secret[source] ?? []);
   });
   const told = [...found.map(({ place }) => place).filter(isUnknown), ...(await Promise.all(sources)).flat()];
-  return {
+  const toldPrivate = {
     of: namesOfPrivate(workspace, told.length > 0 ? told : secret),
     files: found.map(({ name }) => name),
     inWords: verdicts[0] === true,
   };
+  return { toldPrivate, tellsPrivate: true };
 }
 
 const wholeTextOf = async (place: string, { readParts }: Pick<Mailed, "readParts">): Promise<string> =>
@@ -89,14 +110,13 @@ const wholeTextOf = async (place: string, { readParts }: Pick<Mailed, "readParts
 
 /** The same of files alone, for a mail of which nobody knows the conversation. */
 export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate | null {
-  const everywhere = path.parse(process.cwd()).root;
-  const { places } = findPrivatePlaces(everywhere);
+  const { places } = findPrivatePlaces(EVERYWHERE);
   const found = files
     .map(placed)
     .filter((file) => !waiting.has(file.place) && places.some((place) => isPathIn(place, file.place)));
   if (found.length === 0) return null;
   const of = namesOfPrivate(
-    everywhere,
+    EVERYWHERE,
     found.map(({ place }) => place),
   );
   return { of, files: found.map(({ name }) => name), inWords: false };

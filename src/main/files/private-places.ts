@@ -14,6 +14,9 @@ export function readTextIfAny(file: string): string {
   }
 }
 
+/** In place of a workspace, where none is meant. */
+export const EVERYWHERE = path.parse(process.cwd()).root;
+
 /** By their real paths. */
 export const findPrivatePlaces = (workspace: string, sessionId?: string): PrivatePlaces =>
   privatePlacesFor(

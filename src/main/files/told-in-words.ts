@@ -10,7 +10,7 @@ import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
 import { readForMarks } from "./phrases.ts";
 import { type FoundFile, filesIn } from "./private-contents.ts";
 import { linesIn } from "./private-lists.ts";
-import { findPrivatePlaces } from "./private-places.ts";
+import { EVERYWHERE, findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 
 /** Nobody waits for these. Of all others the names must do. */
@@ -26,8 +26,8 @@ const TELLS_PRIVATE =
   "dispute or plans. (False for an errand or a rule that has only a name or everyday words in common with them, as to call or write to " +
   "somebody.)";
 
-/** Whether there is anything that words could tell. */
-export const keepsPrivate = (workspace: string): boolean => findPrivatePlaces(workspace).data !== null;
+/** Whether there is anything that words could tell, by default in any workspace. */
+export const keepsPrivate = (workspace = EVERYWHERE): boolean => findPrivatePlaces(workspace).data !== null;
 
 /**
  * Whether words that other conversations are to hear tell of what the user keeps private, as the model of their own one says. It is only

@@ -7,6 +7,7 @@ import { errorMessage, getLogger } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
 import { autodiscover } from "./autoconfig/autodiscover.ts";
+import { CLOSED_MAIL, withoutClosed } from "./closed-mails.ts";
 import { inWrittenOrder } from "./composition.ts";
 import type { ConnectionOptions } from "./imap-smtp/connection.ts";
 import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
@@ -41,8 +42,9 @@ export interface Mail {
   /** Asks for the user's consent in the browser, and stores the token. */
   authorize(account: OAuthAccount): Promise<PublicMailAccount>;
   /**
-   * `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. Never throws. `hangUp` tells when
-   * nobody waits for the answer any more, and `sender` which turn the user has allowed to send.
+   * `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. `reader` is the conversation that reads, and
+   * `withPrivate` says that the user lets it read what another one has told there of something private. Never throws. `hangUp` tells
+   * when nobody waits for the answer any more, and `sender` which turn the user has allowed to send.
    */
   runMailAction(
     action: MailAction,
@@ -166,7 +168,8 @@ export function createMail(options: MailOptions): Mail {
       return accounts.saveOAuthToken(account.id, token);
     },
     async runMailAction(action, request, approve, hangUp, sender) {
-      const { accountId, id, query } = fieldsOf(request);
+      const { accountId, id, query, withPrivate, ...given } = fieldsOf(request);
+      const reader = textOf(given.reader);
       const account = accounts.getAccount(plainText(accountId ?? id));
       if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
       try {
@@ -176,10 +179,16 @@ export function createMail(options: MailOptions): Mail {
           return { ok: true, ...sent };
         }
         const asked = readQuery(query);
-        const result = await (await executorOf(account))[action](asked);
+        const executor = await executorOf(account);
+        if (action === "attachment" && sentMails.keepsFrom(reader)) {
+          const { message } = fieldsOf(await executor.read(asked));
+          if (sentMails.isClosedTo(reader, message)) throw new Error(CLOSED_MAIL);
+        }
+        const result = await executor[action](asked);
         if (action === "read") {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
           noteRead(account, place, result);
+          if (withPrivate === true && reader) sentMails.letRead(reader, fieldsOf(result).message);
         }
         if (action === "search") {
           const messages = recordsOf(fieldsOf(result).messages);
@@ -187,7 +196,7 @@ export function createMail(options: MailOptions): Mail {
           readMails.noteListed(account.id, asked.mailbox, messages);
         }
         if (action === "test") noteLogin(account, "connected");
-        return { ok: true, ...result };
+        return { ok: true, ...withoutClosed(result, (mail) => sentMails.isClosedTo(reader, mail)) };
       } catch (error) {
         const isRefused = error instanceof MailError && error.reason === "login";
         if (action === "test" || isRefused) noteLogin(account, "failed");

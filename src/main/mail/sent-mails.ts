@@ -7,6 +7,7 @@ import { decodeText } from "../../shared/charsets/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import {
   distinct,
+  fieldsOf,
   numberOf,
   plainText,
   recordsOf,
@@ -15,6 +16,7 @@ import {
 } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, sha256Hex } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import { keepsPrivate } from "../files/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import { addressingOf, sentFieldsOf } from "./requests.ts";
@@ -24,6 +26,8 @@ import { findMoved, findUntold, type SentEntry, tellStrayEntries } from "./sent-
 export interface MailSender {
   readonly sessionId: string;
   readonly turnId: string;
+  /** The mail tells something that the user keeps private, whoever gets it. */
+  readonly tellsPrivate?: boolean;
 }
 
 /** The mail that a message answers, as far as it was read. */
@@ -54,6 +58,8 @@ interface StartedMail extends OwnMail {
   readonly recipients: readonly string[];
   /** What it puts into their calendars, or takes out of these. */
   readonly entries: readonly SentEntry[];
+  /** For one that tells something private: the conversations that may read it afterwards. */
+  readonly readers?: readonly string[];
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
 }
@@ -104,6 +110,7 @@ export class SentMails {
       ...{ ...marksOf(message), messageId },
       ...{ at: Date.now(), isConfirmed: false, isLate: false, toldTo: [] },
       ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
+      ...(sender?.tellsPrivate && { readers: [sender.sessionId] }),
     };
     this.#change((others) => [...others, mail]);
     let tell: (isSent: boolean) => void = () => undefined;
@@ -253,12 +260,41 @@ export class SentMails {
       .filter(({ at, sessionIds }) => Date.now() - at < TOLD_UNASKED_MS && sessionIds.includes(sessionId));
   }
 
-  /** A copy of a conversation has sent what that had. */
+  /** A copy of a conversation has sent what that had, and read what that could. */
   noteCopy(sessionId: string, copyId: string): void {
-    if (!this.#document.readOr([]).some(({ sessionIds }) => sessionIds.includes(sessionId))) return;
+    const isKnown = ({ sessionIds, readers = [] }: StartedMail) =>
+      [...sessionIds, ...readers].includes(sessionId);
+    if (!this.#document.readOr([]).some(isKnown)) return;
+    const withCopy = (ids: readonly string[]) => (ids.includes(sessionId) ? [...ids, copyId] : ids);
+    this.#change((mails) =>
+      mails.map(({ readers, ...mail }) => ({
+        ...{ ...mail, sessionIds: withCopy(mail.sessionIds) },
+        ...(readers && { readers: withCopy(readers) }),
+      })),
+    );
+  }
+
+  /** Whether there may be mails that this conversation can't read, since others have told something private there. */
+  keepsFrom(reader: string): boolean {
+    return this.#document.readOr([]).some((mail) => isClosedTo(mail, reader)) && keepsPrivate();
+  }
+
+  /** Whether a mail that was found is one of these. */
+  isClosedTo(reader: string, found: unknown): boolean {
+    const isMeant = whetherFound(found);
+    return (
+      this.#document.readOr([]).some((mail) => isClosedTo(mail, reader) && isMeant(mail)) && keepsPrivate()
+    );
+  }
+
+  /** The user lets this conversation read it. */
+  letRead(reader: string, found: unknown): void {
+    const isMeant = whetherFound(found);
     this.#change((mails) =>
       mails.map((mail) =>
-        mail.sessionIds.includes(sessionId) ? { ...mail, sessionIds: [...mail.sessionIds, copyId] } : mail,
+        isClosedTo(mail, reader) && isMeant(mail)
+          ? { ...mail, readers: [...(mail.readers ?? []), reader] }
+          : mail,
       ),
     );
   }
@@ -300,7 +336,8 @@ export class SentMails {
   /** A mail need not wait for a disk that is full. */
   #change(next: (mails: StartedMail[]) => StartedMail[]): void {
     try {
-      this.#document.update((mails = []) => next(mails.filter(isRecent)));
+      // Those that are closed to somebody stay so.
+      this.#document.update((mails = []) => next(mails.filter((mail) => isRecent(mail) || mail.readers)));
     } catch (error) {
       getLogger("mail").warn("a mail that is sent is not noted: %s", errorMessage(error));
     }
@@ -347,6 +384,23 @@ const isOtherMatter = (mail: StartedMail, marks: Marks, answered: Answered): boo
   mail.answers !== marks.answers &&
   !holdsSame(mail, marks) &&
   (mail.head !== marks.head || Date.parse(answered?.date ?? "") > mail.at);
+
+const isClosedTo = ({ readers }: StartedMail, reader: string): boolean => readers?.includes(reader) === false;
+
+/** A mail takes so long to its folder, and clocks differ. */
+const FILED_WITHIN_MS = 15 * 60_000;
+
+/** Some providers give a message an id of their own, so there its people, subject and time tell which it is. */
+function whetherFound(found: unknown): (mail: StartedMail) => boolean {
+  const { messageId, subject, to, date } = fieldsOf(found);
+  const people = readRecipients(to).people.map(({ address }) => address.toLowerCase());
+  const time = Date.parse(textOf(date));
+  return (mail) =>
+    (mail.messageId !== "" && mail.messageId === messageId) ||
+    (mail.subject === plainText(subject).trim() &&
+      Math.abs(time - mail.at) < FILED_WITHIN_MS &&
+      people.every((address) => mail.recipients.includes(address)));
+}
 
 const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_MS;
 
@@ -446,6 +500,7 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
         ...{ contents: uniqueStrings(mail.contents), answers: textOf(mail.answers) },
         messageId: textOf(mail.messageId),
+        ...(Array.isArray(mail.readers) && { readers: uniqueStrings(mail.readers) }),
         ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
         ...{
           at: numberOf(mail.at) ?? 0,

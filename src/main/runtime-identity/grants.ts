@@ -136,6 +136,18 @@ function withSkillsThatFit(
   }
 }
 
+/** The conversation for whose turn a token was made out. Empty where it does not hold. */
+export function conversationOf(token: string): string {
+  try {
+    const registry = createRuntimeIdentityRegistry({ filePath: runtimeIdentityRegistryPath() });
+    const isRevoked = ({ nonce }: { readonly nonce: string }) => registry.isRevoked(nonce);
+    const secret = runtimeIdentityProcessSecret();
+    return verifyRuntimeIdentity(token, { secret, audience: TOOL_BROKER_AUDIENCE, isRevoked }).sessionId;
+  } catch {
+    return "";
+  }
+}
+
 /** Ends the grants of the engine session and of its sub-agents. Never fails. */
 export function revokeOpencodeRuntimeIdentity(
   owner: RuntimeIdentityOwner,

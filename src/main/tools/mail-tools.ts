@@ -47,6 +47,7 @@ export const MAIL_TOOL_FORMS = {
       accountId,
       uid: uid.describe("message uid from search_mail, or its id where it has no uid"),
       html: z.boolean().optional().describe("also the HTML of a long message, for its links"),
+      withPrivate: z.boolean().optional().describe("after an answer that says so"),
       mailbox,
     },
   },

@@ -10,6 +10,7 @@ export {
   OWN_TOOL_SERVERS,
   type OwnServerKey,
   ownToolOf,
+  wantsPrivateWords,
 } from "./own-tool-servers.ts";
 export { REMEMBER_TOOL } from "./remember-tool.ts";
 export {
@@ -21,7 +22,6 @@ export {
   SCHEDULE_LIST_TOOL,
   type ScheduleProposal,
   taskIdOfCard,
-  wantsPrivateTasks,
 } from "./schedule-card-tool.ts";
 export { isMailInDoubt, withStepEnd } from "./step-end.ts";
 export { isSubagentTool } from "./subagent-tool.ts";

@@ -1,3 +1,4 @@
+import type { LooseRecord } from "../values/index.ts";
 import { CHARACTER_DRAFT_TOOL, CHARACTER_READ_TOOL } from "./character-draft-tool.ts";
 
 interface OwnToolServer {
@@ -100,6 +101,13 @@ const ROWS = Object.entries<OwnToolServer>(OWN_TOOL_SERVERS).flatMap(([key, serv
 
 /** How the engine's names for the tools of these servers begin. */
 export const OWN_TOOL_PREFIXES: readonly string[] = ROWS.map(({ prefix }) => prefix);
+
+/** What a call is to bring although other conversations tell of private files there. The user has to allow that. */
+export function wantsPrivateWords(name: string, input: LooseRecord): "tasks" | "mail" | null {
+  const tool = input.withPrivate === true && ownToolOf(name)?.tool;
+  if (tool === "tovix_schedule_list") return "tasks";
+  return tool === "read_mail" ? "mail" : null;
+}
 
 /** The server of a tool, and the server's own name for it. Null for a tool of the engine's, or of a stranger's server. */
 export function ownToolOf(name: string) {

@@ -1,6 +1,5 @@
 import { hasPassed } from "../calendar/index.ts";
 import type { ScheduledDraftCard, ScheduleSpec } from "../records/index.ts";
-import type { LooseRecord } from "../values/index.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
 
 /**
@@ -11,10 +10,6 @@ export const SCHEDULE_CARD_TOOL = "tovix_schedule_card";
 
 /** The tool that lists the user's tasks for the agent. */
 export const SCHEDULE_LIST_TOOL = "tovix_schedule_list";
-
-/** Whether a call is to bring what the tasks of other conversations tell of private files, which the user has to allow. */
-export const wantsPrivateTasks = (name: string, input: LooseRecord): boolean =>
-  ownToolOf(name)?.tool === SCHEDULE_LIST_TOOL && input.withPrivate === true;
 
 export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.tool === SCHEDULE_CARD_TOOL;
 

@@ -14,6 +14,7 @@ import {
   SentMails,
 } from "../../mail/index.ts";
 import { browserProgramEnv, type EngineNeighbours } from "../../runtime/index.ts";
+import { conversationOf } from "../../runtime-identity/index.ts";
 import {
   createPageLogin,
   createRelogin,
@@ -58,6 +59,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   const bridge = createConnectorBridge({
     mail,
     approvals,
+    conversationOf,
     relogin: createRelogin(webCredentials, app.service.proxyAwareFetch, createPageLogin(browserProgramEnv)),
     provideLearningGuide: async (sessionId) =>
       (await learning?.provideLearningGuide(sessionId)) ?? { ok: false, error: "NOT_READY" },

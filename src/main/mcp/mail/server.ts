@@ -1,3 +1,4 @@
+import { z } from "zod";
 import {
   ATTACHMENT_NAME_HEADER,
   ATTACHMENT_ROUTE,
@@ -6,11 +7,11 @@ import {
   type MailRoute,
   unconfirmedSend,
 } from "../../../shared/connector-bridge/index.ts";
-import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
+import { IDENTITY_ARGUMENT, KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../../tools/index.ts";
-import { createToolServer } from "../serve-tools.ts";
+import { createToolServer, type ServedTool } from "../serve-tools.ts";
 import { saveInWorkspace } from "./save-in-workspace.ts";
 import { withoutLook } from "./without-look.ts";
 
@@ -41,32 +42,34 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
   return createToolServer("tovix-mail", [
     { ...accounts, handler: (_none, { signal }) => run("accounts", {}, signal) },
     {
-      ...search,
-      handler: ({ accountId, ...query }, { signal }) => run("search", { accountId, query }, signal),
+      ...byConversation(search),
+      handler: ({ accountId, [IDENTITY_ARGUMENT]: reader, ...query }, { signal }) =>
+        run("search", { accountId, reader, query }, signal),
     },
     {
-      ...read,
-      async handler({ accountId, html: wantsHtml = false, ...query }, { signal }) {
-        const answer = fieldsOf(await run("read", { accountId, query }, signal));
-        const { html: source, ...message } = fieldsOf(answer.message);
+      ...byConversation(read),
+      async handler({ accountId, html: wantsHtml = false, withPrivate, ...message }, { signal }) {
+        const { [IDENTITY_ARGUMENT]: reader, ...query } = message;
+        // The user has allowed each such call.
+        const answer = fieldsOf(await run("read", { accountId, reader, withPrivate, query }, signal));
+        const { html: source, ...shown } = fieldsOf(answer.message);
         if (!source) return answer;
         const html = withoutLook(textOf(source));
-        const isLeftOut =
-          !wantsHtml && html.length > LONG_HTML_CHARS && saysAsMuch(textOf(message.text), html);
+        const isLeftOut = !wantsHtml && html.length > LONG_HTML_CHARS && saysAsMuch(textOf(shown.text), html);
         return {
           ...answer,
-          message: { ...message, ...(isLeftOut ? { htmlLeftOut: HTML_LEFT_OUT } : { html }) },
+          message: { ...shown, ...(isLeftOut ? { htmlLeftOut: HTML_LEFT_OUT } : { html }) },
         };
       },
     },
     {
-      ...saveAttachment,
-      async handler({ accountId, filename: named, ...message }, { signal }) {
+      ...byConversation(saveAttachment),
+      async handler({ accountId, filename: named, [IDENTITY_ARGUMENT]: reader, ...message }, { signal }) {
         const wanted = textOf(named);
         const isHidden = wanted === KEPT_PRIVATE_NAME || /^\d+$/.test(wanted);
-        const read = isHidden && (await run("read", { accountId, query: message }, signal));
+        const read = isHidden && (await run("read", { accountId, reader, query: message }, signal));
         const query = { ...message, filename: read ? attachmentMeant(wanted, read) : wanted };
-        const { filename, content } = fieldsOf(await run("attachment", { accountId, query }, signal));
+        const { filename, content } = fieldsOf(await run("attachment", { accountId, reader, query }, signal));
         if (!Buffer.isBuffer(content)) throw new Error("the attachment did not arrive");
         return { ok: true, ...(await saveInWorkspace(workspace, textOf(filename), content)) };
       },
@@ -80,9 +83,19 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
   ]);
 }
 
+/** Its calls say which conversation makes them: it may not read all that others have sent. */
+const byConversation = <Fields extends z.ZodRawShape>(
+  form: Pick<ServedTool<Fields>, "name" | "description" | "inputSchema">,
+) => ({
+  ...form,
+  inputSchema: { ...form.inputSchema, [IDENTITY_ARGUMENT]: z.string().optional() },
+});
+
 /** The model isn't shown the names of private files, and gives a number in place of one. */
 function attachmentMeant(wanted: string, read: unknown): string {
-  const { attachments } = fieldsOf(fieldsOf(read).message);
+  const { message, aboutClosed } = fieldsOf(read);
+  if (aboutClosed) throw new Error(textOf(aboutClosed));
+  const { attachments } = fieldsOf(message);
   const names = recordsOf(attachments).map(({ filename }) => textOf(filename));
   const name =
     names.length === 1 ? names[0] : (names.find((one) => one === wanted) ?? names[Number(wanted) - 1]);

@@ -63,6 +63,8 @@ export const READS_PRIVATE = "read_private";
 export const LISTS_PRIVATE = "list_private";
 /** And whether it may know what the tasks of other conversations tell of private files. */
 export const TELLS_TASKS = "tell_private_tasks";
+/** And the same of a mail that another one has sent. */
+export const TELLS_MAIL = "tell_private_mail";
 
 /** Tools of our tool servers that send something to other people in the user's name. */
 export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

@@ -32,6 +32,7 @@ import {
   placesAskedAbout,
   pushesOf,
   READS_PRIVATE,
+  TELLS_MAIL,
   TELLS_TASKS,
 } from "./index.ts";
 
@@ -451,6 +452,7 @@ it.each([
   ["file", READS_PRIVATE],
   ["folder's names", LISTS_PRIVATE],
   ["task's words", TELLS_TASKS],
+  ["mail", TELLS_MAIL],
 ])(
   "gives a private %s to a conversation in no mode unasked, and never where nobody can be asked",
   (_what, question) => {

@@ -27,6 +27,7 @@ import {
   SENDING_TOOLS,
   SHELL_TOOLS,
   SHOWS_SECRETS,
+  TELLS_MAIL,
   TELLS_TASKS,
 } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
@@ -107,6 +108,7 @@ function judge(
   if (tool === READS_PRIVATE) return ask("opens_private");
   if (tool === LISTS_PRIVATE) return ask("lists_private");
   if (tool === TELLS_TASKS) return ask("tells_tasks");
+  if (tool === TELLS_MAIL) return ask("tells_mail");
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
   if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
   // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.

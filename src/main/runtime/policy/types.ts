@@ -30,6 +30,7 @@ export type RiskReason =
   | "opens_private"
   | "lists_private"
   | "tells_tasks"
+  | "tells_mail"
   | "ends_private"
   | "changes_git"
   | "cannot_be_read";

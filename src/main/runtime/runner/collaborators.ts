@@ -6,6 +6,7 @@ import type {
 } from "../../context/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
+import type { MailSender } from "../../mail/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
 import type { TurnFileChanges, WorkspaceVersionService } from "../../workspace/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
@@ -62,7 +63,7 @@ export interface RunnerCollaborators {
   readonly approveSending?: (
     input: Readonly<Record<string, unknown>>,
     shownAt: number,
-    sender: { readonly sessionId: string; readonly turnId: string },
+    sender: MailSender,
   ) => void;
   /** Reads the mail that this one answers, which was only listed: its card names it. Null where there is nothing to read. */
   readonly readAnswered?: (message: Readonly<Record<string, unknown>>) => Promise<unknown> | null;

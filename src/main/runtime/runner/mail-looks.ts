@@ -16,6 +16,7 @@ import {
   findPrivatePlaces,
   findSources,
   findUnwilling,
+  knowsPrivate,
   uncheckedMail,
 } from "../../files/index.ts";
 import { addressingOf } from "../../mail/index.ts";
@@ -115,17 +116,22 @@ export async function lookAtContents(
   run: RunningTurn,
   { input }: PermissionSubject,
 ): Promise<
-  Required<Pick<PermissionSubject, "blackened" | "outdated" | "madeFrom" | "toldPrivate" | "knownMarks">>
+  Required<
+    Pick<
+      PermissionSubject,
+      "blackened" | "outdated" | "madeFrom" | "toldPrivate" | "tellsPrivate" | "knownMarks"
+    >
+  >
 > {
   const files = attachedFiles(input);
   const folder = run.engine.cwd ?? "";
-  const [blackened, made, toldPrivate, knownMarks] = await Promise.all([
+  const [blackened, made, told, knownMarks] = await Promise.all([
     findBlackened(files, folder),
     findSources(files, folder),
     findPrivateIn(run, input),
     findKnownMarks(run, input, files),
   ]);
-  return { blackened, ...made, toldPrivate, knownMarks };
+  return { blackened, ...made, ...told, knownMarks };
 }
 
 /** Whoever sends a draft round among its authors would be warned of their comments each time, and soon read no warning. */
@@ -225,7 +231,7 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
     });
   } catch (error) {
     log.warn("not known whether a mail tells of private files: %s", failureText(error));
-    return null;
+    return { toldPrivate: null, tellsPrivate: knowsPrivate(run.sessionId) };
   }
 }
 

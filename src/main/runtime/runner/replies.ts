@@ -147,6 +147,7 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
     run.collaborators.approveSending?.(subject.input, pending.shownAt, {
       sessionId: run.sessionId,
       turnId: run.turn.payload.turnId ?? "",
+      ...(subject.tellsPrivate && { tellsPrivate: true }),
     });
   if (decision.allow) for (const file of toldOfPush(run, markOf(subject))) run.turn.agreedToSend.add(file);
   const isForOnce = isCommand && decision.allow && !decision.remember && always?.kind === "folder";

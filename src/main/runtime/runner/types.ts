@@ -175,6 +175,8 @@ export interface PermissionSubject {
   readonly blackened?: CardFacts["blackened"];
   readonly outdated?: CardFacts["outdated"];
   readonly toldPrivate?: CardFacts["toldPrivate"];
+  /** Whether a mail tells of private files, also those who may know. Other conversations can't read it then. */
+  readonly tellsPrivate?: boolean;
   readonly knownMarks?: CardFacts["knownMarks"];
   /** When those mails in doubt were sent that a mail is hardly once more. */
   readonly otherMatters?: readonly number[];

@@ -13,7 +13,7 @@ import {
   withoutTokens,
 } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { wantsPrivateTasks } from "../../../shared/turn/index.ts";
+import { wantsPrivateWords } from "../../../shared/turn/index.ts";
 import { distinct, firstFiles, listOf, textOf } from "../../../shared/values/index.ts";
 import {
   errorMessage,
@@ -52,6 +52,7 @@ import {
   printsOnlyWeb,
   READS_PRIVATE,
   SHELL_TOOLS,
+  TELLS_MAIL,
   TELLS_TASKS,
 } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
@@ -457,7 +458,8 @@ function questionAbout(
 ): GateQuestion | null {
   if (SHELL_TOOLS.includes(tool))
     return { permission: tool, metadata: { ...input, ...(unnamedAddresses.length && { unnamedAddresses }) } };
-  if (wantsPrivateTasks(tool, input)) return { permission: TELLS_TASKS, metadata: {} };
+  const words = wantsPrivateWords(tool, input);
+  if (words) return { permission: words === "mail" ? TELLS_MAIL : TELLS_TASKS, metadata: {} };
   const script = scriptAddressQuestion(input);
   if (script) return script;
   if (isAskedAbout)

@@ -96,6 +96,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "opens_private",
   "lists_private",
   "tells_tasks",
+  "tells_mail",
   "ends_private",
   "changes_git",
   "cannot_be_read",
@@ -499,7 +500,7 @@ function subjectOf(request: PermissionRequest): Subject {
   if (keptSkill) return whole(keptSkill.description ? [[{ text: keptSkill.description }]] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
   // Its reason says all.
-  if (decisionReason === "tells_tasks") return whole([]);
+  if (decisionReason === "tells_tasks" || decisionReason === "tells_mail") return whole([]);
   if (isMail(request)) return mailSubject(input, request);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
   if (toolName === "show_secrets") return readingSubject(input);

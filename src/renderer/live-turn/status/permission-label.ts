@@ -16,6 +16,7 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["read_private", "permission.kind.read"],
   ["list_private", "permission.kind.read"],
   ["tell_private_tasks", "permission.kind.tasks"],
+  ["tell_private_mail", "permission.kind.sentMail"],
   ["webfetch", "permission.kind.webfetch"],
   ["websearch", "permission.kind.websearch"],
   ["mail_send_mail", "permission.kind.sendMail"],
