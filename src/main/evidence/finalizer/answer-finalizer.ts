@@ -33,7 +33,7 @@ import { confirmedDoubts, type Doubt, type Fault, NO_FILE_MADE, notesOn } from "
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { factsFromMemory, mayGoOnFromPages } from "./follow-up.ts";
-import { alsoAskingForLeftOpen } from "./left-open.ts";
+import { alsoAskingForLeftOpen, mayLeaveOpen } from "./left-open.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
 import { doubtedSendings } from "./told-sendings.ts";
 import { type AnsweredTurn, doubtedDeeds, doubtsMayWait } from "./undone-deeds.ts";
@@ -63,7 +63,7 @@ export async function evaluateAnswerEvidenceWithJudge(
 ): Promise<AnswerEvidenceResult> {
   const request = { ...given, assistant: given.assistant.trim() };
   const unsettled: YesOrNoQuestion[] = [];
-  const { askYesOrNo, hasLeftOpen } = alsoAskingForLeftOpen(request, async (question, ...more) => {
+  const { askYesOrNo, hasLeftOpen, isOwed } = alsoAskingForLeftOpen(request, async (question, ...more) => {
     const rulings = (await offered.askYesOrNo?.(question, ...more)) ?? null;
     if (!rulings) unsettled.push(question);
     return rulings;
@@ -105,13 +105,18 @@ export async function evaluateAnswerEvidenceWithJudge(
   const isSettled = assistant !== request.assistant || assessment?.semanticJudged;
   // What the model saw in images no text holds.
   const mayRecall = !isSettled && mayGoOnFromPages(request) && !request.inputFiles.some(isImageFile);
-  if (sendings.length === 0 && !mayRecall) return checked;
+  if (sendings.length === 0 && !mayRecall && !isOwed()) return checked;
   return {
     ...checked,
     async checkFurther() {
-      const told =
-        sendings.length > 0 ? await withToldSendings(request, checked, sendings, offered) : checked;
-      return mayRecall ? withFactsFromMemory(request, told, offered) : told;
+      const told = sendings.length > 0 ? await withToldSendings(request, checked, sendings, means) : checked;
+      const recalled = mayRecall ? await withFactsFromMemory(request, told, means) : told;
+      const isAnswered = !isOwed() || (await askYesOrNo({ texts: {}, statements: [] })) !== null;
+      return {
+        ...recalled,
+        ...(!isAnswered && { isUnsettled: true }),
+        ...(hasLeftOpen() && { leavesOpen: true }),
+      };
     },
   };
 }
@@ -162,7 +167,10 @@ export function whenToCheck(turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles
     skippedLines(turn.tools).length > 0;
   if (mayTellOfUndone) return "now";
   const mayFindMore =
-    doubtedDeeds(turn).length > 0 || doubtedSendings(turn).length > 0 || mayGoOnFromPages(turn);
+    doubtedDeeds(turn).length > 0 ||
+    doubtedSendings(turn).length > 0 ||
+    mayGoOnFromPages(turn) ||
+    mayLeaveOpen(turn);
   return mayFindMore ? "later" : null;
 }
 

@@ -48,6 +48,8 @@ export interface AnswerRequest {
   readonly seesPictures?: boolean;
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
+  /** The application's end had cut off its first check, so nobody has asked yet whether it leaves files open. */
+  readonly isResumed?: boolean;
 }
 
 const MAX_EARLIER_TURNS = 12;

@@ -81,6 +81,12 @@ export const SAYS = {
     "asksAboutFile",
     /^[^a-z]*(?:where|which|what|when|who|why|how|did|does|is|are|was|have you|do you|can i)\b/,
   ),
+  /** Said by the user too, of files or of anything else. Only raises the question whether some are to be closed. */
+  keptFromOthers: vocabulary(
+    "keptFromOthers",
+    /(?<![ء-ي])(?:[وفل]?أ|ا)حدا?(?![ء-ي])/,
+    /\b(?:niemand|kein(?:er|em)|vertraulich|geheim|personne|confidentiel|nadie|confidencial)/,
+  ),
   file: vocabulary("file"),
   /** What is made stands in the answer itself, or somebody else made it. */
   prose: vocabulary("prose"),

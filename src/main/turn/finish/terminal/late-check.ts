@@ -91,5 +91,6 @@ function requestOf({ services }: TurnCore, answer: TurnRecord, turns: readonly T
     workspacePath: workspaceFolderOf(services, answer.sessionId),
     turnsSoFar: () => turns,
     recoveryAttempt: true,
+    isResumed: true,
   };
 }
