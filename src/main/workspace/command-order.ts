@@ -15,12 +15,15 @@ interface Working extends Starting {
 
 /** Whatever takes longer mostly only reads, and keeps nobody from the file. */
 const LONGEST_WRITING_MS = 10_000;
+/** What names no file has mostly written by then. */
+const USUAL_WRITING_MS = 3000;
 /** The engine ends a command that was stopped in a moment, or is replaced itself. */
 const LONGEST_STOPPING_MS = 15_000;
 
 /**
  * Lets commands of several turns that name one file wait for each other, as the tools that write do. Each would write over
- * what the other has changed, and nobody could tell whose work the file is.
+ * what the other has changed, and nobody could tell whose work the file is. Nor could anybody where they name none, as
+ * two formatters or generators do, so these wait for a moment too.
  */
 export class CommandOrder {
   readonly #longestMs: number;
@@ -44,17 +47,21 @@ export class CommandOrder {
         other.turnId !== turnId && other.folder === folder && !(command.onlyReads && other.onlyReads),
     );
     const named = others.length > 0 ? [...command.files, ...filesAt(folder)] : [];
-    const earlier = others.filter((other) =>
-      [...named, ...other.files].some((file) => namesFile(command, file) && namesFile(other, file)),
-    );
+    const mostFor = (other: Working) => {
+      const isShared = [...named, ...other.files].some(
+        (file) => namesFile(command, file) && namesFile(other, file),
+      );
+      if (isShared) return this.#longestMs;
+      return command.onlyReads || other.onlyReads ? 0 : Math.min(USUAL_WRITING_MS, this.#longestMs);
+    };
     let end = (): void => undefined;
     const ended = new Promise<void>((resolve) => {
       end = resolve;
     });
     const working = { ...command, since: Date.now(), ended };
     this.#working.add(working);
-    const waits = earlier.map((other) => {
-      const left = other.since + this.#longestMs - Date.now();
+    const waits = others.map((other) => {
+      const left = other.since + mostFor(other) - Date.now();
       return left > 0 ? withinTime(other.ended, left, () => undefined) : undefined;
     });
     await Promise.all(waits);

@@ -134,7 +134,8 @@ export class FolderChanges {
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
       if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
-      if (!wasThere) this.#parts.records.of(sessionId).unclear.add(location);
+      // Of one that was there, a later command of the turn may tell.
+      if (!wasThere || !isRunning) this.#parts.records.of(sessionId).unclear.add(location);
       if (isRunning) this.#parts.records.of(sessionId).mixed.set(location, turnId);
       else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
     };

@@ -1765,6 +1765,24 @@ describe("a reject takes back none of the work that another conversation or the 
     ]);
   });
 
+  it("where neither command names it, but the second can wait until the first has written", async () => {
+    longestWritingMs = 10_000;
+    changes = start();
+    longestWritingMs = 0;
+    const first = await begin(anna, "npm run format");
+    const beginning = begin(ben, "npm run generate");
+    await pause(100);
+    put(file, table("anna"));
+    await first();
+    const second = await beginning;
+    put(file, table("anna, ben"));
+    await second();
+    expect([await reject(ben), await reject(anna)]).toEqual([
+      [undefined, "anna"],
+      [undefined, "old"],
+    ]);
+  });
+
   it("and lets both go on at once where they only read it", async () => {
     longestWritingMs = 60_000;
     changes = start();
@@ -1949,7 +1967,7 @@ describe("a reject takes back none of the work that another conversation or the 
   });
 });
 
-it("lets the model name the new files that a command of another conversation may have made as well, and counts those for the user", async () => {
+it("lets the model name the new files that a command of another conversation may have made as well, and counts these and the changed ones for the user", async () => {
   put("prices.txt", "old");
   const baseline = await versions.captureBaseline(folder);
   const { capturedAt } = baseline;
@@ -1973,7 +1991,7 @@ it("lets the model name the new files that a command of another conversation may
   await (await begin("s1", capturedAt))();
   const work = { turnId: "s1", baseline: () => baseline, calls: call ? [call] : [], names: () => false };
   await changes.takeFolderChanges("s1", { ...work, othersCalls: other ? [other] : [] });
-  expect([changes.countUnclear("s1"), changes.countUnclear("s2")]).toEqual([2, 0]);
+  expect([changes.countUnclear("s1"), changes.countUnclear("s2")]).toEqual([3, 0]);
 });
 
 it.each([

@@ -288,7 +288,7 @@ export class TurnFileChanges {
     return this.#review.open(sessionId);
   }
 
-  /** How many new files stay whatever the user rejects, since another conversation may have made them as well. */
+  /** How many files stay whatever the user rejects, since another conversation may have made or changed them as well. */
   countUnclear(sessionId: string): number {
     const known = new Set(
       this.#records.conversations().flatMap(([, { changes }]) => changes.map(({ location }) => location)),

@@ -435,7 +435,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       expect.stringMatching(/^“git rebase” has begun here and is still open/),
       "May still be staged in Git. Look before the next commit: /ws/key.txt",
       "What the files hold now stays in “Versions”.",
-      "More new files stay, since it is not known which conversation made them: 17.",
+      "More files stay as they are, since it is not known which conversation made or changed them: 17.",
     ]);
 });
 
