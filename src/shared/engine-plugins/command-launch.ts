@@ -30,6 +30,8 @@ export interface CommandLaunch {
   readonly printsOnlyWeb?: boolean;
   /** Its exit code 1 says "nothing found" or "not the same", and is no failure. */
   readonly answersByExitCode?: boolean;
+  /** The steps of the pipe with which it ends: the shell itself can't name the one that has failed. */
+  readonly piped?: readonly string[];
   /** It reaches no network. */
   readonly isOffline?: boolean;
   /** Where other programs of this machine listen, which it neither sees nor reaches. */
@@ -87,6 +89,7 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
   const begin = [
     `unset ${BEGIN_VARIABLE}`,
     ...(launch.endsAll ? [TELL_ENDED_PROGRAMS] : []),
+    `tovix_piped=(${(launch.piped ?? []).map(quoted).join(" ")})`,
     TELL_FAILED_STEPS,
   ];
   return [

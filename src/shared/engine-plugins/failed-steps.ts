@@ -14,8 +14,10 @@ export const TELL_FAILED_STEPS = [
     `[ "$count" = 0 ] || printf '%s\\n' "\${tovix_failed[@]:0:$((count < 5 ? count : 5))}"`,
     `[ "$count" -le 5 ] || echo "[$((count - 5)) more steps failed]"`,
     `shift`,
+    `[ "\${#tovix_piped[@]}" = $# ] || tovix_piped=()`,
     // Whoever writes into a pipe that wants no more is ended with 141.
-    `while [ $# -gt 1 ]; do case $1 in 0 | 141) ;; *) echo "[exit code $1 before a pipe]" ;; esac; shift; done`,
+    `while [ $# -gt 1 ]; do case $1 in 0 | 141) ;; *) echo "[exit code $1\${tovix_piped:+:} \${tovix_piped:-before a pipe}]" ;; esac`,
+    `shift; tovix_piped=("\${tovix_piped[@]:1}"); done`,
     `declare -F tovix_left >/dev/null && tovix_left`,
     `}`,
   ].join("; "),

@@ -6,10 +6,26 @@ const ONLY_LEADS_THERE = /^(?:cd|echo|printf|export)(?= |$)/;
 /** `set -e` or `set -o pipefail` lets any call decide how the line ends. */
 const SETS_RULES = /^set(?= |$)/;
 
+const nameOf = ({ words }: ShellCall) => words.join(" ");
+
+/** Behind these only the shell knows what was the last to run. */
+const MAY_PASS_OVER = /\|\||\b(?:if|while|until|case)\b/;
+
+/** The steps of the pipe with which a command line ends. None where another one may have been the last to run. */
+export function stepsPipedBy(input: Readonly<Record<string, unknown>>): string[] {
+  const line = commandLineOf(input);
+  const pipes = parseShellCommand(line).pipelines.filter(({ length }) => length > 1);
+  const last = pipes.at(-1) ?? [];
+  const others = pipes.slice(0, -1).flat();
+  let isSure = others.length === 0 || !MAY_PASS_OVER.test(line);
+  for (let before = last[0]?.afterSuccessOf; before; before = before.afterSuccessOf)
+    if (others.includes(before)) isSure = false;
+  return isSure ? last.map((call) => nameOf(call).split("\n")[0] ?? "") : [];
+}
+
 /** Whether a command line that ends with 1 has not failed, but answered "no". */
 export function answersByExitCode(input: Readonly<Record<string, unknown>>): boolean {
   const { pipelines, complete } = parseShellCommand(commandLineOf(input));
-  const nameOf = ({ words }: ShellCall) => words.join(" ");
   const last = pipelines.at(-1)?.at(-1);
   if (!complete || !last || pipelines.flat().some((call) => SETS_RULES.test(nameOf(call)))) return false;
   // Of calls that are joined by `&&` each may have been the last to run.

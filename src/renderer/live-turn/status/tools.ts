@@ -33,7 +33,8 @@ type ToolState = {
 /** The status of a tool row in a word. */
 export function buildToolStatusLabel(tool: ToolState | string): string {
   const { name = "", status = "", metadata = {} } = typeof tool === "string" ? { status: tool } : tool;
-  if (status === "ended") return t("tool.status.ended", { code: String(metadata.exit) });
+  if (status === "ended" && metadata.exit) return t("tool.status.ended", { code: String(metadata.exit) });
+  if (metadata.failedStep) return t("tool.status.stepEnded", { code: String(metadata.failedStep) });
   if (TOLD.has(status)) return t(`tool.status.${status}`);
   return t(name.toLowerCase() === "bash" ? "tool.status.commandDone" : "tool.status.done");
 }

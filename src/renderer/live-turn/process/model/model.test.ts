@@ -102,6 +102,14 @@ const answered = (record: object) => ({ result: { content: JSON.stringify(record
 test.each([
   ["done", "bash", { metadata: { exit: 0 }, ...answered({ ok: false }) }],
   ["ended", "bash", { metadata: { exit: 2 } }],
+  // They end well, whatever has become of the tests.
+  [
+    "ended",
+    "bash",
+    { input: { command: "npm test | tail -1" }, result: "1 failed\n[exit code 1: npm test]" },
+  ],
+  ["done", "bash", { input: { command: "grep x a | head" }, result: "[exit code 1: grep x a]" }],
+  ["ended", "bash", { input: { command: "npm test || true" }, result: "1 failed" }],
   // Nobody knows what a code says of a search.
   [
     "failed",

@@ -1,3 +1,4 @@
+import { FAILED_STEP } from "../../../../shared/engine-plugins/index.ts";
 import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
 import {
   isLearnedSystemTool,
@@ -71,10 +72,23 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (wasCutShort && reachesOthers(entry)) return { ...entry, status: "unconfirmed" };
   if (wasCutShort && CUT_SHORT.includes(turn.final?.type ?? "")) return { ...entry, status: "stopped" };
   if (metadata.exit === null) return { ...entry, status: "failed" };
-  const ended = webLookUpIn(readToolInput(entry.input, "command")) ? "failed" : "ended";
-  const status = reportedOutcome(entry) ?? (metadata.exit ? ended : null);
-  return status ? { ...entry, status, metadata } : entry;
+  const command = readToolInput(entry.input, "command");
+  const reported = reportedOutcome(entry);
+  if (reported) return { ...entry, status: reported, metadata };
+  if (metadata.exit) return { ...entry, status: webLookUpIn(command) ? "failed" : "ended", metadata };
+  const failedStep = command && failedStepIn(answerOf(entry));
+  if (!failedStep && !PASSES_OVER_FAILURE.test(command)) return entry;
+  return { ...entry, status: "ended", metadata: { ...metadata, failedStep } };
 }
+
+/** Such a command ends well whatever has become of its work, so its end says nothing of that. */
+const PASSES_OVER_FAILURE = /\|\| *(?:true|:) *(?:[;)}\n]|$)/;
+
+/** The code of a step that has failed on the way to a command's good end, as the shell tells it below the output. */
+const failedStepIn = (answer: string): string =>
+  (answer.includes("[exit code ") && FAILED_STEP.exec(answer)?.[0].match(/\d+/)?.[0]) || "";
+
+const answerOf = ({ result }: ToolEntry): string => textOf(fieldsOf(result).content ?? result);
 
 /** What such a call had sent when it was cut short may have arrived. */
 const reachesOthers = ({ name }: ToolEntry) => name === SEND_MAIL || isLearnedSystemTool(name);
@@ -85,8 +99,9 @@ type Outcome = "failed" | "unconfirmed" | "partial" | "replied";
  * Only tool servers and our own scripts answer in such records; what another command prints or a file holds may be
  * anything, but for the record with which the mail script says that a mail did not go, or may not have gone.
  */
-function reportedOutcome({ name, input, result }: ToolEntry): Outcome | null {
-  const answer = textOf(fieldsOf(result).content ?? result);
+function reportedOutcome(entry: ToolEntry): Outcome | null {
+  const { name, input } = entry;
+  const answer = answerOf(entry);
   // Only who reads the answer knows whether the system has taken what was sent.
   if (isLearnedSystemTool(name) && /^[^{]*\{"unconfirmed":/.test(answer)) return "replied";
   // The mail server took the message, but not for all addresses.
