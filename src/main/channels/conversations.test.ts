@@ -1,5 +1,7 @@
+import { readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { userDataPath } from "../config/index.ts";
 import * as engineTexts from "../engine-text/index.ts";
 import { registerConversationChannels, SESSION_SWITCH_WARMUP_DELAY_MS } from "./conversations.ts";
 import { ConversationBench } from "./conversations-fixture.ts";
@@ -71,10 +73,12 @@ test("what was allowed for a whole conversation is taken back, also while its tu
   const { sessions, run } = open();
   const { id } = sessions.create("p");
   const runner = run(id, true);
-  sessions.setPermissionGrants(id, { folder: ["/letters"] });
+  sessions.setPermissionGrants(id, { folder: ["/letters"], git: ["here.test"] });
+  writeFileSync(userDataPath("git-hosts.json"), '{"here.test": true, "there.test": true}');
   expect(await bench.ask(members.getSessionPermission, id)).toMatchObject({ hasGrants: true });
   expect(await bench.ask(members.withdrawPermissions, id)).toMatchObject({ ok: true, hasGrants: false });
   expect([sessions.findById(id)?.permissionGrants, runner.forgetGrants.mock.calls.length]).toEqual([{}, 1]);
+  expect(JSON.parse(readFileSync(userDataPath("git-hosts.json"), "utf8"))).toEqual({ "there.test": true });
 });
 
 test("a conversation's own permission mode reaches its idle engine at once", async () => {

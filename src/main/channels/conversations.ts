@@ -1,10 +1,11 @@
 import { z } from "zod";
 import { assistantMembers, type ConversationAnswer, type Refusal } from "../../shared/channels/index.ts";
+import { fieldsOf, listOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
 import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
 import type { HookServices } from "../hooks/index.ts";
 import { listSessionPermissionsPublic, resolveSessionPermissionMode } from "../preferences/index.ts";
-import { expandCommand, isSessionBusy, loadCommands } from "../runtime/index.ts";
+import { expandCommand, isSessionBusy, loadCommands, withdrawHosts } from "../runtime/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import { turnIdOf } from "../store/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -115,7 +116,9 @@ export function registerConversationChannels(context: ConversationChannelContext
   });
   serve(channels, members.withdrawPermissions, [text]).with((sessionId) => {
     if (!sessionId) return NO_SESSION_ID;
+    const { git } = fieldsOf(sessions.findById(sessionId)?.permissionGrants);
     if (!sessions.setPermissionGrants(sessionId, {})) return NOT_FOUND;
+    withdrawHosts(listOf(git).map(String));
     engine.pool.get(sessionId)?.forgetGrants();
     const session = sessions.findById(sessionId);
     return session ? { ok: true, sessionId, ...listSessionPermissionsPublic(session) } : NOT_FOUND;

@@ -1,6 +1,6 @@
 export * from "./commands.ts";
 export { browserProgramEnv, listEnginesPublic, setEngine } from "./config/index.ts";
-export { engineTempFolder, tryConfinement } from "./confinement/index.ts";
+export { engineTempFolder, tryConfinement, withdrawHosts } from "./confinement/index.ts";
 export * from "./events/index.ts";
 export * from "./policy/index.ts";
 export * from "./prompt/index.ts";

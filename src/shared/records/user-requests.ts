@@ -19,11 +19,21 @@ export type WebWrite = {
 /** What an "always" answer covers in its conversation. The card names it, and no more is remembered. */
 export type GrantScope = {
   /**
-   * Changes in a folder, reading there, a program with its action, the pages of a host, acting on them, exactly this
+   * Changes in a folder, reading there, a program with its action, what Git reads from a host, the pages of a host, acting on them, exactly this
    * call, all that a tool does, what commands change in a workspace that no version holds, or passwords and keys in
    * what the assistant reads.
    */
-  kind: "folder" | "reading" | "program" | "site" | "actions" | "call" | "tool" | "unversioned" | "secrets";
+  kind:
+    | "folder"
+    | "reading"
+    | "program"
+    | "git"
+    | "site"
+    | "actions"
+    | "call"
+    | "tool"
+    | "unversioned"
+    | "secrets";
   /** Of the folders, programs or hosts. An exact call has none to show. */
   names: string[];
 };

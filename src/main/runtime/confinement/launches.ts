@@ -31,6 +31,7 @@ import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
 import { dataToClose } from "./closed-data.ts";
+import { type GitServers, openGitServers, WAY_VARIABLE } from "./git-servers.ts";
 import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
@@ -65,8 +66,9 @@ export const versionsIn = (workspace: string): string[] =>
 export const runByGitIn = (workspace: string): string[] =>
   RUN_BY_GIT.map((name) => path.join(workspace, name));
 
-const noteWith = (openFolders: readonly string[], temp: string) =>
-  "[Tovix: this command ran without network access and could change files only in " +
+const FROM_REMOTES = ", but for what Git reads from the workspace's own remotes,";
+const noteWith = (openFolders: readonly string[], temp: string, readsServers: boolean) =>
+  `[Tovix: this command ran without network access${readsServers ? FROM_REMOTES : ""} and could change files only in ` +
   `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; if it has to ` +
   `change \`.git/config\` or \`.git/hooks\`, with ${ASK_VARIABLE}=.git; if it needs the network, or programs that run ` +
@@ -117,6 +119,8 @@ export interface LaunchRequest {
   readonly sessionId?: string | undefined;
   /** It does nothing but move files about in the workspace, which shows nothing of what the private ones hold. */
   readonly onlyMoves?: boolean | undefined;
+  /** Git reads from a server in there. */
+  readonly readsServers?: boolean | undefined;
 }
 
 /** Starts commands for one engine. */
@@ -187,6 +191,7 @@ export async function openLaunches(): Promise<Launches> {
   await tryConfinement();
   const shared = support && "linux" in support ? await openSharedSurroundings(support.linux) : null;
   const laterCovers = shared && new LaterCovers(shared);
+  const gitServers = shared && (await openGitServers());
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
   const launchFor: Launches["launchFor"] = (request) => {
     const { reach, keys = [], sessionId, onlyMoves } = request;
@@ -197,7 +202,7 @@ export async function openLaunches(): Promise<Launches> {
     const known = findPrivatePlaces(place, sessionId);
     const found = laterCovers?.followFor(place, known) ?? known;
     const closed = onlyMoves ? withoutFilesOf(place, found) : found;
-    const held = (reach === "confined" ? confine : keepOpen)(request, closed, support, shared);
+    const held = (reach === "confined" ? confine : keepOpen)(request, closed, support, shared, gitServers);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
   };
   const ready = async () => shared?.ready();
@@ -213,6 +218,7 @@ export async function openLaunches(): Promise<Launches> {
           })
         : "",
     close() {
+      gitServers?.close();
       laterCovers?.close();
       shared?.close();
     },
@@ -254,12 +260,14 @@ type Confinement = Pick<
 >;
 
 function confine(
-  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], onlyMoves }: LaunchRequest,
+  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], onlyMoves, readsServers }: LaunchRequest,
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
+  gitServers: GitServers | null,
 ): Confinement {
   const place = realPathOf(workspace);
+  const toServers = (readsServers && gitServers?.variablesFor(place)) || {};
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
   const mayChangeGit = open.includes(gitFolderOf(place));
@@ -272,7 +280,9 @@ function confine(
   const closed = privateFor(found, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
   const notesFor = (tempName: string) => ({
-    note: onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles),
+    note: onlyOpen
+      ? closedNote(workspace)
+      : noteWith(openFolders, tempName, WAY_VARIABLE in toServers) + noteAbout(largeFiles),
     ...noteOfPrivate(closed, place),
   });
   if (!("linux" in system)) {
@@ -299,7 +309,8 @@ function confine(
   );
   // Through them a command would get others to act for it. An empty folder stands in place of `/run`.
   const sockets = listeningSockets().filter(
-    (socket) => !socket.startsWith("/run/") && !isInClosedData(found.data, socket),
+    (socket) =>
+      !socket.startsWith("/run/") && !isInClosedData(found.data, socket) && socket !== gitServers?.socket,
   );
   freePlacesOf(sockets);
   return {
@@ -312,6 +323,7 @@ function confine(
       ...WITHOUT_RETRIES,
       ...tempVariables([...engineTempFolder(), ...changeable], true),
       ...watched,
+      ...toServers,
     },
     ...notesFor(isFull ? "$TMPDIR" : "the temp folder"),
     isOffline: true,

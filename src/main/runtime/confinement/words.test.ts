@@ -6,6 +6,7 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
+import { stepsPipedBy } from "../policy/index.ts";
 import { confinedWords } from "./linux.ts";
 import { freePlacesOf, listeningSockets } from "./machine.ts";
 import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
@@ -81,6 +82,9 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
 it.each([
   ["git commit -q; echo tagged", 0, "[exit code 128: git commit -q]\n"],
   ["(exit 5) | tail -1", 0, "[exit code 5 before a pipe]\n"],
+  ["cd / && ls 'no such' 2>/dev/null | tail -1", 0, "[exit code 2: ls no such]\n"],
+  ["ls / | cat; cd / && ls no 2>/dev/null | cat", 0, "[exit code 2: ls no]\n"],
+  ["ls no 2>/dev/null | cat || ls | cat", 0, "[exit code 2 before a pipe]\n"],
   ["cat <<'E'\nit's\nE\n(exit 4)\ntrue", 0, "[exit code 4: ( exit 4 )]\n"],
   ["for i in 1 2 3 4 5 6 7; do test $i = 0; done; true", 0, "[2 more steps failed]\n"],
   ["! true; false || true; if false; then :; fi; yes | head -1", 0, ""],
@@ -90,7 +94,8 @@ it.each([
   ["echo )", 2, "line 1: `echo )'\n"],
 ])("tells which steps of a command line have failed on the way: %s", (line, code, told) => {
   const shell = execFileSync("which", ["bash"], { encoding: "utf8" }).trim();
-  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {} };
+  const piped = stepsPipedBy({ command: line });
+  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {}, piped };
   const run = ["-c", launchScript(launch, []), "launcher", "-c", line];
   const { status, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8", cwd: folderForTest() });
   expect(status).toBe(code);

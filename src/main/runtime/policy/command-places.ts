@@ -10,6 +10,7 @@ import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/i
 import { commandLineOf } from "./command-line.ts";
 import { isCleaning, isResetting, placesCleaned, placesReset } from "./shell/cleaned-places.ts";
 import { hasKnownFolder, MADE_IN_TEMP, SOME_NAME, UNKNOWN } from "./shell/expansion.ts";
+import { readsServers } from "./shell/network-needs.ts";
 import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import {
@@ -43,6 +44,10 @@ export const lossesOnServers = (input: Input, cwd: string): ReturnType<typeof re
 /** The names of branches and tags that a command deletes on servers. */
 export const deletedOnServers = (input: Input, cwd: string): string[] =>
   distinct(readDeletions(readCall(input, cwd, homedir()) ?? { calls: [] }));
+
+/** Whether Git reads from servers in a command. */
+export const readsGitServers = (input: Input, cwd: string): boolean =>
+  readsServers(readCall(input, cwd, homedir()) ?? { calls: [] });
 
 /** The processes that a command ends, also with their groups. None where it does anything else as well. */
 export function processesEndedBy(input: Input, cwd: string): number[] {

@@ -11,7 +11,7 @@ import { placesClosedTo, placesFreeToReach, readCall } from "./command-places.ts
 import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
 import { hasKnownFolder, UNKNOWN } from "./shell/expansion.ts";
-import { programsNamed } from "./shell/network-needs.ts";
+import { gitHostsWanted, programsNamed } from "./shell/network-needs.ts";
 import { readArguments } from "./shell/options.ts";
 import type { CommandReading } from "./shell/read-command.ts";
 import { removedPlaces } from "./shell/risks.ts";
@@ -60,6 +60,8 @@ export function grantScopeOf(
       removedPlaces(command).some((place) => place.includes(UNKNOWN) && !isOpen(place))
     )
       return undefined;
+    const gitHosts = reason === "needs_network" ? gitHostsWanted(command, cwd) : [];
+    if (gitHosts.length > 0) return scope("git", gitHosts);
     if (reason === "needs_network" || reason === "wants_more_reach")
       return scope(
         "program",

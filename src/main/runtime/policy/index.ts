@@ -16,10 +16,11 @@ export {
   placesTakenAway,
   processesEndedBy,
   pushesOf,
+  readsGitServers,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";
-export { answersByExitCode } from "./exit-answer.ts";
+export { answersByExitCode, stepsPipedBy } from "./exit-answer.ts";
 export * from "./failure-policy.ts";
 export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";

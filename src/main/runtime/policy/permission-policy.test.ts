@@ -732,6 +732,7 @@ describe("where commands can be confined", () => {
   });
 
   it("tries without the network what may find all it needs on this disk", () => {
+    dataFolderForTest();
     const root = folderForTest();
     const line = `mkdir -p app/web kit up.git; cd app; git init -qb main; touch list.txt
       git remote add origin ${root}/up.git; git remote add kit ../kit; git remote add hub git@hub.test:me/app.git

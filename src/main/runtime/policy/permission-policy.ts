@@ -201,7 +201,7 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
     canConfine &&
     !line.includes(MORE_REACH) &&
     placesClosedTo(command, context).length === 0 &&
-    !needsNetwork(command);
+    !needsNetwork(command, cwd);
   // To remove files is all that the user allows then: what is kept from commands stays.
   const askToRemove = (reason: RiskReason): Judgement =>
     isConfinable ? { ...ask(reason), reach: "confined" } : ask(reason);
@@ -220,14 +220,14 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   if (risk && !removesOnlyRefilled(command, isScratchOf(cwd, { isConfined: isConfinable })))
     return risk === "deletes" ? askToRemove(risk) : ask(risk);
   const closed = (isOwnProgram ? placesFreeToReach : placesClosedTo)(command, context);
-  if (closed.length > 0) return askToChange(closed, command, home);
+  if (closed.length > 0) return askToChange(closed, command, context);
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
   const git = gitFolderOf(cwd);
-  if (command.asked.some((place) => isFolderOrInside(git, place)) && !needsNetwork(command))
+  if (command.asked.some((place) => isFolderOrInside(git, place)) && !needsNetwork(command, cwd))
     return { ...ask("changes_git"), reach: "confined", openFolders: [git] };
   if (isOwnProgram)
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
-  return needsNetwork(command) ? ask("needs_network") : CONFINED;
+  return needsNetwork(command, cwd) ? ask("needs_network") : CONFINED;
 }
 
 /**
@@ -250,7 +250,11 @@ function reasonWhereNothingHolds(
  * A command gets the folders that it asks for or names, and no network. The home folder, or one around it, is any file:
  * a command that names a file there, or needs the network too, runs as it would outside.
  */
-function askToChange(places: readonly string[], command: CommandReading, home: string): Judgement {
+function askToChange(
+  places: readonly string[],
+  command: CommandReading,
+  { cwd, home }: CommandContext,
+): Judgement {
   const asked = command.asked.filter((folder) => places.some((place) => isFolderOrInside(folder, place)));
   const isAsked = (place: string) => asked.some((folder) => isFolderOrInside(folder, place));
   const named = places.filter((place) => !isAsked(place));
@@ -261,7 +265,7 @@ function askToChange(places: readonly string[], command: CommandReading, home: s
   // The shell opens connections by names in "/dev".
   const isNoFolder = (folder: string) => isFolderOrInside(folder, home) || isFolderOrInside("/dev", folder);
   const risk = riskAt(places, command);
-  if (openFolders.some(isNoFolder) || needsNetwork(command))
+  if (openFolders.some(isNoFolder) || needsNetwork(command, cwd))
     return ask(named.length > 0 ? risk : "wants_more_reach");
   return { ...ask(risk), reach: "confined", openFolders };
 }

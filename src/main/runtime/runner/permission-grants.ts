@@ -1,5 +1,6 @@
 import type { Attachment, GrantScope } from "../../../shared/records/index.ts";
 import { fieldsOf, listOf } from "../../../shared/values/index.ts";
+import { agreeToHosts } from "../confinement/index.ts";
 import { failureText, log } from "./background.ts";
 
 type Names = Readonly<Partial<Record<GrantScope["kind"], readonly string[]>>>;
@@ -52,10 +53,12 @@ export class PermissionGrants {
     const granted = { ...this.#granted, [kind]: [...new Set([...known, ...names])] };
     this.#granted = granted;
     try {
+      // The user fetches from there in every conversation.
+      if (kind === "git") agreeToHosts(names);
       this.#store?.write(this.#sessionId, granted);
     } catch (error) {
       // It holds until the application ends; then the user is asked again.
-      log.warn("an answer for the whole conversation was not stored: %s", failureText(error));
+      log.warn("an answer that holds for more was not stored: %s", failureText(error));
     }
   }
 

@@ -51,7 +51,9 @@ import {
   onlyMovesWithin,
   printsOnlyWeb,
   READS_PRIVATE,
+  readsGitServers,
   SHELL_TOOLS,
+  stepsPipedBy,
   TELLS_MAIL,
   TELLS_TASKS,
 } from "../policy/index.ts";
@@ -234,12 +236,14 @@ export async function openToolGate(
         openFolders,
         sessionId,
         onlyMoves,
+        readsServers: readsGitServers(request.metadata, directory),
       };
       return {
         launch: {
           ...launches.launchFor({ reach, keys, ...places }),
           printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
           answersByExitCode: answersByExitCode(request.metadata),
+          piped: stepsPipedBy(request.metadata),
         },
       };
     } catch (error) {

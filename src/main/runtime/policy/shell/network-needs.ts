@@ -1,4 +1,7 @@
 import { existsSync, statSync } from "node:fs";
+import { distinct } from "../../../../shared/values/index.ts";
+import { realPathOf } from "../../../base/index.ts";
+import { gitFolderOf, gitServersOf, hostOf, newHosts } from "../../confinement/index.ts";
 import { hasOption, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { runGit } from "./run-git.ts";
@@ -48,11 +51,47 @@ const BY_ACTION: ReadonlyMap<string, ReadonlySet<string>> = new Map([
 ]);
 
 const GIT_ACTIONS = names("fetch pull clone push ls-remote send-email");
+const GIT_READS = names("fetch pull ls-remote remote");
+const ALL_REMOTES = ["--all", "--multiple"];
 /** Options of `curl` and `wget` that take a value. */
 const TRANSFER_VALUES = ["-o", "-H", "-d", "-X", "-u", "-A", "-F", "-T", "-w", "-m", "-O"];
 const LOOPBACK = /^(?:https?:\/\/)?(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])(?:[:/?#]|$)/i;
 
-export const needsNetwork = ({ calls }: CommandReading): boolean => calls.some(goesOnline);
+/** Reading from the Git servers that the repository of `workspace` names needs none, where the user has agreed to their hosts. */
+export const needsNetwork = ({ calls }: CommandReading, workspace = ""): boolean =>
+  calls.some((call) => {
+    if (!goesOnline(call)) return false;
+    const hosts = workspace ? ownHostsReadBy(call, workspace) : null;
+    return hosts === null || newHosts(hosts).length > 0;
+  });
+
+/** The hosts to which the user has to agree so that a command needs no network. None where it needs that in any case. */
+export function gitHostsWanted({ calls }: CommandReading, workspace: string): string[] {
+  const hosts = calls.filter(goesOnline).map((call) => ownHostsReadBy(call, workspace));
+  return hosts.includes(null) ? [] : newHosts(distinct(hosts.flatMap((some) => some ?? [])));
+}
+
+/** Whether Git reads from a server, or may. */
+const readsServer = ({ program, words }: ProgramCall): boolean =>
+  program === "git" && GIT_READS.has(readGitCall(words).action);
+
+export const readsServers = ({ calls }: Pick<CommandReading, "calls">): boolean => calls.some(readsServer);
+
+/** Of a call that only reads from servers which the workspace's own repository names. Null for any other. */
+function ownHostsReadBy(call: ProgramCall, workspace: string): string[] | null {
+  const servers = readsServer(call) ? gitServersOf(workspace) : new Map();
+  const { folders, words } = readGitCall(call.words);
+  const given = readArguments(words);
+  const named = given.operands.find((word) => servers.has(word)) ?? "";
+  if (servers.size === 0 || (given.operands.length > 0 && !named)) return null;
+  const places = [folders[0] ?? "."].flatMap(call.pathsOf);
+  const repositories = places.map((folder) =>
+    runGit(folder, ["rev-parse", "--path-format=absolute", "--git-common-dir"])?.trim(),
+  );
+  const own = gitFolderOf(realPathOf(workspace));
+  const addresses = places.flatMap((folder) => addressesOf(folder, named, hasOption(given, ...ALL_REMOTES)));
+  return repositories.every((place) => place === own) ? addresses.map(hostOf).filter(Boolean) : null;
+}
 
 const BODY_OPTIONS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
   [
@@ -138,7 +177,7 @@ function mayFindAllHere({ program, words, pathsOf }: ProgramCall): boolean {
     if (action === "clone") return isHere(named);
     const addresses = [folders[0] ?? "."]
       .flatMap(pathsOf)
-      .flatMap((folder) => addressesOf(folder, named, hasOption(call, "--all", "--multiple")));
+      .flatMap((folder) => addressesOf(folder, named, hasOption(call, ...ALL_REMOTES)));
     return addresses.length > 0 && addresses.every(isHere);
   }
   if (words.includes("--offline") || words.includes("--no-index")) return true;
