@@ -6,6 +6,7 @@ import {
   hasPassed,
   isOver,
   nearNextRun,
+  nextRunOfChanged,
   normalizeScheduleSpec,
   replannedRunAt,
   runAtAfterSetBack,
@@ -18,7 +19,7 @@ import { findCalledPrivate, keepsPrivate, tellsPrivate, wasGivenPrivate } from "
 import type { OfferedCard, ReminderCard, ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
-import { endOfEvent, nextRunOfChanged } from "./runs/run-records.ts";
+import { endOfEvent } from "./runs/run-records.ts";
 import { Runs } from "./runs/runs.ts";
 import { hasActiveRun, normalizeTask, TaskBook } from "./task-book.ts";
 import { changesByOthers, fieldsThatDiffer, TASK_FIELDS, type TaskWords, wordsFrom } from "./task-words.ts";

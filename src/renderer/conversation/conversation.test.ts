@@ -247,6 +247,18 @@ test("a schedule is told as people say it", async () => {
             except: [{ firstDay: "2027-03-13", lastDay: "2027-03-20" }],
           },
         }),
+        scheduleInWords({
+          schedule: { type: "monthly", dayOfMonth: 28, ...time, except: [0, 6], instead: "before" },
+        }),
+        scheduleInWords({
+          schedule: { type: "monthly", dayOfMonth: [3, 31], ...time, except: [0, 6], instead: "uncounted" },
+        }),
+        scheduleInWords({
+          schedule: {
+            ...{ type: "monthly", dayOfMonth: 10, ...time, instead: "uncounted", daysBefore: 2 },
+            except: [0, { firstDay: "05-01", lastDay: "05-05" }],
+          },
+        }),
       );
     }
     // Marks that keep each part in its direction.
@@ -259,18 +271,27 @@ test("a schedule is told as people say it", async () => {
     "Every year on March 12 at 09:00",
     "Every Fri at 09:00, only the first and last of the month, only November – February",
     "Every day at 09:00, until June 30, 2027, not March 13 – 20, 2027",
+    "On day 28 of every month at 09:00, earlier if on Sat or Sun",
+    "On day 3 and the last day of every month at 09:00, not counting Sat, Sun",
+    "On day 10 of every month at 09:00, 2 days earlier, not counting Sun, May 1 – 5",
     "每周六、周日 09:00",
     "每周一次",
     "每天 09:00，仅当：باقي يومين على أول الشهر",
     "每年3月12日 09:00",
     "每周五 09:00，仅当月第一个和最后一个，仅限十一月 – 二月",
     "每天 09:00，到2027年6月30日为止，2027/3/13 – 2027/3/20除外",
+    "每月28日 09:00，遇周六或周日提前",
+    "每月第3天和最后一天 09:00，不计周六、周日",
+    "每月10日 09:00，提前2天，不计周日、5/1 – 5/5",
     "كل أحد وسبت الساعة 09:00",
     "كل أسبوع",
     "كل يوم الساعة 09:00، فقط إذا: باقي يومين على أول الشهر",
     "كل سنة في 12 مارس الساعة 09:00",
     "كل جمعة الساعة 09:00، فقط الأول والأخير من الشهر، فقط في نوفمبر – فبراير",
     "كل يوم الساعة 09:00، حتى 30 يونيو 2027، ما عدا 13–20 مارس 2027",
+    "يوم 28 من كل شهر الساعة 09:00، وقبله إن وافق الأحد أو السبت",
+    "اليوم 3 وآخر يوم من كل شهر الساعة 09:00، دون احتساب الأحد والسبت",
+    "يوم 10 من كل شهر الساعة 09:00، يومين قبل ذلك، دون احتساب الأحد و1–5 مايو",
   ]);
 });
 

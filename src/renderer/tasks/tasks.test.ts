@@ -487,6 +487,10 @@ test("the list of scheduled tasks says what to do while no conversation is open,
         ...{ status: "running", lastRun: { status: "promoted" } },
       }),
       task("Pay rent", { schedule: { type: "once", at }, nextRunAt: "2030-04-01T09:00:00.000Z" }),
+      task("Pay day", {
+        schedule: { type: "monthly", dayOfMonth: 28, hour: 9, minute: 0, onlyIf: "the list is complete" },
+        nextRunAt: "2030-05-03T09:00:00.000Z",
+      }),
       task("Old report", {
         schedule: { type: "daily", hour: 9, minute: 0, onlyIf: "it is no holiday" },
         enabled: false,
@@ -501,9 +505,12 @@ test("the list of scheduled tasks says what to do while no conversation is open,
   await bench.page.locator("[data-scheduled-scope=all]").click();
   await expect
     .poll(() => bench.page.locator("#scheduledTaskList h4").allInnerTexts())
-    .toEqual(["Pay rent", "Daily report", "Weekly plan", "Old report", "Call Li"]);
+    .toEqual(["Pay rent", "Daily report", "Weekly plan", "Pay day", "Old report", "Call Li"]);
   expect(await bench.page.locator("[data-task-id='Weekly plan'] p").first().innerText()).toMatch(
     /The last run was cut off, and is not repeated · .*Next: /,
+  );
+  expect(await bench.page.locator("[data-task-id='Pay day'] p").first().innerText()).toMatch(
+    /On · Next check .*2030/,
   );
 
   // The model says when, and may name new words. The text is saved as it was written.

@@ -8,6 +8,7 @@ afterAll(() => vi.unstubAllEnvs());
 const WINDOW = { type: "daily_window_interval", startHour: 9, endHour: 18 };
 const EVENING = { type: "daily", hour: 18 };
 const FORTNIGHT = { type: "interval", every: 14, unit: "day", start: "2027-03-19T15:00+01:00" };
+const ON_THE_3RD = { type: "monthly", dayOfMonth: 3, hour: 9, except: [0, 6] };
 const WORKDAYS = { type: "weekdays_times", weekdays: [5, 1, 2], times: [{ hour: 11 }, { hour: "10" }] };
 
 it.each([
@@ -73,6 +74,59 @@ it.each([
     "2027-03-12T18:00+01:00",
     "2027-03-22T18:00+01:00",
   ],
+  // A report that is due on the 3rd: a Sunday, and a day whose week has a holiday. Its reminder is over on Friday at nine.
+  [{ ...ON_THE_3RD, instead: "before" }, "2026-12-31T10:00+01:00", "2027-01-01T09:00+01:00"],
+  [{ ...ON_THE_3RD, instead: "before" }, "2027-01-01T10:00+01:00", "2027-02-03T09:00+01:00"],
+  [{ ...ON_THE_3RD, instead: "after" }, "2027-01-03T10:00+01:00", "2027-01-04T09:00+01:00"],
+  [{ ...ON_THE_3RD, instead: "after" }, "2027-01-04T08:00+01:00", "2027-01-04T09:00+01:00"],
+  [
+    { ...ON_THE_3RD, except: [6, 0, { firstDay: "01-04", lastDay: "01-06" }], instead: "after" },
+    "2027-01-04T08:00+01:00",
+    "2027-01-07T09:00+01:00",
+  ],
+  [ON_THE_3RD, "2026-12-31T10:00+01:00", "2027-02-03T09:00+01:00"],
+  // The last working day, the first of a year's, the third, and wages on the 15th and at the end.
+  [{ ...ON_THE_3RD, dayOfMonth: 31, instead: "before" }, "2027-01-01T10:00+01:00", "2027-01-29T09:00+01:00"],
+  [
+    { ...ON_THE_3RD, dayOfMonth: 1, months: [1], instead: "before" },
+    "2027-01-02T10:00+01:00",
+    "2027-12-31T09:00+01:00",
+  ],
+  [{ ...ON_THE_3RD, instead: "uncounted" }, "2027-01-01T10:00+01:00", "2027-01-05T09:00+01:00"],
+  [
+    { ...ON_THE_3RD, dayOfMonth: [31, 15], instead: "before" },
+    "2027-05-14T10:00+02:00",
+    "2027-05-31T09:00+02:00",
+  ],
+  // Two working days before Sunday the 10th, two days before the month ends, and the eve of its second Tuesday.
+  [
+    { ...ON_THE_3RD, dayOfMonth: 10, instead: "uncounted", daysBefore: 2 },
+    "2027-01-01T10:00+01:00",
+    "2027-01-07T09:00+01:00",
+  ],
+  [
+    { type: "monthly", dayOfMonth: 31, daysBefore: 2, hour: 9 },
+    "2027-02-01T10:00+01:00",
+    "2027-02-26T09:00+01:00",
+  ],
+  [
+    { type: "weekly", weekday: 2, weeks: [2], daysBefore: 1, hour: 9 },
+    "2027-06-01T10:00+02:00",
+    "2027-06-07T09:00+02:00",
+  ],
+  // Wednesday's evening run comes before Thursday's of the morning, though that one has moved there.
+  [
+    {
+      ...{ type: "weekdays_times", weekdays: [3, 4], times: [{ hour: 9 }, { hour: 18 }] },
+      ...{ except: [{ firstDay: "2027-05-06" }], instead: "before" },
+    },
+    "2027-05-05T08:00+02:00",
+    "2027-05-05T09:00+02:00",
+  ],
+  [{ ...FORTNIGHT, except: [5], instead: "after" }, "2027-03-19T16:00+01:00", "2027-03-20T15:00+01:00"],
+  // All days are days off.
+  [{ ...ON_THE_3RD, except: [0, 1, 2, 3, 4, 5, 6], instead: "before" }, "2027-01-01T10:00+01:00", null],
+  [{ ...ON_THE_3RD, except: [0, 1, 2, 3, 4, 5, 6], instead: "uncounted" }, "2027-01-01T10:00+01:00", null],
   [{ ...EVENING, hour: 0, firstDay: "2029-03-01" }, "2026-12-21T10:20+01:00", "2029-03-01T00:00+01:00"],
   [{ ...EVENING, lastDay: "2027-03-01" }, "2027-03-01T17:00+01:00", "2027-03-01T18:00+01:00"],
   [{ ...EVENING, lastDay: "2027-03-01" }, "2027-03-01T18:00+01:00", null],
@@ -154,4 +208,6 @@ it.each([
   { ...EVENING, weeks: [1] },
   { ...EVENING, firstDay: "04-15" },
   { ...EVENING, except: ["Easter"] },
+  { ...ON_THE_3RD, instead: "Friday" },
+  { ...ON_THE_3RD, dayOfMonth: [15, 32] },
 ])("refuses %j", (given) => expect(normalizeScheduleSpec(given)).toBeNull());

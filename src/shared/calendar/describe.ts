@@ -20,15 +20,23 @@ export const describeSchedule = (schedule: ScheduleSpec): string =>
 export const describeScheduleToModel = (schedule: ScheduleSpec): string =>
   describe(schedule, (iso) => localTimeOf(Date.parse(iso))) + daysOf(schedule) + conditionOf(schedule);
 
-function daysOf({ months, weeks, firstDay, lastDay, except }: ScheduleSpec): string {
-  const span = (days: DaySpan) =>
-    days.firstDay === days.lastDay ? days.firstDay : `${days.firstDay} to ${days.lastDay}`;
+const DAYS_OFF = { before: "earlier if on", after: "later if on", uncounted: "not counting" };
+
+function daysOf(schedule: ScheduleSpec): string {
+  const { months, weeks, firstDay, lastDay, except, instead, daysBefore } = schedule;
+  const dayOff = (day: number | DaySpan) =>
+    typeof day === "number"
+      ? WEEKDAYS[day]
+      : day.firstDay === day.lastDay
+        ? day.firstDay
+        : `${day.firstDay} to ${day.lastDay}`;
   return [
     weeks && `only the ${weeks.map((week) => WEEKS[week - 1]).join(" / ")} of a month`,
     months && `only in ${months.map((month) => MONTHS[month - 1]).join(" / ")}`,
     firstDay && `from ${firstDay}`,
     lastDay && `until ${lastDay}`,
-    except && `not on ${except.map(span).join(" / ")}`,
+    daysBefore && `${daysBefore} day(s) earlier`,
+    except && `${instead ? DAYS_OFF[instead] : "not on"} ${except.map(dayOff).join(" / ")}`,
   ]
     .filter(Boolean)
     .map((part) => `, ${part}`)
@@ -53,7 +61,7 @@ function describe(schedule: Rhythm, localTime: (iso: string) => string): string 
     case "weekdays_times":
       return `${schedule.weekdays.map((day) => WEEKDAYS[day]).join(" / ")} at ${clock(...schedule.times)}`;
     case "monthly":
-      return `Monthly on day ${schedule.dayOfMonth} at ${clock(schedule)}`;
+      return `Monthly on day ${[schedule.dayOfMonth].flat().join(" / ")} at ${clock(schedule)}`;
     case "interval":
       return `Every ${schedule.every} ${UNITS[schedule.unit]}${schedule.start ? ` from ${localTime(schedule.start)}` : ""}`;
     case "hourly":

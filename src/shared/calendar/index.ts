@@ -17,7 +17,7 @@ export {
   missedSince,
   nearNextRun,
   nextRunAfterNow,
-  nextRunWhenMoved,
+  nextRunOfChanged,
   replannedRunAt,
   runAtAfterSetBack,
 } from "./occurrences.ts";

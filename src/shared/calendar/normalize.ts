@@ -4,6 +4,7 @@ import { wallClockOf } from "./local-time.ts";
 
 const MAX_INTERVAL = 10_000;
 const MAX_CONDITION = 300;
+const MAX_DAYS_BEFORE = 366;
 
 /** Null for what is no whole number in the range. A decimal text counts as its number. */
 function integer(
@@ -43,10 +44,24 @@ export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
   const given = fieldsOf(value);
   const rhythm = rhythmOf(given);
   const days = rhythm?.type === "once" ? {} : calendarDaysOf(given);
-  if (!rhythm || !days || (days.weeks && rhythm.type !== "weekly" && rhythm.type !== "weekdays_times"))
+  const moves = rhythm && movesOf(given, rhythm);
+  if (!moves || !days || (days.weeks && rhythm.type !== "weekly" && rhythm.type !== "weekdays_times"))
     return null;
   const onlyIf = cleanText(textOf(given.onlyIf), MAX_CONDITION);
-  return { ...rhythm, ...days, ...(onlyIf && { onlyIf }) };
+  return { ...rhythm, ...days, ...moves, ...(onlyIf && { onlyIf }) };
+}
+
+/** Null for what can't be read. A daily run that moved would only come together with that of another day. */
+function movesOf(given: LooseRecord, rhythm: Rhythm): Pick<CalendarDays, "instead" | "daysBefore"> | null {
+  const hasSingleDays =
+    rhythm.type === "interval"
+      ? rhythm.unit === "day"
+      : ["weekly", "weekdays_times", "monthly"].includes(rhythm.type);
+  if (!hasSingleDays) return {};
+  const instead = INSTEAD.find((each) => each === given.instead);
+  const daysBefore = integer(given.daysBefore, 0, MAX_DAYS_BEFORE, 0);
+  if ((given.instead && !instead) || daysBefore === null) return null;
+  return { ...(instead && { instead }), ...(daysBefore > 0 && { daysBefore }) };
 }
 
 /** Null when one of them cannot be read: the task would run on days that were to be left out. */
@@ -56,8 +71,8 @@ function calendarDaysOf(given: LooseRecord): CalendarDays | null {
   const numbers = (field: unknown, most: number) =>
     ascending(several(field).map((number) => integer(number, 1, most)));
   const [months, weeks] = [numbers(given.months, 12), numbers(given.weeks, 5)];
-  const except = several(given.except).map((span) =>
-    spanOf({ lastDay: fieldsOf(span).firstDay, ...fieldsOf(span) }),
+  const except = several(given.except).map(
+    (day) => integer(day, 0, 6) ?? spanOf({ lastDay: fieldsOf(day).firstDay, ...fieldsOf(day) }),
   );
   const isLost =
     (several(given.months).length && !months.length) || (several(given.weeks).length && !weeks.length);
@@ -67,13 +82,15 @@ function calendarDaysOf(given: LooseRecord): CalendarDays | null {
     ...(weeks.length > 0 && { weeks }),
     ...(firstDay ? { firstDay: limits.firstDay } : {}),
     ...(lastDay ? { lastDay: limits.lastDay } : {}),
-    ...(except.length > 0 && { except: except.filter((span) => span !== null) }),
+    ...(except.length > 0 && { except: except.filter((day) => day !== null) }),
   };
 }
 
 const [EARLIEST, LATEST] = ["0001-01-01", "9999-12-31"];
+const INSTEAD = ["before", "after", "uncounted"] as const;
 
-const several = (value: unknown): unknown[] => (value ? [value].flat() : []);
+/** 0 is Sunday. */
+const several = (value: unknown): unknown[] => (value || value === 0 ? [value].flat() : []);
 
 function spanOf(given: LooseRecord): DaySpan | null {
   const [firstDay, lastDay] = [dayOf(given.firstDay), dayOf(given.lastDay)];
@@ -108,8 +125,10 @@ function rhythmOf(given: LooseRecord): Rhythm | null {
       return weekdays.length > 0 && times.length > 0 ? { type, weekdays, times } : null;
     }
     case "monthly": {
-      const dayOfMonth = integer(given.dayOfMonth, 1, 31);
-      return time && dayOfMonth ? { type, dayOfMonth, ...time } : null;
+      const days = several(given.dayOfMonth).map((day) => integer(day, 1, 31));
+      const [first, ...others] = ascending(days);
+      if (!time || !first || days.includes(null)) return null;
+      return { type, dayOfMonth: others.length > 0 ? [first, ...others] : first, ...time };
     }
     case "interval":
       return intervalOf(given);

@@ -1,4 +1,4 @@
-import type { DaySpan, ScheduledTask, ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import type { DaySpan, ScheduledTask, ScheduledTaskRun, ScheduleSpec, TimeOfDay } from "../records/index.ts";
 import { localDay, wallClockIn } from "./local-time.ts";
 
 /** An occurrence that lies no further ahead than this counts as past. */
@@ -59,11 +59,26 @@ export function replannedRunAt(
   return here.getTime() < Math.min(now, Date.parse(plannedAt)) ? plannedAt : here.toISOString();
 }
 
-/**
- * For a task that is done for a day, and gets other times. It isn't done again for that day: as many of the day's new times
- * are settled as of the former ones.
- */
-export function nextRunWhenMoved(
+/** What is done for a day, or being done, is not done again for it. */
+export function nextRunOfChanged(
+  schedule: ScheduleSpec,
+  task: { readonly schedule: ScheduleSpec; readonly lastRun?: ScheduledTaskRun | null | undefined },
+  now: number,
+): string | null {
+  const { status, manual, scheduledFor: at } = task.lastRun ?? {};
+  const isDone =
+    status === "succeeded" ||
+    status === "running" ||
+    // The engine may have done the work.
+    status === "promoted" ||
+    status === "dispatch_unknown";
+  return at && isDone && !manual
+    ? nextRunWhenMoved(schedule, { schedule: task.schedule, at }, now)
+    : computeNextRunAt(schedule, now);
+}
+
+/** As many of the day's new times are settled as of the former ones. */
+function nextRunWhenMoved(
   schedule: ScheduleSpec,
   done: { readonly schedule: ScheduleSpec; readonly at: string },
   now: number,
@@ -95,13 +110,15 @@ export function runAtAfterSetBack(
   now: number,
 ): string | null {
   const left = Math.max(0, Date.parse(planned) - seen);
-  if (schedule.type === "interval" && !schedule.start) return new Date(now + left).toISOString();
+  if (countsFromRun(schedule)) return new Date(now + left).toISOString();
   return computeNextRunAt(schedule, now + left / 2);
 }
 
 /** Not so what is counted from the run before, and a single date. */
 const keepsTimeOfDay = (schedule: ScheduleSpec): boolean =>
   schedule.type === "interval" ? isByDays(schedule) : schedule.type !== "hourly" && schedule.type !== "once";
+
+const countsFromRun = (schedule: ScheduleSpec): boolean => schedule.type === "interval" && !schedule.start;
 
 const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== undefined;
 
@@ -118,7 +135,7 @@ export function missedSince(
   limit: number,
 ): string[] {
   // What is counted from the run before has not come again without one.
-  if (schedule.type === "once" || (schedule.type === "interval" && !schedule.start)) return [];
+  if (schedule.type === "once" || countsFromRun(schedule)) return [];
   const next = nextRunAfterNow(schedule, claimed, claimedAt);
   const missed: string[] = [];
   for (let at = claimed; missed.length < limit; missed.push(at)) {
@@ -141,9 +158,46 @@ export function nearNextRun(schedule: ScheduleSpec, missed: string, now: number)
 
 function nextOccurrence(schedule: ScheduleSpec, from: Date): Date | null {
   if (schedule.type === "once") return new Date(schedule.at);
+  if (!isMoved(schedule)) return nextOnCalendar(schedule, from);
+  // One on the days off up to now may come only after them.
+  const firstDay = daysAfter(from, (nearestOtherDay(schedule, from, -1, -1) ?? -1) + 1, MIDNIGHT);
+  let at = nextOnCalendar(schedule, countsFromRun(schedule) ? from : justBefore(firstDay));
+  let next: Date | null = null;
+  for (let count = 0; at && count < MOST_LEFT_OUT; count += 1) {
+    const moved = whereMoved(schedule, at);
+    // Those of several days may come on the same one, in another order.
+    if (!moved || (next && localDay(moved) > localDay(next))) break;
+    if (isPending(moved, from) && (!next || moved < next) && !isDayOff(schedule, moved)) next = moved;
+    at = nextOnCalendar(schedule, at);
+  }
+  return next;
+}
+
+const isMoved = ({ instead, daysBefore }: ScheduleSpec): boolean =>
+  Boolean(daysBefore) || instead === "before" || instead === "after";
+
+/** Null where all days are days off. */
+function whereMoved(schedule: ScheduleSpec, at: Date): Date | null {
+  const { instead, daysBefore = 0 } = schedule;
+  let days: number | null = instead === "uncounted" ? 0 : -daysBefore;
+  if (instead === "uncounted")
+    for (let left = daysBefore; left > 0 && days !== null; left -= 1)
+      days = nearestOtherDay(schedule, at, days - 1, -1);
+  else if (instead) days = nearestOtherDay(schedule, at, days, instead === "after" ? 1 : -1);
+  return days === null ? null : daysAfter(at, days, { hour: at.getHours(), minute: at.getMinutes() });
+}
+
+/** From so many days after `at` on, the first that is no day off, as its distance from `at`. */
+function nearestOtherDay(schedule: ScheduleSpec, at: Date, first: number, step: 1 | -1): number | null {
+  for (let days = first; Math.abs(days - first) < MOST_LEFT_OUT; days += step)
+    if (!isDayOff(schedule, daysAfter(at, days, MIDNIGHT))) return days;
+  return null;
+}
+
+function nextOnCalendar(schedule: Exclude<ScheduleSpec, { type: "once" }>, from: Date): Date | null {
   const { firstDay = "", lastDay = "" } = schedule;
   // What is counted from the run before begins with the day itself.
-  const opening = (day: Date) => (schedule.type === "interval" && !schedule.start ? day : justBefore(day));
+  const opening = (day: Date) => (countsFromRun(schedule) ? day : justBefore(day));
   const begins = isOneDay(firstDay) ? opening(new Date(`${firstDay}T00:00`)) : from;
   let since = begins > from ? begins : from;
   for (let leftOut = 0; leftOut < MOST_LEFT_OUT; leftOut += 1) {
@@ -160,7 +214,8 @@ const isOneDay = (day: string) => day.length === "2027-03-13".length;
 /** Midnight is an occurrence of its own day. */
 const justBefore = (day: Date) => new Date(day.getTime() - MISSED_GRACE_MS - 1);
 
-function countsOn({ months, weeks, firstDay, lastDay, except = [] }: ScheduleSpec, at: Date): boolean {
+function countsOn(schedule: ScheduleSpec, at: Date): boolean {
+  const { months, weeks, firstDay, lastDay } = schedule;
   const lastOfMonth = new Date(at.getFullYear(), at.getMonth() + 1, 0).getDate();
   const week = Math.ceil(at.getDate() / 7);
   const isLast = at.getDate() > lastOfMonth - 7;
@@ -168,9 +223,12 @@ function countsOn({ months, weeks, firstDay, lastDay, except = [] }: ScheduleSpe
     (!months || months.includes(at.getMonth() + 1)) &&
     (!weeks || weeks.includes(week) || (isLast && weeks.includes(5))) &&
     (!firstDay || !lastDay || isWithin({ firstDay, lastDay }, at)) &&
-    !except.some((span) => isWithin(span, at))
+    (isMoved(schedule) || !isDayOff(schedule, at))
   );
 }
+
+const isDayOff = ({ except = [] }: ScheduleSpec, at: Date): boolean =>
+  except.some((day) => (typeof day === "number" ? day === at.getDay() : isWithin(day, at)));
 
 function isWithin({ firstDay, lastDay }: DaySpan, at: Date): boolean {
   const day = localDay(at).slice(-firstDay.length);
@@ -228,12 +286,21 @@ function nextInInterval({ every, unit, start }: Interval, from: Date): Date {
   }
 }
 
-function nextInMonths({ dayOfMonth, hour, minute }: TimeOfDay & { dayOfMonth: number }, from: Date): Date {
+function nextInMonths(schedule: Extract<ScheduleSpec, { type: "monthly" }>, from: Date): Date {
+  const { dayOfMonth, hour, minute, instead, daysBefore } = schedule;
   const year = from.getFullYear();
   for (let month = from.getMonth(); ; month += 1) {
     const lastDay = new Date(year, month + 1, 0).getDate();
-    const candidate = new Date(year, month, Math.min(dayOfMonth, lastDay), hour, minute);
-    if (isPending(candidate, from)) return candidate;
+    const days = Array.from(
+      { length: lastDay },
+      (_, index) => new Date(year, month, index + 1, hour, minute),
+    );
+    const others =
+      instead === "uncounted" && !daysBefore ? days.filter((day) => !isDayOff(schedule, day)) : [];
+    const counted = others.length > 0 ? others : days;
+    const candidates = [dayOfMonth].flat().map((day) => counted[Math.min(day, counted.length) - 1]);
+    const pending = candidates.find((day) => day && isPending(day, from));
+    if (pending) return pending;
   }
 }
 

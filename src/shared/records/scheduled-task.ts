@@ -15,7 +15,15 @@ export type CalendarDays = Partial<DaySpan> & {
   months?: number[];
   /** Of the same weekdays of a month, the first to the fourth; 5 is the last. */
   weeks?: number[];
-  except?: DaySpan[];
+  /** Days off: weekdays, and days of the calendar. */
+  except?: (number | DaySpan)[];
+  /**
+   * What a day off does to a rhythm of single days, whose run would else be left out. It comes on the nearest other day
+   * before or after. "uncounted" counts only the other days, up to a `dayOfMonth`, or back from it where `daysBefore` is given.
+   */
+  instead?: "before" | "after" | "uncounted";
+  /** So many days earlier than the rest says. */
+  daysBefore?: number;
 };
 
 /** In the machine's local time. Weekday 0 is Sunday. */
@@ -25,8 +33,8 @@ export type Rhythm =
   | { type: "daily_times"; times: TimeOfDay[] }
   | ({ type: "weekly"; weekday: number } & TimeOfDay)
   | { type: "weekdays_times"; weekdays: number[]; times: TimeOfDay[] }
-  /** A day that the month lacks is its last. */
-  | ({ type: "monthly"; dayOfMonth: number } & TimeOfDay)
+  /** A day that the month lacks is its last. Several are a list. */
+  | ({ type: "monthly"; dayOfMonth: number | number[] } & TimeOfDay)
   /**
    * Elapsed time since the last run, whatever the clock shows; with a `start`, the ISO time of the first run, counted
    * from there. Days then keep its time of day, as for every other Friday at three, and it has no offset.

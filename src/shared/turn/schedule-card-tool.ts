@@ -20,15 +20,15 @@ export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.to
 export const taskIdOfCard = (messageId: string, { change, taskId }: Partial<ScheduledDraftCard>): string =>
   change?.taskId || taskId || `sched_${messageId}`;
 
-/** Whether the time that an open card offers has come. One that had come when the card was made is a wish for "now". */
+/** Whether the time that an open card offers has come, or the last of them has passed. One that had come when the card was made is a wish for "now". */
 export function isCardLate(
   { change, draft: { schedule }, createdAt }: ScheduledDraftCard,
   now: number,
 ): boolean {
   const offersTime = !change?.removes && (change?.fields?.includes("schedule") ?? true);
-  if (!offersTime || schedule.type !== "once") return false;
-  const at = Date.parse(schedule.at);
-  return hasPassed(schedule, now) || (Date.parse(createdAt) < at && at <= now);
+  if (!offersTime || hasPassed(schedule, now)) return offersTime;
+  const at = schedule.type === "once" ? Date.parse(schedule.at) : Number.NaN;
+  return Date.parse(createdAt) < at && at <= now;
 }
 
 /** Whether its button can still be pressed. */

@@ -234,6 +234,21 @@ test("a card that could not run, or may come too late, says so", async () => {
     hint: expect.stringMatching(/^It is \d{4}-/),
   });
   expect(await card({ type: "yearly" })).toMatchObject({ error: "INVALID_SCHEDULE" });
+  // A model that has taken the wrong days, or a day that is over, sees it here.
+  const on28th = { type: "monthly", dayOfMonth: 28, hour: 9, except: [0, 6], instead: "before" };
+  const payDay = await card({ ...on28th, firstDay: "2127-02-01" });
+  expect(payDay).toMatchObject({
+    when: "Monthly on day 28 at 09:00, from 2127-02-01, earlier if on Sun / Sat",
+    next: [
+      expect.stringMatching(/^2127-02-28.*Friday$/),
+      expect.stringMatching(/^2127-03-28.*Friday$/),
+      expect.stringMatching(/^2127-04-28.*Monday$/),
+    ],
+    note: expect.stringContaining("coming dates stand in next"),
+  });
+  expect(await card({ ...daily, lastDay: "2026-01-05" })).toMatchObject({
+    hint: expect.stringContaining("No day from now on"),
+  });
   const noteFor = async (minutes: number) => {
     const at = new Date(Date.now() + minutes * 60_000).toISOString();
     return (await card({ type: "once", at })).note;

@@ -2,9 +2,11 @@ import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import {
+  computeNextRunAt,
   describeScheduleToModel,
   hasPassed,
   localTimeOf,
+  nextRunOfChanged,
   normalizeScheduleSpec,
   SCHEDULE_SHAPES,
   withoutCondition,
@@ -64,6 +66,12 @@ const KEEP_WHAT_STANDS =
 
 const MAY_BE_OUTDATED =
   "The words in stays go on as they are. If something in them is no longer right, such as a date that has moved, call this again with them put right.";
+
+/** So many show a mistake in the days of a schedule. */
+const RUNS_TOLD = 3;
+const CHECK_DATES =
+  "Its coming dates stand in next. If one that the user expects is missing there, put the schedule right, or tell them that it is over.";
+const NO_DATE_LEFT = "No day from now on fits this schedule. Give one that has days.";
 
 const RUNS_AGAIN = "The task is paused. It runs again once the user confirms the card.";
 const STAYS_PAUSED =
@@ -238,8 +246,12 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
       if (!schedule && (given.schedule || !task))
         return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
       const due = schedule ?? task?.schedule;
-      if (!remove && due && hasPassed(due, Date.now()))
-        return refuse("TIME_HAS_PASSED", `It is ${localTimeOf(Date.now())}. Give a later time.`);
+      const next = schedule && schedule.type !== "once" ? nextRunsOf(schedule, task) : null;
+      if (!remove && due && (hasPassed(due, Date.now()) || next?.length === 0))
+        return refuse(
+          "TIME_HAS_PASSED",
+          `It is ${localTimeOf(Date.now())}. ${due.type === "once" ? "Give a later time." : NO_DATE_LEFT}`,
+        );
       const [title, prompt] = [given.title?.trim(), given.prompt?.trim()];
       const { reminds } = given;
       const isNewWork = !remove && !(reminds ?? task?.reminds) && (prompt || reminds === false);
@@ -273,13 +285,14 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         ok: true,
         proposal,
         ...(schedule && { when: describeScheduleToModel(schedule) }),
+        ...(next && { next }),
         ...(Object.keys(insteadOf).length > 0 && { insteadOf }),
         ...(Object.keys(stays).length > 0 && { stays }),
         ...(task &&
           !remove &&
           stateOf(task) === "paused" && { paused: schedule ? RUNS_AGAIN : STAYS_PAUSED }),
         ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${task?.isPrivate ? ` ${LET_THEM_LOOK}` : insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${task?.isPrivate ? ` ${LET_THEM_LOOK}` : insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${next ? ` ${CHECK_DATES}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),
@@ -305,6 +318,15 @@ const whatStays = (task: OwnTask, given: { [Field in "title" | "prompt"]: string
   ...(!given.title && { title: task.title }),
   ...(!given.prompt && { prompt: task.prompt }),
 });
+
+/** The first as the card shows it. */
+function nextRunsOf(schedule: ScheduleSpec, task: OwnTask | undefined): string[] {
+  const runs: string[] = [];
+  let at = nextRunOfChanged(schedule, task ?? { schedule }, Date.now());
+  for (; at && runs.length < RUNS_TOLD; at = computeNextRunAt(schedule, Date.parse(at)))
+    runs.push(localTimeOf(Date.parse(at)));
+  return runs;
+}
 
 const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + SOON_MS);
 

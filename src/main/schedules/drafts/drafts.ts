@@ -3,6 +3,7 @@ import {
   describeSchedule,
   hasPassed,
   localTimeOf,
+  nextRunOfChanged,
   normalizeScheduleSpec,
   tellChineseDays,
 } from "../../../shared/calendar/index.ts";
@@ -15,7 +16,6 @@ import type {
 import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
-import { nextRunOfChanged } from "../runs/run-records.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
 import { describeChanged, INSTRUCTION } from "./instruction.ts";
 
@@ -85,10 +85,10 @@ function parseDraft(request: DraftRequest, now: number): DraftResult {
   const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
   // The grammar reads no season, which stands among the words for the time.
-  const { months, weeks, firstDay, lastDay, except } = request.task?.schedule ?? {};
+  const { months, weeks, firstDay, lastDay, except, instead, daysBefore } = request.task?.schedule ?? {};
   // "The first Friday of a month" leaves nothing of its week to "every day".
   const hasWeekday = parsed.schedule.type === "weekly" || parsed.schedule.type === "weekdays_times";
-  const days = { months, firstDay, lastDay, except, ...(hasWeekday && { weeks }) };
+  const days = { months, firstDay, lastDay, except, instead, daysBefore, ...(hasWeekday && { weeks }) };
   const schedule = scheduleIn({ ...days, ...parsed.schedule }, request.task?.schedule) ?? parsed.schedule;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
   return { ok: true, source: "local_fallback", draft: draftOf(request, schedule, { prompt }, now) };
@@ -101,13 +101,14 @@ function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: 
     return { ok: false, error: proposed.unsupported ? "SCHEDULE_UNSUPPORTED" : "SCHEDULE_NOT_FOUND" };
   const schedule = scheduleIn(proposed.schedule, request.task?.schedule);
   if (!schedule) return { ok: false, error: INVALID_SCHEDULE };
-  // Where a run of the task still waits, its time may stay.
-  if (hasPassed(schedule, now) && !isDeepStrictEqual(schedule, request.task?.schedule))
-    return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
   const prompt = promptOf(textOf(proposed.prompt)) || promptOf(textOf(proposed.task)) || request.text;
   const reminds = typeof proposed.reminds === "boolean" ? proposed.reminds : request.task?.reminds === true;
   const words = { title: textOf(proposed.title), prompt, reminds };
   const draft = draftOf(request, schedule, words, now);
+  const isOver = hasPassed(schedule, now) || !draft.nextRunAt;
+  // Where a run of the task still waits, its time may stay.
+  if (isOver && !isDeepStrictEqual(schedule, request.task?.schedule))
+    return { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };
   return { ok: true, source: "model", draft };
 }
 

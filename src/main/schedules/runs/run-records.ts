@@ -1,10 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { computeNextRunAt, nextRunWhenMoved } from "../../../shared/calendar/index.ts";
 import type {
   FinishedRunStatus,
   ScheduledTask,
   ScheduledTaskRun,
-  ScheduleSpec,
   TerminalEventType,
 } from "../../../shared/records/index.ts";
 import type { TurnInput } from "../../store/index.ts";
@@ -39,24 +37,6 @@ export function endOfTurn({ status, terminalType, terminalAt: at, errorCode }: T
   if (status === "failed")
     return { status: terminalType === "turn.stalled" ? "stalled" : "failed", error, at };
   return status === "interrupted" || status === "cancelled" ? { status: "interrupted", error, at } : null;
-}
-
-/** What is done for a day, or being done, is not done again for it. */
-export function nextRunOfChanged(
-  schedule: ScheduleSpec,
-  task: { readonly schedule: ScheduleSpec; readonly lastRun?: ScheduledTaskRun | null },
-  now: number,
-): string | null {
-  const { status, manual, scheduledFor: at } = task.lastRun ?? {};
-  const isDone =
-    status === "succeeded" ||
-    status === "running" ||
-    // The engine may have done the work.
-    status === "promoted" ||
-    status === "dispatch_unknown";
-  return at && isDone && !manual
-    ? nextRunWhenMoved(schedule, { schedule: task.schedule, at }, now)
-    : computeNextRunAt(schedule, now);
 }
 
 export const newRunId = (): string => `run_${randomUUID()}`;

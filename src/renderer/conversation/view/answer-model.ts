@@ -1,4 +1,9 @@
-import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
+import { computeNextRunAt } from "../../../shared/calendar/index.ts";
+import type {
+  ConversationMessage,
+  ScheduledDraftCard,
+  ScheduledTaskDraft,
+} from "../../../shared/records/index.ts";
 import { isCardLate, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
@@ -63,11 +68,17 @@ export interface ScheduledDraftPreview {
   prompt: string;
   scheduleText: string;
   nextRunAt: string;
+  /** What comes next is a look whether its condition holds. */
+  isConditional?: true;
   /** The condition that the change takes away. */
   droppedCondition?: string;
   /** What the task says where the card would write over something newer. */
   present?: string[];
 }
+
+/** The card may have waited for its click until after the one that it was made with. */
+const comingRunOf = ({ schedule, nextRunAt }: ScheduledTaskDraft, now: number): string =>
+  (nextRunAt && Date.parse(nextRunAt) < now ? computeNextRunAt(schedule, now) : nextRunAt) ?? "";
 
 type Card = Pick<ScheduledDraftCard, "change" | "draft">;
 
@@ -101,11 +112,12 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     // Whoever gives a reminder another day may find the old one in its words.
     prompt: draft?.prompt ?? "",
     scheduleText: showsSchedule ? scheduleInWords(draft ?? {}) : "",
-    // Of what happens once, the schedule says it already. With a condition, nobody knows.
+    // Of what happens once, the schedule says it already.
     nextRunAt:
-      !showsSchedule || draft?.schedule.type === "once" || draft?.schedule.onlyIf
+      !showsSchedule || !draft || draft.schedule.type === "once"
         ? ""
-        : task?.nextRunAt || draft?.nextRunAt || "",
+        : task?.nextRunAt || comingRunOf(draft, Date.now()),
+    ...(draft?.schedule.onlyIf && { isConditional: true }),
     ...(condition && { droppedCondition: condition }),
     ...(status === "pending" && change?.newer && draft && { present: presentWords({ change, draft }) }),
   };

@@ -202,15 +202,19 @@ test("what can be done with an answer", () => {
     scheduleText: "scheduled.words.daily",
     nextRunAt: at(0),
   });
-  // That day may not be one of those.
+  // A card that has waited for its click no longer offers the day that has passed since.
   const schedule = {
     type: "daily",
     hour: 9,
     minute: 0,
     onlyIf: "it is the last Friday of the month",
   } as const;
-  const conditional = aDraftCard({ schedule, nextRunAt: at(0) });
-  expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft: conditional } }).nextRunAt).toBe("");
+  const conditional = scheduledDraftPreviewModel({
+    id: "m",
+    meta: { scheduledDraft: aDraftCard({ schedule, nextRunAt: "2026-01-05T09:00:00.000Z" }) },
+  });
+  expect(conditional.isConditional).toBe(true);
+  expect(Date.parse(conditional.nextRunAt)).toBeGreaterThan(Date.now());
   vi.stubGlobal("navigator", { language: "en" });
   const once = { title: "Oven", schedule: { type: "once", at: at(0) } } as const;
   const late = (changes: Parameters<typeof aDraftCard>[1], draft: Parameters<typeof aDraftCard>[0] = once) =>
@@ -220,6 +224,8 @@ test("what can be done with an answer", () => {
     undefined,
     undefined,
   ]);
+  const ended = { schedule: { type: "daily", hour: 9, minute: 0, lastDay: "2026-01-05" } } as const;
+  expect(late({}, ended)).toBe(true);
   const renamed = (status: "pending" | "created", newer = {}) => {
     const change = { taskId: "1", before: { title: "Topics" }, newer };
     const card = aDraftCard({ title: "Morning pages" }, { status, change });

@@ -22,11 +22,15 @@ const firstDay = () => (getLocale() === "ar" ? 0 : 1);
 const dayName = (day: number) =>
   new Date(2024, 0, A_SUNDAY + day).toLocaleDateString(getLocale(), { weekday: "short" });
 
+const placesInWeek = (weekdays: readonly number[]) =>
+  weekdays.map((day) => (day - firstDay() + 7) % 7).sort((one, other) => one - other);
+
+const nameAt = (place: number) => dayName((place + firstDay()) % 7);
+
 /** Three days or more in a row are named by the first and the last. */
 function dayNames(weekdays: readonly number[]): string {
-  const places = weekdays.map((day) => (day - firstDay() + 7) % 7).sort((one, other) => one - other);
+  const places = placesInWeek(weekdays);
   const [first = 0, last = 0] = [places[0], places.at(-1)];
-  const nameAt = (place: number) => dayName((place + firstDay()) % 7);
   return places.length > 2 && last - first === places.length - 1
     ? t("scheduled.words.days", { first: nameAt(first), last: nameAt(last) })
     : // After "every" there is no article.
@@ -35,11 +39,12 @@ function dayNames(weekdays: readonly number[]): string {
 
 const amount = (count: number, unit: "minute" | "hour" | "day" | "week") => {
   const words = count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
-  // Nobody says "every 1 week".
-  if (count === 1) return words.replace(/^1\s*/, "");
-  // After "every" the Arabic dual has its other ending.
+  // After "every", and as a distance in time, the Arabic dual has its other ending.
   return getLocale() === "ar" && count === 2 ? words.replace(/ان$/, "ين") : words;
 };
+
+/** Nobody says "every 1 week". */
+const period = (...given: Parameters<typeof amount>) => amount(...given).replace(/^1(?!\d)\s*/, "");
 
 interface Scheduled {
   readonly schedule?: ScheduleSpec;
@@ -73,27 +78,40 @@ function daysInWords({ firstDay, lastDay }: DaySpan): string {
   return spanInWords(dateOf(firstDay), dateOf(lastDay), isYearly ? DAY : { ...DAY, year: "numeric" });
 }
 
+function daysOffInWords({ except = [], instead }: ScheduleSpec): string {
+  const weekdays = placesInWeek(except.filter((day) => typeof day === "number")).map(nameAt);
+  const spans = except.filter((day) => typeof day !== "number").map(daysInWords);
+  // A run falls on one of them.
+  const type = instead === "before" || instead === "after" ? "disjunction" : "conjunction";
+  return new Intl.ListFormat(getLocale(), { style: "narrow", type }).format([...weekdays, ...spans]);
+}
+
 const dayInWords = (day: string) => daysInWords({ firstDay: day, lastDay: day });
 
 const WEEKS = ["first", "second", "third", "fourth", "last"];
 
-function calendarDaysInWords({ type, months, weeks, firstDay, lastDay, except }: ScheduleSpec): string[] {
+function calendarDaysInWords(schedule: ScheduleSpec): string[] {
+  const { months, weeks, firstDay, lastDay, except, instead = "except", daysBefore } = schedule;
   const parts: string[] = [];
   const add = (key: string, params: Record<string, string>) => parts.push(t(key, params));
   if (weeks)
     add("scheduled.words.weeks", {
       weeks: enumerated(weeks.map((week) => t(`scheduled.words.${WEEKS[week - 1]}`))),
     });
-  if (months && !isDateOfYear({ type, months })) add("scheduled.words.onlyIn", { days: monthNames(months) });
+  if (months && !isDateOfYear(schedule)) add("scheduled.words.onlyIn", { days: monthNames(months) });
   if (firstDay && lastDay) add("scheduled.words.onlyIn", { days: daysInWords({ firstDay, lastDay }) });
   else if (firstDay) add("scheduled.words.fromDay", { day: dayInWords(firstDay) });
   else if (lastDay) add("scheduled.words.untilDay", { day: dayInWords(lastDay) });
-  if (except) add("scheduled.words.except", { days: listed(except.map(daysInWords)) });
+  if (daysBefore) add("scheduled.words.ahead", { span: amount(daysBefore, "day") });
+  if (except) add(`scheduled.words.${instead}`, { days: daysOffInWords(schedule) });
   return parts;
 }
 
-const isDateOfYear = ({ type, months }: Pick<ScheduleSpec, "type" | "months">) =>
-  type === "monthly" && months?.length === 1;
+const isDateOfYear = (schedule: ScheduleSpec) =>
+  schedule.type === "monthly" && schedule.months?.length === 1 && !isCounted(schedule);
+
+/** The days of a month without its days off, which have no date of their own. */
+const isCounted = ({ instead, daysBefore }: ScheduleSpec) => instead === "uncounted" && !daysBefore;
 
 /** In the page's language, with the condition in the user's own words. */
 export function scheduleInWords(scheduled: Scheduled): string {
@@ -103,6 +121,12 @@ export function scheduleInWords(scheduled: Scheduled): string {
     t("scheduled.words.comma"),
   );
   return condition ? t("scheduled.words.onlyIf", { rhythm, condition }) : rhythm;
+}
+
+function dayOfMonthInWords(day: number, schedule: ScheduleSpec): string {
+  // A month without a 31st runs on its last day instead.
+  if (day === 31) return t("scheduled.words.lastDay");
+  return t(isCounted(schedule) ? "scheduled.words.countedDay" : "scheduled.words.day", { day });
 }
 
 /** The stored line is English, and stands in for a schedule of a kind that is not known. */
@@ -124,30 +148,33 @@ function rhythmInWords({ schedule, scheduleText = "" }: Scheduled): string {
     case "monthly":
       if (isDateOfYear(schedule)) {
         const [month = 1] = schedule.months ?? [];
-        const day = Math.min(schedule.dayOfMonth, new Date(ANY_YEAR, month, 0).getDate());
-        const date = new Date(ANY_YEAR, month - 1, day);
-        return t("scheduled.words.yearly", { day: spanInWords(date, date, DAY), times: clock(schedule) });
+        const days = [schedule.dayOfMonth].flat().map((dayOfMonth) => {
+          const day = Math.min(dayOfMonth, new Date(ANY_YEAR, month, 0).getDate());
+          const date = new Date(ANY_YEAR, month - 1, day);
+          return spanInWords(date, date, DAY);
+        });
+        return t("scheduled.words.yearly", { day: enumerated(days), times: clock(schedule) });
       }
-      // A month without a 31st runs on its last day instead.
-      return schedule.dayOfMonth === 31
-        ? t("scheduled.words.monthEnd", { times: clock(schedule) })
-        : t("scheduled.words.monthly", { day: schedule.dayOfMonth, times: clock(schedule) });
+      return t("scheduled.words.monthly", {
+        days: enumerated([schedule.dayOfMonth].flat().map((day) => dayOfMonthInWords(day, schedule))),
+        times: clock(schedule),
+      });
     case "interval": {
       const weeks = schedule.unit === "day" ? schedule.every / 7 : 0;
       const span =
-        weeks >= 1 && weeks % 1 === 0 ? amount(weeks, "week") : amount(schedule.every, schedule.unit);
+        weeks >= 1 && weeks % 1 === 0 ? period(weeks, "week") : period(schedule.every, schedule.unit);
       const time = timeInWords(schedule.start);
       return time
         ? t("scheduled.words.intervalFrom", { span, time })
         : t("scheduled.words.interval", { span });
     }
     case "hourly":
-      return t("scheduled.words.hourly", { span: amount(schedule.every, "hour"), minute: schedule.minute });
+      return t("scheduled.words.hourly", { span: period(schedule.every, "hour"), minute: schedule.minute });
     case "daily_window_interval": {
       const [from, to] = [schedule.startHour, schedule.endHour].map((hour) =>
         clock({ hour, minute: schedule.minute }),
       );
-      return t("scheduled.words.window", { span: amount(schedule.every, "hour"), from, to });
+      return t("scheduled.words.window", { span: period(schedule.every, "hour"), from, to });
     }
     default:
       return scheduleText;

@@ -159,7 +159,7 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   add("scheduled.cardNoCondition", own(preview.droppedCondition ?? ""));
   const next = own(timeInWords(nextRunAt));
   next.dataset.nextRun = "";
-  if (action !== "remove") add(texts.next, next);
+  if (action !== "remove") add(preview.isConditional ? "scheduled.nextCheck" : texts.next, next);
   for (const text of preview.present ?? []) {
     const words = el("div", "scheduled-draft-prompt", { dir: "auto" });
     writeWords(words, text);

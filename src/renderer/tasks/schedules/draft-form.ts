@@ -292,14 +292,16 @@ function inOwnWords(
 function previewOf(draft: ScheduledTaskDraft, showsPlace: boolean): TemplateResult {
   const isHere = draft.sessionId === store.get("activeSessionId");
   const place = isHere ? t("scheduled.previewScopeValue") : placeOf(draft);
+  const nextLabel = draft.schedule.onlyIf
+    ? "scheduled.nextCheck"
+    : draft.reminds
+      ? "reminder.next"
+      : "scheduled.previewNextRun";
   const rows = [
     [draft.reminds ? "message.reminder" : "scheduled.previewTitle", draft.title],
     [draft.reminds ? "reminder.prompt" : "scheduled.previewPrompt", saysMore(draft) ? draft.prompt : ""],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
-    [
-      draft.reminds ? "reminder.next" : "scheduled.previewNextRun",
-      draft.schedule.onlyIf ? "" : timeInWords(draft.nextRunAt),
-    ],
+    [nextLabel, timeInWords(draft.nextRunAt)],
     ["scheduled.previewScope", showsPlace ? place : ""],
   ] as const;
   return html`<dl id="scheduledTaskPreview">

@@ -179,8 +179,10 @@ export class TaskList {
 function standingOf(task: ListedTask): string[] {
   // The task itself goes on: without its next run it would seem to have ended.
   if (isInDoubt(task)) return [t("scheduled.inDoubt"), ...standingBetweenRuns(task)];
-  if (task.status === "queued") return [t("scheduled.queued"), obstacleOf(task)].filter(Boolean);
-  if (task.status === "running") return [t("scheduled.running")];
+  // A single date stays the next run while it runs.
+  const next = task.nextRunAt && task.schedule.type !== "once" ? nextOf(task) : "";
+  if (task.status === "queued") return [t("scheduled.queued"), obstacleOf(task), next].filter(Boolean);
+  if (task.status === "running") return [t("scheduled.running"), next].filter(Boolean);
   return standingBetweenRuns(task);
 }
 
@@ -188,10 +190,11 @@ function standingBetweenRuns(task: ListedTask): string[] {
   if (isOver(task)) return [t("scheduled.spent")];
   if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
-  // On that day, its condition may say no.
-  if (task.schedule.onlyIf || !task.nextRunAt) return [t("scheduled.enabled")];
-  return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${timeInWords(task.nextRunAt)}`];
+  return task.nextRunAt ? [t("scheduled.enabled"), nextOf(task)] : [t("scheduled.spent")];
 }
+
+const nextOf = ({ schedule, nextRunAt }: ListedTask): string =>
+  `${t(schedule.onlyIf ? "scheduled.nextCheck" : "scheduled.nextRun")} ${timeInWords(nextRunAt)}`;
 
 /** Why its run cannot start, as when the workspace's folder is missing. It may wait for days. */
 function obstacleOf({ sessionId, lastRun }: ListedTask): string {
