@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { readEveryPart } from "./index.ts";
+import { findUnseen, readEveryPart, readFileContents } from "./index.ts";
 
 vi.mock("../config/bundles.ts", async (original) => ({
   ...(await original<object>()),
@@ -30,4 +30,25 @@ test("a scan is read to its end unless somebody waits, and then as far as it was
   const read = readEveryPart(endless, 4000, due.signal);
   due.abort();
   expect(await read).toEqual(inPart);
+});
+
+test("the model is told what the card has said of a file, also when reading it again would take too long", async () => {
+  const folder = dataFolderForTest();
+  const script = `
+    const { existsSync, writeFileSync } = require("node:fs");
+    const mark = process.argv[3] + ".read";
+    if (existsSync(mark)) setInterval(() => undefined, 1000);
+    else console.log(JSON.stringify({ ok: true, text: '{"hiddenRows":3}' }));
+    writeFileSync(mark, "");`;
+  writeFileSync(path.join(folder, "extract.cjs"), script);
+  const files = ["a.xlsx", "b.xlsx"].map((name) => path.join(folder, name));
+  for (const file of files) {
+    writeFileSync(file, "rows");
+    await readFileContents(file);
+  }
+  const unseen = [{ code: "FILE_HIDDEN_ROWS" }];
+  expect(await findUnseen(files, "")).toMatchObject([
+    { name: "a.xlsx", unseen },
+    { name: "b.xlsx", unseen },
+  ]);
 });

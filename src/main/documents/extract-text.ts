@@ -8,7 +8,7 @@ import { LOCKED_FILE, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../sh
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
+import { decodeText, errorMessage, isPlainText, killProcessTree, statOrNull } from "../base/index.ts";
 import { extractorScriptPath, folderVariables } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
@@ -164,11 +164,22 @@ function tellPacked(read: ExtractedText, bytes: number): string {
   return texts.map((text, index) => everyPartOf(text, shares[index] ?? 0)).join("\n\n");
 }
 
+/** Whoever refuses a mail has read on its card what its files hold. The model is told the same, and waits for a few seconds only. */
+const contentsRead = new Map<string, FileContents | null>();
+const MOST_KEPT = 20;
+
 /** Null for a file of which there is nothing to tell, or that can't be read. Of an archive it says that. */
 export async function readFileContents(filePath: string, signal?: AbortSignal): Promise<FileContents | null> {
+  const stats = statOrNull(filePath);
+  const key = `${stats?.ino}:${stats?.ctimeMs}:${stats?.size}:${filePath}`;
+  const known = contentsRead.get(key);
+  if (known !== undefined) return known;
   const read = await runScript(["--contents", filePath], { signal });
-  if (read.ok) return JSON.parse(read.text);
-  return isArchive(filePath) ? { isUnread: true } : null;
+  if (!read.ok) return isArchive(filePath) ? { isUnread: true } : null;
+  const contents: FileContents | null = JSON.parse(read.text);
+  contentsRead.set(key, contents);
+  for (const former of [...contentsRead.keys()].slice(0, -MOST_KEPT)) contentsRead.delete(former);
+  return contents;
 }
 
 /** Those of the files that hold more than one sees, as far as that is known in time. `mail` has the words of the one that brings them. */
