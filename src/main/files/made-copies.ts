@@ -43,7 +43,9 @@ export async function findSources(files: readonly string[], workspace = ""): Pro
   let around: Promise<readonly FoundFile[]> | undefined;
   const printed = await eachOf(pdfs, async (file) => {
     around ??= filesAround(pdfs, workspace);
-    return [{ name: path.basename(file), found: await findPrinted(file, await around) }];
+    const name = path.basename(file);
+    const unchanged = noted.flatMap((one) => (one.name === name ? one.found.places.map(realPathOf) : []));
+    return [{ name, found: await findPrinted(file, await around, unchanged) }];
   });
   const all = [...noted, ...printed];
   return {
@@ -212,16 +214,22 @@ const MOST_COMPARED = 5;
 
 /**
  * Programs of others note nothing. So the files tell: a PDF is old when a document of its name was written later and says something else,
- * unless it is the copy of another one. Where the PDF can't be read, as a scan, the times alone tell.
+ * unless it is the copy of another one. Where the PDF can't be read, as a scan, the times alone tell. A document that is `unchanged` since
+ * the PDF was made may have a later time all the same, as when both were copied.
  */
-async function findPrinted(file: string, around: readonly FoundFile[]): Promise<Sources> {
+async function findPrinted(
+  file: string,
+  around: readonly FoundFile[],
+  unchanged: readonly string[],
+): Promise<Sources> {
   const pdf = around.find(({ place }) => place === realPathOf(file));
   const nameOf = (place: string) => path.parse(place).name;
   const documents = around
     .filter(({ place }) => PRINTED.test(place) && nameOf(place) === nameOf(file))
     .sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs)
     .slice(0, MOST_COMPARED);
-  const isLater = ({ stats }: FoundFile) => pdf !== undefined && stats.mtimeMs > pdf.stats.mtimeMs;
+  const isLater = ({ place, stats }: FoundFile) =>
+    pdf !== undefined && stats.mtimeMs > pdf.stats.mtimeMs && !unchanged.includes(place);
   const places = documents.map(({ place }) => place);
   if (!pdf || !documents.some(isLater)) return { places, changed: "" };
   const reading = textsOfPages([pdf, ...documents]).map((text) => Promise.race([text, untilLate()]));

@@ -595,6 +595,8 @@ describe("requests of the engine", () => {
       made("part.pdf", "letter.docx") + made("whole.pdf", "part.pdf") + made("list.pdf", "list.docx"),
     );
     for (const name of ["part.pdf", "whole.pdf", "list.pdf", "list.docx"]) writeFileSync(at(name), name);
+    // As after a copy of the folder.
+    utimesSync(at("list.pdf"), 1000, 1000);
     writeFileSync(at("letter.docx"), "letter.docx with the right name");
     let strayEntries: string[] = [];
     const mailFactsOf = ({ to }: Record<string, unknown>) => (to === "wu@a.test" ? { strayEntries } : {});
