@@ -116,6 +116,8 @@ it.each(["turn.interrupted", "turn.failed"] as const)(
     find();
     expect([await begun, isClosedTo(sessionId)]).toEqual([true, false]);
     await expect.poll(() => readFileSync(path.join(folder, ".ignore"), "utf8")).toContain("Ann.md");
+    // Waits for the look before it, which would else note this letter in the data folder of the next test.
+    await followPrivatePlaces(folder);
   },
 );
 
