@@ -37,6 +37,8 @@ const FATAL_TITLES = {
 setFlagsFromString("--no-parallel-scavenge");
 // `fetch` parses answers in WebAssembly. Optimizing that takes a third of a second, and saves microseconds an answer.
 setFlagsFromString("--liftoff-only");
+// After a quick start V8 would let garbage pile up to four times the memory in use, which takes some thirty turns.
+setFlagsFromString("--heap-growing-percent=30");
 
 const lifeCycle = new LifeCycle();
 /** What the areas stand on, as far as the start has come. */
