@@ -106,10 +106,29 @@ const WIDER = 1.1;
 const BESIDE_CHINESE = /(?<=\p{Script=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{Script=Han})/giu;
 
 /** By the size of a letter, of which office programs leave a quarter free between Chinese and numbers or foreign words. */
-export const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);
+const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);
 
-/** Of its longest line, by the size of a letter. */
-const lineWidth = (text: string): number =>
+/** By which nobody sees that a title is smaller than others. */
+const HARDLY_SMALLER = 0.12;
+
+/** In bold, by the size of a letter. */
+function titleWidth(text: string): number {
+  const wide = textWidth(text) - text.length;
+  return (wide + 0.6 * (text.length - wide) + gapsWidth(text)) * 1.03;
+}
+
+/** The size of titles, all in points. Letters that are hardly smaller save a last line that would hold a character or two. */
+export function withoutShortLastLine(titles: readonly string[], size: number, width: number): number {
+  const linesAt = (points: number) =>
+    titles
+      .flatMap((title) => title.split("\n"))
+      .reduce((sum, line) => sum + Math.ceil((titleWidth(line) * points) / width), 0);
+  const smaller = Array.from({ length: Math.floor(size * HARDLY_SMALLER) }, (_, less) => size - less - 1);
+  return smaller.find((points) => linesAt(points) < linesAt(size)) ?? size;
+}
+
+/** Of its longest line, also in bold, by the size of a letter. */
+export const lineWidth = (text: string): number =>
   Math.max(
     ...text.split("\n").map((line) => {
       let [rest, width] = [line, gapsWidth(line)];

@@ -526,7 +526,7 @@ test("the hours on a slide stay on one line, and are found as they are typed", a
   await run(makePresentation, "a.json a.pptx");
   expect(wordsOf(await part("a.pptx", "ppt/slides/slide1.xml"))).toContain("16:30\u201122:00");
   await run(replaceText, "a.pptx c.json b.pptx");
-  expect(wordsOf(await part("b.pptx", "ppt/slides/slide1.xml"))).toMatch(/من \u200e?17:00\s/);
+  expect(wordsOf(await part("b.pptx", "ppt/slides/slide1.xml"))).toMatch(/من \u200e?17:00$/);
 });
 
 test("names with their Arabic spelling leave a German document and a column of a sheet as they are", async () => {
@@ -1171,7 +1171,7 @@ test("slides for a room have large text, but for a slide that would not hold it"
   const words = ["Why", "x", "Words", "Iron", "Iron", "Friday", "放学", "Eltern", "国破"];
   const sizes = await Promise.all(words.map((word, index) => sizeOf(word, index + 1)));
   // A few words get larger, but no word or short line breaks for that.
-  expect(sizes).toEqual(["4400", "2800", "2200", "2800", "2800", "4400", "4400", "2800", "4400"]);
+  expect(sizes).toEqual(["4400", "4400", "2200", "2800", "2800", "4400", "4400", "2800", "4400"]);
   // Verses are no list.
   const verses = await part("o.pptx", "ppt/slides/slide9.xml");
   expect([verses.includes("<a:buChar"), verses.includes('algn="ctr"')]).toEqual([false, true]);

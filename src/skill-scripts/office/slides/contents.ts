@@ -4,11 +4,12 @@ import { isSize } from "../../../shared/text-direction/index.ts";
 import {
   COLOURS,
   columnShares,
-  gapsWidth,
   hasReversedLetter,
   isFigureColumn,
+  lineWidth,
   SERIES_COLOURS,
   textWidth,
+  withoutShortLastLine,
 } from "../look.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts";
@@ -24,28 +25,27 @@ export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
 export const GAP = 0.3;
 /** Above and below the text of a table's cell, in inches. */
 const CELL_MARGINS = 0.1;
+/** On each side of it. */
+const CELL_PADDING = 0.125;
 const LEAST_CHART_POINTS = 14;
-const USUAL_FIGURE = 40;
-/** Above and below a key figure with its label, in inches. */
-const FIGURE_MARGINS = 0.2;
-/** What the last row of a large room can read. */
-export const SEEN_FROM_AFAR = 28;
-/** Between the sizes of lists, so that those of most slides are alike. */
-const STEP = 4;
+/** Of its box, above and below a key figure with its label. */
+const FIGURE_MARGINS = 0.12;
+/** In inches. A higher box would look empty. */
+const MOST_FIGURE_MARGINS = 1;
+const LEAST_FIGURE = 26;
+const LEAST_LABEL = 16;
+/** Of text beside other text, a chart or a picture. */
+export const LEAST_IN_COLUMN = 16;
+/** By which a list is smaller than the title or the key figures above it. */
+export const LIGHTER = 0.9;
+/** Larger ones are multiples of four. There are few, so that most slides of a deck are alike. */
+const SIZES = [28, 25, 22, 20, 18, 16, 14, 12];
 /** More are a table. */
 const MOST_VALUE_LABELS = 16;
-/** Of a title's size. */
-const HARDLY_SMALLER = 0.1;
 /** In inches for each point. A line of Chinese is taller by it than others. */
 const TALLER = 0.003;
 
 const widthOf = (text: string, points: number) => (textWidth(text) * points * 0.52) / 72;
-
-/** In inches. */
-function boldWidthOf(text: string, points: number): number {
-  const wide = textWidth(text) - text.length;
-  return ((wide + 0.6 * (text.length - wide) + gapsWidth(text)) * 1.03 * points) / 72;
-}
 
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */
 export function heightOf(text: string, points: number, width: number): number {
@@ -62,11 +62,7 @@ export function pointsFor(
   let points = usual;
   while (points > least && texts.some((text) => heightOf(text, points, box.w) > box.h)) points--;
   points = Math.max(points, least);
-  // Letters that are hardly smaller, even than the least, save a last line that would hold a character or two.
-  const linesAt = (size: number) =>
-    texts.reduce((sum, text) => sum + Math.ceil(boldWidthOf(text, size) / box.w), 0);
-  const smaller = Array.from({ length: Math.floor(points * HARDLY_SMALLER) }, (_, less) => points - less - 1);
-  return smaller.find((size) => linesAt(size) < linesAt(points)) ?? points;
+  return withoutShortLastLine(texts, points, box.w * 72);
 }
 
 export const titlesIn = (plans: readonly SlidePlan[], wanted: SlidePlan["layout"] = "content"): string[] =>
@@ -89,45 +85,43 @@ const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
     0,
   );
 
-/** Those in which no word breaks, nor a short line of Chinese, which has no blanks. */
-function largerSizes(
-  texts: readonly { readonly text: string; readonly width: number }[],
-  { points = 0, largest = 0 }: DeckLook,
-): number[] {
-  const words = texts.flatMap(({ text, width }) => text.split(/\s+/).map((word) => ({ word, width })));
-  const sizes = Array.from(
-    { length: Math.ceil((largest - points) / STEP) },
-    (_, less) => largest - STEP * less,
-  );
-  return sizes.filter((size) => words.every(({ word, width }) => widthOf(word, size) <= width));
+/**
+ * What stands on a slide takes the largest size in which it fits its room. `most` is what its weight allows. Undefined where it
+ * does not fit at all.
+ */
+function sizeFor(most: number, least: number, fits: (points: number) => boolean): number | undefined {
+  const smallerThan = (points: number) =>
+    points > 32 ? 4 * Math.ceil(points / 4) - 4 : (SIZES.find((size) => size < points) ?? 0);
+  for (let points = most; points > least; points = smallerThan(points)) if (fits(points)) return points;
+  const last = Math.min(most, least);
+  return fits(last) ? last : undefined;
 }
 
-/** From the deck's own size down to the least of the usual ones. */
-const sizesFor = ({ points }: DeckLook, usual: readonly number[]): readonly number[] =>
-  points ? [points, ...[25, 22, 20, ...usual].filter((size) => size < points), Math.min(...usual)] : usual;
+/** Whether no word breaks, nor a short line of Chinese, which has no blanks. For that alone, no text gets smaller than usual. */
+const keepsWords = (text: string, points: number, width: number, look: DeckLook) =>
+  points <= look.points || text.split(/\s+/).every((word) => (lineWidth(word) * points) / 72 <= width);
 
 /** Around a chart. What the last row of a large room reads is not much smaller than the text. */
 const chartSizeFor = ({ points }: DeckLook): number =>
-  Math.max(LEAST_CHART_POINTS, Math.round(0.75 * (points ?? 0)));
+  Math.max(LEAST_CHART_POINTS, Math.round(0.75 * points));
 
 export function addBullets(
   slide: Slide,
   bullets: Bullets,
   box: Box,
   look: DeckLook,
-  usual = [22, 20, 18],
-  hasMarks = true,
+  { least = 18, hasMarks = true } = {},
 ): boolean {
-  const lines = linesOf(bullets).map(({ text }) => ({ text, width: box.w - BULLET }));
-  const sizes = [...largerSizes(lines, look), ...sizesFor(look, usual)];
-  const type = typeOf(
-    look,
-    linesOf(bullets)
-      .map(({ text }) => text)
-      .join(),
+  const texts = linesOf(bullets).map(({ text }) => text);
+  const type = typeOf(look, texts.join());
+  const fitting = sizeFor(
+    look.largest,
+    least,
+    (size) =>
+      heightOfBullets(bullets, size, box.w) <= box.h &&
+      texts.every((text) => keepsWords(text, size, box.w - BULLET, look)),
   );
-  const fits = (points: number) => heightOfBullets(bullets, points, box.w) <= box.h;
-  const points = sizes.find(fits) ?? Math.min(...sizes);
+  const points = fitting ?? Math.min(look.largest, least);
   const paragraphs = linesOf(bullets).map(({ text, level }) => ({
     text,
     options: {
@@ -135,7 +129,7 @@ export function addBullets(
       fontSize: points - 3 * level,
       color: level ? COLOURS.quiet : COLOURS.text,
       ...(hasMarks && {
-        bullet: { indent: Math.max(18, Math.round(points * 0.65)), ...(level && { characterCode: "2013" }) },
+        bullet: { indent: Math.max(18, Math.round(points * 0.8)), ...(level && { characterCode: "2013" }) },
       }),
       indentLevel: level,
       paraSpaceAfter: points * 0.7,
@@ -144,44 +138,40 @@ export function addBullets(
     },
   }));
   slide.addText(paragraphs, { ...box, valign: hasMarks ? "top" : "middle", margin: 0 });
-  return fits(points);
+  return fitting !== undefined;
 }
 
+/** Answers the size of the figures, or undefined when they do not fit. */
 export function addFigures(
   slide: Slide,
   figures: NonNullable<SlidePlan["figures"]>,
   box: Box,
   look: DeckLook,
-): boolean {
+): number | undefined {
   const boxOf = sideBySide(box, figures.length, look);
-  const usualLabel = Math.max(16, look.points ?? 0);
-  const hasRoomFor = (size: number) =>
-    figures.every(
-      ({ label }) =>
-        heightOf(label, usualLabel, boxOf(0).w - 0.3) <= box.h - FIGURE_MARGINS - (size * 1.25) / 72,
-    );
-  const largest = 1.5 * (look.largest ?? 0);
-  // Where all is to be read from afar, they stay the largest.
-  const larger = Array.from({ length: 20 }, (_, less) => largest - STEP * less).filter(
-    (size) => size > USUAL_FIGURE && hasRoomFor(size),
-  );
-  const points = [...larger, USUAL_FIGURE, 32, 26].find((size) =>
-    figures.every(({ value }) => heightOf(value, size * 1.15, boxOf(0).w - 0.3) < size / 40),
-  );
-  // Above each other, with the margins of the box.
-  const labelBox = { w: boxOf(0).w - 0.3, h: box.h - FIGURE_MARGINS - ((points ?? 26) * 1.25) / 72 };
-  const labelPoints = pointsFor(
-    figures.map(({ label }) => label),
-    { usual: usualLabel, least: 16 },
-    labelBox,
-  );
+  const width = boxOf(0).w - 0.3;
+  const heightFor = (value: number, label: number) =>
+    (value * 1.25) / 72 + Math.max(...figures.map((one) => heightOf(one.label, label, width)));
+  const fits = (value: number, label: number) => heightFor(value, label) <= box.h * (1 - FIGURE_MARGINS);
+  const widest = Math.max(...figures.map(({ value }) => lineWidth(value)));
+  const onALine = Math.floor(72 * Math.min(box.h, width / widest));
+  const most = Math.max(onALine, LEAST_FIGURE);
+  // Labels give way until the figures can be larger than the text of the slide.
+  const heavier = Math.min(most, look.largest / LIGHTER);
+  const labelPoints = sizeFor(look.points, LEAST_LABEL, (size) => fits(heavier, size)) ?? LEAST_LABEL;
+  const fitting = sizeFor(most, LEAST_FIGURE, (size) => fits(size, labelPoints));
+  const points = fitting ?? LEAST_FIGURE;
+  const height = heightFor(points, labelPoints);
+  const h = Math.min(box.h, height + MOST_FIGURE_MARGINS);
+  // They stand on one line, also where some labels need two.
+  const above = Math.max(0, (h - height) / 2) * 72;
   figures.forEach(({ value, label }, index) => {
     const lines = [
       {
         text: value,
         options: {
           ...typeOf(look, value),
-          fontSize: points ?? 26,
+          fontSize: points,
           bold: true,
           color: look.accent,
           breakLine: true,
@@ -194,12 +184,15 @@ export function addFigures(
     ];
     slide.addText(lines, {
       ...boxOf(index),
+      y: box.y + (box.h - h) / 2,
+      h,
       fill: { color: COLOURS.shade },
       align: "center",
-      valign: "middle",
+      valign: "top",
+      margin: [7, 7, 0, above],
     });
   });
-  return points !== undefined;
+  return onALine < LEAST_FIGURE ? undefined : fitting;
 }
 
 export function addColumns(
@@ -209,35 +202,43 @@ export function addColumns(
   look: DeckLook,
 ): boolean {
   const boxOf = sideBySide(box, columns.length, look);
-  const usual = columns.length > 2 ? 18 : 20;
-  const tallestAt = (points: number) =>
-    Math.max(...columns.map(({ bullets }) => heightOfBullets(bullets, points, boxOf(0).w - 0.5)));
-  const tallest = tallestAt(
-    sizesFor(look, [usual]).find((points) => tallestAt(points) + 1.4 <= box.h) ?? usual,
-  );
-  const h = Math.min(box.h, tallest + 1.4);
+  const { w: width } = boxOf(0);
+  const headingHeight = (points: number) =>
+    Math.max(0.7, 0.2 + Math.max(...columns.map(({ heading }) => heightOf(heading, points, width - 0.2))));
+  const heightAt = (points: number) =>
+    Math.max(...columns.map(({ bullets }) => heightOfBullets(bullets, points, width - 0.5))) +
+    headingHeight(points) +
+    0.7;
+  const keepsAllWords = (points: number) =>
+    columns
+      .flatMap(({ heading, bullets }) => [heading, ...linesOf(bullets).map(({ text }) => text)])
+      .every((text) => keepsWords(text, points, width - 0.5 - BULLET, look));
+  // Those of one slide stay alike.
+  const points =
+    sizeFor(look.largest, LEAST_IN_COLUMN, (size) => heightAt(size) <= box.h && keepsAllWords(size)) ??
+    LEAST_IN_COLUMN;
+  const [h, headingH] = [Math.min(box.h, heightAt(points)), headingHeight(points)];
   const fitting = columns.map(({ heading, bullets }, index) => {
     const { x, y, w } = boxOf(index);
     slide.addShape("rect", { x, y, w, h, fill: { color: COLOURS.shade } });
     const head = {
       fill: { color: look.accent },
       color: COLOURS.paper,
-      fontSize: look.points ?? 20,
+      fontSize: points,
       bold: true,
     };
     slide.addText(heading, {
       x,
       y,
       w,
-      h: 0.7,
+      h: headingH,
       ...head,
       ...typeOf(look, heading),
       align: "center",
       valign: "middle",
     });
-    const inside = { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 };
-    // Those of one slide stay alike.
-    return addBullets(slide, bullets, inside, { ...look, largest: look.points }, [usual, 16]);
+    const inside = { x: x + 0.25, y: y + headingH + 0.3, w: w - 0.5, h: h - headingH - 0.4 };
+    return addBullets(slide, bullets, inside, { ...look, largest: points }, { least: LEAST_IN_COLUMN });
   });
   return fitting.every(Boolean);
 }
@@ -246,21 +247,27 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   const { accent, type } = look;
   const columnCount = Math.max(...rows.map(({ length }) => length));
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
-  const colW = columnShares(texts).map((share) => share * box.w);
-  if (type.rtlMode) for (const row of [colW, ...texts]) row.reverse();
-  const widthIn = (column: number) => (colW[column] ?? 1) - 0.25;
-  const heightsAt = (points: number) =>
-    texts.map((row) => Math.max(...row.map((text, column) => heightOf(text, points, widthIn(column)))));
-  const cellTexts = texts.flatMap((row) => row.map((text, column) => ({ text, width: widthIn(column) })));
-  // Large letters matter more than the room around them.
-  const leastPadding = (points: number) => (look.points ? CELL_MARGINS + TALLER * points : points / 70);
-  const paddingAt = (points: number) => {
-    const left = box.h - heightsAt(points).reduce((sum, height) => sum + height);
-    return Math.max(leastPadding(points), Math.min(points / 70, left / texts.length));
+  const at = (points: number) => {
+    const shares = columnShares(texts, { letters: points, width: box.w * 72, padding: CELL_PADDING * 72 });
+    const widths = shares.map((share) => share * box.w - 2 * CELL_PADDING);
+    const heights = texts.map((row) =>
+      Math.max(...row.map((text, column) => heightOf(text, points, widths[column] ?? 1))),
+    );
+    return { widths, heights, height: heights.reduce((sum, height) => sum + height) };
   };
-  const fitting = [...largerSizes(cellTexts, look), ...sizesFor(look, [18, 16, 14, 12])].find(
-    (points) => heightsAt(points).reduce((sum, height) => sum + height + leastPadding(points), 0) <= box.h,
-  );
+  // Large letters matter more than the room around them.
+  const leastPadding = (points: number) => CELL_MARGINS + TALLER * points;
+  const fitting = sizeFor(look.largest, 12, (size) => {
+    const { widths, height } = at(size);
+    return (
+      height + leastPadding(size) * texts.length <= box.h &&
+      texts.every((row) => row.every((text, column) => keepsWords(text, size, widths[column] ?? 1, look)))
+    );
+  });
+  const fontSize = fitting ?? 12;
+  const { widths, heights, height } = at(fontSize);
+  const padding = Math.max(leastPadding(fontSize), Math.min(fontSize / 70, (box.h - height) / texts.length));
+  if (type.rtlMode) for (const row of [widths, ...texts]) row.reverse();
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;
   const cells = texts.map((row, index) =>
     row.map((text, column): PptxGenJS.TableCell => {
@@ -280,13 +287,12 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
       };
     }),
   );
-  const fontSize = fitting ?? 12;
   slide.addTable(cells, {
     x: box.x,
     y: box.y,
     w: box.w,
-    colW,
-    rowH: heightsAt(fontSize).map((height) => height + paddingAt(fontSize)),
+    colW: widths.map((width) => width + 2 * CELL_PADDING),
+    rowH: heights.map((one) => one + padding),
     fontSize,
     valign: "middle",
   });

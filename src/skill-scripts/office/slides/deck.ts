@@ -98,10 +98,10 @@ export type Chart = z.infer<typeof chartSchema>;
 
 export interface DeckLook {
   readonly accent: string;
-  /** Of its text, where the usual sizes are not wanted. A slide with much text gets less. */
-  readonly points: number | undefined;
-  /** Of a list that has the room for it. */
-  readonly largest: number | undefined;
+  /** Of its text, usually. A slide with much of it gets less. */
+  readonly points: number;
+  /** Of a text that has the room for it. */
+  readonly largest: number;
   /** What each text of a slide is set with. */
   readonly type: { readonly fontFace: string; readonly lang: string; readonly rtlMode: boolean };
 }

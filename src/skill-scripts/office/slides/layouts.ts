@@ -15,7 +15,7 @@ const SUBTITLE: Box = { x: 1, y: 4.25, w: 11.33, h: 1.5 };
 const TITLE_POINTS = 28;
 
 /** Where things stand on a slide. Above large text, a title is larger too where it has the room. */
-export const usualFrame = (points = 0): Frame => ({
+export const usualFrame = (points: number): Frame => ({
   title: TITLE,
   titlePoints: { usual: Math.max(TITLE_POINTS, Math.round(points * 1.28)), least: TITLE_POINTS },
   body: { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 },
@@ -43,7 +43,7 @@ export function defineLayouts(
   footer: string,
   slides: readonly SlidePlan[],
 ): void {
-  const { accent, type, largest: points = 0 } = look;
+  const { accent, type, largest: points } = look;
   const titles = usualFrame(points).titlePoints;
   const titlePoints = pointsFor(titlesIn(slides), titles, TITLE);
   const subtitles = slides.map(({ subtitle = "" }) => subtitle);
@@ -92,6 +92,8 @@ export function defineLayouts(
       placeholder("title", { ...TITLE, fontSize: titlePoints, bold: true, color: accent, valign: "middle" }),
       ...(footer ? [{ text: { text: footer, options: { ...foot, x: MARGIN, w: 10 } } }] : []),
     ],
-    slideNumber: { ...foot, x: MARGIN + WIDTH - 1, w: 1, align: "right", valign: "middle" },
+    ...(slides.length > 1 && {
+      slideNumber: { ...foot, x: MARGIN + WIDTH - 1, w: 1, align: "right", valign: "middle" },
+    }),
   });
 }

@@ -79,25 +79,49 @@ test.each([
   expect(/<c:valAx>.*?<c:delete val="(\d)"/s.exec(drawn ?? "")?.[1]).toBe(hidden);
 });
 
-test("key figures are the largest texts of a slide, also where all are to be read from afar", async () => {
-  const figures = [{ value: "379.3 万", label: "全年收入" }];
+/** Of the letters in which each of these texts stands. */
+async function sizesIn(deck: object, texts: readonly string[]): Promise<number[]> {
+  const made = await madeFrom(JSON.stringify(deck));
+  const slides = await Promise.all(
+    (made?.file(/slides\/slide\d+\.xml$/) ?? []).map((one) => one.async("string")),
+  );
+  return texts.map((text) => {
+    const [, size] = new RegExp(`sz="(\\d+)"(?:(?!<a:r>).)*<a:t>${text}<`, "s").exec(slides.join("")) ?? [];
+    return Number(size) / 100;
+  });
+}
+
+test.each([
+  { what: "a usual deck", textSize: undefined, label: "全年收入" },
+  { what: "a deck for a room", textSize: 32, label: "全年收入" },
+  { what: "a deck for a room with labels of two lines", textSize: 28, label: "到馆人次，同比+8.6%" },
+])("in $what, key figures are larger than the list below them, and that than their labels", async (given) => {
+  const { textSize, label } = given;
+  const figures = ["21.4 万", "136 场", "3120 个", "31.8 万册"].map((value) => ({ value, label }));
+  const slides = [{ title: "Year", figures, bullets: ["九月最好"] }];
+  const [figure = 0, list = 0, ofLabel = 0] = await sizesIn({ textSize, slides }, [
+    "31.8 万册",
+    "九月最好",
+    label.replace("+", "\\+"),
+  ]);
+  expect(figure).toBeGreaterThan(list);
+  expect(list).toBeGreaterThan(ofLabel);
+});
+
+test("what stands alone on a slide grows with its room: a number fills it, a small table is as large as a short list", async () => {
   const table = [
     ["", "Now"],
     ["Fine", "£40"],
   ];
   const slides = [
-    { title: "Year", figures, bullets: ["九月最好"] },
+    { title: "On time", figures: [{ value: "85", label: "of 100 buses" }] },
     { title: "Fines", table },
+    { title: "List", bullets: ["Short"] },
   ];
-  const deck = await madeFrom(JSON.stringify({ textSize: 32, slides }));
-  const texts = await Promise.all(
-    slides.map((_, index) => deck?.file(`ppt/slides/slide${index + 1}.xml`)?.async("string")),
-  );
-  const sizeOf = (text: string) =>
-    Number(new RegExp(`sz="(\\d+)"(?:(?!<a:r>).)*<a:t>${text}`, "s").exec(texts.join(""))?.[1]);
-  expect(sizeOf("379")).toBeGreaterThan(sizeOf("九月"));
-  // A small table fills the slide as a short list does.
-  expect(sizeOf("Fine<")).toBe(sizeOf("九月"));
+  const texts = ["85", "Fine", "Short"];
+  expect(await sizesIn({ slides }, texts)).toEqual([expect.toSatisfy((size) => size > 150), 28, 28]);
+  expect((await sizesIn({ slides, textSize: 28 }, texts)).slice(1)).toEqual([44, 44]);
+  expect((await sizesIn({ slides, textSize: 16 }, texts)).slice(1)).toEqual([16, 16]);
 });
 
 test("where all is to be read from afar, a list is no larger than a long title above it", async () => {

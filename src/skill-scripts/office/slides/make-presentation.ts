@@ -19,8 +19,9 @@ import {
   addTable,
   GAP,
   heightOf,
+  LEAST_IN_COLUMN,
+  LIGHTER,
   pointsFor,
-  SEEN_FROM_AFAR,
   titlesIn,
   typeOf,
 } from "./contents.ts";
@@ -30,8 +31,10 @@ import { defineLayouts, layoutName, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
-/** In points. A title above it fills the height of its box. */
-const BELOW_LARGE_TITLE = 44;
+/** In points. */
+const [USUAL_TEXT, MOST_TEXT] = [22, 28];
+/** What the last row of a large room can read, and what is large enough for any. */
+const [SEEN_FROM_AFAR, MOST_FOR_ROOM] = [28, 44];
 /** Of the width, beside a table, chart or picture. A high picture leaves more. */
 const BULLETS_SHARE = 0.34;
 
@@ -58,12 +61,12 @@ export const makePresentation = officeCommand(
     const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
     const accent = givenAccent ?? form?.accent ?? ACCENT;
     const isForRoom = textSize !== undefined && textSize >= SEEN_FROM_AFAR;
-    const points = isForRoom ? SEEN_FROM_AFAR : textSize;
-    const ofTitles = isForRoom ? Math.max(textSize, BELOW_LARGE_TITLE) : textSize;
-    const frame = form?.frame ?? usualFrame(ofTitles);
-    // Long titles have smaller letters, and no list is to be larger than they are.
+    const most = isForRoom ? Math.max(textSize, MOST_FOR_ROOM) : (textSize ?? MOST_TEXT);
+    const frame = form?.frame ?? usualFrame(most);
     const titlePoints = pointsFor(titlesIn(slides), frame.titlePoints, frame.title);
-    const largest = isForRoom ? Math.max(textSize, Math.min(BELOW_LARGE_TITLE, titlePoints)) : textSize;
+    const points = Math.min(textSize ?? USUAL_TEXT, SEEN_FROM_AFAR);
+    // Long titles have smaller letters, and what stands below them weighs less.
+    const largest = Math.max(textSize ?? 0, Math.min(most, Math.round(titlePoints * LIGHTER)));
     const isChinese = hasChinese(JSON.stringify(slides));
     const direction = directionOf([title, ...slides.map((slide) => slide.title)].join("\n"));
     const rtlMode = direction === "rtl";
@@ -90,7 +93,7 @@ export const makePresentation = officeCommand(
       deck.layout = "template";
     }
     for (const side of new Set([direction, ...sides]))
-      defineLayouts(deck, { ...lookFrom(side), largest: ofTitles }, footer ?? usualFooter ?? "", slides);
+      defineLayouts(deck, { ...lookFrom(side), largest: most }, footer ?? usualFooter ?? "", slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
@@ -179,38 +182,30 @@ function addContents(
   const list = plan.bullets ?? plan.lines;
   const hasExhibit = Boolean(table ?? chart ?? picture);
   const fitting: boolean[] = [];
-  let room = body;
+  let [room, below] = [body, look];
   if (figures) {
     const isAlone = !hasExhibit && !list && !columns;
-    fitting.push(
-      addFigures(
-        slide,
-        figures,
-        { ...room, ...(isAlone ? { y: body.y + 0.8, h: 2.6 } : { h: FIGURES_HEIGHT }) },
-        look,
-      ),
-    );
+    const points = addFigures(slide, figures, { ...room, h: isAlone ? room.h - GAP : FIGURES_HEIGHT }, look);
+    fitting.push(points !== undefined);
+    if (points) below = { ...look, largest: Math.min(look.largest, Math.round(points * LIGHTER)) };
     room = { ...room, y: room.y + FIGURES_HEIGHT + GAP * 1.5, h: room.h - FIGURES_HEIGHT - GAP * 1.5 };
   }
+  const hasMarks = !plan.lines;
   if (list && hasExhibit) {
     const least = room.w * BULLETS_SHARE;
     const most = room.w - least - GAP * 1.5;
     const w = least + most - (picture ? fitInto(picture, most, room.h).width : most);
     fitting.push(
-      addBullets(
-        slide,
-        list,
-        { x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 },
-        look,
-        [20, 18, 16],
-        !plan.lines,
-      ),
+      addBullets(slide, list, { x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 }, below, {
+        least: LEAST_IN_COLUMN,
+        hasMarks,
+      }),
     );
     room = { ...room, w: room.w - w - GAP * 1.5 };
-  } else if (list) fitting.push(addBullets(slide, list, room, look, undefined, !plan.lines));
-  if (columns) fitting.push(addColumns(slide, columns, room, look));
-  if (table) fitting.push(addTable(slide, table, room, look));
-  if (chart) addChart(slide, chart, room, look);
+  } else if (list) fitting.push(addBullets(slide, list, room, below, { hasMarks }));
+  if (columns) fitting.push(addColumns(slide, columns, room, below));
+  if (table) fitting.push(addTable(slide, table, room, below));
+  if (chart) addChart(slide, chart, room, below);
   if (picture) addPicture(slide, picture, room, title);
   return fitting.every(Boolean);
 }
