@@ -16,6 +16,7 @@ import {
   readManuscript,
   type Span,
   type TableBlock,
+  titleScaleOf,
   withEndnotes,
 } from "../text/manuscript.ts";
 import {
@@ -108,7 +109,13 @@ class Typesetter {
     const { title, subtitle, byline, accent, blocks, titleAlign: align } = this.#manuscript;
     this.#drawing.addPage();
     if (title) {
-      this.#text([{ text: title }], { scale: TYPE_SCALE.title, colour: accent, bold: true, after: 4, align });
+      this.#text([{ text: title }], {
+        scale: titleScaleOf(this.#manuscript),
+        colour: accent,
+        bold: true,
+        after: 4,
+        align,
+      });
       this.#text([{ text: subtitle }], {
         scale: TYPE_SCALE.subtitle,
         colour: this.#colours.quiet,

@@ -24,6 +24,7 @@ import {
   isFigureColumn,
   narrowedTable,
   textWidth,
+  withoutShortLastLine,
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
@@ -213,6 +214,10 @@ export const COLUMN_GAP = 24;
 /** In points, of a line of text. */
 export const textWidthOf = ({ page, columns }: Pick<Manuscript, "page" | "columns">) =>
   (page.width - 2 * page.margin + COLUMN_GAP) / columns - COLUMN_GAP;
+
+/** By the size of the text. */
+export const titleScaleOf = ({ title, size, page }: Pick<Manuscript, "title" | "size" | "page">) =>
+  withoutShortLastLine([title], size * TYPE_SCALE.title, textWidthOf({ page, columns: 1 })) / size;
 
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;

@@ -424,6 +424,18 @@ test.each([
   expect(styles.at(-1)?.getAttribute("w:val")).toBe(style);
 });
 
+test("the title of a sign has no last line with a single character", async () => {
+  const title = "暂停开放告示";
+  const { file } = await paragraphsOf(`---\ntitle: ${title}\npaper: A4\nsize: 36\n---\n有事打电话`);
+  const styles = elementsIn(await file.part("word/styles.xml"), "style");
+  const own = styles.find((style) => style.getAttribute("w:styleId") === "Title");
+  const points = Number(own && elementsIn(own, "sz")[0]?.getAttribute("w:val")) / 2;
+  const [margins] = elementsIn(await file.part("word/document.xml"), "pgMar");
+  const width = 595 - Number(margins?.getAttribute("w:left")) / 10;
+  expect(points * title.length).toBeLessThan(width);
+  expect(points).toBeGreaterThan(2 * 36);
+});
+
 test("in a table with small letters, a row with an empty cell is no higher for it", async () => {
   const rows = [Array(14).fill("语文"), Array(14).fill("---"), [...Array(13).fill("100.5"), " "]];
   const { paragraphs } = await paragraphsOf(rows.map((cells) => `| ${cells.join(" | ")} |`).join("\n"));

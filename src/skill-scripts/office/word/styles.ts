@@ -1,6 +1,6 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat, LevelSuffix } from "docx";
 import { COLOURS, coloursWith, hasChinese, LATIN_FONT } from "../look.ts";
-import { type Manuscript, tableScale } from "../text/manuscript.ts";
+import { type Manuscript, tableScale, titleScaleOf } from "../text/manuscript.ts";
 import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
 
 /** Word measures in twentieths of a point. */
@@ -53,7 +53,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         paragraph: { spacing: { ...spacing(0, below), ...lines(lineSpacing ?? 1.2) } },
       },
       title: {
-        run: { size: halfPoints(TYPE_SCALE.title), bold: true, color: accent },
+        run: { size: halfPoints(titleScaleOf(manuscript)), bold: true, color: accent },
         paragraph: { spacing: { ...spacing(0, 6), ...lines(1) }, keepNext: true },
       },
       ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((level) => [`heading${level}`, heading(level)])),
