@@ -1098,11 +1098,23 @@ test("the model is told which lines of its own a save from an old window has und
       'are there again, perhaps by a save from a window that was open before: "Sunny 99"',
     ],
     ["the user's own price", ["Sunny 108", "Lucky 49"], ""],
+    ["another conversation", [...old, "Ask Mei"], ""],
+    ["a draft that nobody had seen", [...old, "Ask Mei"], ""],
     ["rejected", null, ""],
     ["rejected before the user wrote there", [...old, "Ask Mei"], ""],
   ] as const) {
     const sessionID = what;
-    await save(...old);
+    const agentSaves = async (by: string, ...lines: readonly string[]) => {
+      const ids = { tool: "bash", sessionID: by, callID: `${by}: ${lines.join()}` };
+      const args = { command: "python3 prices.py menu.docx" };
+      await call("tool.execute.before", ids, { args });
+      await call("shell.env", ids, { env: {} });
+      await save(...lines);
+      await call("tool.execute.after", { ...ids, args }, { output: "" });
+    };
+    rmSync(file, { force: true });
+    if (what.startsWith("a draft")) await agentSaves(what, ...old);
+    else await save(...old);
     const former = readFileSync(file);
     const userSays = async () => {
       const parts = [{ id: "", ...text("Go on.") }];
@@ -1115,19 +1127,15 @@ test("the model is told which lines of its own a save from an old window has und
       );
       return parts[0]?.text ?? "";
     };
-    const ids = { tool: "bash", sessionID, callID: what };
-    const args = { command: "python3 prices.py menu.docx" };
-    await call("tool.execute.before", ids, { args });
-    await call("shell.env", ids, { env: {} });
-    await save(...dearer);
-    await call("tool.execute.after", { ...ids, args }, { output: "" });
+    await agentSaves(what, ...dearer);
     await userSays();
     const verdicts = [{ at: Date.now() + 1, kind: "taken_back", folder, files: [file] }];
     writeFileSync(
       path.join(data, FILE_VERDICTS_FILE),
       what.startsWith("rejected") ? JSON.stringify(verdicts) : "[]",
     );
-    if (saved) await save(...saved);
+    if (what.startsWith("another")) await agentSaves("the other one", ...(saved ?? []));
+    else if (saved) await save(...saved);
     else writeFileSync(file, former);
     const note = await userSays();
     expect([what, note.includes("are there again")]).toEqual([what, told !== ""]);

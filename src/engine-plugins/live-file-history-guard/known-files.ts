@@ -75,6 +75,10 @@ interface OwnStates {
   readonly states: readonly string[];
   /** When the last of these calls ended. */
   readonly leftAt: number;
+  /** The request for which calls have made the file. */
+  readonly madeFor: string | undefined;
+  /** So many of its first states were replaced within that request. Nobody had worked with them. */
+  readonly drafts: number;
 }
 
 /** What a call has made of a file, and of what. Undefined for no file. */
@@ -104,7 +108,12 @@ const memories = new RecentlyUsed(128, () => ({
   notes: new Map<string, string>(),
   /** Whether a summary has taken the place of what the model was told. */
   hasLostNotes: false,
+  /** The user's last message. */
+  request: "",
 }));
+
+/** By file, what a call of any conversation has left there last. */
+const leftByCalls = new RecentlyUsed(5000, () => ({ content: "" }));
 
 /** By call. One that was stopped stays until it is forgotten. */
 const running = new RecentlyUsed<{
@@ -160,7 +169,7 @@ export async function callEnds(
   output: string,
 ): Promise<LiveFiles> {
   const { before, others } = running.use(call.callID);
-  const { files, steps } = memories.use(call.sessionID);
+  const { files, steps, request } = memories.use(call.sessionID);
   const unseen = new Map<string, UnseenWorkbook>();
   const unread = new Map<string, readonly ChangedLine[]>();
   for (const [file, live] of before) {
@@ -186,7 +195,7 @@ export async function callEnds(
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
     const { content } = (mayBeNews && before.get(file)) || live;
     const hasChangedInCall = content !== live.content;
-    const own = statesLeft(files.get(file)?.own, before.get(file)?.content, live);
+    const own = statesLeft(files.get(file)?.own, before.get(file)?.content, live, request);
     const found = { unseen: unseen.get(file), unread: unread.get(file) ?? [], own };
     const known = { content, steps: countSteps(file) - Number(hasChangedInCall) };
     return { ...known, ...found, at: Date.now(), isNew: true, hasChangedInCall };
@@ -207,15 +216,24 @@ export async function callEnds(
   const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
   // What changed long before the end may be the user's.
   const own = new Map([...changed].filter(([, live]) => hasJustChanged(live)));
+  for (const [file, { content }] of own) leftByCalls.use(file).content = content;
   await noteOwnChanges(before, own, directory);
   return changed;
 }
 
 /** Of a file that a call has changed, one more. What changed long before its end may be the user's. */
-function statesLeft(known: KnownFile["own"], was: string | undefined, live: LiveFile): KnownFile["own"] {
+function statesLeft(
+  known: KnownFile["own"],
+  was: string | undefined,
+  live: LiveFile,
+  request: string,
+): KnownFile["own"] {
   if (was === live.content || !hasJustChanged(live)) return known;
-  const earlier = known?.states.at(-1) === was ? known?.states : was && [was];
-  return { states: [...(earlier || []), live.content], leftAt: Date.now() };
+  const earlier = known?.states.at(-1) === was ? known : undefined;
+  const states = [...(earlier?.states ?? (was ? [was] : [])), live.content];
+  const madeFor = was ? earlier?.madeFor : request;
+  const drafts = madeFor === request ? states.length - 1 : (earlier?.drafts ?? 0);
+  return { states, leftAt: Date.now(), madeFor, drafts };
 }
 
 /** Whether others have changed a file since the model was last sent something. A background job of its own is none of them. */
@@ -299,10 +317,18 @@ async function linesUnreadIn(
   return [...unread, ...(await Promise.all(changes)).flat()];
 }
 
-/** What calls have made of a file, until others have changed it. None where the user has taken that back. */
-export function statesOf(sessionID: string, file: string): readonly string[] | undefined {
+/**
+ * What calls have made of a file, until others have changed it. None where the user has taken that back, or another conversation was
+ * the last to write there: that was its task.
+ */
+export function statesOf(
+  sessionID: string,
+  file: string,
+  { content }: LiveFile,
+): readonly string[] | undefined {
   const { own } = memories.use(sessionID).files.get(file) ?? {};
-  return own && !hasUserTakenBack(file, own.leftAt) ? own.states : undefined;
+  const isTask = leftByCalls.use(file).content === content;
+  return own && !isTask && !hasUserTakenBack(file, own.leftAt) ? own.states.slice(own.drafts) : undefined;
 }
 
 async function changesUnseen(
@@ -326,12 +352,14 @@ export async function tellChanges(
   directory: string,
   isForSummary: boolean,
 ): Promise<void> {
-  const { files, heard, notes } = memories.use(sessionID);
+  const memory = memories.use(sessionID);
+  const { files, heard, notes } = memory;
   await callsStop(sessionID);
   const commands = new Map<string, number>();
   const gone = new Map<string, GoneFile>();
   for (const { info, parts } of messages) {
     files.newest = info.id;
+    if (info.role === "user") memory.request = info.id;
     for (const part of parts) {
       if (part.type === "text" && info.role === "user" && !heard.has(part.id)) {
         heard.add(part.id);
@@ -518,7 +546,7 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   const changes = isOthers ? await changesOfWorkbook(file, known.content ?? "", live.content) : null;
   const hasMovedAgain = changes?.moved && !known.unseen?.moved.includes(changes.moved);
   const isOwnState = known.own?.states.includes(live.content) === true;
-  const setBack = isOwnState ? "" : await describeSetBack(statesOf(sessionID, file), live.content);
+  const setBack = isOwnState ? "" : await describeSetBack(statesOf(sessionID, file, live), live.content);
   if (!isOwnState) known.own = undefined;
   if (known.isTold && !hasMovedAgain && !setBack) return [];
   const { isUnnamed, unread = [] } = known;

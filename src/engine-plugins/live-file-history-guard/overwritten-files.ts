@@ -60,7 +60,7 @@ export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory
     const isAtStake = isNews || isBlind || (isOutside(file, directory) && !isMade);
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
-    const own = isNews ? statesOf(call.sessionID, file) : undefined;
+    const own = isNews ? statesOf(call.sessionID, file, live) : undefined;
     if (bytes) kept.use(call.callID).set(file, { bytes, isNews, unread, own });
   }
 }
