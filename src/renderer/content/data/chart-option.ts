@@ -47,7 +47,6 @@ function readPoints(block: LooseRecord, nameKeys: readonly string[], valueKeys: 
 function optionFromPie(block: LooseRecord): LooseRecord {
   const points = readPoints(block, [...NAME_KEYS, "title"], VALUE_KEYS);
   return {
-    ...(block.title ? { title: { text: block.title, left: "center" } } : {}),
     tooltip: { trigger: "item" },
     legend: { type: "scroll", bottom: 0 },
     series: [
@@ -68,9 +67,8 @@ function optionFromAxisChart(block: LooseRecord, type: string): LooseRecord {
   const names = points.map(({ name }) => name);
   const rotate = names.some((name) => name.length > LONG_NAME) ? 24 : 0;
   return {
-    ...(block.title ? { title: { text: block.title } } : {}),
     tooltip: { trigger: "axis" },
-    grid: { left: 48, right: 24, bottom: 48, top: block.title ? 52 : 28 },
+    grid: { left: 48, right: 24, bottom: 48, top: 28 },
     xAxis: { type: "category", data: names, axisLabel: { interval: 0, rotate } },
     yAxis: { type: "value" },
     series: [{ type, data: points.map(({ value }) => value), ...(type === "line" ? { smooth: true } : {}) }],

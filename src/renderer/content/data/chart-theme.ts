@@ -3,7 +3,7 @@ export const PALETTES = {
   dark: ["#4fae93", "#e0a44a", "#86a8dc", "#e08a70", "#a9c473", "#b99ad3", "#7fc4d0", "#a3a197"],
 };
 
-const COLOURS = {
+export const COLOURS = {
   light: { text: "#23241f", note: "#56574f", line: "#cfccc3", grid: "#e3e1da", raised: "#ffffff" },
   dark: { text: "#e9e8e2", note: "#b0b0a7", line: "#454640", grid: "#30312d", raised: "#262724" },
 };

@@ -1,6 +1,7 @@
 import type { EChartsType } from "echarts";
+import { directionOf } from "../../../shared/text-direction/index.ts";
 import type { LooseRecord } from "../../../shared/values/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { setDisposal } from "../disposal.ts";
 import { createCanvas } from "./chart-canvas.ts";
@@ -11,7 +12,7 @@ import {
   withFiguresIn,
   withoutMarkup,
 } from "./chart-option.ts";
-import { type ChartTone, chartTheme, currentTone } from "./chart-theme.ts";
+import { type ChartTone, COLOURS, chartTheme, currentTone } from "./chart-theme.ts";
 import { watchShownSize } from "./when-shown.ts";
 
 /** Drawn so from the start: else the library would draw the chart once more, on a canvas that stands nowhere. */
@@ -51,8 +52,7 @@ export function renderDataChartBlock(block: LooseRecord): HTMLElement {
     try {
       const charts = await loadChartLibrary();
       if (isDisposed) return;
-      // The heading says the title already; only a saved picture needs one of its own.
-      const option = optionOf({ ...block, title: "" });
+      const option = optionOf(block);
       area.replaceChildren();
       chart = createChart(charts, area, option, currentTone());
       actions.append(createSaveButton(() => savePicture(charts, block, area)));
@@ -109,6 +109,36 @@ function createSaveButton(save: () => void): HTMLElement {
   });
 }
 
+/** In pixels, as the heading in the page. */
+const [TITLE_SIZE, TITLE_HEIGHT, TITLE_MARGIN] = [15, 40, 16];
+
+/** The heading stays in the page, and often it alone says what the figures are, and in which unit. */
+function withTitle(chart: HTMLCanvasElement, title: string): HTMLCanvasElement {
+  const canvas = createCanvas();
+  const context = canvas.getContext("2d");
+  if (!context || !title) return chart;
+  const width = chart.width / SAVED_PIXEL_RATIO;
+  canvas.dir = directionOf(title);
+  Object.assign(canvas, { width: chart.width, height: chart.height + TITLE_HEIGHT * SAVED_PIXEL_RATIO });
+  context.fillStyle = "#fff";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(chart, 0, TITLE_HEIGHT * SAVED_PIXEL_RATIO);
+  context.scale(SAVED_PIXEL_RATIO, SAVED_PIXEL_RATIO);
+  const setSize = (size: number) => {
+    context.font = `600 ${size}px ${getComputedStyle(document.body).fontFamily}`;
+  };
+  setSize(TITLE_SIZE);
+  // A long one stands there whole, in smaller letters.
+  const room = width - 2 * TITLE_MARGIN;
+  setSize(TITLE_SIZE * Math.min(1, room / context.measureText(title).width));
+  const isFromRight = canvas.dir === "rtl";
+  context.fillStyle = COLOURS.light.text;
+  context.textBaseline = "middle";
+  context.textAlign = isFromRight ? "right" : "left";
+  context.fillText(title, isFromRight ? width - TITLE_MARGIN : TITLE_MARGIN, TITLE_HEIGHT / 2);
+  return canvas;
+}
+
 /** A picture is looked at on paper and in other documents, so it is light whatever the page's theme. */
 function savePicture(
   charts: ChartLibrary,
@@ -119,8 +149,11 @@ function savePicture(
   const option = optionOf(block);
   const picture = createChart(charts, el("div"), option, "light", size);
   try {
-    const href = picture.getDataURL({ type: "png", pixelRatio: SAVED_PIXEL_RATIO, backgroundColor: "#fff" });
-    const name = textOf(block.fileName) || textOf(block.title) || "chart";
+    const drawn = picture.renderToCanvas({ pixelRatio: SAVED_PIXEL_RATIO, backgroundColor: "#fff" });
+    const title = textOf(block.title);
+    const hasOwnTitle = textOf(fieldsOf(option.title).text) !== "";
+    const href = withTitle(drawn, hasOwnTitle ? "" : title).toDataURL("image/png");
+    const name = textOf(block.fileName) || title || "chart";
     el("a", "", { href, download: `${name}.png` }).click();
   } catch (error) {
     console.warn("[chart-renderer] the picture could not be saved:", error);

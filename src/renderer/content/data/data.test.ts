@@ -115,27 +115,8 @@ test("a chart that a tool described opens no addresses and makes no markup", () 
   });
 });
 
-test("a chart is drawn once it stands in the page, and saved as a picture", async () => {
-  await show("renderDataChartBlock", {
-    chartType: "bar",
-    title: "Plan / actual",
-    rows: [
-      ["North", 3],
-      ["South", 4],
-    ],
-  });
-  const chart = bench.page.locator(".assistant-renderer-chart");
-  await expect.poll(() => chart.locator("canvas").count()).toBe(1);
-  const [download] = await Promise.all([
-    bench.page.waitForEvent("download"),
-    chart.locator("button").click(),
-  ]);
-  expect(download.suggestedFilename()).toMatch(/^Plan.+actual\.png$/);
-  await chart.evaluate((element) => (element as unknown as Drawn).__disposeRenderer());
-  expect(await chart.locator("canvas").count()).toBe(0);
-});
-
-test("Arabic labels of a chart run from the right, also those that the library makes, and in a saved picture", async () => {
+/** Answers what takes the texts that were drawn since it was called last. */
+async function watchDrawn(): Promise<() => Promise<string[]>> {
   await bench.page.evaluate(() => {
     const { prototype } = CanvasRenderingContext2D;
     const draw = prototype.fillText;
@@ -146,13 +127,41 @@ test("Arabic labels of a chart run from the right, also those that the library m
     };
     Object.assign(globalThis, { drawn });
   });
-  const takeDrawn = () =>
+  return () =>
     bench.page.evaluate(() => {
       const { drawn } = globalThis as unknown as { drawn: Set<string> };
       const texts = [...drawn];
       drawn.clear();
       return texts;
     });
+}
+
+test("a chart is drawn once it stands in the page, and saved as a picture with the title that stands above it", async () => {
+  const takeDrawn = await watchDrawn();
+  await show("renderDataChartBlock", {
+    chartType: "bar",
+    title: "Plan / actual (€ 1,000)",
+    option: {
+      xAxis: { type: "category", data: ["North", "South"] },
+      yAxis: { type: "value" },
+      series: [{ type: "bar", data: [3, 4] }],
+    },
+  });
+  const chart = bench.page.locator(".assistant-renderer-chart");
+  await expect.poll(() => chart.locator("canvas").count()).toBe(1);
+  expect(await takeDrawn()).not.toContain("Plan / actual (€ 1,000)");
+  const [download] = await Promise.all([
+    bench.page.waitForEvent("download"),
+    chart.locator("button").click(),
+  ]);
+  expect(download.suggestedFilename()).toMatch(/^Plan.+actual.+\.png$/);
+  expect(await takeDrawn()).toEqual(expect.arrayContaining(["Plan / actual (€ 1,000)", "North"]));
+  await chart.evaluate((element) => (element as unknown as Drawn).__disposeRenderer());
+  expect(await chart.locator("canvas").count()).toBe(0);
+});
+
+test("Arabic labels of a chart run from the right, also those that the library makes, and in a saved picture", async () => {
+  const takeDrawn = await watchDrawn();
   await show("renderDataChartBlock", {
     chartType: "pie",
     title: "مبيعات 2026",
@@ -226,6 +235,15 @@ test("a total stays below the rows that it sums up, and stands in sight beside f
   await expect.poll(cells).toEqual(["April 2026", "May 2026", "March 2026", "Total"]);
   await heading.click();
   await expect.poll(cells).toEqual(["March 2026", "May 2026", "April 2026", "Total"]);
+  const isCut = ({ scrollWidth, clientWidth }: Element) => scrollWidth > clientWidth;
+  expect(await bench.page.locator(".tabulator-tableholder").evaluate(isCut)).toBe(false);
+});
+
+test("short texts of a table leave the room to its last column", async () => {
+  const columns = ["Bus", "Depot", "Type", "Built", "Days off the road", "Defects", "Main reason (days)"];
+  const rows = [["WB-443", "South", "midi", "2020", "25.1", "11", "ticket machine (9.8)"]];
+  await bench.page.evaluate(() => document.body.style.setProperty("inline-size", "744px"));
+  await show("renderDataTableBlock", { columns, rows });
   const isCut = ({ scrollWidth, clientWidth }: Element) => scrollWidth > clientWidth;
   expect(await bench.page.locator(".tabulator-tableholder").evaluate(isCut)).toBe(false);
 });

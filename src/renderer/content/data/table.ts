@@ -124,7 +124,7 @@ function columnDefinition(column: TableColumn, index: number, totalId: number | 
     title: label,
     field: fieldName(index),
     headerSort: true,
-    minWidth: isNumeric ? 60 : 120,
+    minWidth: 60,
     // The library's types lack it.
     ...{ maxInitialWidth: 420 },
     cssClass: isNumeric ? "is-number" : "",
