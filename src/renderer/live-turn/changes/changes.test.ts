@@ -584,7 +584,9 @@ test("what could not be taken back stays, with the reason", async () => {
   // Once more would change nothing for one of them, until the file itself has changed.
   await page.locator("#diffToggleBtn").click();
   const buttons = () => textsOf('[data-file-path="/ws/edited.md"] .btn:not([hidden])');
-  expect(await textsOf(".diff-file-reason:not([hidden])")).toEqual([expect.stringContaining("Edited since")]);
+  expect(await textsOf(".diff-file-reason:not([hidden])")).toEqual([
+    "Edited since, so it stays as it is. To have it back as it was, ask the assistant.",
+  ]);
   expect(await buttons()).toEqual(["Versions", "Accept"]);
   await press("Versions");
   expect(await page.locator("body").getAttribute("data-versions")).toBe("");
