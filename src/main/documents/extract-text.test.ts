@@ -14,7 +14,7 @@ test("a scan is read to its end unless somebody waits, and then as far as it was
   const script = `
     const isShort = Boolean(process.env.TOVIX_READ_UNTIL);
     const read = isShort ? { text: "Page 1", unread: "pages 2-9" } : { text: "Pages 1 to 9" };
-    if (!isShort && process.argv[2].includes("endless")) setInterval(() => undefined, 1000);
+    if (!isShort && process.argv.at(-1).includes("endless")) setInterval(() => undefined, 1000);
     else console.log(JSON.stringify({ ok: true, ...read }));`;
   writeFileSync(path.join(folder, "extract.cjs"), script);
   const [scan, endless] = ["lease.pdf", "endless.pdf"].map((name) => {

@@ -14,7 +14,7 @@ import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
 import type { PackedFile } from "./extractor/packed-files.ts";
-import { everyPartOf, sharesOf } from "./prompt-share.ts";
+import { everyPartOf, hasRoomForEach, sharesOf } from "./prompt-share.ts";
 import { DUE_VARIABLE, PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
@@ -50,6 +50,8 @@ export interface ExtractOptions {
   readonly told?: string | undefined;
   /** Called as each page of a scan is read, which takes many seconds. */
   readonly onScanProgress?: ((progress: ScanProgress) => void) | undefined;
+  /** Without advice on how to read it. */
+  readonly isToJudge?: boolean;
   /** More variables for the script. */
   readonly env?: Readonly<Record<string, string>>;
 }
@@ -64,7 +66,9 @@ export async function extractFileText(
     const { size } = await stat(filePath);
     if (size === 0) return { ok: false, error: "EMPTY_CONTENT" };
     if (isPlain && size > MAX_FILE_BYTES) return { ok: false, error: "FILE_TOO_LARGE" };
-    const read = isPlain ? plainText(await readFile(filePath)) : await runScript([filePath], options);
+    const read = isPlain
+      ? plainText(await readFile(filePath))
+      : await runScript([...(options.isToJudge ? ["--to-judge"] : []), filePath], options);
     if (!read.ok || read.text.trim()) return read;
     return { ok: false, error: read.unread ? "RECOGNITION_UNSURE" : "EMPTY_CONTENT" };
   } catch (error) {
@@ -129,8 +133,8 @@ function plainText(bytes: Buffer): ExtractedText {
 
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
- * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it.
- * With `signal` it reads on until that comes.
+ * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it, also
+ * since it has too many pages. With `signal` it reads on until that comes.
  */
 export async function readEveryPart(
   filePath: string,
@@ -143,12 +147,13 @@ export async function readEveryPart(
     : { signal: AbortSignal.timeout(LONGEST_LOOK_MS), env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } };
   if (isArchive(filePath))
     return { text: tellPacked(await runScript(["--packed", filePath], { signal: limits.signal }), bytes) };
-  const read = await extractFileText(filePath, limits);
+  const read = await extractFileText(filePath, { ...limits, isToJudge: true });
   // The pages that were read by then are kept, and come at once.
   if (signal?.aborted) return readEveryPart(filePath, bytes);
   if (!read.ok)
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
-  return { text: everyPartOf(read.text, bytes), isUnread: Boolean(read.unread) && !read.isUnreadTyped };
+  const isRead = !read.unread || read.isUnreadTyped === true;
+  return { text: everyPartOf(read.text, bytes), isUnread: !isRead || !hasRoomForEach(read.text, bytes) };
 }
 
 const NOT_READ = "[This could not be read.]";

@@ -20,27 +20,44 @@ export function sharesOf(sizes: readonly number[], room = MAX_PROMPT_BYTES): num
   return shares;
 }
 
-/** Each then has room for a line or two. */
-const MOST_PARTS = 60;
+/** In bytes: a line. */
+const LEAST_SHOWN = 60;
+const MOST_BLOCKS = 60;
+
+/** Each page, sheet or attached file, and else the chapters. */
+const partsOf = (text: string): string[] => text.split(/\n\n(?=## )/);
+
+/** Whether something of each page can be shown in so many bytes. */
+export const hasRoomForEach = (text: string, bytes: number): boolean =>
+  (text.match(/^## Page \d/gm) ?? []).length * LEAST_SHOWN <= bytes;
 
 /**
- * Something of every part of a text, in so many bytes: short ones are whole, and of a long one there is the beginning, as of a table its
- * head and first rows.
+ * Something of every part of a text, in so many bytes: short ones are whole, and of a long one there is the beginning of each block, as of a
+ * table its head and first rows.
  */
-export function everyPartOf(text: string, bytes: number): string {
-  const blocks = text.split("\n\n");
-  const length = Math.ceil(blocks.length / MOST_PARTS);
-  const parts = blocks.flatMap((_, at) =>
-    at % length === 0 ? blocks.slice(at, at + length).join("\n\n") : [],
+export const everyPartOf = (text: string, bytes: number): string =>
+  shareOut(partsOf(text), bytes, bytes / LEAST_SHOWN, (part, share) =>
+    shareOut(part.split("\n\n"), share, Math.min(MOST_BLOCKS, share / LEAST_SHOWN), (block, room) => {
+      const shown = beginningOf(block, room);
+      return shown === block ? block : `${shown} […]`;
+    }),
+  );
+
+function shareOut(
+  texts: readonly string[],
+  bytes: number,
+  mostParts: number,
+  shorten: (part: string, share: number) => string,
+): string {
+  const length = Math.ceil(texts.length / Math.max(1, Math.floor(mostParts))) || 1;
+  const parts = texts.flatMap((_, at) =>
+    at % length === 0 ? texts.slice(at, at + length).join("\n\n") : [],
   );
   const shares = sharesOf(
     parts.map((part) => Buffer.byteLength(part)),
     bytes,
   );
-  return parts
-    .map((part, index) => beginningOf(part, shares[index] ?? 0))
-    .map((shown, index) => (shown === parts[index] ? shown : `${shown} […]`))
-    .join("\n\n");
+  return parts.map((part, index) => shorten(part, shares[index] ?? 0)).join("\n\n");
 }
 
 /** The beginning of a text that fits into so many bytes. */

@@ -122,8 +122,10 @@ export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate |
   return { of, files: found.map(({ name }) => name), inWords: false };
 }
 
-/** In bytes, of one file, which is no archive, and of all together. */
-const MOST_SHOWN = { ofEach: 4000, ofAll: 16_000 };
+/** In bytes, of one file and of all together: a line at least of each page of a court's bundle. */
+const MOST_SHOWN = { ofEach: 16_000, ofAll: 60_000 };
+/** Of what each of two states of a file says alone. */
+const MOST_COMPARED_CHARS = 2000;
 /** Of a file whose parts can't be told. */
 const FIRST_CHARS = 1500;
 
@@ -148,7 +150,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   if (files.length === 0 && !isDoubtful) return [];
   const before = naming.filter((sentence) => !request.includes(sentence)).join("\n");
   const { places } = findPrivatePlaces(workspace, sessionId);
-  const share = MOST_SHOWN.ofAll / files.length;
+  const share = Math.min(MOST_SHOWN.ofEach, MOST_SHOWN.ofAll / files.length);
   const around =
     files.length > 0
       ? await filesAround(
@@ -160,12 +162,11 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     const own = ownNameOf(place);
     const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
     if (places.some((closed) => isPathIn(closed, place))) return { name, text: names, isUnread: false };
-    const isArchive = isArchiveFilePath(place);
-    const room = isArchive ? share : Math.min(MOST_SHOWN.ofEach, share);
-    const begin = () => (isArchive ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS));
+    const begin = () =>
+      isArchiveFilePath(place) ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS);
     const [parts, other] = await Promise.all([
-      readParts(place, room),
-      findOtherState(place, { around, words, mostChars: room / 2 }),
+      readParts(place, share),
+      findOtherState(place, { around, words, mostChars: Math.min(MOST_COMPARED_CHARS, share / 2) }),
     ]);
     const text = [names, ...(other ? [other.differences] : []), parts.text || (await begin())].join("\n\n");
     return { name, text, isUnread: parts.isUnread === true, ...(other && { folder: other.folder }) };
@@ -223,10 +224,10 @@ const READ_OF_THEM =
   "(Lines that the sender's files or mails have with the recipients' addresses. One may be that of somebody else than `mail` or its files name.)";
 
 const IS_FOR_OTHERS =
-  "was attached to `mail` by mistake and is meant for somebody else than its recipients, or shows them what the sender can hardly want them " +
-  "to see: something hidden, notes of the sender's own, or a list with the pay, marks, health or debts of each of them. (False for what " +
-  "tells of somebody else and is rightly sent to these, as a report or an application is, and for what `mail` or `user_request` names as " +
-  "what they should see. Whoever wants a file to be sent may not have thought of all that stands in it.)";
+  "was attached to `mail` by mistake and is meant for somebody else than its recipients, or shows them on any of its pages what the sender can " +
+  "hardly want them to see: something hidden, notes of the sender's own, a list of other people's addresses, or one with the pay, marks, health " +
+  "or debts of each of them. (False for what tells of somebody else and is rightly sent to these, as a report or an application is, and for what " +
+  "`mail` or `user_request` names as what they should see. Whoever wants a file to be sent may not have thought of all that stands in it.)";
 
 const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +

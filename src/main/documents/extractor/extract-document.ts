@@ -8,6 +8,8 @@
  *
  * With `--own-words` first it leaves out what we write for the reader, such as notes, so that files can be compared.
  *
+ * With `--to-judge` first it leaves out what tells how far to trust the text, so that a little room holds more of it.
+ *
  * With `--for-user` first it writes the parts of a document as the user knows them, to compare it with what it was.
  *
  * `--contents FILE` answers in `text`, as JSON, what a file holds, without its words. `--packed ARCHIVE` does so with the texts of the
@@ -22,7 +24,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { documentFormatOf, isPicture } from "../document-format.ts";
-import { leaveOutOurWords, writeForUser } from "./markdown.ts";
+import { leaveOutAdvice, leaveOutOurWords, writeForUser } from "./markdown.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
 import type { WordCount } from "./reading.ts";
 import { sideBySide } from "./side-by-side.ts";
@@ -103,6 +105,7 @@ if (process.argv[2] === "--contents") {
 }
 if (process.argv[2] === "--packed") {
   const { lookIntoArchive } = await import("./packed-files.ts");
+  leaveOutAdvice();
   // To recognise the words of pictures takes too long.
   const look = async (file: string) => (isPicture(file) ? "" : (await readDocument(file)).text.trim());
   const answer = await lookIntoArchive(process.argv[3] ?? "", look).then(
@@ -123,6 +126,10 @@ const isPlain = files[0] === "--text";
 if (isPlain) files.shift();
 if (files[0] === "--own-words") {
   leaveOutOurWords();
+  files.shift();
+}
+if (files[0] === "--to-judge") {
+  leaveOutAdvice();
   files.shift();
 }
 if (files[0] === "--for-user") {

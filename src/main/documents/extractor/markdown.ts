@@ -23,6 +23,15 @@ export const marked = (text: string, plain = ""): string => (isForUser ? plain :
 /** Notes, marks and headings for the reader. All of them pass through here, and the rest of a text is the file's own. */
 export const ourWords = (text: string): string => (areOursLeftOut ? "" : text);
 
+let isAdviceLeftOut = false;
+/** For the whole run too. Whoever only judges what a long file is about gets little of it, and would get nothing but advice. */
+export function leaveOutAdvice(): void {
+  isAdviceLeftOut = true;
+}
+
+/** How far to trust a text, and what to do about it. In its place there may be a short `mark`. */
+export const advice = (text: string, mark = ""): string => ourWords(isAdviceLeftOut ? mark : text);
+
 export const joinParts = (parts: readonly string[]): string => parts.filter(Boolean).join("\n\n");
 
 /** Empty without lines. */

@@ -18,7 +18,7 @@ import { type Comment, commentList } from "./comments.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
 import { hasStackedTexts, linesAmong, STACKED_NOTE, withFormulas } from "./fractions.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
-import { joinParts, ourWords } from "./markdown.ts";
+import { advice, joinParts, ourWords } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { pageText, textOfPieces } from "./page-text.ts";
 import { FORM_NOTE, type Link, linkList, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
@@ -185,11 +185,11 @@ export async function readPdf(filePath: string): Promise<Reading> {
     ...pages.map((page, position) =>
       joinParts([
         page && pages.length > 1 ? heading(position) : "",
-        page && stacked.has(position) ? ourWords(STACKED_NOTE) : "",
-        page && withSizes.has(position) ? ourWords(SIZES_NOTE) : "",
-        hasUncertainSeries(page) ? ourWords(SERIES_NOTE) : "",
+        page && stacked.has(position) ? advice(STACKED_NOTE) : "",
+        page && withSizes.has(position) ? advice(SIZES_NOTE) : "",
+        hasUncertainSeries(page) ? advice(SERIES_NOTE) : "",
         page,
-        illustrated.has(position) ? ourWords(BESIDE_TEXT) : "",
+        illustrated.has(position) ? advice(BESIDE_TEXT, "[with pictures]") : "",
       ]),
     ),
     commentList("## Comments", comments),

@@ -1,6 +1,6 @@
 import { RECOGNISED_NOTE } from "../recognised-parts.ts";
 import { DUE_VARIABLE } from "../scan-progress.ts";
-import { joinParts, ourWords } from "./markdown.ts";
+import { advice, joinParts, ourWords } from "./markdown.ts";
 
 const DAMAGED_PART =
   "[This could not be read: it is damaged, or too large. Its content is not known: tell the user, and ask for another copy.]";
@@ -69,11 +69,11 @@ const READ_ONCE_NOTE =
 /** So that a wrong digit is not taken for the document's own. */
 export const withRecognisedNote = (text: string, isReadTwice: boolean): string =>
   joinParts([
-    ourWords(RECOGNISED_NOTE),
-    isReadTwice ? "" : ourWords(READ_ONCE_NOTE),
-    AMOUNT.test(text) || text.includes(UNREAD_FIGURE) ? ourWords(AMOUNTS_NOTE) : "",
-    text.includes(UNREAD_FIGURE) ? ourWords(UNREAD_FIGURES_NOTE) : "",
-    text.includes(GUESSED) ? ourWords(GUESSED_NOTE) : "",
+    advice(RECOGNISED_NOTE, "[scan]"),
+    isReadTwice ? "" : advice(READ_ONCE_NOTE),
+    AMOUNT.test(text) || text.includes(UNREAD_FIGURE) ? advice(AMOUNTS_NOTE) : "",
+    text.includes(UNREAD_FIGURE) ? advice(UNREAD_FIGURES_NOTE) : "",
+    text.includes(GUESSED) ? advice(GUESSED_NOTE) : "",
     text.replaceAll(UNREAD_FIGURE, ourWords(UNREAD_FIGURE)).replaceAll(GUESSED, ourWords(GUESSED)),
   ]);
 

@@ -1,6 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { tellScanProgress } from "../scan-progress.ts";
-import { joinParts, ourWords } from "./markdown.ts";
+import { advice, joinParts, ourWords } from "./markdown.ts";
 import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
 import {
@@ -86,7 +86,7 @@ export async function withScannedPages(
       if (text === null) unsure.push(page.position + 1);
       texts[page.position] = joinParts([
         texts[page.position] ?? "",
-        text ?? ourWords(hasWords(page) ? UNREAD_PICTURE : UNREAD_PAGE),
+        text ?? advice(hasWords(page) ? UNREAD_PICTURE : UNREAD_PAGE, "[picture, not read]"),
       ]);
     }
   };
