@@ -129,6 +129,13 @@ export async function statesOfFile(file: string, workspace = ""): Promise<States
   return { same: [...same], all: [...follow(new Set(same), true)] };
 }
 
+/** Whether an office program has made the file as it is now: what was downloaded or copied has another maker, and so has the user's work. */
+export async function isOfOfficeProgram(file: string, workspace = ""): Promise<boolean> {
+  const note = path.join("made", createHash("sha256").update(file).digest("hex").slice(0, 32));
+  const states = allOf(await listsAround(file, workspace, note)).split("\n");
+  return states.includes(await digestOf(file));
+}
+
 async function listsAround(file: string, workspace: string, name = MAKINGS_LIST): Promise<Lists> {
   const folders = distinct([...(workspace ? [workspace] : []), ...foldersAbove(file)]);
   const read = folders.map(async (folder) => {

@@ -8,7 +8,7 @@ import type {
   TurnArtifact,
 } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { isCalledPrivate, statesOfFile } from "../../files/index.ts";
+import { isCalledPrivate, isOfOfficeProgram, statesOfFile } from "../../files/index.ts";
 import type { AnswerRequest } from "../finalizer/answer-request.ts";
 import { lacksFormulaResults } from "./formulas.ts";
 import {
@@ -29,6 +29,7 @@ const SAVING_MS = 1000;
 
 export type Artifact = Pick<TurnArtifact, "path" | "ext"> & Partial<Pick<TurnArtifact, "kind" | "isMoved">>;
 
+/** Whether the request alone tells that documents are its point. */
 export function requiresDocumentDelivery(contract: TaskContract | null): boolean {
   if (contract?.taskType !== "document_work") return false;
   const intent = contract.semanticIntent ?? contract.contentIntent;
@@ -40,8 +41,8 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
 
 /**
  * Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. Pages are drawn
- * only to be looked at, so a model that sees no pictures owes neither. What other work has produced on its way only has
- * to open. A document that was only renamed or moved is the user's, and as good as it was.
+ * only to be looked at, so a model that sees no pictures owes neither. What other work has fetched or produced on its way only
+ * has to open. A document that was only renamed or moved is the user's, and as good as it was.
  */
 export async function assessDocumentDelivery(request: AnswerRequest): Promise<DocumentDeliveryAssessment> {
   const assessment = await assessAsTheyAre(request);
@@ -56,10 +57,12 @@ async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDelivery
   const made = produced.filter(({ isMoved }) => !isMoved);
   const hasOnlyMoved = produced.length > 0 && made.length === 0;
   const isDocumentWork = requiresDocumentDelivery(contract) && !hasOnlyMoved;
-  const documents = isDocumentWork ? documentArtifacts(made) : await brokenOf(documentArtifacts(made));
+  const looks = looksOf(request);
+  const documents: Artifact[] = [];
+  for (const document of documentArtifacts(made))
+    if (isDocumentWork || (await owesChecks(document, request, looks))) documents.push(document);
   if (!isDocumentWork && documents.length === 0)
     return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
-  const looks = looksOf(request);
   const artifacts: ArtifactDeliveryCheck[] = [];
   // One by one: each may be read whole.
   for (const document of documents) artifacts.push(await assessArtifact(document, looks));
@@ -77,11 +80,19 @@ async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDelivery
   };
 }
 
-async function brokenOf(documents: readonly Artifact[]): Promise<Artifact[]> {
-  const broken: Artifact[] = [];
-  for (const document of documents)
-    if (!(await structureCheck(document.path, document.ext)).ok) broken.push(document);
-  return broken;
+/**
+ * However the request was worded: what is broken, what the turn has made anew with a program for documents, and pages that the model has
+ * drawn and not looked at. Of a changed one it has looked at what it changed.
+ */
+async function owesChecks(
+  { path, ext }: Artifact,
+  { fileChanges }: AnswerRequest,
+  { calls, workspacePath }: Looks,
+): Promise<boolean> {
+  if (!(await structureCheck(path, ext)).ok || bestRendering(path, calls)?.visual.inspected === 0)
+    return true;
+  const wasThere = fileChanges.some(({ filePath, status }) => filePath === path && status === "modified");
+  return !wasThere && (await isOfOfficeProgram(path, workspacePath).catch(() => false));
 }
 
 interface Looks {

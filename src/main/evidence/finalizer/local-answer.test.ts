@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import JSZip from "jszip";
@@ -244,6 +244,34 @@ describe("a document that was asked for", () => {
       assistant: "Here it is.",
       triggerDocumentVerifyRetry: false,
     });
+  });
+
+  it("is looked at however it was asked for, when the turn has made it or drawn its pages", async () => {
+    dataFolderForTest();
+    const cwd = folderForTest();
+    writeFileSync(path.join(cwd, "notes.md"), "Minutes");
+    await runCommand(makeWordDocument, { cwd, args: ["notes.md", "minutes.docx"] });
+    copyFileSync(path.join(cwd, "minutes.docx"), path.join(cwd, "fetched.docx"));
+    const turn = {
+      userText: "put it in the bundle",
+      assistant: "Done.",
+      taskContract: null,
+      workspacePath: cwd,
+    };
+    const left = async (name: string, status: "added" | "modified", ...tools: ToolRecord[]) => {
+      const document = { path: path.join(cwd, name), ext: ".docx" };
+      const fileChanges = [{ filePath: document.path, toolId: "", status }];
+      const result = await checked({ ...turn, tools, fileChanges, artifacts: [document] });
+      expect(result.assistant).toBe("Done.");
+      return result.triggerDocumentVerifyRetry;
+    };
+    expect(await left("minutes.docx", "added")).toBe(true);
+    expect(await left("minutes.docx", "added", render(1, "minutes.docx"), ...look(1))).toBe(false);
+    expect(await left("fetched.docx", "added")).toBe(false);
+    // A few words of a long one are no reason to go through it.
+    expect(await left("minutes.docx", "modified")).toBe(false);
+    expect(await left("minutes.docx", "modified", render(20, "minutes.docx"), ...look(7))).toBe(false);
+    expect(await left("minutes.docx", "modified", render(20, "minutes.docx"))).toBe(true);
   });
 
   it("is checked again in a turn that is a delivery whatever its prompt reads like", async () => {
