@@ -17,6 +17,8 @@ const USUAL: readonly string[] = [
 ];
 /** Nobody minds the size of a note. */
 const SMALL_BYTES = 10_000;
+/** In running text they are mostly those of who wrote the letters. A table is a list of people. */
+const OF_CORRESPONDENTS = "FILE_ADDRESSES";
 const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENTS_BY"];
 
 /** What the mail with a file tells of it. */
@@ -98,7 +100,11 @@ function tellUnseenOf(
   const unseen = tellUnseen({ ...others, sheets: open }, words, getLocale());
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
-  const known = areMarksKnown ? [...USUAL, ...MARKS] : USUAL;
+  const known = [
+    ...USUAL,
+    ...(areMarksKnown ? MARKS : []),
+    ...(sheets.length === 0 ? [OF_CORRESPONDENTS] : []),
+  ];
   const isGrave = hidden.length > 0 || unseen.some(({ code }) => !isHarmless(code) && !known.includes(code));
   if (isGrave || unseen.some(({ code }) => !known.includes(code))) warnings += 1;
   line.classList.toggle("is-grave", isGrave);

@@ -570,13 +570,15 @@ test("a card says what an attached file holds, and how many files a deletion cos
         return { ok: true, contents: { packed } };
       }
       if (String(path).endsWith(".jpg")) return { ok: true, contents: { hasPlace: true } };
-      if (path === "/staff.csv" || path === "/members.csv") {
-        const listed = ["li.hu@a.test", "eva@a.test", "rui@a.test", "wu@a.test"];
+      const listed = ["li.hu@a.test", "eva@a.test", "rui@a.test", "wu@a.test"];
+      if (path === "/staff.csv") return { ok: true, contents: { mailAddresses: listed } };
+      const members = { mailAddresses: [...listed, "bo@b.test"] };
+      if (path === "/letters.pdf") return { ok: true, contents: { pages: 39, ...members } };
+      if (path === "/members.csv")
         return {
           ok: true,
-          contents: { mailAddresses: path === "/staff.csv" ? listed : [...listed, "bo@b.test"] },
+          contents: { sheets: [{ name: "", rows: 5, columns: [{ name: "Mail" }] }], ...members },
         };
-      }
       if (path === "/guests.csv")
         return { ok: true, contents: { sheets: [{ name: "", rows: 80, columns }], mailAddresses } };
       return {
@@ -595,6 +597,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       "guests.csv",
       "staff.csv",
       "members.csv",
+      "letters.pdf",
       "Interview.ics",
       "hall.jpg",
       "bike.jpg",
@@ -627,7 +630,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .toBe(
       [
         "Attachments:\na.xlsx",
-        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nstaff.csv\nmembers.csv\nInterview.ics\nhall.jpg\nbike.jpg",
+        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nstaff.csv\nmembers.csv\nRows: 5. Columns: Mail\nletters.pdf\nPages: 39\nInterview.ics\nhall.jpg\nbike.jpg",
         "all.zip\nContains: costs.xlsx, old.zip, plan.txt\n1042.txt\n1042.txt → Yours.txt",
       ].join("\n"),
     );
@@ -644,6 +647,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
     ["guests.csv: Hidden columns: Cost", true],
     ["staff.csv: 3 email addresses of others at a.test", false],
     ["members.csv: 4 email addresses of others", true],
+    // Mostly those of who wrote them. Whether they are a list, the model judges.
+    ["letters.pdf: 4 email addresses of others", false],
     [
       "Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3 · Declines: Lunch · Thu, January 14, 2027",
       false,
