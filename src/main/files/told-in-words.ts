@@ -53,12 +53,14 @@ export async function tellsPrivate(
   return verdicts?.[0] ?? null;
 }
 
-/** With their names, which may tell as much. */
+/** With their names, which may tell as much. The folders around what is private are open, and so are theirs. */
 async function findPrivateFiles(workspace: string) {
   const found = new Map<FoundFile, string>();
-  for (const { folder, name } of linesIn(findPrivatePlaces(workspace).workspaces))
-    for (const file of await filesIn([path.join(folder, name)], { skipped: SKIPPED_NAMES }))
-      found.set(file, path.relative(folder, file.place));
+  for (const { folder, name } of linesIn(findPrivatePlaces(workspace).workspaces)) {
+    const place = path.join(folder, name);
+    for (const file of await filesIn([place], { skipped: SKIPPED_NAMES }))
+      found.set(file, path.relative(path.dirname(place), file.place));
+  }
   const newest = [...found.keys()].sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
   const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
   // All by one program.

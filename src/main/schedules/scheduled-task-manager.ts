@@ -16,6 +16,7 @@ import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared
 import { distinct, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { findCalledPrivate, keepsPrivate, tellsPrivate, wasGivenPrivate } from "../files/index.ts";
+import { JoinedQuestions } from "../runtime/index.ts";
 import type { OfferedCard, ReminderCard, ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/index.ts";
@@ -55,6 +56,8 @@ export class ScheduledTaskManager {
   #timer: NodeJS.Timeout | undefined;
   /** By task, the words that its model was asked about last, and when. */
   readonly #judging = new Map<string, { readonly words: string; readonly askedAt: number }>();
+  /** By conversation. As soon as something is private, all its tasks are asked about. */
+  readonly #questions = new Map<string, JoinedQuestions>();
   /** What the user had called private at the latest pass. */
   #calledPrivate: string | undefined;
 
@@ -484,8 +487,10 @@ export class ScheduledTaskManager {
     const words = wordsOf(judged);
     this.#judging.set(id, { words, askedAt: this.#context.now() });
     const { evidence } = this.#context;
+    const questions = this.#questions.get(sessionId) ?? new JoinedQuestions();
+    this.#questions.set(sessionId, questions);
     tellsPrivate(this.#folderOf(sessionId), words, (question) =>
-      evidence.askYesOrNo(sessionId, question, undefined, JUDGING_MS),
+      questions.ask(question, (all) => evidence.askYesOrNo(sessionId, all, undefined, JUDGING_MS)),
     )
       .then((isPrivate) => {
         const task = this.#book.find(id);

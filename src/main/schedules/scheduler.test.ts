@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { readTaskPrompt } from "../../shared/conversation/index.ts";
@@ -272,6 +272,20 @@ it("keeps from other agents what a reminder tells of private files, also where n
   expect(isKept()).toBe(true);
   await pass(MINUTE);
   await vi.waitFor(() => expect(isKept()).toBe(false));
+});
+
+it("asks once about all that a conversation has planned, and not about the open folder around a private file", async () => {
+  mkdirSync(path.join(folder, "Osei v Brannock"));
+  writeFileSync(path.join(folder, "Osei v Brannock/Winch.txt"), "Layla Haddad owes 5,000");
+  for (const prompt of ["Osei: call Layla", "Osei: write to Layla", "Osei v Brannock: pay the fee"])
+    create(DAILY, "chat", prompt);
+  await pass(MINUTE);
+  writeFileSync(path.join(folder, ".ignore"), "# private\nOsei v Brannock/Winch.txt\n");
+  askYesOrNo.mockReset().mockResolvedValue([true, false]);
+  await pass(MINUTE);
+  const known = () => scheduler.list({}).map(({ knowsPrivate }) => knowsPrivate);
+  await vi.waitFor(() => expect(known().sort()).toEqual([false, false, true]));
+  expect(askYesOrNo).toHaveBeenCalledOnce();
 });
 
 it("tells a conversation's agent of what others have changed since it wrote of the task itself", () => {
