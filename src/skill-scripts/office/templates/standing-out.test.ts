@@ -229,6 +229,14 @@ test("a new word looks like the one that it replaces, and the words behind that 
   }
 });
 
+test("what was taken out on purpose makes no other word of its look a lost one", async () => {
+  const option = run("[OPTION B] ", RED) + run("The tenant may keep ") + run("[PET]", RED) + run(".");
+  const { change, at } = await desk([option]);
+  const answer = await change("a.docx c.json b.docx", { "[OPTION B] ": "", "[PET]": "one dog" });
+  expect(await shown(at("b.docx"))).toEqual(["The tenant may keep !one dog!."]);
+  expect(answer).not.toHaveProperty("looksLost");
+});
+
 /** Of "m^2^" the 2 is raised, and words in asterisks are in italics. */
 const parsed = (text: string) =>
   text

@@ -253,8 +253,11 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
         const now = [paragraph, ...added]
           .flatMap((one) => looksIn(one, nameOf).stretches)
           .filter((one) => !isRest(one));
+        const isTakenOut = ({ words }: Stretch) =>
+          Object.entries(changes).some(([phrase, wording]) => !wording && phrase.includes(words));
+        const kept = old.stretches.filter((one) => !isTakenOut(one));
         const isLost = (one: Stretch) => {
-          const [was, is] = [old.stretches, now].map((some) => {
+          const [was, is] = [kept, now].map((some) => {
             const like = some.filter(({ name }) => name === one.name);
             return { letters: countIn(like, one), stretches: like.length };
           });
