@@ -64,7 +64,7 @@ export const LOCK = [
   "tresor(?!erie)|schloss|schliessfach|geldkassette|alarm|padlock|lock ?box|kluis|hangslot|coffre|cadenas|caja fuerte|candado",
   "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|kłodk|zamek|trezor|kilit",
   `сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|${ARABIC_ALARM}|گاوصندوق|तिजोरी`,
-  "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<![\\p{L}~]|\\p{L}\\.)(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L}|\\.(?:json|ya?ml|hcl))",
+  "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<![\\p{L}~]|\\p{L}\\.)(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L}|\\.(?:git|json|ya?ml|hcl))",
 ].join("|");
 const IS_LOCK = new RegExp(LOCK, "u");
 

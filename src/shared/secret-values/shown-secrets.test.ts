@@ -462,7 +462,10 @@ it.each([
     "yarn",
     "[exit code 1: cat yarn.lock | head -3]\nDone.\n[exit code 0: printf '待签/%s\\n7 Türcode: 4410']",
   ],
-  ["ls", "package-lock.json\nyarn.lock\nPart 3 of 12, 4 left\n.~lock.a.xlsx#\nPart 5 of 12"],
+  [
+    "ls",
+    "version-vault.git\n\n.tovix-work/render:\n4ccb2618\n3eeeb9eb\npackage-lock.json\nyarn.lock\nPart 3 of 12, 4 left\n.~lock.a.xlsx#\nPart 5 of 12",
+  ],
   [
     "Price list.xlsx",
     "| Code | Item | Cost |\n| --- | --- | --- |\n| OAK-W | Oak worktop 40mm | 92 |\n| DR-SH | Door 500x720 | 48 |\n| DR-SH6 | Door 600x720 | 54 |\n| CARC | Carcass | 71 |\n| INT-OAK | Oak door 762 | 96 |",
