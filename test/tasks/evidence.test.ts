@@ -85,6 +85,17 @@ test("a note says that a file was never written, whatever the answer claims", as
   await expect.poll(shown).toContain("this file was not found in the workspace: ideas.md");
 });
 
+test("a file that no command can have made is missed, though the turn has run a program", async () => {
+  await app.client("setSessionPermission", sessionId, "ask");
+  writeFileSync(at("minutes.md"), "All were there.\n");
+  const read = bash(`node "$TOVIX_EXTRACT_SCRIPT" --text "${at("minutes.md")}"`);
+  ruling = '{"true":[true,false]}';
+  const [answer] = await answersTo("Sum up the minutes", [read], "I have saved the summary as short.docx.");
+  ruling = AGREES;
+  await app.client("setSessionPermission", sessionId, "full");
+  expect(answer?.content).toMatch(/Note: .*not found.*`short\.docx`$/);
+});
+
 test("a failed edit stays one when a check passes later, until a command has changed the file", async () => {
   writeFileSync(at("README.md"), "Old\n");
   const edit = { filePath: at("README.md"), oldString: "Older", newString: "New" };

@@ -28,6 +28,7 @@ import {
   refusalText,
   type ShownJob,
   type ShownPicture,
+  STAYED_IN_WORKSPACE,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   type WantedFile,
@@ -485,7 +486,11 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         if (exit && !isPlainRecord(parseJson(resultText(result) ?? ""))) notes.push(`[exit code ${exit}]`);
         dropAnsweringCode(result, launch);
         if (launch.printsOnlyWeb) markWebResult(result);
-        if (launch.isOffline) result.metadata = { ...fieldsOf(result.metadata), [RAN_OFFLINE]: true };
+        result.metadata = {
+          ...fieldsOf(result.metadata),
+          ...(launch.isOffline && { [RAN_OFFLINE]: true }),
+          ...(launch.staysInWorkspace && { [STAYED_IN_WORKSPACE]: true }),
+        };
         const isConflict = hasConflictSince(directory, launch.startedAt);
         const command = readToolInput(args, "command");
         const reader = readerOf(conversationOf(sessionID));

@@ -34,6 +34,8 @@ export interface CommandLaunch {
   readonly piped?: readonly string[];
   /** It reaches no network. */
   readonly isOffline?: boolean;
+  /** Outside of the workspace it can change nothing but temp folders. */
+  readonly staysInWorkspace?: boolean;
   /** Where other programs of this machine listen, which it neither sees nor reaches. */
   readonly unseenPorts?: readonly number[];
   /** Whatever it leaves running ends with it. */
@@ -46,6 +48,8 @@ export interface CommandLaunch {
 
 /** Stands with the result of a command that reached no network, and so can have sent nothing. No command can write it. */
 export const RAN_OFFLINE = "tovixRanOffline";
+/** The same for one that could leave files nowhere but in the workspace. */
+export const STAYED_IN_WORKSPACE = "tovixStayedInWorkspace";
 
 /** The environment variable in which the launcher of the engine's shell finds what it is to do. */
 export const LAUNCH_VARIABLE = "TOVIX_COMMAND_LAUNCH";

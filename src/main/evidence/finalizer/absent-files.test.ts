@@ -1,6 +1,7 @@
 import { mkdirSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { STAYED_IN_WORKSPACE } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { bash, call, checked } from "../evidence-fixture.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
@@ -109,4 +110,23 @@ it("tells names with blanks from the words around them by the files that are the
   expect((await checked(turn, { askYesOrNo: confirms })).assistant.slice(assistant.length).trim()).toMatch(
     /: `Summer plan\.md`, `notes\.md`$/,
   );
+});
+
+it("says that a file is missing unless a program may have left it elsewhere, or under another name", async () => {
+  const workspacePath = folderForTest("school ");
+  const assistant = "I've saved the summary in a Word file of its own: summary.docx";
+  const reading = bash('node "$TOVIX_EXTRACT_SCRIPT" --text minutes.docx', "All teachers were there.");
+  const noteAfter = async (marks: Record<string, unknown>, ...changed: string[]) => {
+    const tools = [{ ...reading, metadata: { exit: 0, ...marks } }];
+    const turn = { userText: "Sum up the minutes", assistant, taskContract: null, workspacePath, tools };
+    const fileChanges = changed.map((toolId) => ({ filePath: "letters.zip", toolId }));
+    const result = await checked({ ...turn, fileChanges }, { askYesOrNo: confirms });
+    return result.assistant.slice(assistant.length).trim();
+  };
+  const stayed = { [STAYED_IN_WORKSPACE]: true };
+  const note = "Note: this file was not found in the workspace: `summary.docx`";
+  expect(await noteAfter(stayed)).toBe(note);
+  expect(await noteAfter(stayed, "another call")).toBe(note);
+  expect(await noteAfter(stayed, reading.id)).toBe("");
+  expect(await noteAfter({})).toBe("");
 });

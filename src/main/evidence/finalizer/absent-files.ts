@@ -2,7 +2,7 @@ import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
-import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
+import { jobToolOf, STAYED_IN_WORKSPACE } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
@@ -88,6 +88,13 @@ export function filesReportedIn(answer: string, tools: readonly ToolRecord[]): R
 export const mayWriteElsewhere = (tool: ToolRecord): boolean =>
   hasSucceeded(tool) && deedOf(tool).writesUnseen;
 
+/** A program that could leave files only in the workspace, and changed none there, as one that reads a document. */
+const hasMadeNothing = (tool: ToolRecord | undefined, { fileChanges }: AnswerRequest): boolean =>
+  tool?.metadata?.[STAYED_IN_WORKSPACE] === true &&
+  hasSucceeded(tool) &&
+  // Of some changes nobody knows the call.
+  !fileChanges.some(({ toolId }) => !toolId || toolId === tool.id);
+
 const targets = (deed: Deed, { name }: ReportedFile): boolean =>
   deed.targets.some((target) => isSameFile(target, name));
 
@@ -113,7 +120,8 @@ export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
   };
   const left = await Promise.all(reported.map((file) => wasLeftAsItWas(file, turn)));
   const unchanged = reported.filter((_, index) => left[index]);
-  const elsewhere = reported.filter((file) => !unchanged.includes(file) && !mayLieElsewhere(file, deeds));
+  const makers = deeds.filter((_, index) => !hasMadeNothing(tools[index], request));
+  const elsewhere = reported.filter((file) => !unchanged.includes(file) && !mayLieElsewhere(file, makers));
   const folders = foldersOf(workspacePath, [...elsewhere.map(({ name }) => name), ...places]);
   const search = () => missingFrom(workspacePath, folders, elsewhere);
   const absent = elsewhere.length > 0 && (await withinTime(search(), SEARCH_LIMIT_MS, () => null));

@@ -255,6 +255,7 @@ type Confinement = Pick<
   | "note"
   | "privateNote"
   | "isOffline"
+  | "staysInWorkspace"
   | "endsAll"
   | "unseenPorts"
 >;
@@ -279,6 +280,10 @@ function confine(
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
   const closed = privateFor(found, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
+  const bounds = {
+    isOffline: true,
+    staysInWorkspace: openFolders.every((folder) => isInsideFolder(workspace, folder)),
+  };
   const notesFor = (tempName: string) => ({
     note: onlyOpen
       ? closedNote(workspace)
@@ -288,7 +293,7 @@ function confine(
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     const variables = { ...WITHOUT_RETRIES, ...tempVariables(temp), ...watched };
-    return { through, enterNetwork: [], variables, ...notesFor("the temp folder"), isOffline: true };
+    return { through, enterNetwork: [], variables, ...notesFor("the temp folder"), ...bounds };
   }
   const foreign = foreignTempFiles(temp, place);
   const filesIn = (folder: string) => foreign.filter((file) => path.dirname(file) === folder);
@@ -326,7 +331,7 @@ function confine(
       ...toServers,
     },
     ...notesFor(isFull ? "$TMPDIR" : "the temp folder"),
-    isOffline: true,
+    ...bounds,
     endsAll: true,
     unseenPorts: shared?.unseenPorts() ?? [],
   };

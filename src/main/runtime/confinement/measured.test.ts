@@ -301,8 +301,9 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
 
   it("are told of the folders that were open to them, so that nothing is asked twice", () => {
     const { workspace, home } = newPlace();
-    const { note } = launches.launchFor({ reach: "confined", workspace, openFolders: [home] });
-    expect(note).toContain(`only in the workspace, ${home} and `);
+    const launch = launches.launchFor({ reach: "confined", workspace, openFolders: [home] });
+    expect(launch.note).toContain(`only in the workspace, ${home} and `);
+    expect(launch.staysInWorkspace).toBe(false);
   });
 
   it("can't read the first thing that becomes private while they run", async () => {

@@ -1,4 +1,4 @@
-import { RAN_OFFLINE } from "../../../../shared/engine-plugins/index.ts";
+import { RAN_OFFLINE, STAYED_IN_WORKSPACE } from "../../../../shared/engine-plugins/index.ts";
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../../sessions/index.ts";
 import {
@@ -102,9 +102,10 @@ export function buildTurnRecord(
 
 function archivedTool(tool: ToolRecord): ToolRecord {
   // Of all metadata, these say how the call really ended. A command that was cut off has the exit code null.
-  const { refused, userAnswer, exit, [RAN_OFFLINE]: ranOffline } = tool.metadata ?? {};
+  const { refused, userAnswer, exit } = tool.metadata ?? {};
   const hasEnd = exit === null || typeof exit === "number";
-  const metadata = { ...(hasEnd && { exit }), ...(ranOffline === true && { [RAN_OFFLINE]: ranOffline }) };
+  const marks = [RAN_OFFLINE, STAYED_IN_WORKSPACE].filter((mark) => tool.metadata?.[mark] === true);
+  const metadata = { ...(hasEnd && { exit }), ...Object.fromEntries(marks.map((mark) => [mark, true])) };
   return {
     id: tool.id,
     name: tool.name || "unknown",
