@@ -3,11 +3,18 @@
  * empty page. Its texts get more lines there instead.
  */
 import { textWidth } from "../look.ts";
-import { linesIn, NAME_WIDTH, rowHeight, widthForLines } from "./row-heights.ts";
+import {
+  drawnWidth,
+  LETTERS,
+  linesIn,
+  NAME_WIDTH,
+  rowHeight,
+  type WidthOf,
+  widthForLines,
+} from "./row-heights.ts";
 
 /** Of a page on its side, with letters of ten points. */
 const PAGE_WIDTH = 137;
-const LETTERS = 10;
 /** With letters of about eight points. */
 const LEGIBLE_WIDTH = 165;
 /** Below that the model is told, which sees no paper. */
@@ -16,13 +23,16 @@ const WIDEST = (LETTERS * PAGE_WIDTH) / SMALL_LETTERS;
 /** More lines than a row can be high. */
 const MAX_LINES = 25;
 const BESIDE_TEXT = 4;
-const LEAST_BESIDE_TEXT = 3;
+/** Where its width was measured. */
+const BESIDE_DRAWN = 2;
 /** Of a sheet in which names break, to be worth it, or of the paper that wider columns take. */
 const MUCH_NARROWER = 0.85;
 /** Of letters, to be worth more lines. */
 const LITTLE_SMALLER = 0.95;
 /** In per cent of the usual ones. They are large enough not to break a name for more. */
 const USUAL_LETTERS = 100;
+/** And these not to part its words. */
+const LARGE_LETTERS = 125;
 
 export interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -51,7 +61,8 @@ export function legibleWidths(widths: readonly number[], needOf: (column: number
 
 /**
  * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page. `lettersWith` answers
- * how large these are, or 0 where there are several pages.
+ * how large these are, or 0 where there are several pages. Answers how large they get while all names stay whole, since a page
+ * that has room for these is the better one.
  */
 export function widthsForLargeLetters(
   widths: readonly number[],
@@ -60,38 +71,53 @@ export function widthsForLargeLetters(
 ): { widths: number[]; letters: number } {
   let best = [...widths];
   let letters = lettersWith(best);
+  let withNames = letters;
   if (!letters) return { widths: best, letters };
-  const given = widths.map((width, column) => ({ width, need: needOf(column) }));
-  const needs = given.map(({ width, need }) => roomFor(width, need));
-  const whole = needs.map((need) => ({ ...need, least: need.withNames }));
-  // A month has 31 days, and with as much room beside each as elsewhere that is half of the page.
-  const close = given.map(({ width, need }) => roomFor(width, need, LEAST_BESIDE_TEXT));
-  for (const [each, worthIt] of [
-    [whole, LITTLE_SMALLER],
-    [needs, MUCH_NARROWER],
-    [close, MUCH_NARROWER],
+  const needs = widths.map((width, column) => roomFor(width, needOf(column), drawnWidth, BESIDE_DRAWN));
+  for (const [least, worthIt, enough] of [
+    ["withNames", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
+    ["withWords", MUCH_NARROWER, LARGE_LETTERS],
+    ["least", MUCH_NARROWER, USUAL_LETTERS],
   ] as const) {
-    if (each !== whole && letters >= USUAL_LETTERS) break;
+    if (letters >= enough) break;
+    const each = needs.map((need) => ({ ...need, least: need[least] }));
     const tried = Array.from({ length: MAX_LINES }, (_, index) =>
-      inLines(each, index + 1).map((width, column) => widthForLines(width, each[column]?.texts ?? [])),
+      inLines(each, index + 1).map((width, column) =>
+        widthForLines(width, each[column]?.texts ?? [], drawnWidth),
+      ),
     );
     const sizes = tried.map(lettersWith);
     const largest = Math.max(...sizes);
     if (worthIt * largest <= letters) continue;
-    letters = largest;
-    best = tried[sizes.indexOf(largest)] ?? best;
+    // More lines for hardly larger letters are not worth it either.
+    const chosen = sizes.findIndex((size) => size >= LITTLE_SMALLER * largest);
+    letters = sizes[chosen] ?? letters;
+    best = tried[chosen] ?? best;
+    if (least === "withNames") withNames = letters;
   }
-  return { widths: best, letters };
+  return { widths: best, letters: withNames };
 }
 
-function roomFor(width: number, { least, texts }: Need, beside = BESIDE_TEXT) {
+function roomFor(
+  width: number,
+  { least, texts }: Need,
+  widthOf: WidthOf = textWidth,
+  beside: number = BESIDE_TEXT,
+) {
+  const widestOf = (some: readonly string[]) => some.reduce((most, text) => Math.max(most, widthOf(text)), 0);
   const lines = texts.flatMap((text) => text.split("\n"));
   const words = lines.flatMap((line) => line.match(UNBROKEN) ?? []);
-  const name = widestOf(lines.filter((line) => textWidth(line) <= NAME_WIDTH));
+  const names = lines.filter((line) => textWidth(line) <= NAME_WIDTH);
+  const name = widestOf(names);
   const broken = Math.max(widestOf(words), Math.ceil(name / 2));
   const leastWith = (text: number) => Math.max(least, text + beside);
-  const withNames = leastWith(Math.max(broken, name));
-  return { width, text: widestOf(lines), texts, withNames, least: leastWith(broken), beside };
+  return {
+    ...{ width, text: widestOf(lines), texts, beside },
+    withNames: leastWith(Math.max(broken, name)),
+    /** A Chinese name is one word. */
+    withWords: leastWith(Math.max(broken, widestOf(names.flatMap((line) => line.split(/\s+/))))),
+    least: leastWith(broken),
+  };
 }
 
 /**
@@ -132,7 +158,7 @@ type Room = Pick<ReturnType<typeof roomFor>, "width" | "least" | "text" | "besid
 
 const inLines = (needs: readonly Room[], lines: number): number[] =>
   needs.map(({ width, least, text, beside }) =>
-    Math.min(width, Math.max(least, Math.ceil(text / lines) + beside)),
+    Math.min(width, Math.max(least, (lines > 1 ? Math.ceil(text / lines) : text) + beside)),
   );
 
 function withMoreLines(needs: readonly Room[]): number[] {
@@ -155,6 +181,3 @@ export function smallLetters(widths: readonly number[], wider = 1): number | und
 const UNBROKEN = /[!-\u2e7f]+/g;
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
-
-const widestOf = (texts: readonly string[]) =>
-  texts.reduce((most, text) => Math.max(most, textWidth(text)), 0);

@@ -1,8 +1,9 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { madeWorkbook } from "../testing/made-workbook.ts";
 
@@ -124,9 +125,46 @@ test("a list of marks stays on its page, with averages that can be told apart, a
   expect(await printed(marks("Marks", "Ann Lee"))).toEqual(["#,##0.0", "portrait", 84]);
   const wide = marks("Wide", "Ann Lee, who came in spring from another school");
   expect(await printed(wide)).toEqual(["#,##0.0", "portrait", { pages: 1 }]);
-  expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 152]);
-  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 101]);
+  expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 180]);
+  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 173]);
 });
+
+const PERIODS = ["عربي", "رياضيات", "إنجليزي", "علوم", "عربي", "رياضة", "فن", "دين"];
+const TIMETABLE = {
+  ...{ name: "3-2", heading: "جدول الحصص" },
+  columns: ["الحصة", "من", "إلى", "الأحد", "الاثنين", "الثلاثاء", "الأربعاء", "الخميس"].map((header) => ({
+    header,
+  })),
+  rows: PERIODS.map((period, row) => [`${row + 1}`, "10:35", "11:20", ...Array(5).fill(period)]),
+};
+
+test("a timetable fills its page, with large letters and with the height that these leave", async () => {
+  const { workbook } = await madeWorkbook([TIMETABLE]);
+  const [sheet] = workbook.worksheets;
+  const { orientation, scale = 0 } = sheet?.pageSetup ?? {};
+  const width = (sheet?.columns ?? []).reduce((sum, column) => sum + CHARACTER * (column.width ?? 0), 0);
+  const heights = Array.from({ length: 10 }, (_, row) => sheet?.getRow(row + 1).height ?? 0);
+  const height = heights.reduce((sum, one) => sum + one);
+  expect(orientation).toBe("landscape");
+  expect(scale).toBeGreaterThan(135);
+  expect((scale * width) / 100 / WIDTH).toBeGreaterThan(0.75);
+  expect((scale * height) / 100 / HEIGHT).toBeGreaterThan(0.7);
+});
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a plan for the wall stays on its page where a wider typeface takes the place of its own",
+  async () => {
+    const { cwd } = await madeWorkbook([TIMETABLE]);
+    const file = path.join(cwd, "a.xlsx");
+    const made = await OfficePackage.open(readFileSync(file), file);
+    const styles = await made.text("xl/styles.xml");
+    made.write("xl/styles.xml", styles.replace(/(?<=<name val=")[^"]*/g, "DejaVu Sans"));
+    writeFileSync(file, await made.save());
+    await runCommand(convertDocument, { cwd, args: ["a.xlsx", "a.pdf"], env: process.env });
+    const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+    expect(document.numPages).toBe(1);
+  },
+);
 
 test("an average among other results shows more than the whole figures above it, unless it has a format", async () => {
   const results = ["=AVERAGE(B2:B3)", "=MAX(B2:B3)", { value: "=AVERAGE(B2:B3)", format: "0" }];

@@ -31,10 +31,13 @@ import { scaleToFillPage } from "./page-width.ts";
 import { writeRoomToSign } from "./room-to-sign.ts";
 import {
   columnWidth,
+  drawnWidth,
+  LETTERS,
   LINE_HEIGHT,
   linesIn,
   PART_OF_LINE,
   rowHeight,
+  type WidthOf,
   widthForLines,
   widthWithUnit,
 } from "./row-heights.ts";
@@ -80,8 +83,12 @@ const HEADING_POINTS = 16;
 const WORTH_TURNING = 0.9;
 /** The same for an upright page, which people expect of a narrow table. */
 const WORTH_LAYING_ON_SIDE = 0.75;
+/** On a single page, smaller letters than that are worse than several pages. */
+const WORTH_ANOTHER_PAGE = 70;
 /** More don't fit on one page. */
 const MOST_ROWS_ON_WALL = 60;
+/** In each row of a plan that is shorter than its page. */
+const MOST_LINES_FREE = 2;
 /** Of its height. */
 const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
@@ -179,7 +186,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const { accent, title, paper, sheets } = await readJson(source, workbookSchema);
   const output = call.output(".xlsx");
   const fileName = path.basename(output, path.extname(output)).slice(0, 100);
-  const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
+  const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: LETTERS };
   const isWithComma = usualMark(sheets);
   const read = cellsRead(sheets);
   let early: string[] = [];
@@ -222,8 +229,13 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     results = await resultsIn(content, call.env);
     if (results.size > 0) content = await (isLarge ? streamed(fill) : whole(fill));
   }
-  const turned = !isLarge && (await numbersTurned(await OfficePackage.open(content, output)));
+  const workbook = !isLarge && (await OfficePackage.open(content, output));
+  const turned = workbook && (await numbersTurned(workbook));
   refuseNumbersTurned(turned, output, call);
+  if (workbook && sheets.some(({ heading }) => heading)) {
+    await setOwnTypeface(workbook, font);
+    content = await workbook.save();
+  }
   return {
     ...(await writeMade(output, content, { source })),
     ...turned,
@@ -247,6 +259,15 @@ async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8A
   workbook.calcProperties.fullCalcOnLoad = true;
   fill(workbook);
   return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+/** Columns are as wide as its digits, and not every machine has the one that the library sets. */
+async function setOwnTypeface(workbook: OfficePackage, { name, size }: Partial<ExcelJS.Font>) {
+  const styles = await workbook.text("xl/styles.xml");
+  workbook.write(
+    "xl/styles.xml",
+    styles.replace(/<font>.*?<\/font>/, `<font><sz val="${size}"/><name val="${name}"/></font>`),
+  );
 }
 
 /** Empty without LibreOffice. Then each formula keeps the room of a long figure. */
@@ -295,6 +316,8 @@ function addSheet(
   const { name, columns, rows, marks, heading, below, title = "" } = sheet;
   const top = headerRow(sheet);
   const rightToLeft = runsFromRight(sheet);
+  const isForWall = Boolean(heading) && rows.length <= MOST_ROWS_ON_WALL;
+  const widthOfText = isForWall ? drawnWidth : textWidth;
   // The size stands before the typeface, since a year behind it would be a part of it.
   // A heading that says the same would stand there twice.
   const oddHeader =
@@ -324,7 +347,7 @@ function addSheet(
   const hasFilter =
     rows.length >= MIN_ROWS_TO_FILTER &&
     marks.size === 0 &&
-    !(heading && (boxes.length || rows.length <= MOST_ROWS_ON_WALL)) &&
+    !(isForWall || (heading && boxes.length)) &&
     !columns.slice(1).some(({ header }) => header && header === columns[0]?.header);
   const early: { column: number; row: number }[] = [];
   const datesAsText: { column: number; row: number }[] = [];
@@ -387,17 +410,18 @@ function addSheet(
     const isToTellApart = isAverage || averageOfColumn.test(String(last.value));
     const shown = isToTellApart ? formatOfAverage(last.format, body) : last.format;
     const total = hasTotals ? [{ ...last, format: shown, result }] : [];
-    const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
+    const least = Math.max(widthOfText(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const isCount = countsRows(body);
     // An average is no longer than what stands above it.
     const widest = (isCount ? total : [...body, ...(isAverage && isKnown ? [] : total)]).reduce(
-      (most, cell) => Math.max(most, widthOf(cell)),
+      (most, cell) => Math.max(most, widthOf(cell, widthOfText)),
       isCount ? Math.max(least, `${rows.length}`.length) : least,
     );
     const asked = column.width && Math.max(column.width, widthWithUnit(column.header));
     const width = widthForLines(
       asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)),
       body.flatMap(({ value }) => (typeof value === "string" ? value : [])),
+      widthOfText,
     );
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
     const side = directionOfColumn(
@@ -431,7 +455,7 @@ function addSheet(
   const lettersWith = (tried: readonly number[], isAcross: boolean) => {
     const heights = Array.from({ length: rows.length + (hasTotals ? 2 : 1) }, (_, row) => {
       const lines = filled.map(({ cells }, index) =>
-        cells[row] ? linesOf(cells[row], tried[index] ?? 0) : 1,
+        cells[row] ? linesOf(cells[row], tried[index] ?? 0, widthOfText) : 1,
       );
       return rowHeight(top + row, Math.max(...lines, row ? sheet.lines : 1));
     });
@@ -440,12 +464,12 @@ function addSheet(
   };
   const largest = (isAcross: boolean) =>
     widthsForLargeLetters(legible, needOf, (tried) => lettersWith(tried, isAcross));
-  const isForWall = Boolean(heading) && rows.length <= MOST_ROWS_ON_WALL;
   const usual = isForWall ? largest(isWide).letters : 0;
   // A narrow list of amounts is sent or filed among upright pages.
-  const isToTurn = !boxes.length && (isWide || !filled.slice(1).some(({ isFigures }) => isFigures));
-  const turned = usual && isToTurn ? largest(!isWide).letters : 0;
-  const isTurned = (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * turned > usual;
+  const hasAmounts = filled.slice(1).some(({ isFigures }) => isFigures);
+  const isToTurn = !boxes.length && (isWide || !hasAmounts);
+  const turned = isForWall && isToTurn ? largest(!isWide).letters : 0;
+  const isTurned = (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * turned > (usual || WORTH_ANOTHER_PAGE);
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
   const widths = withRoomForHands(isForWall ? largest(isOnSide).widths : legible, {
@@ -498,7 +522,7 @@ function addSheet(
       // A figure may later take the place of "absent", or of nothing.
       const isForFigure = role === "body" && isFigures && !["text", undefined].includes(format);
       const isRight = role === "header" ? isFigures : isFigure(cell) || isForFigure;
-      const needed = linesOf(cell, width);
+      const needed = linesOf(cell, width, widthOfText);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
       const typed = typeof cell.value === "string" ? cell.value : "";
@@ -558,12 +582,25 @@ function addSheet(
   }
   const page = pageOf(height);
   if (page?.isFitted) worksheet.pageSetup.fitToHeight = 1;
+  const spreadRows = (room: number) => {
+    // People add a row later, which is to have its place too.
+    const each = Math.floor((room - 2 * LINE_HEIGHT) / ((rows.length + 1) * PART_OF_LINE * LINE_HEIGHT));
+    const more = Math.min(MOST_LINES_FREE, each * PART_OF_LINE);
+    for (const [row, lines] of more > 0 ? linesOfRows.entries() : []) {
+      const target = worksheet.findRow(top + row + 1);
+      if (target) target.height = rowHeight(top + row + 1, lines + more);
+    }
+  };
   return {
     worksheet,
     scale: page?.scale ?? 100,
     /** Hands need more room than the heads above, so what they write in takes what is left of the page. */
     fillPage(scale: number) {
-      if (!page || !isForm) return;
+      if (!page) return;
+      if (!isForm) {
+        if (isForWall && !hasAmounts) spreadRows(page.height(scale) - height);
+        return;
+      }
       const more = Math.floor((page.room(scale) - sheetWidth) / freeBoxes.length);
       for (const index of more > 0 ? freeBoxes : [])
         worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + more;
@@ -665,11 +702,11 @@ const isFigure = (cell: Cell) =>
   (typeof cell.value === "number" && cell.format !== "text") ||
   /^date/.test(cell.format ?? "");
 
-function widthOf(cell: Cell): number {
+function widthOf(cell: Cell, widthOfText: WidthOf = textWidth): number {
   const { value, format = "" } = cell;
   if (isFormula(cell)) return FIGURE_WIDTH;
   if (momentOf(cell)) return textWidth(longestDay(NUMBER_FORMATS[format] ?? format));
-  return textWidth(
+  return widthOfText(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );
 }
@@ -693,8 +730,8 @@ function leastWidthOf(cell: Cell): number {
   return textWidth(figure) + BESIDE_FIGURE;
 }
 
-const linesOf = (cell: Cell, width: number) =>
-  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width) : 1;
+const linesOf = (cell: Cell, width: number, widthOfText: WidthOf) =>
+  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width, widthOfText) : 1;
 
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;

@@ -13,6 +13,8 @@ const CM_PER_CHARACTER = 0.19;
  * digits that are so much wider.
  */
 export const WITH_OTHER_DIGITS = 1.3;
+/** The same for the typeface of our tables, which workbooks with a heading have as their own. */
+const WITH_OTHER_LETTERS = 1.15;
 const CM_PER_INCH = 2.54;
 const USUAL_MARGIN_INCHES = 0.7;
 /** Widths in characters say it only nearly. */
@@ -43,7 +45,7 @@ export function scaleToFillPage(
   const [short, long] = sidesOfSheet(SHEET_PAPERS[paper]);
   const page = (isOnSide ? long : short) - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
   const pageHeight = Math.round(PAPER_POINTS[paper][isOnSide ? 0 : 1] - USUAL_MARGINS);
-  const width = surelyWithin(page, CM_PER_CHARACTER * characters);
+  const width = surelyWithin(page, CM_PER_CHARACTER * characters, WITH_OTHER_LETTERS);
   const height = Math.floor((100 * pageHeight) / points);
   const smaller = Math.min(height, width);
   const isLittleTooLong = height <= 100 && smaller >= LEGIBLE_SCALE;
@@ -62,15 +64,20 @@ export function scaleToFillPage(
     letters: scale !== 100 ? scale : isFitted || height >= fitted ? least : 0,
     // In the usual size, a sheet is fitted to its page by the program that prints it.
     room: (wanted: number) =>
-      wanted === 100 ? Math.floor(page / CM_PER_CHARACTER) : surelyWithin(page, CM_PER_CHARACTER * wanted),
-    height: (wanted: number) =>
-      (100 * pageHeight) / Math.min(wanted, (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters)),
+      wanted === 100
+        ? Math.floor(page / CM_PER_CHARACTER)
+        : surelyWithin(page, CM_PER_CHARACTER * wanted, WITH_OTHER_LETTERS),
+    height(wanted: number) {
+      const fits = (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters);
+      const whole = (100 * pageHeight) / Math.min(wanted, fits);
+      return wanted > 100 ? Math.min(ENLARGED * whole, whole - MARGINS_GROW * (1 - 100 / wanted)) : whole;
+    },
   };
 }
 
 /** The scale in which no other typeface makes columns of that width wider than the room. */
-const surelyWithin = (room: number, width: number) =>
-  Math.floor((100 * room) / (TOLERANCE * WITH_OTHER_DIGITS * width));
+const surelyWithin = (room: number, width: number, wider = WITH_OTHER_DIGITS) =>
+  Math.floor((100 * room) / (TOLERANCE * wider * width));
 
 const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
 
@@ -129,8 +136,10 @@ export async function keepOnePageWide(
     if (print.width > former.width) wider.set(sheet, part);
     if (former.isFixed || former.width > TOLERANCE * former.page) continue;
     const xml = await workbook.text(part);
-    const scale = surelyWithin(print.room, print.width);
     const isEnlarged = print.scale > 100;
+    // As it is, it has room for other typefaces too.
+    const kept = isEnlarged ? Math.floor((print.scale * former.width) / print.width) : 0;
+    const scale = Math.max(kept, surelyWithin(print.room, print.width));
     if (isEnlarged && scale > 100 && print.setup) {
       if (scale < print.scale && print.width > former.width)
         workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));

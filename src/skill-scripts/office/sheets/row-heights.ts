@@ -2,7 +2,7 @@
  * Tables that we make set the height of each row, since not every program makes room for a text in several lines. So a
  * longer text that is put in later gets its room from us too.
  */
-import { textWidth } from "../look.ts";
+import { lineWidth, textWidth } from "../look.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { type Change, isFormula, MAX_TEXT_WIDTH } from "./sheet-changes.ts";
 import {
@@ -28,15 +28,26 @@ const marginOf = (row: number) => (row === 1 ? 9 : 4);
 export const rowHeight = (row: number, lines: number) =>
   Math.min(MAX_ROW_HEIGHT, marginOf(row) + lines * LINE_HEIGHT);
 
+/** In characters of a column's width. */
+export type WidthOf = (text: string) => number;
+
+/** In points. */
+export const LETTERS = 10;
+/** Of a column, for each character of its width. */
+const POINTS_PER_CHARACTER = 5.25;
+/** As the typeface of our tables draws it. Halves are exact, so that a column made for a text has room for it. */
+export const drawnWidth: WidthOf = (text) =>
+  Math.ceil((2 * LETTERS * lineWidth(text)) / POINTS_PER_CHARACTER) / 2;
+
 /** In a column of that width. Lines end at words, so they are rarely full. */
-export function linesIn(text: string, width: number): number {
-  if (textWidth(text) <= width - 2 && !text.includes("\n")) return 1;
+export function linesIn(text: string, width: number, widthOf: WidthOf = textWidth): number {
+  if (widthOf(text) <= width - 2 && !text.includes("\n")) return 1;
   const room = Math.max(4, width - 4);
   // Two short words may be no longer than that and still not fit.
-  const leastIn = (line: string) => (textWidth(line) > width - 2 && /\S\s+\S/.test(line) ? 2 : 1);
+  const leastIn = (line: string) => (widthOf(line) > width - 2 && /\S\s+\S/.test(line) ? 2 : 1);
   return text
     .split("\n")
-    .reduce((sum, line) => sum + Math.max(leastIn(line), Math.ceil(textWidth(line) / room)), 0);
+    .reduce((sum, line) => sum + Math.max(leastIn(line), Math.ceil(widthOf(line) / room)), 0);
 }
 
 const HARDLY_LONGER = 1.2;
@@ -45,9 +56,9 @@ const HARDLY_LONGER = 1.2;
  * A text that is hardly longer than its column stands in one line or two, as each machine's letters have it. With a little
  * more room it is one, and its row no higher than the others.
  */
-export const widthForLines = (width: number, texts: readonly string[]) =>
+export const widthForLines = (width: number, texts: readonly string[], widthOf: WidthOf = textWidth) =>
   texts.reduce((most, text) => {
-    const needed = text && !text.includes("\n") ? textWidth(text) + 2 : 0;
+    const needed = text && !text.includes("\n") ? widthOf(text) + 2 : 0;
     return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
   }, width);
 
