@@ -7,6 +7,7 @@ const ExcelJS = require("exceljs");
 const JSZip = require("jszip");
 const PageSetupXform = require("exceljs/lib/xlsx/xform/sheet/page-setup-xform");
 const StylesXform = require("exceljs/lib/xlsx/xform/style/styles-xform");
+const TableStyleInfoXform = require("exceljs/lib/xlsx/xform/table/table-style-info-xform");
 const XLSX = require("exceljs/lib/xlsx/xlsx");
 
 const sheet = new ExcelJS.Workbook().addWorksheet("any");
@@ -124,6 +125,12 @@ PageSetupXform.prototype.parseOpen = function (node) {
   const isOpen = parseOpen.call(this, node);
   if (isOpen && !this.model.useFirstPageNumber) this.model.firstPageNumber = undefined;
   return isOpen;
+};
+
+/** The library could not save a table without a style of its own, as openpyxl writes them. */
+const { render } = TableStyleInfoXform.prototype;
+TableStyleInfoXform.prototype.render = function (stream, style) {
+  return style ? render.call(this, stream, style) : false;
 };
 
 /**

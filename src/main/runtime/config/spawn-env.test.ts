@@ -259,13 +259,15 @@ test("the pages of a workbook that a script saves again are numbered as before",
   expect(printedBy(script)).toEqual(["goes on", 5]);
 });
 
-test("a script reads a workbook whose remarks openpyxl has written, and saves them again", () => {
+test("a script reads a workbook whose remarks and plain table openpyxl has written, and saves them again", () => {
   const script = `
     const { Workbook } = require("exceljs");
     const JSZip = require("jszip");
     (async () => {
       const made = new Workbook();
-      Object.assign(made.addWorksheet("Prices").getCell("B2"), { value: 3, note: "Ask Gordon" });
+      const prices = made.addWorksheet("Prices");
+      Object.assign(prices.getCell("B2"), { value: 3, note: "Ask Gordon" });
+      prices.addTable({ name: "Tyres", ref: "D1", columns: [{ name: "Size" }], rows: [[16]] });
       const file = await JSZip.loadAsync(await made.xlsx.writeBuffer());
       // The names and the forms that it gives them.
       const move = async (from, to, change = (text) => text) => {
@@ -275,15 +277,20 @@ test("a script reads a workbook whose remarks openpyxl has written, and saves th
       await move("xl/comments1.xml", "xl/comments/comment1.xml", (text) =>
         text.replace(/<text>.*<\\/text>/s, "<text><t>Ask Gordon</t></text>"));
       await move("xl/drawings/vmlDrawing1.vml", "xl/drawings/commentsDrawing1.vml");
+      const table = "xl/tables/table1.xml";
+      await move(table, table, (text) => text.replace(/<tableStyleInfo[^>]*>/, ""));
       const links = "xl/worksheets/_rels/sheet1.xml.rels";
       await move(links, links, (text) => text
         .replace("../comments1.xml", "/xl/comments/comment1.xml")
         .replace("../drawings/vmlDrawing1.vml", "/xl/drawings/commentsDrawing1.vml"));
       const read = await new Workbook().xlsx.load(await file.generateAsync({ type: "nodebuffer" }));
       const again = await new Workbook().xlsx.load(await read.xlsx.writeBuffer());
-      const noteIn = ({ worksheets: [sheet] }) => sheet.getCell("B2").note;
-      console.log(JSON.stringify([read, again].map(noteIn)));
+      const partsIn = ({ worksheets: [sheet] }) => [sheet.getCell("B2").note, ...Object.keys(sheet.tables)];
+      console.log(JSON.stringify([read, again].map(partsIn)));
     })();
   `;
-  expect(printedBy(script)).toEqual(["Ask Gordon", "Ask Gordon"]);
+  expect(printedBy(script)).toEqual([
+    ["Ask Gordon", "Tyres"],
+    ["Ask Gordon", "Tyres"],
+  ]);
 });
