@@ -1,10 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { Message, Part } from "@opencode-ai/sdk";
 import { type Candidate, LINE_NUMBER, namesPassword } from "../../shared/secret-values/index.ts";
 import { distinct, escapeRegExp, forSearch } from "../../shared/values/index.ts";
+import { repositoryAround } from "../repository-around.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 
 /*
@@ -108,8 +109,8 @@ export function fileNamesIn(args: unknown, directory: string): (candidate: Candi
     const names = starts
       .slice(-MOST_ENDS)
       .flatMap((start) => ends.slice(0, MOST_ENDS).map((end) => start + value + end));
-    // A folder may be called as somebody notes a password.
-    return names.some((name) => /[./]/.test(name) && isFile(name));
+    // A folder may be called as somebody notes a password, but no package is.
+    return names.some((name) => (/[./]/.test(name) && isFile(name)) || isFile(`node_modules/${name}`));
   };
 }
 
@@ -132,12 +133,6 @@ export function gitNamesIn(
     );
     return names.has(value);
   };
-}
-
-function repositoryAround(folder: string): string[] {
-  if (existsSync(path.join(folder, ".git"))) return [folder];
-  const outer = path.dirname(folder);
-  return outer === folder ? [] : repositoryAround(outer);
 }
 
 function idsKnownIn(folder: string, text: string): string[] {

@@ -248,6 +248,12 @@ it.each([
     "status code 502 for user=kai, token=x7k2p9qm4tB8\nreset code 739204 sent, exit code: 4410",
     "status code 502 for user=kai, token=?\nreset code ? sent, exit code: ?",
   ],
+  // Beside what may be a key, a year in a sentence stays one.
+  [
+    "judgment.docx",
+    "Mrs Tarrant let the ground floor of 9 Mill Lane, Hexton to Mr Lowick from 2019.\nTarrant v Lowick – K3HX0417\nCellar 1912",
+    "Mrs Tarrant let the ground floor of 9 Mill Lane, Hexton to Mr Lowick from 2019.\nTarrant v Lowick – ?\nCellar ?",
+  ],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
   expect(hide(source, text)).toBe(hidden);
@@ -437,6 +443,7 @@ it.each([
     "docker logs",
     'GET /api 400 {"error":{"code":400}}\nprovider answered with status code 502\nworker exited with code 137',
   ],
+  ["style.css", "body { font: 15px/1.5 system-ui; margin: 0 }\nh1 { font: 1.5rem/1.2em Inter }"],
   ["codes.py", "    code = base64.b32encode(raw)"],
   ["door.html", "<td>{{ e.code|lower }}</td>\n<td>{{ order.total | money }}</td>\n{% if e.name|lower %}"],
   ["ci.yml", "steps:\n  - uses: actions/checkout@v4\n  - uses: actions/setup-python@v5"],

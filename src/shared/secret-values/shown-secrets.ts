@@ -311,14 +311,17 @@ function changeInPart(
     // With four digits it may be the PIN of what the name says.
     if (namesNumber(name) && !/^\p{N}{4}$/u.test(value)) return false;
     // Else it is a total, an extension or a port.
-    const isNoted = isWary || isAboutCodes || /(?:[:：]|\s[=–—-])\s*$/.test(before);
-    if (!isCodeNumber(value, isNoted, isWary) || isMember) return false;
+    const isSetOff = isAboutCodes || /(?:[:：]|\s[=–—-])\s*$/.test(before);
+    const isNoted = isWary || isSetOff;
+    // A sentence that speaks of no lock or code has years.
+    const mayBeYear = isSetOff || (isWary && (isShort || hasLock || namesCode(line)));
+    if (!isCodeNumber(value, mayBeYear, isWary) || isMember) return false;
     const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
     // Before a word it counts or measures something.
     const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext) && !/^\s?\p{L}/u.test(after);
     return (
       namesCode(line) ||
-      (hasLock && isCodeNumber(value, isNoted, false)) ||
+      (hasLock && isCodeNumber(value, mayBeYear, false)) ||
       (isAlone && isNoted && (isWary || (isShort && !isMonth(value))))
     );
   }

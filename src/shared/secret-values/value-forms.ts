@@ -30,7 +30,8 @@ const KNOWN_FORMS = [
   /^(?:application|audio|image|message|text|video)\//,
 ];
 /** A number, a unit or both. */
-const MEASURE = /^\d*(?:[cdfghkmnptuμ]?(?:[abfgjklmnstvwΩ]|[aw]h|bps|eV|Hz|mol|Pa)|[cdh]|min|rpm)?[23²³]?$/iu;
+const MEASURE =
+  /^\d*(?:[cdfghkmnptuμ]?(?:[abfgjklmnstvwΩ]|[aw]h|bps|eV|Hz|mol|Pa)|[cdh]|min|rpm|px|r?em)?[23²³]?$/iu;
 /** As in "500mL×6", "10mV/s-100" or "60x40x12.5cm". */
 const isMeasured = (value: string): boolean =>
   value.split(/[^\p{L}\p{N}]+|(?<=\d)x(?=\d)/iu).every((part) => MEASURE.test(part));
