@@ -6,11 +6,12 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { LiveFileHistoryGuardPlugin } from "./index.ts";
 
 const IDENTITY = ["-c", "user.name=Tom", "-c", "user.email=tom@example.com"];
+/** Before any answer of the conversations. */
+const LONG_AGO = "2020-01-01T12:00:00Z";
 
 /** A repository with one commit on "main", and another on "giftcards" that changes the same line. */
 function repository(folder = folderForTest()) {
-  // Before any answer of the conversations.
-  const env = { ...process.env, GIT_EDITOR: "true", GIT_COMMITTER_DATE: "2020-01-01T12:00:00Z" };
+  const env = { ...process.env, GIT_EDITOR: "true", GIT_COMMITTER_DATE: LONG_AGO };
   const git = (...args: string[]) => {
     const options = { cwd: folder, stdio: "pipe", env } as const;
     execFileSync("git", [...IDENTITY, ...args], options);
@@ -28,7 +29,7 @@ function repository(folder = folderForTest()) {
   commit("50");
   git("switch", "main");
   env.GIT_COMMITTER_DATE = "";
-  return { folder, git, write, commit };
+  return { folder, git, write, commit, env };
 }
 
 /** As the engine calls the plug-in. `told` answers the notes of the next request, each with the message below which it stands. */
@@ -45,13 +46,15 @@ async function conversation(folder: string, sessionID: string) {
   };
   return {
     say,
-    async run(work: () => void) {
-      const call = { tool: "bash", sessionID, callID: "c", args: { command: "" } };
+    async run(work: () => void, command = "") {
+      const call = { tool: "bash", sessionID, callID: "c", args: { command } };
       await hooks["tool.execute.before"]?.(call, { args: call.args });
       await hooks["shell.env"]?.({ ...call, cwd: folder }, { env: {} });
       work();
-      await hooks["tool.execute.after"]?.(call, { output: "" });
+      const result = { output: "" };
+      await hooks["tool.execute.after"]?.(call, result);
       say("assistant");
+      return result.output;
     },
     async takeBack() {
       const properties = { sessionID, messageID: `${sessionID} ${messages.length - 1}` };
@@ -146,4 +149,38 @@ test("the model learns of a commit that others have made before it can amend it,
   const next = await conversation(folder, "later");
   next.say("user");
   expect(await next.told()).toEqual([]);
+});
+
+test("what a switch of the branch brings is no loss, and what a command makes of the user's commit is one", async () => {
+  const { folder, git, write, commit, env } = repository();
+  const fix = await conversation(folder, "back");
+  const look = "cat price.txt";
+  const make = "node make.mjs price.txt";
+  const isGone = /price\.txt" has changed while this command ran.* are gone: "(.+?)"/;
+  fix.say("user");
+  git("switch", "giftcards");
+  await fix.run(() => undefined, look);
+  await fix.told();
+
+  git("switch", "main");
+  fix.say("user");
+  await fix.told();
+  expect(await fix.run(() => git("switch", "giftcards"), `git switch giftcards && ${look}`)).toBe("");
+
+  // The user goes back, and on from there.
+  for (const [price, work] of [
+    ["41", () => git("reset", "--hard", "HEAD~")],
+    ["42", () => write("price.txt", "50")],
+    ["43", () => commit("51")],
+  ] as const) {
+    await fix.run(() => undefined, look);
+    await fix.told();
+    git("switch", "-f", "main");
+    env.GIT_COMMITTER_DATE = LONG_AGO;
+    commit(price);
+    env.GIT_COMMITTER_DATE = "";
+    fix.say("user");
+    await fix.told();
+    expect(isGone.exec(await fix.run(work, make))?.[1]).toBe(price);
+  }
 });

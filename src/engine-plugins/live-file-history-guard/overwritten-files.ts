@@ -24,6 +24,7 @@ import {
 import { digestOf } from "./live-file.ts";
 import { isOfficesWork } from "./made-files.ts";
 import { describeSetBack } from "./set-back.ts";
+import { findSwitched } from "./switched-files.ts";
 import { areInSamePlaces, changesOfWorkbook } from "./workbook-changes.ts";
 import { type ChangedLine, linesUndone } from "./written-lines.ts";
 
@@ -37,6 +38,8 @@ const MAX_SHOWN_LETTERS = 80;
 
 interface KeptFile {
   readonly bytes: Buffer;
+  /** When it was kept, just before the command. */
+  readonly at: number;
   /** The model has looked at the file, and knows nothing of this. */
   readonly isNews: boolean;
   /** What others have changed there by hand and the model has not read. */
@@ -61,7 +64,7 @@ export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
     const own = isNews ? statesOf(call.sessionID, file, live) : undefined;
-    if (bytes) kept.use(call.callID).set(file, { bytes, isNews, unread, own });
+    if (bytes) kept.use(call.callID).set(file, { bytes, at: Date.now(), isNews, unread, own });
   }
 }
 
@@ -81,11 +84,15 @@ export async function tellOverwritten(
 ): Promise<void> {
   const earlier = new Map(kept.use(call.callID));
   kept.use(call.callID).clear();
+  const atStake = [...changed.keys()].filter((file) => earlier.has(file));
+  const begun = Math.min(...[...earlier.values()].map(({ at }) => at));
+  const hasSwitched = atStake.length > 0 ? await findSwitched(atStake, begun) : () => false;
   for (const [file, { content }] of changed) {
     if (isOutside(file, directory)) made.use(call.sessionID).set(file, content);
     const former = earlier.get(file);
     // A log grows by itself, and an addition takes nothing away.
     if (!former || (await beginsWith(file, former.bytes))) continue;
+    if (hasSwitched(former.bytes, await readFile(file))) continue;
     const unseen = unseenIn(call.sessionID, file);
     const was = digestOf(former.bytes);
     // `set_cells` has asked about its places itself. A script that ran before it, or before `recalc`, has not.
