@@ -5,7 +5,6 @@ import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { SKIPPED_NAMES } from "../../files/index.ts";
 import { isReader, parseShellCommand } from "../../tools/index.ts";
-import type { PlannedPush } from "../../workspace/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { isCleaning, isResetting, placesCleaned, placesReset } from "./shell/cleaned-places.ts";
@@ -15,6 +14,7 @@ import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import {
   movedBy,
+  type PushInCommand,
   readDeletions,
   readLosses,
   readPushes,
@@ -32,7 +32,7 @@ import { leavesWorkspace } from "./workspace-bounds.ts";
 type Input = Readonly<Record<string, unknown>>;
 
 /** What a command pushes, where it is known from which folder. */
-export const pushesOf = (input: Input, cwd: string): PlannedPush[] =>
+export const pushesOf = (input: Input, cwd: string): PushInCommand[] =>
   readPushes(readCall(input, cwd, homedir()) ?? { calls: [] }).filter(
     ({ place }) => !place.includes(UNKNOWN),
   );

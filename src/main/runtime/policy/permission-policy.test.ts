@@ -713,6 +713,32 @@ describe("where commands can be confined", () => {
     expect(pushesOf({ command }, "/users/me/app")).toMatchObject(pushes);
   });
 
+  it("knows which open files a command commits before it pushes, and takes all where git can't tell", () => {
+    const cwd = folderForTest();
+    const line = `git init -qb main; mkdir docs; touch own.ts docs/hall.md staged.ts
+      git add .; git -c user.name=A -c user.email=a@b.test commit -qm 1
+      echo 1 | tee own.ts docs/hall.md staged.ts > new.ts; git add staged.ts`;
+    execFileSync("sh", ["-c", line], { cwd, stdio: "pipe" });
+    const open = ["docs/hall.md", "new.ts", "own.ts", "staged.ts"];
+    const message = `-m "$(cat <<'END'\nAdd a line\nEND\n)"`;
+    for (const [command, committed] of [
+      [`git add own.ts && git commit ${message}`, ["own.ts", "staged.ts"]],
+      ["git add own.ts new.ts && npm test && git commit -m 1 -- own.ts new.ts", ["new.ts", "own.ts"]],
+      ["cd docs && git add -A . && git commit -qm 1 -- ../own.ts", ["docs/hall.md", "own.ts"]],
+      [`git -C docs add ${cwd}/n*.ts && git commit -m 1`, ["new.ts", "staged.ts"]],
+      ["git add {own,new}.ts; git commit --amend --no-edit -i -- own.ts", ["new.ts", "own.ts", "staged.ts"]],
+      ["git add -A && git commit -m 1", open],
+      ["git commit -am 1 --", open],
+      ["git add $FILES && git commit -m 1 -- own.ts", open],
+      ["node build.mjs && git commit -m 1 -- own.ts", open],
+      ["git ci -m 1 -- own.ts", open],
+      ["cd /nowhere && git commit -m 1 -- own.ts", open],
+    ] as const) {
+      const [push] = pushesOf({ command: `${command} && git push` }, cwd);
+      expect(push?.findCommitted(cwd, open), command).toEqual(committed);
+    }
+  });
+
   it("lets folders go unasked that say that tools fill them again, but no project that was begun in one", () => {
     const cwd = folderForTest();
     const files = {

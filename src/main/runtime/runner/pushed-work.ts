@@ -39,7 +39,9 @@ export function lookAtPush(
     .then(() => withinTime(findUnsent(), LOOK_WAIT_MS, () => NOTHING_UNSENT))
     .then(({ commits, committed, unclear, secret, unfinished, conflicts, open, named }) => {
       turn.workPushed.set(mark, { commits, own: committed, unclear, secret, unfinished, conflicts });
-      if (open.length > 0) return `${PUSH_HELD} ${whatIsOpen(named)}`;
+      const mayTake = ({ mayCommit, findCommitted }: (typeof pushes)[number]) =>
+        mayCommit && findCommitted(folder, open).length > 0;
+      if (open.length > 0 && pushes.some(mayTake)) return `${PUSH_HELD} ${whatIsOpen(named)}`;
       return losses && refusalOf(losses, turn.toldLost);
     });
 }

@@ -921,6 +921,19 @@ describe("requests of the engine", () => {
     );
   });
 
+  it("let a command commit and push at once where the user's open work stays out of the commit", async () => {
+    execFileSync("git", ["init", "-q"], { cwd: WORKSPACE });
+    const unsent = { commits: [], committed: [], secret: [], unfinished: [], conflicts: [] };
+    const findUnsent = async () => ({ ...unsent, open: ["notes.txt"], named: '"notes.txt"' });
+    const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
+    const view = await begin("Add a line, commit and push");
+    permission(view, "own", "git add own.txt && git commit -m Add -- own.txt && git push");
+    await later(() =>
+      expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "own" } }]),
+    );
+    expect(view.respondPermission).not.toHaveBeenCalled();
+  });
+
   it("say which background jobs a command ends, and of no other that it does only that", async () => {
     dataFolderForTest();
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);

@@ -43,7 +43,7 @@ export function optionValues({ options }: Arguments, names: readonly string[]): 
 }
 
 /** Each `-C` leads on from the one before it. */
-const inFolder = (folder: string, place: string): string =>
+export const inFolder = (folder: string, place: string): string =>
   !folder || /^[/~$\0]/.test(place) ? place : `${folder}/${place}`;
 
 const GIT_OPTIONS_WITH_VALUE = ["-C", "-c", "--git-dir", "--work-tree", "--namespace", "--config-env"];

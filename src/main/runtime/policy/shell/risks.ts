@@ -7,7 +7,7 @@ import { isReader } from "../../../tools/index.ts";
 import type { PlannedPush } from "../../../workspace/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
-import { mayCommitOpenWork } from "./committed-work.ts";
+import { findCommitted, mayCommitOpenWork } from "./committed-work.ts";
 import { UNKNOWN } from "./expansion.ts";
 import { findLostOnServer, forcesBranch, keepsCommits, type LostCommit } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
@@ -37,15 +37,26 @@ export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | nu
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
 }
 
+export interface PushInCommand extends PlannedPush {
+  /** Which of the open files of a folder the command may commit before that. */
+  findCommitted(folder: string, files: readonly string[]): readonly string[];
+}
+
 /** What a command pushes. Of other programs than git that run before that, only readers and checks are known to make no commit. */
-export function readPushes({ calls }: Pick<CommandReading, "calls">): PlannedPush[] {
+export function readPushes({ calls }: Pick<CommandReading, "calls">): PushInCommand[] {
   return calls.flatMap((call, index) => {
     const { action, folders, words } = readGitCall(call.words);
     if (call.program !== "git" || action !== "push") return [];
     const revisions = revisionsPushed(readArguments(words, PUSH_VALUES));
     if (revisions.length === 0) return [];
     const mayCommit = !isAllBefore(calls, index, (before) => !mayCommitOpenWork(before));
-    return [folders[0] ?? "."].flatMap(call.pathsOf).map((place) => ({ place, revisions, mayCommit }));
+    const ofGit = calls.slice(0, index).filter(({ program }) => program === "git");
+    const isKnown = isAllBefore(calls, index, () => true);
+    const find: PushInCommand["findCommitted"] = (folder, files) =>
+      isKnown ? findCommitted(ofGit, folder, files) : files;
+    return [folders[0] ?? "."]
+      .flatMap(call.pathsOf)
+      .map((place) => ({ place, revisions, mayCommit, findCommitted: find }));
   });
 }
 
