@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
@@ -126,6 +126,37 @@ test.skipIf(process.platform !== "linux")(
     expect(relay).toBeGreaterThan(0);
     process.kill(launcher, "SIGKILL");
     await expect.poll(() => isPidInUse(relay)).toBe(false);
+  },
+);
+
+test.skipIf(process.platform !== "linux")(
+  "nobody listens on the port of a confined job while its server is down",
+  async () => {
+    dataFolderForTest();
+    const { call, folder } = await serve();
+    const launches = await openLaunches();
+    onTestFinished(() => launches.close());
+    const launch = JSON.stringify(launches.launchFor({ reach: "confined", workspace: folder }));
+    const port = await freePort();
+    const program = `const server = require("http").createServer((_, answer) => answer.end("up"));
+      setInterval(() => {
+        const isDown = fs.existsSync("down");
+        if (isDown && server.listening) server.close().closeAllConnections();
+        if (!isDown && !server.listening) server.listen(${port}, () => console.log("up"));
+      }, 50);`;
+    const job = { command: process.execPath, args: ["-e", program], launch, ...untilLogged("up") };
+    expect(await call("start", job)).toMatchObject({ ok: true });
+    const ask = () =>
+      fetch(`http://127.0.0.1:${port}`).then(
+        (answer) => answer.text(),
+        ({ cause }) => cause.code,
+      );
+    await expect.poll(ask).toBe("up");
+    const down = path.join(folder, "down");
+    writeFileSync(down, "");
+    await expect.poll(ask).toBe("ECONNREFUSED");
+    rmSync(down);
+    await expect.poll(ask).toBe("up");
   },
 );
 

@@ -52,7 +52,7 @@ export class OpenPorts {
     this.#enter = enter;
   }
 
-  /** Looks for servers that have come since. A port that is taken out here is tried again the next time. */
+  /** Looks for servers that have come or gone since. A port that is taken out here is tried again the next time. */
   update(): void {
     const pid = processInside(this.#pid);
     if (!pid) return;
@@ -61,6 +61,12 @@ export class OpenPorts {
     if (look !== this.#lastLook) this.#found = serversIn(pid);
     this.#lastLook = look;
     for (const inner of this.#found) if (!this.#servers.has(inner.port)) this.#open(inner, pid);
+    for (const [port, server] of this.#servers) {
+      if (this.#found.some((inner) => inner.port === port)) continue;
+      // Else it would look as if another program listened there.
+      server.close();
+      this.#servers.delete(port);
+    }
   }
 
   close(): void {
