@@ -633,12 +633,12 @@ test("the model learns what others have changed among the files that its command
   await report.run("node pages.mjs", () => save("new.csv"), 60);
   expect(await report.told()).toBe("");
 
-  // What Git leaves out, programs make anew by themselves.
+  // What Git leaves out, programs make anew by themselves, and the index of a database.
   execFileSync("git", ["init", "-q"], { cwd: folder });
-  save("new.pyc");
+  save("new.pyc", "shop.db-shm");
   writeFileSync(path.join(folder, ".gitignore"), "*.pyc");
   await report.run(loop);
-  save("new.pyc", "marks 4.csv");
+  save("new.pyc", "shop.db-shm", "marks 4.csv");
   report.search();
   expect(await report.told()).toBe(changed('"marks 4.csv"'));
 

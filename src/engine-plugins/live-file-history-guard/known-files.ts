@@ -671,9 +671,13 @@ async function liveFiles(files: readonly string[]): Promise<LiveFiles> {
   return new Map(found.flatMap(([file, live]) => (live ? [[file, live]] : [])));
 }
 
-/** The application renews the files in its own folder, and nobody else changes the assistant's scratch files. */
+/**
+ * The application renews the files in its own folder, SQLite an index of what was just written with each use of a database, and nobody
+ * else changes the assistant's scratch files.
+ */
 export const isUsers = (file: string): boolean =>
   !file.split(path.sep).includes(WORK_FOLDER) &&
+  !file.endsWith("-shm") &&
   !(process.env.TOVIX_USER_DATA_DIR && file.startsWith(process.env.TOVIX_USER_DATA_DIR + path.sep));
 
 /** Git renews its own files with every command. */
