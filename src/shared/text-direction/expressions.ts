@@ -1,4 +1,5 @@
 /* What keeps its order among Arabic words: numbers with signs, powers and units, formulas, and limits. */
+import { amountsBehindNames } from "./amounts.ts";
 import { isSize } from "./numbers.ts";
 import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
 
@@ -19,10 +20,14 @@ const HAS_ARROW = /[→⇒⟶⇌]/;
 const HAS_ARROW_TO_LEFT = /[←⇐⟵]$/;
 /** The name of a quantity, as "س" is. "و" is written apart by some. */
 const IS_VARIABLE = /^(?![وف])\p{L}\p{M}*$/u;
+/** As 06-5551234 or 2027-001: it counts nothing, so no unit stands behind it. */
+const IS_REFERENCE = /^\+|(?:^|[(/–-])[0٠۰]\p{Nd}/u;
 const IS_TIMES = /^[×*·]$/;
 const IS_NUMBER = /^[-−+]?[\d.,]+$/;
 
 const isComparison = (token: Token | undefined) => IS_COMPARISON.test(token?.text ?? "");
+
+const NAME_AT_END = /\p{sc=Latin}[^\p{sc=Arabic}\p{sc=Hebrew}\n،؛]*$/u;
 
 /** What stands between two Arabic words, or between commas and brackets. */
 interface Stretch {
@@ -31,6 +36,8 @@ interface Stretch {
   readonly after: Token | undefined;
   /** With the words before it, as the end of "2 ≤ الحرارة ≤ 8" is. */
   readonly isCompared: boolean;
+  /** It begins behind a foreign word with its stop, as in "No. 12-B" or "Tel.: +962", and belongs to that. */
+  readonly isNamed: boolean;
 }
 
 function stretchesOf(tokens: readonly Token[]): Stretch[] {
@@ -39,7 +46,12 @@ function stretchesOf(tokens: readonly Token[]): Stretch[] {
   for (const [index, token] of [...tokens, undefined].entries()) {
     if (token && token.kind !== "arabic" && token.kind !== "border") continue;
     const own = tokens.slice(start, index);
-    if (own.length) stretches.push({ tokens: own, before: tokens[start - 1], after: token, isCompared });
+    const [name, stop] = [tokens[start - 2], tokens[start - 1]];
+    const isNamed =
+      /\p{sc=Latin}$/u.test(name?.text ?? "") &&
+      /^[.:]+$/.test(stop?.text ?? "") &&
+      endOf(name as Token) === stop?.start;
+    if (own.length) stretches.push({ tokens: own, before: stop, after: token, isCompared, isNamed });
     if (own.length || token?.kind === "border")
       isCompared = token?.kind === "arabic" && isComparison(own.at(-1));
     start = index + 1;
@@ -99,7 +111,7 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     if (isNext && !goesOn && /^\d/.test(token.text) && token.kind !== "code") return phrases;
     const isCode =
       (token.kind === "code" && before?.kind !== "relation") ||
-      (before?.kind === "code" && !/^[\p{L}%‰°=]/u.test(token.text));
+      (before?.kind === "code" && (IS_REFERENCE.test(before.text) || !/^[\p{L}%‰°=]/u.test(token.text)));
     // As in "2027 · 18:00" or "160 × 85 × 74 cm". A product says the same from either side, but for a power of ten.
     const isListed =
       IS_TIMES.test(before?.text ?? "") &&
@@ -140,6 +152,7 @@ const withoutLooseEnds = (phrase: readonly Token[]): Token[] => {
  */
 export function partsInOrder(text: string, named?: readonly string[]): string[] {
   const parts: string[] = [];
+  const amounts = amountsBehindNames(text);
   let end = 0;
   for (const stretch of stretchesOf(tokensOf(text, named))) {
     const groups = groupsOf(stretch);
@@ -152,12 +165,14 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
         const [first] = phrase;
         const last = phrase.at(-1);
         if (!first || !last) continue;
+        const isNamed = stretch.isNamed && first === stretch.tokens[0] && !amounts.has(first.start);
+        const [name = ""] = (isNamed && NAME_AT_END.exec(text.slice(end, first.start))) || [];
         const own = text.slice(first.start, endOf(last));
         const isOfWords = isBeforeWord || groups.length > 1;
         const isApart =
           (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
         if (!isApart && !isKept(phrase, own, isOfWords)) continue;
-        parts.push(text.slice(end, first.start), own);
+        parts.push(text.slice(end, first.start - name.length), name + own);
         end = endOf(last);
       }
     }
@@ -168,7 +183,7 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
 function isKept(phrase: readonly Token[], text: string, isOfWords: boolean): boolean {
   if (phrase.some(({ kind }) => kind === "code")) return true;
   // From its first letter on, a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
-  if (/^\p{L}.*[+%‰↑↓]$/su.test(text)) return true;
+  if (/^\p{L}(?:.*[+%‰↑↓]|\S*[.:]\S*\/)$/su.test(text)) return true;
   if (phrase[0]?.kind === "word") return HAS_ARROW.test(text) || /^\d+\.\p{L}\S*$/u.test(text);
   if (isSize(text) || (isOfWords && IS_CALCULATION.test(text))) return false;
   return IS_EXPRESSION.test(text) && !IS_PROSE.test(text);

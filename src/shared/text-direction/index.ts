@@ -235,8 +235,7 @@ export function withDigitsInOrder(kept: string, before = "أ"): string {
   return start + held.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
 }
 
-/** Behind a blank alone, it is of the same number. */
-const DIGIT_AT_START = /^\s*[^\p{L}\p{N}\s\u200e\u200f][^\p{L}\p{N}\u200e\u200f]*(?=\p{Nd})/u;
+const FOREIGN_AT_START = /^[^\p{L}\p{N}\u200e\u200f]*(?=[\p{sc=Latin}\p{Nd}])/u;
 /** It belongs to the letter behind it, as in "5°م". */
 const DEGREES_AT_START = /^(?=°[\p{sc=Arabic}\p{sc=Hebrew}])/u;
 
@@ -247,17 +246,30 @@ export function withSignsInParts(line: readonly (readonly string[])[]): string[]
     parts.map((part, index) => {
       const own = before;
       before = index % 2 ? "" : own + part;
-      // Behind an expression, the 15 of "2026-031، 15 يومًا" would go on from the left.
-      if (index % 2 === 0)
-        return /[\p{L}\p{N}]/u.test(own)
-          ? part
-          : part.replace(DIGIT_AT_START, "$&\u200f").replace(DEGREES_AT_START, "\u200f");
+      if (index % 2 === 0) {
+        if (/[\p{L}\p{N}\u200e\u200f]/u.test(own)) return part;
+        // Else what follows an expression would go on from its left: in "06-5551234 / WhatsApp 079-5554321", the second number
+        // would stand beside the Arabic word before the first.
+        const isApart = /^[^\p{L}\p{N}]/u.test(own + part);
+        const parted = isApart ? part.replace(FOREIGN_AT_START, "$&\u200f") : part;
+        return parted.replace(DEGREES_AT_START, "\u200f");
+      }
       if (own.endsWith("\u200e")) return part;
       const goesOn = place > 0 && index === 1 && !own;
       return withDigitsInOrder(part, goesOn ? undefined : own);
     }),
   );
 }
+
+const FOREIGN_WITH_FIGURES =
+  /((?<!\p{sc=Latin})\p{sc=Latin}[^\p{sc=Arabic}\p{sc=Hebrew}()\n\u200e\u200f]*\p{N}(?:[^\p{sc=Arabic}\p{sc=Hebrew}()\n\u200e\u200f]*\p{sc=Latin})?)/u;
+
+/**
+ * Parts for Word, which goes by the run that a number stands in: so what is behind a foreign word, as in "WhatsApp 079-5554321",
+ * gets an odd place with that, too.
+ */
+export const partsForRuns = (parts: readonly string[]): string[] =>
+  parts.flatMap((part, index) => (index % 2 ? [part] : part.split(FOREIGN_WITH_FIGURES)));
 
 export const withAllDigitsInOrder = (text: string, named?: readonly string[]): string =>
   withSignsInParts([partsInOrder(text, named)])
@@ -266,14 +278,29 @@ export const withAllDigitsInOrder = (text: string, named?: readonly string[]): s
 
 const DIRECTION_SIGNS = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
 
+const lineFromTheRight = (texts: readonly string[]): string[] =>
+  withSignsInParts(partsOfLineInOrder(withArrowsTurned(texts, "rtl"))).map((parts) => parts.join(""));
+
 /** The texts that make up a line of a drawing. Whatever draws them takes each for one from the left. */
 export function asDrawnLine(written: readonly string[], around?: Direction): string[] {
   const texts = written.map((text) => text.replace(DIRECTION_SIGNS, ""));
   if (directionOf(texts.join(""), around) === "ltr") return withNumbersInPlace(texts);
   // Some draw each part of a line as a text of its own.
-  return withSignsInParts(partsOfLineInOrder(withArrowsTurned(texts, "rtl"))).map((parts) =>
-    parts.join("").replace(/^(\s*)(.*?)(\s*)$/s, "$1\u202b$2\u202c$3"),
-  );
+  return lineFromTheRight(texts).map((text) => text.replace(/^(\s*)(.*?)(\s*)$/s, "$1\u202b$2\u202c$3"));
+}
+
+/**
+ * The texts that make up a line on paper, which runs as its block does, whatever its words. `around` is how the text of the
+ * page runs: the author of a web page may have set an Arabic one in blocks from the left.
+ */
+export function asPrintedLine(texts: readonly string[], block: Direction, around = block): string[] {
+  const direction = directionWithin(around, texts.join(""));
+  const line =
+    direction === "rtl" ? lineFromTheRight(texts) : withNumbersInPlace(withArrowsTurned(texts, "ltr"));
+  if (direction === block) return line;
+  const [first = "", ...others] = line;
+  const begun = [first.replace(/^\s*/, `$&${direction === "rtl" ? "\u202b" : "\u202a"}`), ...others];
+  return [...begun.slice(0, -1), (begun.at(-1) ?? "").replace(/\s*$/, "\u202c$&")];
 }
 
 /** For a label, an axis or a heading of a chart. */

@@ -49,7 +49,8 @@ function isCard(number: string): boolean {
  * Whether numbers with nothing but a blank or a dash between them are the groups of one. Marks look like a telephone number, so
  * where nothing tells, they are several, and stand as in any other program: "78 80 65" is read from the right.
  */
-function isOneNumber(words: readonly string[]): boolean {
+function isOneNumber(written: readonly string[]): boolean {
+  const words = written.map((word) => word.replace(/[\u00a0\u202f]/g, " "));
   const [first = "", second = ""] = words;
   const isOfGroups = words.every((word) =>
     /^[+()\p{Nd}\u2011– -]+(?:[.,]\p{Nd}{1,2})?(?:\.\p{L}+\d?)?$/u.test(word.replace(AREA, "")),
@@ -57,7 +58,7 @@ function isOneNumber(words: readonly string[]): boolean {
   if (!isOfGroups) return false;
   // As in "9912 3456" or "12 500", but not in "في 2026 15 طالبًا".
   if (words.length === 2)
-    return second.length > 2 && (second.length >= first.length || /[^\p{Nd}]/u.test(first));
+    return second.length > 2 && (second.length >= first.length || /^[0٠۰]|[^\p{Nd} ]/u.test(first));
   const number = words.join(" ");
   if ((number.match(/\p{Nd}/gu) ?? []).length < FEWEST_DIGITS) return false;
   return words.some((word) => IS_PART.test(word)) || MILLIONS.test(number) || isCard(number);

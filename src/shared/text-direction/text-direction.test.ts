@@ -12,6 +12,7 @@ import {
   withNumbersInPlace,
   withOrderSigns,
   withoutOrderSigns,
+  withSignsInParts,
 } from "./index.ts";
 
 test.each([
@@ -41,6 +42,10 @@ test.each([
     ["50 min", "40 JOD", "1.6 · 10⁻¹⁹ C", "9.8 N · m", "3 · 4 = 12"],
   ],
   ["أحمد / سمير: 079 555 0142 / 079 555 0143", ["079 555 0142", "079 555 0143"]],
+  [
+    "الفاتورة 2027-001 USD 500، وInvoice No. 2027-001 أو Tel.: +962 6 555 1234، والرابط https://a.example/b/ هنا",
+    ["2027-001", "Invoice No. 2027-001", "Tel.: +962 6 555 1234", "https://a.example/b/"],
+  ],
   [
     "للطوارئ 800-4488 أو +971 (0)50 310 4400 أو +20 (2) 2418-0000 أو 04/224 5566 أو 04 - 224 5566، 235-1200",
     ["800-4488", "+971 (0)50 310 4400", "+20 (2) 2418-0000", "04/224 5566", "04 - 224 5566", "235-1200"],
@@ -129,6 +134,13 @@ test.each([
   ["ltr", "The plural: كتاب → كتب → books", "The plural: كتاب ← كتب → books"],
 ] as const)("in a line in %s, the arrows of %j point to what follows", (direction, line, expected) => {
   expect(withArrowsTurned([line.slice(0, 9), line.slice(9)], direction).join("")).toBe(expected);
+});
+
+test("what follows a number begins anew from the right, also in another text of its line", () => {
+  const line = ["هاتف ", "06-5551234", " / ", "WhatsApp 079-5554321"];
+  expect(withSignsInParts(partsOfLineInOrder(line)).map((parts) => parts.join(""))).toEqual([
+    ...["هاتف ", "\u200e06-5551234", " / ", "\u200fWhatsApp 079-5554321"],
+  ]);
 });
 
 test("an expression goes on in the next text of its line, as with a raised power", () => {

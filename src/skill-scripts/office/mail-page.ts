@@ -2,7 +2,7 @@
 
 import { Document, Packer, Paragraph, Tab, TextRun } from "docx";
 import * as z from "zod";
-import { blockDirections, directionOf } from "../../shared/text-direction/index.ts";
+import { asPrintedLine, blockDirections, directionOf } from "../../shared/text-direction/index.ts";
 import { type Environment, runProgram, setting } from "../base/index.ts";
 import { CJK_FONT, COLOURS, LATIN_FONT } from "./look.ts";
 import { refusal } from "./office-call.ts";
@@ -50,7 +50,11 @@ export async function pageOfMail(
   const children = [
     ...head.map(([label, text], place) => headLine(label, text, place === head.length - 1)),
     ...lines.map(
-      (line, place) => new Paragraph({ text: plain(line), bidirectional: directions[place] === "rtl" }),
+      (line, place) =>
+        new Paragraph({
+          text: asPrintedLine([plain(line)], directions[place] ?? "ltr").join(""),
+          bidirectional: directions[place] === "rtl",
+        }),
     ),
   ];
   const font = { ascii: LATIN_FONT, hAnsi: LATIN_FONT, cs: LATIN_FONT, eastAsia: CJK_FONT };
@@ -72,9 +76,11 @@ export async function pageOfMail(
 
 function headLine(label: string, text: string, isLast: boolean): Paragraph {
   const width = twips(LABEL_WIDTH);
+  const direction = directionOf(label);
+  const own = asPrintedLine([plain(text)], direction).join("");
   return new Paragraph({
-    children: [new TextRun({ text: label, bold: true }), new TextRun({ children: [new Tab(), plain(text)] })],
-    bidirectional: directionOf(label) === "rtl",
+    children: [new TextRun({ text: label, bold: true }), new TextRun({ children: [new Tab(), own] })],
+    bidirectional: direction === "rtl",
     indent: { start: width, hanging: width },
     spacing: { after: twips(isLast ? 14 : 2) },
     ...(isLast && { border: { bottom: lineOf(COLOURS.quiet, 6, 8) } }),

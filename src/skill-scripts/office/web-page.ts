@@ -1,9 +1,11 @@
 /* A web page as a PDF: for a free layout, such as labels, and with a typeface for every letter that the computer has one for. */
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import type { Browser } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
+import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
 import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
+import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
 import { refusal } from "./office-call.ts";
 import { usualPaper } from "./paper.ts";
@@ -32,6 +34,7 @@ export async function printWebPage(
     // Else the browser would take the name of the page's own file.
     await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
+    await keepOrder(page);
     const content = await page.pdf({
       format: usualPaper(),
       preferCSSPageSize: true,
@@ -47,6 +50,19 @@ export async function printWebPage(
   } finally {
     await browser.close();
   }
+}
+
+/** A browser shows "الصف 3-2" as 2-3, and who writes a page thinks of that for some of its numbers only. */
+async function keepOrder(page: Page): Promise<void> {
+  const found = await page.evaluateHandle(linesOfPage);
+  const lines = await found.evaluate(({ lines }) => lines);
+  const written = lines.map(({ texts }) => texts.map((text) => text ?? "\n"));
+  const isSetFromRight = lines.some(({ direction }) => direction === "rtl");
+  const around = isSetFromRight
+    ? undefined
+    : directionOfLines(written.map((line) => line.join("")).join("\n"));
+  const texts = lines.map(({ direction }, index) => asPrintedLine(written[index] ?? [], direction, around));
+  await page.evaluate(writeLinesOfPage, { found, texts });
 }
 
 async function startBrowser(env: Environment): Promise<Browser> {

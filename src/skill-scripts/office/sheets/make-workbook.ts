@@ -2,12 +2,14 @@ import path from "node:path";
 import ExcelJS from "exceljs";
 import * as z from "zod";
 import {
+  asChartLine,
   directionOf,
   directionOfColumn,
   directionWithin,
   hasReversedWord,
   isSize,
   partsInOrder,
+  turnsNumbers,
   withNumbersInOrder,
 } from "../../../shared/text-direction/index.ts";
 import type { Environment } from "../../base/index.ts";
@@ -321,7 +323,9 @@ function addSheet(
   // The size stands before the typeface, since a year behind it would be a part of it.
   // A heading that says the same would stand there twice.
   const oddHeader =
-    title !== heading && title && `&C&12&"${look.font.name},Bold"${title.replaceAll("&", "&&")}`;
+    title !== heading && title && `&C&12&"${look.font.name},Bold"${asChartLine(title).replaceAll("&", "&&")}`;
+  // Office programs fill in the name by themselves, and would turn "جدول 3-2".
+  const nameBelow = turnsNumbers(name) ? "" : "&L&A";
   const worksheet = workbook.addWorksheet(name, {
     views: [
       {
@@ -331,7 +335,7 @@ function addSheet(
         rightToLeft,
       },
     ],
-    headerFooter: { ...(oddHeader && { oddHeader }), oddFooter: "&L&A&R&P / &N" },
+    headerFooter: { ...(oddHeader && { oddHeader }), oddFooter: `${nameBelow}&R&P / &N` },
     pageSetup: {
       // The library's list lacks Letter.
       paperSize: SHEET_PAPERS[look.paper] as ExcelJS.PaperSize,

@@ -7,8 +7,8 @@ import {
   directionOfLines,
   directionWithin,
   isFigure,
+  partsForRuns,
   partsOfLineInOrder,
-  withAllDigitsInOrder,
   withNumbersInPlace,
   withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
@@ -257,9 +257,14 @@ function keepDigitsInOrder(
   const pieces = piecesAndBreaksOf(paragraph);
   const line = partsOfPieces(pieces, named);
   const signed = withSignsInParts(line);
-  for (const [index, parts] of line.entries()) {
+  for (const [index, written] of line.entries()) {
     let rest = pieces[index];
     let start = 0;
+    const isOwn = rest && (!tracking || isNew(rest));
+    const inOrder = signed[index] ?? [];
+    const typed = written.map((part, place) => (isOwn && place % 2 === 0 && inOrder[place]) || part);
+    if (rest && typed.join("") !== written.join("")) rest.textContent = typed.join("");
+    const [parts, shown] = isOwn ? [partsForRuns(typed), partsForRuns(inOrder)] : [typed, inOrder];
     for (let place = 1; rest && place < parts.length; place += 2) {
       const [before = "", expression = ""] = parts.slice(place - 1);
       start += before.length;
@@ -271,7 +276,7 @@ function keepDigitsInOrder(
       start = 0;
       const [own] = elementsIn(run, "t");
       if (tracking && !isNew(run)) addSign(run, tracking);
-      else if (own) setText(own, signed[index]?.[place] ?? expression);
+      else if (own) setText(own, shown[place] ?? expression);
       runs.add(run);
       rest = run.nextSibling ? elementsIn(run.nextSibling as Element, "t")[0] : undefined;
     }
@@ -309,13 +314,16 @@ async function turnOnSlide(
 }
 
 function keepNumbersInOrder(paragraph: Element, named?: readonly string[]): void {
-  if (paragraph.prefix === "w") for (const run of keepDigitsInOrder(paragraph, null, named)) runFromLeft(run);
-  else
-    for (const piece of piecesOf(paragraph)) {
-      const text = piece.textContent ?? "";
-      const inOrder = withAllDigitsInOrder(text, named);
-      if (inOrder !== text) setText(piece, inOrder);
-    }
+  if (paragraph.prefix === "w") {
+    for (const run of keepDigitsInOrder(paragraph, null, named)) runFromLeft(run);
+    return;
+  }
+  const pieces = piecesAndBreaksOf(paragraph);
+  for (const [index, parts] of withSignsInParts(partsOfPieces(pieces, named)).entries()) {
+    const piece = pieces[index];
+    if (piece && !formulaAround(piece) && parts.join("") !== textOfPiece(piece))
+      setText(piece, parts.join(""));
+  }
 }
 
 export function runFromLeft(run: Element): void {

@@ -32,6 +32,7 @@ import {
   hasReversedWord,
   isFigure,
   isSize,
+  partsForRuns,
   partsOfLineInOrder,
   withAllDigitsInOrder,
   withArrowsTurned,
@@ -807,7 +808,6 @@ const withLineEnds = (text: string) =>
 /** Words alone, behind an Arabic one. */
 const FOREIGN_IN_BRACKETS =
   /(?<=[\p{sc=Arabic}\p{sc=Hebrew}]\P{L}{0,20})(\((?=[^()]*\p{sc=Latin})[^()\n\p{sc=Arabic}\p{sc=Hebrew}]+\))/u;
-const FOREIGN_AT_START = /^\s*(?=\P{L}*[\p{sc=Latin}\p{Nd}])/u;
 
 /**
  * What is read from the left stands at odd places, here with the brackets around it. LibreOffice would end a line between that of
@@ -819,8 +819,6 @@ function withBracketsWhole(parts: readonly string[]): string[] {
     let [before = "", kept = "", after = ""] = whole.slice(index - 1, index + 2);
     if (before.endsWith("(") && after.startsWith(")"))
       [before, kept, after] = [before.slice(0, -1), `(${kept})`, after.slice(1)];
-    // Else it would go on from the left.
-    if (kept.endsWith(")")) after = after.replace(FOREIGN_AT_START, "$&\u200f");
     whole.splice(index - 1, 3, before, kept, after);
   }
   return whole;
@@ -971,7 +969,8 @@ function paragraph(
       };
       const { reading, isDone, text: own = "" } = spans[place] ?? {};
       if (reading) return [withReading(new TextRun({ ...marks, text: own }), reading)];
-      const parts = inOrder[place] ?? [];
+      const inLine = inOrder[place] ?? [];
+      const parts = isReversed && !code ? partsForRuns(inLine) : inLine;
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
         const whole = direction === "ltr" ? withSumsWhole : width ? String : withUnitsWhole;
