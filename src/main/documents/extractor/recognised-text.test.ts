@@ -34,6 +34,30 @@ test.each([
   },
 );
 
+test("a name in a ruled table keeps its order, also where one of its words was misread", () => {
+  const [columns, rows] = [
+    [0, 400, 800],
+    [0, 40],
+  ];
+  const wordAt = (text: string, x0: number, y0: number) => ({
+    ...{ text, confidence: 95 },
+    bbox: { x0, x1: x0 + 80, y0: y0 + 10, y1: y0 + 30 },
+  });
+  const lines = rows.map((y0) => ({
+    words: [wordAt("4-1", 10, y0), wordAt("الدباس", 410, y0), wordAt("Jl", 510, y0), wordAt("عمار", 610, y0)],
+    bbox: { x0: 10, x1: 690, y0: y0 + 10, y1: y0 + 30 },
+  }));
+  const cells = rows.flatMap((y0) =>
+    columns.slice(1).map((x1, index) => ({
+      bbox: { x0: columns[index] ?? 0, x1, y0, y1: y0 + 40 },
+      ...{ lineCount: 1, isStained: false },
+    })),
+  );
+  const upright = { data: new Uint8Array(800 * 80).fill(250), width: 800, height: 80 };
+  const page = { lines, cells, upright, confidence: 90, rotateRadians: 0, isCrossed: false };
+  expect(textOf(page)).toContain("| عمار Jl الدباس | 4-1 |");
+});
+
 test("columns of Chinese stand also where each sign was read as a word, and rows of them don't", () => {
   const page = (isColumn: boolean) => ({
     lines: ["余憶童稚時能張目對日", "明察秋毫見藐小之物必", "細察其紋理"].map((text, index) => {

@@ -106,10 +106,10 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
     });
     return { words, bbox: line.bbox };
   });
-  const words = sure.flatMap((line) => line.words);
-  const ruled = tablesOfCells(cells, (cell) =>
-    cleaned(lineText({ words: words.filter(({ bbox }) => isWithin(bbox, cell)) })),
-  );
+  const ruled = tablesOfCells(cells, (cell) => {
+    const own = sure.map(({ words }) => words.filter(({ bbox }) => isWithin(bbox, cell)));
+    return cleaned(lineText({ words: own.flatMap(asRead) }));
+  });
   // What stands between its cells would be lost with the line.
   const isInCell = ({ bbox }: ReadWord) => cells.some((cell) => isWithin(bbox, cell.bbox));
   const tableOf = ({ words }: TextLine) =>
@@ -117,9 +117,10 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
   const parts: (string[] | RuledTable)[] = [];
   for (const line of sure) {
     const [table, last] = [tableOf(line), parts.at(-1)];
+    const text = lineText(line.words.some(isInCell) ? { words: asRead(line.words) } : line);
     if (table && !parts.includes(table)) parts.push(table);
-    else if (!table && Array.isArray(last)) last.push(lineText(line));
-    else if (!table) parts.push([lineText(line)]);
+    else if (!table && Array.isArray(last)) last.push(text);
+    else if (!table) parts.push([text]);
   }
   const tables = findTables(sure.filter((line) => !tableOf(line)).flatMap(cellsOfLine), true);
   return joinParts([
@@ -129,6 +130,18 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
     ),
     ...tables.map(inReadingOrder).map(markdownTable),
   ]);
+}
+
+/** What was read cell by cell stands from the left, also an Arabic name. Foreign words and figures in it do so anyway. */
+function asRead(words: readonly ReadWord[]): readonly ReadWord[] {
+  if (!isMostlyArabic(lineText({ words }))) return words;
+  const runs: ReadWord[][] = [];
+  for (const word of words.toSorted((one, other) => other.bbox.x0 - one.bbox.x0)) {
+    const run = runs.at(-1);
+    if (run && ![...run, word].some(({ text }) => /(?=\p{L})\p{sc=Arabic}/u.test(text))) run.unshift(word);
+    else runs.push([word]);
+  }
+  return runs.flat();
 }
 
 /** It reads a page that lies askew after it has turned it, so the places are turned back. */
