@@ -192,8 +192,8 @@ function writtenText(part: readonly Sign[], page: Page, write: (signs: readonly 
 
 function signsAsWritten(part: readonly Sign[], page: Page): readonly Sign[] {
   if (part.some(({ text }) => hasTextFromTheRight(text)))
-    return isReversed(part, page.isReversed) ? seenFromTheRight(part) : seenFromTheLeft(part);
-  return page.isReversed && isFromTheRight(part, page) !== false ? rowFromTheRight(part) : part;
+    return isReversed(part, page.isReversed) ? seenFromTheRight(part, page) : seenFromTheLeft(part, page);
+  return page.isReversed && isFromTheRight(part, page) !== false ? rowFromTheRight(part, page) : part;
 }
 
 /** Of a part without Arabic letters on an Arabic page. Undefined where nothing tells. */
@@ -206,11 +206,15 @@ function isFromTheRight(part: readonly Sign[], page: Page): boolean | undefined 
   return hasUnit[0] === hasUnit.at(-1) ? undefined : hasUnit[0];
 }
 
-function rowFromTheRight(part: readonly Sign[]): readonly Sign[] {
+function rowFromTheRight(part: readonly Sign[], page: Page): readonly Sign[] {
   const start = UNIT_BEFORE.test(textOf(part)) ? part.findIndex(({ text }) => /\p{N}/u.test(text)) : 0;
   const [unit, row] = [part.slice(0, start), part.slice(start)];
   if (!isRow(textOf(row))) return part;
-  return [...seenFromTheRight(row), ...unit.filter((sign) => !isLetter(sign)), ...unit.filter(isLetter)];
+  return [
+    ...seenFromTheRight(row, page),
+    ...unit.filter((sign) => !isLetter(sign)),
+    ...unit.filter(isLetter),
+  ];
 }
 
 /** As marks or a size in a table's cell, which run as the words around them do. A size may go on in the next line. */
@@ -347,7 +351,7 @@ function isReversed(part: readonly Sign[], isPageReversed: boolean): boolean {
   return isPageReversed || (letters[0] === REVERSED && letters.at(-1) === REVERSED);
 }
 
-function seenFromTheRight(signs: readonly Sign[]): Sign[] {
+function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
   let end = 0;
   const shown = kindsOf(signs).replaceAll(REVERSED, "أ").replace(EQUALS, " ؛ ").replace(BEFORE_COMMA, "؛");
   const stretches = partsInOrder(shown).flatMap((kinds, index) => {
@@ -360,12 +364,30 @@ function seenFromTheRight(signs: readonly Sign[]): Sign[] {
       (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
     return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
   });
-  return stretches.reverse().flatMap(({ stretch }) => stretch);
+  return stretches
+    .flatMap(({ kinds, stretch }) =>
+      // Whoever wrote a dose may have set it so that it looks right.
+      page.isDrawnAsRead && !isSeries(kinds) ? partsDrawnApart(stretch) : [stretch],
+    )
+    .reverse()
+    .flat();
 }
 
-const seenFromTheLeft = (signs: readonly Sign[]): Sign[] =>
+/**
+ * From the left. Of "5551234-06" behind an Arabic word, the 06 was drawn first, since it was typed so, and of "Room 12 15/01/2027"
+ * the date was.
+ */
+function partsDrawnApart(signs: readonly Sign[]): (readonly Sign[])[] {
+  const places = signs.map(({ before }) => before);
+  const cut = signs.findIndex(
+    (_, place) => place > 0 && Math.max(...places.slice(place)) < Math.min(...places.slice(0, place)),
+  );
+  return cut < 0 ? [signs] : [signs.slice(0, cut), ...partsDrawnApart(signs.slice(cut))];
+}
+
+const seenFromTheLeft = (signs: readonly Sign[], page: Page): Sign[] =>
   stretchesOf(signs, TURNED).flatMap(({ kinds, stretch }) =>
-    kinds.startsWith(REVERSED) ? seenFromTheRight(stretch) : stretch,
+    kinds.startsWith(REVERSED) ? seenFromTheRight(stretch, page) : stretch,
   );
 
 interface Stretch {

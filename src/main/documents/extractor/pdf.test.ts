@@ -130,11 +130,20 @@ test("marks are read from the right in an Arabic text, also alone on a line, and
 
 /** As programs draw a line that is read from the right: its first text at its end. Widths are those of Helvetica. */
 function drawnFromTheRight(...texts: readonly string[]): string {
+  const widths: Record<string, number> = { " ": 3.336, "-": 3.996 };
   const widthOf = (text: string) =>
-    Array.from(text).reduce((sum, sign) => sum + (/\d/.test(sign) ? 6.672 : sign === " " ? 3.336 : 6), 0);
+    Array.from(text).reduce((sum, sign) => sum + (/\d/.test(sign) ? 6.672 : (widths[sign] ?? 6)), 0);
   const steps = texts.map((text, at) => (at ? -widthOf(text) : widthOf(texts.slice(1).join(""))));
   return texts.map((text, at) => `) Tj ${steps[at]} 0 Td (${text}`).join("");
 }
+
+test("a number that Arabic words have turned on a page is read as it was typed, and one that stands right stays", async () => {
+  const turned = drawnFromTheRight("sss", " ", "06", "-", "5551234", " ", "sss");
+  const right = drawnFromTheRight("sss", " ", "06-5551234", " ", "No. 3-2");
+  expect((await read([[turned], [right]], { glyphs: { s: "س" } })).split("\n")).toEqual([
+    ...["سسس 06-5551234 سسس", "سسس 06-5551234 No. 3-2"],
+  ]);
+});
 
 test.each<[string, string[], string, string, string?]>([
   [
