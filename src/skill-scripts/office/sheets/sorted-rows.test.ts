@@ -180,6 +180,8 @@ test("rows alike in one column are sorted by the next, figures and days that are
   await set(days);
   const answer = await set({ "期中!A3:E7": { sortBy: "化学", order: "up" } });
   expect(answer).toMatchObject({ sortedAsText: ["期中!B5:B6"] });
+  await set({ "期中!B3": [["3-2"], ["3-1"]] });
+  expect(await set({ "期中!A3:E4": { sortBy: "化学", order: "up" } })).not.toHaveProperty("sortedAsText");
 });
 
 test.each<{

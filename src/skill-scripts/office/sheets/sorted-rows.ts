@@ -26,6 +26,9 @@ import {
 import { shownPlace, shownRows } from "./shown-rows.ts";
 import { DAY_MS, momentIn } from "./times.ts";
 
+/** As 03.11.2026 or 3 May 2026, which stands among others by its 3. The class 3-2 stands where it belongs. */
+const BEGINS_WITH_DAY = /^\p{Nd}{1,2}\P{N}+(?:\p{Nd}{1,2}\P{N}+)?\p{Nd}{2,4}(?!\p{Nd})/u;
+
 /** What cells refer to. */
 type Texts = Parameters<typeof shownRows>[2];
 
@@ -159,7 +162,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
       const key = keys.get(row) ?? NO_KEY;
       return key === NO_KEY && ownOrder === "emptyFirst" && filled.has(row) ? FIRST_KEY : key;
     };
-    for (const [row, { text }] of keys) if (/^\p{Nd}/u.test(text)) asText.push({ column, row });
+    for (const [row, { text }] of keys) if (BEGINS_WITH_DAY.test(text)) asText.push({ column, row });
     return (one: number, other: number) => {
       const [first, second] = [keyOf(one), keyOf(other)];
       return (

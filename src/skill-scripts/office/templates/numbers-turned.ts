@@ -44,10 +44,13 @@ const RANGE = new RegExp(
   "gu",
 );
 
+/** Nobody works from 3 to 2: that is a class. */
+const EARLIEST_HOUR = 5;
+
 /** What the agent is told of ranges that may be hours: any other would rise, and is understood from either side. */
 export function rangesThatFall(text: string) {
   const falling = Array.from(text.matchAll(RANGE)).flatMap(([range, from, to]) =>
-    Number(from) > Number(to) ? range : [],
+    Number(from) >= EARLIEST_HOUR && Number(from) > Number(to) ? range : [],
   );
   return (
     falling.length > 0 &&
