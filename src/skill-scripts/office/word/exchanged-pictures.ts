@@ -24,7 +24,7 @@ import {
   wordsOf,
 } from "./captions.ts";
 import { figureInTable } from "./figure-in-table.ts";
-import { bare, hasText, linesIn, picturesIn, picturesOver, takePictureOut, textOf } from "./pictures.ts";
+import { bare, hasText, linesIn, picturesIn, picturesOver, takePictureOut } from "./pictures.ts";
 
 const UNITS_PER_POINT = 12_700;
 const UNITS_PER_PIXEL = 9525;
@@ -276,9 +276,7 @@ export function placeForPictures(
     };
     return { others: null, place: undefined, exchange };
   }
-  const lines = linesIn(neighbours.body).map((line) => bare(textOf(line)));
-  const isThere = (phrase: string) => lines.some((line) => line.includes(bare(phrase)));
-  if (!(after || before) || !blocks.some(isShown) || ![after, before].every(isThere)) return null;
+  if (!(after || before) || !blocks.some(isShown)) return null;
   const isAlone = !title && blocks.every(isShown);
   const isBare = isAlone && !blocks.some((one) => one.kind === "picture" && one.caption);
   const standing = standingAbove(neighbours, { isAlone, isBare });

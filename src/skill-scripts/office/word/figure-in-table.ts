@@ -3,8 +3,10 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementsIn } from "../office-package.ts";
 import { nearest, replaceInParagraph, textOfParagraph } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, plainText } from "../text/manuscript.ts";
+import { piecesOf } from "./blocks.ts";
 import { CAPTION, captionIn } from "./captions.ts";
-import { bare, linesIn, picturesOver, textOf } from "./pictures.ts";
+import { phraseFinder } from "./phrase-finder.ts";
+import { bare, linesIn, picturesOver } from "./pictures.ts";
 
 interface FigureInTable {
   readonly picture: Element;
@@ -39,8 +41,8 @@ export function figureInTable(
     return null;
   for (const table of elementsIn(body, "tbl").filter((one) => !nearest(one, ["tbl"]))) {
     const lines = linesIn(table);
-    const has = (phrase: string) =>
-      phrase !== "" && lines.some((line) => bare(textOf(line)).includes(bare(phrase)));
+    const find = phraseFinder(lines.map(piecesOf));
+    const has = (phrase: string) => phrase !== "" && find(phrase).length > 0;
     const named = lines.filter((line) => nameIn(textOfParagraph(line)));
     const old = names.flatMap((name) => named.find((line) => nameIn(textOfParagraph(line)) === name) ?? []);
     const [first] = old;

@@ -692,6 +692,25 @@ test("a photo without a caption is exchanged with a sentence above it, and a log
   expect(await pictures("o.docx")).toEqual([10, 20]);
 });
 
+test.each([
+  [
+    "a line with formulas",
+    "Voltage $U$ over current $\\frac{Q}{t}$.",
+    "Voltage $U$ over current $\\frac{Q}{t}$",
+  ],
+  ["the row of a table", "| U | I |\n|---|---|\n| 5 | 1 |\n| 3 | 2 |", '"| 3 | 2 |"'],
+])("a picture below %s is exchanged, named as the extracted text shows it", async (_, above, after) => {
+  const { make, pictures } = desk({
+    "t.md": `${above}\n\n![](old.png)\n\nFigure 1. Curve\n\nEnd.`,
+    "new.md": `---\nafter: ${after}\nbefore: Figure 1\n---\n![](n.png)`,
+    "old.png": await pictureOf(10),
+    "n.png": await pictureOf(20),
+  });
+  await make("t.md t.docx");
+  expect(await make("new.md o.docx --template t.docx")).toMatchObject({ leftOut: ["[Picture]"] });
+  expect(await pictures("o.docx")).toEqual([20]);
+});
+
 test("a figure among those of an annex with typed captions moves their numbers on, and is as wide as they are", async () => {
   const figure = async (caption: string) => [
     new Paragraph({

@@ -1,7 +1,5 @@
 /* Where in a document a new text comes, and what it takes the place of. */
 import type { Element } from "@xmldom/xmldom";
-import { formulasIn } from "../../../shared/formulas/index.ts";
-import { withoutSmallSigns } from "../../../shared/small-signs/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
@@ -14,7 +12,8 @@ import { fieldsIn } from "./fields.ts";
 import { unitFinder, unitsOf } from "./figure-units.ts";
 import { sectionIn } from "./kept-sections.ts";
 import { isTableOfOldPictures } from "./old-pictures.ts";
-import { picturesIn } from "./pictures.ts";
+import { phraseFinder } from "./phrase-finder.ts";
+import { bare, picturesIn } from "./pictures.ts";
 import { turnsAcross } from "./turned-pages.ts";
 
 /** Enough to find a paragraph by. */
@@ -100,25 +99,6 @@ export function wordsOfContents(body: Element): Set<Element> {
   return words;
 }
 
-/** The extracted text writes formulas in TeX, and the file in signs of Word's own. */
-const FORMULA = "\uFFFC";
-
-const withoutTex = (phrase: string) =>
-  [...formulasIn(phrase, () => true)].reduce((rest, [, { raw }]) => rest.replace(raw, FORMULA), phrase);
-
-function withoutFormulas(pieces: readonly Element[]): string {
-  const around = pieces.map((piece) => nearest(piece, ["oMath"]));
-  return pieces
-    .map(({ textContent }, index) =>
-      around[index] ? (around[index] === around[index - 1] ? "" : FORMULA) : textContent,
-    )
-    .join("");
-}
-
-/** The extracted text writes the row of a table with lines between its cells. */
-const withoutLines = (phrase: string) =>
-  /^\s*\|.*\|\s*$/.test(phrase) ? phrase.replace(/(?<!\\)\|/g, "").replaceAll("\\|", "|") : phrase;
-
 /** The places of the blocks beside the new text, -1 for a side that is not named. */
 export function neighboursIn(
   body: Element,
@@ -126,22 +106,32 @@ export function neighboursIn(
   { after, before }: Place,
 ): [number, number] {
   const contents = wordsOfContents(body);
-  const bare = (text: string) => withoutSmallSigns(text.replace(/\s/g, ""));
-  const pieces = blocks.map((block) => piecesOf(block).filter((piece) => !contents.has(piece)));
-  const texts = pieces.map((some) => bare(joined(some)));
-  const placesOf = (phrase: string) => {
+  const wordsIn = (part: Element) => piecesOf(part).filter((piece) => !contents.has(piece));
+  const pieces = blocks.map(wordsIn);
+  const find = phraseFinder(pieces);
+  /** Where the lines of a table are blocks of their own, a phrase may be a whole row of them, or several. */
+  const placesInTables = (phrase: string, end: "first" | "last") => {
+    for (const name of ["tr", "tbl"]) {
+      const parts = elementsIn(body, name);
+      const found = phraseFinder(parts.map(wordsIn))(phrase).map((index) => parts[index] as Element);
+      const places = found.map((part) =>
+        blocks.indexOf(elementsIn(part, "p").at(end === "first" ? 0 : -1) as Element),
+      );
+      if (places.length) return places;
+    }
+    return [];
+  };
+  const placesOf = (phrase: string, end: "first" | "last") => {
     if (!phrase) return [-1];
-    const words = bare(withoutTex(withoutLines(phrase)));
-    const all = words.includes(FORMULA) ? pieces.map((some) => bare(withoutFormulas(some))) : texts;
-    const places = [...all.keys()].filter((index) => all[index]?.includes(words));
-    const whole = places.filter((index) => all[index] === words);
-    if (places.length) return whole.length ? whole : places;
+    const inBlocks = find(phrase);
+    const places = inBlocks.length ? inBlocks : placesInTables(phrase, end);
+    if (places.length) return places;
     throw refusal(
       "TEXT_NOT_FOUND",
       `The template has no paragraph with "${phrase}". Its table of contents does not count (to make that anew, name the paragraph above its heading), nor do numbers that Word sets itself.`,
     );
   };
-  const [above, below] = [placesOf(after), placesOf(before)];
+  const [above, below] = [placesOf(after, "last"), placesOf(before, "first")];
   const pairs = above.flatMap((one) =>
     below.filter((other) => !before || one < other).map((other): [number, number] => [one, other]),
   );
@@ -156,7 +146,7 @@ export function neighboursIn(
     throw refusal("WRONG_ORDER", `No paragraph with "${before}" stands below one with "${after}".`);
   const isCertain = above.length === 1 && below.length === 1;
   const isGap = ([one, other]: [number, number]) =>
-    after && before && texts.slice(one + 1, other).every((text) => !text);
+    after && before && pieces.slice(one + 1, other).every((some) => !bare(joined(some)));
   const [found, ...others] = isCertain ? pairs : pairs.filter(isGap);
   if (found && !others.length) return found;
   const [phrase, places] = above.length > 1 ? [after, above] : [before, below];
