@@ -6,7 +6,7 @@ import { asPrintedLine, blockDirections, directionOf } from "../../shared/text-d
 import { type Environment, runProgram, setting } from "../base/index.ts";
 import { CJK_FONT, COLOURS, LATIN_FONT } from "./look.ts";
 import { refusal } from "./office-call.ts";
-import { PAPER_POINTS, usualPaper } from "./paper.ts";
+import { inPoints, PAPERS, usualPaper } from "./paper.ts";
 import { lineOf, twips } from "./word/styles.ts";
 
 export const MAILS = [".eml", ".msg"];
@@ -60,7 +60,7 @@ export async function pageOfMail(
   const font = { ascii: LATIN_FONT, hAnsi: LATIN_FONT, cs: LATIN_FONT, eastAsia: CJK_FONT };
   const run = { font, size: 2 * LETTERS, color: COLOURS.text };
   const paragraph = { spacing: { after: 0, line: 276 } };
-  const [width, height] = PAPER_POINTS[usualPaper()];
+  const [width, height] = inPoints(PAPERS[usualPaper()]);
   const size = { width: twips(width), height: twips(height) };
   const document = new Document({
     title: mail.fields.Subject ?? "",

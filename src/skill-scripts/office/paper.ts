@@ -1,15 +1,47 @@
 /* The sizes of paper, and the one that lies in the printers where the user is. */
 import * as z from "zod";
 
-/** In points, upright. */
-export const PAPER_POINTS = {
-  A3: [841.9, 1190.6],
-  A4: [595.3, 841.9],
-  A5: [419.5, 595.3],
-  Letter: [612, 792],
-} as const;
+/** In mm, upright. */
+export type Paper = readonly [short: number, long: number];
 
-export const paperSchema = z.enum(["A3", "A4", "A5", "Letter"]);
+/** B4 and B5 are those of East Asia, where copiers hold them, and 8开 is the paper of Chinese tests. */
+export const PAPERS = {
+  A3: [297, 420],
+  A4: [210, 297],
+  A5: [148, 210],
+  A6: [105, 148],
+  B4: [257, 364],
+  B5: [182, 257],
+  "8开": [260, 368],
+  "16开": [184, 260],
+  Letter: [215.9, 279.4],
+  Legal: [215.9, 355.6],
+} as const satisfies Record<string, Paper>;
+
+/** Word takes no longer side, and hardly a word fits between the margins of a shorter one. */
+const [LEAST_SIDE, LONGEST_SIDE] = [90, 558];
+const EXPECTED =
+  `expected ${Object.keys(PAPERS).join(", ")}, or the two sides in mm, the short one first, such as 270x390 ` +
+  `(${LEAST_SIDE} to ${LONGEST_SIDE})`;
+
+export const paperSchema = z.string().transform((text, context): Paper => {
+  const [, short, long] = /^([\d.]+)\s*(?:mm)?\s*[x×*]\s*([\d.]+)\s*(?:mm)?$/i.exec(text.trim()) ?? [];
+  const sides = [Number(short), Number(long)] as const;
+  if (sides[0] >= LEAST_SIDE && sides[0] <= sides[1] && sides[1] <= LONGEST_SIDE) return sides;
+  // Printers write 8K.
+  const name = text.trim().replace(/k$/i, "开").toLowerCase();
+  const named = Object.entries(PAPERS).find(([one]) => one.toLowerCase() === name);
+  if (named) return named[1];
+  context.addIssue({ code: "custom", message: EXPECTED });
+  return z.NEVER;
+});
+
+const POINTS_PER_MM = 72 / 25.4;
+
+export const inPoints = ([short, long]: Paper): [short: number, long: number] => [
+  Math.round(short * POINTS_PER_MM * 10) / 10,
+  Math.round(long * POINTS_PER_MM * 10) / 10,
+];
 
 /** By the tables of Unicode. All others have A4. */
 const LETTER_REGIONS = "BZ CA CL CO CR GT MX NI PA PH PR SV US VE".split(" ");
@@ -27,17 +59,25 @@ export function usualPaper(): "A4" | "Letter" {
   return LETTER_REGIONS.some(isThere) ? "Letter" : "A4";
 }
 
-/** By which a workbook names it. */
-export const SHEET_PAPERS = { Letter: 1, A3: 8, A4: 9 } as const;
+/** By which a workbook names it. It can name no other, and no size in mm. */
+export const SHEET_PAPERS = { Letter: 1, Legal: 5, A3: 8, A4: 9, A5: 11, B4: 12, B5: 13, A6: 70 } as const;
+const sheetPapers = Object.entries(SHEET_PAPERS) as [keyof typeof SHEET_PAPERS, number][];
 
-/** In cm, upright. */
-const SHEET_SIDES = new Map<number, readonly [number, number]>([
-  [SHEET_PAPERS.Letter, [21.6, 27.9]],
-  [5, [21.6, 35.6]],
-  [SHEET_PAPERS.A3, [29.7, 42]],
-  [11, [14.8, 21]],
-]);
+/** The largest that a workbook can name and that fits on this one. `told` is for an answer where they differ. */
+export function sheetPaperFor([short, long]: Paper) {
+  const areaOf = (name: keyof typeof PAPERS) => PAPERS[name][0] * PAPERS[name][1];
+  const [name = "A6"] = sheetPapers
+    .map(([one]) => one)
+    .filter((one) => PAPERS[one][0] <= short && PAPERS[one][1] <= long)
+    .sort((one, other) => areaOf(other) - areaOf(one));
+  const isSame = PAPERS[name][0] === short && PAPERS[name][1] === long;
+  const paperSet = `${name}, since an Excel file can't name paper of ${short} × ${long} mm. Tell the user to choose theirs in Excel before printing.`;
+  return { name, told: isSame ? {} : { paperSet } };
+}
 
 /** In cm, upright. Most that are not known here are about as large as A4. */
-export const sidesOfSheet = (paper: string | number | undefined): readonly [number, number] =>
-  SHEET_SIDES.get(Number(paper)) ?? [21, 29.7];
+export function sidesOfSheet(paper: string | number | undefined): readonly [number, number] {
+  const [name = "A4"] = sheetPapers.find(([, code]) => code === Number(paper)) ?? [];
+  const [short, long] = PAPERS[name];
+  return [short / 10, long / 10];
+}

@@ -19,7 +19,7 @@ import {
   showBelowAnswer,
   writeOutput,
 } from "../office-call.ts";
-import { PAPER_POINTS, paperSchema, usualPaper } from "../paper.ts";
+import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
 import {
   fitInto,
   loadPicture,
@@ -148,7 +148,7 @@ function draftOf(final: string, word: string, cwd: string): string {
 async function merge(call: OfficeCall) {
   if (call.wordsLeft < 2) throw call.misuse();
   const { paper: named } = call.options;
-  const asked = named === undefined ? null : PAPER_POINTS[checked(named, paperSchema, "--paper")];
+  const asked = named === undefined ? null : inPoints(checked(named, paperSchema, "--paper"));
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   const madeSmaller: string[] = [];
@@ -159,7 +159,7 @@ async function merge(call: OfficeCall) {
       sources.push(await loadPdf(file, call.env));
       continue;
     }
-    const [, long] = asked ?? PAPER_POINTS[usualPaper()];
+    const [, long] = asked ?? inPoints(PAPERS[usualPaper()]);
     const picture = await loadPicture(file, file, call.cwd, long / 72);
     const told = toldSmaller(path.basename(file), picture);
     if (told) madeSmaller.push(told);
@@ -195,9 +195,9 @@ function paperOf(pages: readonly PDFPage[]): Paper {
     return Math.abs(Math.min(width, height) - short) < 2 && Math.abs(Math.max(width, height) - long) < 2;
   };
   const known = (["A4", "Letter"] as const).filter((name) =>
-    pages.some((page) => isOn(page, PAPER_POINTS[name])),
+    pages.some((page) => isOn(page, inPoints(PAPERS[name]))),
   );
-  return PAPER_POINTS[known.length === 1 && known[0] ? known[0] : usualPaper()];
+  return inPoints(PAPERS[known.length === 1 && known[0] ? known[0] : usualPaper()]);
 }
 
 /**

@@ -17,7 +17,7 @@ import { convertWithLibreOffice, DRAFT_LIMIT_MS } from "../libre-office.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
-import { SHEET_PAPERS, sidesOfSheet, usualPaper } from "../paper.ts";
+import { PAPERS, paperSchema, SHEET_PAPERS, sheetPaperFor, sidesOfSheet, usualPaper } from "../paper.ts";
 import { rangesThatFall } from "../templates/numbers-turned.ts";
 import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
@@ -159,7 +159,7 @@ const sheetSchema = z
 const workbookSchema = z.strictObject({
   accent: accentSchema,
   title: titleSchema,
-  paper: z.enum(["A3", "A4", "Letter"]).default(usualPaper),
+  paper: paperSchema.default(() => PAPERS[usualPaper()]),
   sheets: z
     .array(sheetSchema)
     .min(1)
@@ -185,7 +185,8 @@ const headerRow = ({ heading }: Sheet) => (heading ? 2 : 1);
 /** One table a sheet, its header in row 1 or below its heading, so that a formula's row numbers can be told from the data. */
 export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
   const source = call.input();
-  const { accent, title, paper, sheets } = await readJson(source, workbookSchema);
+  const { accent, title, paper: asked, sheets } = await readJson(source, workbookSchema);
+  const { name: paper, told } = sheetPaperFor(asked);
   const output = call.output(".xlsx");
   const fileName = path.basename(output, path.extname(output)).slice(0, 100);
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: LETTERS };
@@ -240,6 +241,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   }
   return {
     ...(await writeMade(output, content, { source })),
+    ...told,
     ...turned,
     ...(!isLarge && rangesThatFall(textsIn(sheets).join("\n"))),
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),

@@ -1,7 +1,7 @@
 /* Columns that are added to a table would print on pages of their own, without the names of its rows. */
 
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { PAPER_POINTS, SHEET_PAPERS, sidesOfSheet } from "../paper.ts";
+import { inPoints, PAPERS, SHEET_PAPERS, sidesOfSheet } from "../paper.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
 import { usualWidth } from "./row-heights.ts";
 import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./sheet-text.ts";
@@ -44,7 +44,7 @@ export function scaleToFillPage(
 ) {
   const [short, long] = sidesOfSheet(SHEET_PAPERS[paper]);
   const page = (isOnSide ? long : short) - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
-  const pageHeight = Math.round(PAPER_POINTS[paper][isOnSide ? 0 : 1] - USUAL_MARGINS);
+  const pageHeight = Math.round(inPoints(PAPERS[paper])[isOnSide ? 0 : 1] - USUAL_MARGINS);
   const width = surelyWithin(page, CM_PER_CHARACTER * characters, WITH_OTHER_LETTERS);
   const height = Math.floor((100 * pageHeight) / points);
   const smaller = Math.min(height, width);

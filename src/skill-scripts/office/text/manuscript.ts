@@ -28,7 +28,7 @@ import {
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
-import { PAPER_POINTS, paperSchema, usualPaper } from "../paper.ts";
+import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { emphasis } from "./emphasis.ts";
@@ -439,7 +439,7 @@ export async function manuscriptOf(
   );
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
-  const [short, long] = PAPER_POINTS[settings.paper ?? (isOfficial ? "A4" : usualPaper())];
+  const [short, long] = inPoints(settings.paper ?? PAPERS[isOfficial ? "A4" : usualPaper()]);
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   const page = { width, height, margin: margin * POINTS_PER_CM };
   const tokens = markdown.lexer(text.slice(head.length));

@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { ACCENT, COLOURS, isDark } from "../look.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { PAPER_POINTS } from "../paper.ts";
+import { inPoints } from "../paper.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import { type Align, fittedToPage, type Manuscript } from "../text/manuscript.ts";
 import { basesIn, bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
@@ -52,7 +52,7 @@ async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Re
   let isHeightKept = false;
   for (const section of elementsIn(await form.part(MAIN), "sectPr")) {
     const [size, margins] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
-    if (paper && size) setPaper(size, PAPER_POINTS[paper].map(twips));
+    if (paper && size) setPaper(size, inPoints(paper).map(twips));
     if (!margins || !named.has("margin")) continue;
     for (const side of ["left", "right"]) margins.setAttribute(`w:${side}`, margin);
     for (const side of ["top", "bottom"])

@@ -27,7 +27,7 @@ const COMMENTS_LEFT_OUT =
   "The new file has none of these comments. They are still in the files that it was made from.";
 
 const PAPER_CHANGED =
-  "These files were written on another paper. Their margins are as they were, so look at wide tables and pictures there, and tell the user. Where another paper is meant for all, run it again with --paper A4, A3, A5 or Letter.";
+  "These files were written on another paper. Their margins are as they were, so look at wide tables and pictures there, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
 
 const FORMS = ["FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]"];
 

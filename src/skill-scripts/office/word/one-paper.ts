@@ -1,7 +1,7 @@
 /* A book is printed on one paper, whatever its chapters were written on. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { PAPER_POINTS } from "../paper.ts";
+import { inPoints, type Paper } from "../paper.ts";
 import { bodyOf, childOf, MAIN } from "./blocks.ts";
 import { mainSection } from "./kept-sections.ts";
 import { twips } from "./styles.ts";
@@ -33,9 +33,9 @@ const inCm = (side: number) => Math.round((side / twips(72)) * 25.4) / 10;
  */
 export async function setOnePaper(
   files: readonly OfficePackage[],
-  named: keyof typeof PAPER_POINTS | undefined,
+  named: Paper | undefined,
 ): Promise<{ readonly paper: string; readonly changed: readonly number[] }> {
-  let wanted = named && PAPER_POINTS[named].map(twips);
+  let wanted = named && inPoints(named).map(twips);
   const changed: number[] = [];
   for (const [index, file] of files.entries()) {
     const text = await file.part(MAIN);
