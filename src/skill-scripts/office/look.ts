@@ -169,7 +169,7 @@ export const answersIn = <Cell>(rows: readonly (readonly Cell[])[]): Cell[] =>
   rows.slice(1).flatMap((row) => (row.length > 1 ? row.slice(1) : row));
 
 /** Some results are always missing, but not half. */
-function isMostlyToWriteIn(rows: readonly (readonly string[])[]): boolean {
+export function isMostlyToWriteIn(rows: readonly (readonly string[])[]): boolean {
   const answers = answersIn(rows);
   return beginsAsForm(rows) || answers.filter(isToWriteIn).length * 2 > answers.length;
 }

@@ -63,6 +63,44 @@ test.each([
   ).toEqual(drawn);
 });
 
+const READINGS: Cells = [
+  ["I/A", "U/V"],
+  [0.1, 1.37],
+  [0.2, 1.28],
+  [0.5, 1.01],
+];
+
+test("measured values stand where their numbers say, and their line meets the axis and takes in a new one", async () => {
+  const { set, part } = await book(READINGS);
+  await set({ D1: { chart: "scatter", of: "A1:B4", line: "linear", lineFrom: 0 } });
+  const drawn = await part(CHART);
+  expect(drawn).toMatch(/<c:backward val="0\.1"\/>.*<c:xVal>.*\$A\$2:\$A\$4<.*<c:yVal>.*\$B\$2:\$B\$4</);
+  expect(drawn.match(/(?<=<c:title>.*?<c:v>)[^<]+/g)).toEqual(["I/A", "U/V"]);
+  expect(await set({ A5: [[0.6, 0.92]] })).toMatchObject({ chartsGrown: 1 });
+  expect(await part(CHART)).toMatch(/\$A\$2:\$A\$5<.*\$B\$2:\$B\$5</);
+});
+
+test.each([
+  [
+    "texts along the axis",
+    [
+      ["I", "U"],
+      ["0.1 A", 1.37],
+      [0.2, 1.28],
+    ],
+    {},
+    { texts: ["A2"] },
+  ],
+  ["a line for bars", READINGS, { chart: "column", line: "linear" }, { error: "INVALID_INPUT" }],
+  ["a beginning for no fitted line", READINGS, { line: "joined", lineFrom: 0 }, { error: "INVALID_INPUT" }],
+])("no scatter chart is drawn with %s", async (_, cells, asked, told) => {
+  const { set } = await book(cells as Cells);
+  expect(await set({ D1: { chart: "scatter", of: "A1:B3", ...asked } })).toMatchObject({
+    ok: false,
+    ...told,
+  });
+});
+
 test("a colour for a name that is not in the chart is refused with those that are", async () => {
   const { set } = await book(DEPOTS);
   expect(await set({ F1: { chart: "line", of: "A1:D3", colours: { Sum: "E65100" } } })).toMatchObject({

@@ -8,6 +8,14 @@ import { ACCENT, COLOURS, colourSchema, SERIES_COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
+import {
+  areJoined,
+  fittedLine,
+  hasLineToBegin,
+  legendWithoutLines,
+  lineFields,
+  NO_LINE_TO_BEGIN,
+} from "../scatter-lines.ts";
 import { shortList } from "../short-list.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-charts.ts";
@@ -24,16 +32,19 @@ import {
   textsInCommon,
 } from "./sheet-text.ts";
 
-export const chartSchema = z.strictObject({
-  chart: z.enum(["column", "bar", "line", "pie"]),
-  of: z.string(),
-  title: z.string().optional(),
-  labels: z.enum(["row", "column"]).optional(),
-  min: z.number().optional(),
-  max: z.number().optional(),
-  /** By the names of series, or by labels where there is one series. */
-  colours: z.record(z.string(), colourSchema).default({}),
-});
+export const chartSchema = z
+  .strictObject({
+    chart: z.enum(["column", "bar", "line", "pie", "scatter"]),
+    of: z.string(),
+    title: z.string().optional(),
+    labels: z.enum(["row", "column"]).optional(),
+    min: z.number().optional(),
+    max: z.number().optional(),
+    /** By the names of series, or by labels where there is one series. */
+    colours: z.record(z.string(), colourSchema).default({}),
+    ...lineFields,
+  })
+  .refine(({ chart, ...lines }) => hasLineToBegin(chart, lines), NO_LINE_TO_BEGIN);
 type Chart = z.infer<typeof chartSchema>;
 
 /** Where its upper left corner lies, counted from 1. */
@@ -48,6 +59,8 @@ interface Figures {
   readonly labels: string;
   readonly series: { readonly name: string; readonly values: string }[];
   readonly colours: Colours;
+  /** The headings by which a scatter chart names its axes. */
+  readonly axes: readonly (AxisName | null)[];
   /** How many bars or points it has. */
   readonly marks: number;
   /** Whether a cell is one of its values. */
@@ -56,6 +69,11 @@ interface Figures {
   readonly sheet: string;
   /** The first and the last row of its cells. */
   readonly rows: readonly [head: number, last: number];
+}
+
+interface AxisName {
+  readonly cell: string;
+  readonly shown: string;
 }
 
 /** Those asked for, by the places of the series, and of the labels of a single one. */
@@ -101,19 +119,23 @@ export async function addChart(
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
   const cells = await workbook.text(parts.get(figures.sheet) ?? "");
-  const [least, most] = extremesOf(cells, figures);
+  const [least, most] = extremesOf(cells, figures.includes);
   const ofFigures = ["column", "bar"].includes(chart.chart) ? beginningOfBars(least, most) : "";
   const beginning =
     (chart.min === undefined ? ofFigures : `<c:min val="${chart.min}"/>`) +
     (least === Number.NEGATIVE_INFINITY ? FIGURES_TO_COME : "");
   // Bars over days would be as thin as a day.
   const step = chart.chart === "line" ? stepOfDays(cells, figures, styles) : undefined;
-  const ofCells = styles.numberFormat(styleOf(cells, figures));
+  const along =
+    chart.chart === "scatter"
+      ? figuresAlong(cells, figures, { styles, lineFrom: chart.lineFrom })
+      : undefined;
+  const ofCells = styles.numberFormat(styleOf(cells, figures.includes));
   const format = formatOfSteps(ofCells, most);
   const hasTheme = workbook.names(/^xl\/theme\//).length > 0;
   workbook.write(
     name,
-    chartText(chart, figures, { beginning, step, format, isOfCells: format === ofCells, hasTheme }),
+    chartText(chart, figures, { beginning, step, along, format, isOfCells: format === ofCells, hasTheme }),
   );
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
@@ -176,7 +198,9 @@ async function figuresOf(
       "LINES_APART",
       `The ${apart} of "${selected}" lie apart, so their names cannot be the labels. Leave "labels" out, or draw it from a table in which the ${apart} stand together.`,
     );
-  const names = (chart === "line" && !labels) || Object.keys(colours).length ? await namesOfLines() : null;
+  const isScatter = chart === "scatter";
+  const needsNames = isScatter || (chart === "line" && !labels) || Object.keys(colours).length > 0;
+  const names = needsNames ? await namesOfLines() : null;
   const isLonger = areas.length === 1 ? columns.length > rows.length : !isBeside;
   const side = labels ?? (chart === "line" && names ? sideWithTimes(names) : undefined);
   const isByRow = apart ? apart === "rows" : side ? side === "row" : isLonger;
@@ -188,6 +212,12 @@ async function figuresOf(
     series,
     labels: isByRow ? cells(start, head, end, head) : cells(label, top, label, last),
     colours: coloursFor(colours, { chart, series: ofSeries, labels: ofLabels }),
+    axes: [
+      names?.corner.shown ? { cell: cells(label, head), shown: names.corner.shown } : null,
+      series[0] && !series[1] && ofSeries?.[0]?.shown
+        ? { cell: series[0].name, shown: ofSeries[0].shown }
+        : null,
+    ],
     marks: columns.length * rows.length,
     includes: ({ column, row }) => inRows.has(row) && inColumns.has(column),
     isLabel: ({ column, row }) =>
@@ -204,7 +234,7 @@ async function figuresOf(
     scanSheet(xml, {
       cell: (cell) => {
         const isName =
-          (cell.row === head && inColumns.has(cell.column)) ||
+          (cell.row === head && (inColumns.has(cell.column) || cell.column === label)) ||
           (cell.column === label && inRows.has(cell.row));
         if (!isName || cell.isBlank) return;
         const isDay = styles.isOfDays(attributeOf(cell, "s"));
@@ -218,6 +248,7 @@ async function figuresOf(
     return {
       row: columns.map((column) => nameAt(column, head)),
       column: rows.map((row) => nameAt(label, row)),
+      corner: nameAt(label, head),
     };
   }
 }
@@ -226,7 +257,9 @@ interface Name {
   readonly shown: string;
   readonly isTime: boolean;
 }
-type Names = Readonly<Record<"row" | "column", readonly Name[]>>;
+interface Names extends Readonly<Record<"row" | "column", readonly Name[]>> {
+  readonly corner: Name;
+}
 
 function sideWithTimes(names: Names): Chart["labels"] {
   const [inRow, inColumn] = [names.row, names.column].map((all) => {
@@ -251,7 +284,9 @@ function coloursFor(
   const named = {
     series: chart === "pie" ? [] : series.map(({ shown }) => shown),
     labels:
-      chart === "pie" || (chart !== "line" && series.length === 1) ? labels.map(({ shown }) => shown) : [],
+      chart === "pie" || (!["line", "scatter"].includes(chart) && series.length === 1)
+        ? labels.map(({ shown }) => shown)
+        : [],
   };
   const all = [...named.series, ...named.labels];
   const unknown = Object.keys(asked).filter((name) => !all.includes(name));
@@ -265,7 +300,7 @@ function coloursFor(
   return { series: named.series.map(colourOf), labels: named.labels.map(colourOf) };
 }
 
-function extremesOf(xml: string, { includes }: Figures): [least: number, most: number] {
+function extremesOf(xml: string, includes: Figures["includes"]): [least: number, most: number] {
   let [least, most] = [Number.POSITIVE_INFINITY, 0];
   scanSheet(xml, {
     cell: (cell) => {
@@ -277,6 +312,34 @@ function extremesOf(xml: string, { includes }: Figures): [least: number, most: n
     },
   });
   return [least, most];
+}
+
+/** Excel would count the points instead, 1, 2, 3, where a text stands among the figures of their axis. */
+function figuresAlong(
+  xml: string,
+  { isLabel }: Figures,
+  { styles, lineFrom }: { styles: CellStyles; lineFrom: Chart["lineFrom"] },
+) {
+  const texts: string[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      const isText = !/^n?$/.test(attributeOf(cell, "t") ?? "") && !cell.formula && !cell.isBlank;
+      if (isLabel(cell) && isText) texts.push(cellName(cell.column, cell.row));
+    },
+  });
+  if (texts.length)
+    throw refusal(
+      "TEXTS_ALONG_AXIS",
+      "A scatter chart needs numbers in the first column or row of its cells, since they say where each point stands. Write these cells as numbers, with their unit in the heading.",
+      { texts: shortList(texts) },
+    );
+  const [least, most] = extremesOf(xml, isLabel);
+  if (lineFrom !== undefined && !Number.isFinite(least))
+    throw refusal(
+      "NO_RESULTS_YET",
+      'For "lineFrom", the formulas along the axis need their results: run recalc.cjs first.',
+    );
+  return { least, format: formatOfSteps(styles.numberFormat(styleOf(xml, isLabel)), most) };
 }
 
 /** From one label to the next. Undefined where the labels are no days, or one day stands there twice. */
@@ -304,7 +367,7 @@ function stepOfDays(xml: string, { isLabel }: Figures, styles: CellStyles): Step
 }
 
 /** That of its first value. */
-function styleOf(xml: string, { includes }: Figures): string | undefined {
+function styleOf(xml: string, includes: Figures["includes"]): string | undefined {
   const styles: (string | undefined)[] = [];
   scanSheet(xml, {
     cell: (cell) => {
@@ -346,6 +409,8 @@ interface ChartSetting {
   readonly beginning: string;
   /** With one, the points stand as far apart as their days: at equal distances, a line would bend where nothing changed. */
   readonly step: Step | undefined;
+  /** Of the figures along the axis of a scatter chart. */
+  readonly along: ReturnType<typeof figuresAlong> | undefined;
   readonly format: string;
   /** Excel then takes theirs. Other programs go by this one. */
   readonly isOfCells: boolean;
@@ -353,11 +418,9 @@ interface ChartSetting {
   readonly hasTheme: boolean;
 }
 
-function chartText(
-  { chart, title, max }: Chart,
-  { labels, series, colours, marks }: Figures,
-  setting: ChartSetting,
-): string {
+function chartText(asked: Chart, figures: Figures, setting: ChartSetting): string {
+  const { chart, title } = asked;
+  const { labels, series, colours, marks } = figures;
   const isPie = chart === "pie";
   const isLine = chart === "line";
   const ownLook = (index: number) => {
@@ -376,10 +439,18 @@ function chartText(
   const labelled = (setting.step ? numbers : text)(labels);
   // Without that, a line swings to values that nobody measured.
   const straight = isLine ? '<c:smooth val="0"/>' : "";
+  const pointsText = (index: number, values: string) => {
+    const colour = colours.series[index] ?? usualColour(index);
+    return (
+      pointsLook(colour, areJoined(asked)) +
+      fittedLine(asked, colour, setting.along?.least ?? 0) +
+      `<c:xVal>${numbers(labels)}</c:xVal><c:yVal>${numbers(values)}</c:yVal><c:smooth val="${Number(asked.line === "smooth")}"/>`
+    );
+  };
   const drawn = (isPie ? series.slice(0, 1) : series).map(
     ({ name, values }, index) =>
-      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx>${ownLook(index)}<c:cat>${labelled}</c:cat>` +
-      `<c:val>${numbers(values)}</c:val>${straight}</c:ser>`,
+      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx>` +
+      `${setting.along ? pointsText(index, values) : `${ownLook(index)}<c:cat>${labelled}</c:cat><c:val>${numbers(values)}</c:val>${straight}`}</c:ser>`,
   );
   const all = drawn.join("");
   const axisIds = '<c:axId val="1"/><c:axId val="2"/>';
@@ -391,17 +462,20 @@ function chartText(
       `<c:pieChart><c:varyColors val="1"/>${all}<c:dLbls><c:showLegendKey val="0"/><c:showVal val="0"/>` +
       '<c:showCatName val="0"/><c:showSerName val="0"/><c:showPercent val="1"/><c:showBubbleSize val="0"/></c:dLbls>' +
       '<c:firstSliceAng val="0"/></c:pieChart>',
+    scatter: `<c:scatterChart><c:scatterStyle val="lineMarker"/><c:varyColors val="0"/>${all}${axisIds}</c:scatterChart>`,
   };
   const heading =
     title &&
     '<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1200" b="1"/></a:pPr><a:r>' +
       `<a:rPr lang="en-US" sz="1200" b="1"/><a:t>${escapeXml(asChartLine(title))}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>`;
   const legend =
-    drawn.length > 1 || isPie ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' : "";
+    drawn.length > 1 || isPie
+      ? `<c:legend><c:legendPos val="b"/>${legendWithoutLines(asked, drawn.length)}<c:overlay val="0"/></c:legend>`
+      : "";
   return (
     `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
     `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
-    `${isPie ? "" : axesText(chart === "bar", max, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/></c:chart></c:chartSpace>`
+    `${isPie ? "" : axesText(asked, figures.axes, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/></c:chart></c:chartSpace>`
   );
 }
 
@@ -413,26 +487,45 @@ function usualColour(index: number): string {
   return colours[index % colours.length] ?? ACCENT;
 }
 
-function lookText(colour: string, isLine = false): string {
-  const fill = `<a:solidFill><a:srgbClr val="${colour}"/></a:solidFill>`;
-  if (!isLine) return `<c:spPr>${fill}</c:spPr>`;
-  return (
-    `<c:spPr><a:ln w="28575">${fill}</a:ln></c:spPr>` +
-    `<c:marker><c:symbol val="circle"/><c:size val="5"/><c:spPr>${fill}</c:spPr></c:marker>`
-  );
-}
+const filled = (colour: string) => `<a:solidFill><a:srgbClr val="${colour}"/></a:solidFill>`;
+
+const lookText = (colour: string, isLine = false): string =>
+  isLine ? pointsLook(colour, true) : `<c:spPr>${filled(colour)}</c:spPr>`;
+
+const pointsLook = (colour: string, isLine: boolean): string =>
+  `<c:spPr><a:ln w="28575">${isLine ? filled(colour) : "<a:noFill/>"}</a:ln></c:spPr>` +
+  `<c:marker><c:symbol val="circle"/><c:size val="${isLine ? 5 : 7}"/><c:spPr>${filled(colour)}</c:spPr></c:marker>`;
+
+/** Follows its cell. The text is for programs that draw only what stands here. */
+const axisTitle = (name: AxisName | null | undefined, turned = "") =>
+  name
+    ? `<c:title><c:tx><c:strRef><c:f>${escapeXml(name.cell)}</c:f><c:strCache><c:ptCount val="1"/><c:pt idx="0"><c:v>${escapeXml(asChartLine(name.shown))}</c:v></c:pt></c:strCache></c:strRef></c:tx>` +
+      `<c:overlay val="0"/><c:txPr><a:bodyPr${turned}/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1000" b="0"/></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr></c:title>`
+    : "";
 
 /** Bars begin at the top, as the rows of their table do. */
 function axesText(
-  isBar: boolean,
-  max: number | undefined,
-  { beginning, step, format, isOfCells }: ChartSetting,
+  { chart, max, lineFrom }: Chart,
+  [nameAlong, nameUp]: Figures["axes"],
+  { beginning, step, along, format, isOfCells }: ChartSetting,
 ): string {
+  const isBar = chart === "bar";
   const ends = (max === undefined ? "" : `<c:max val="${max}"/>`) + beginning;
   const axis = (id: number, order: string, side: string, reach = "") =>
     `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${reach}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
   const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
   const lines = `<c:majorGridlines><c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="${COLOURS.line}"/></a:solidFill></a:ln></c:spPr></c:majorGridlines>`;
+  const figuresUp = `<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}`;
+  if (along) {
+    const from = lineFrom === undefined ? "" : `<c:min val="${Math.min(lineFrom, along.least)}"/>`;
+    const crossing = (other: number) =>
+      `<c:tickLblPos val="low"/><c:crossAx val="${other}"/><c:crosses val="autoZero"/><c:crossBetween val="midCat"/></c:valAx>`;
+    return (
+      `<c:valAx>${axis(1, "minMax", "b", from)}${lines}${axisTitle(nameAlong)}` +
+      `<c:numFmt formatCode="${escapeXml(along.format)}" sourceLinked="0"/>${noMarks}${crossing(2)}` +
+      `<c:valAx>${axis(2, "minMax", "l", ends)}${lines}${axisTitle(nameUp, ' rot="-5400000" vert="horz"')}${figuresUp}${crossing(1)}`
+    );
+  }
   const labels = step ? "dateAx" : "catAx";
   const steps = step
     ? `<c:baseTimeUnit val="days"/><c:majorUnit val="${step.count}"/><c:majorTimeUnit val="${step.unit}"/>`
@@ -440,7 +533,7 @@ function axesText(
   return (
     `<c:${labels}>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
     `<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/>${steps}</c:${labels}>` +
-    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", ends)}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}` +
+    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", ends)}${lines}${figuresUp}` +
     `<c:tickLblPos val="nextTo"/><c:crossAx val="1"/><c:crosses val="${isBar ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`
   );
 }

@@ -56,7 +56,9 @@ export async function renewFigures(
   }
   for (const one of drawn) for (const cache of elementsIn(one.holder, "numCache")) fill(cache, one);
   for (const chart of toSettle) {
-    const ofChart = drawn.filter((one) => one.chart === chart && one.holder.parentNode?.localName === "val");
+    const ofChart = drawn.filter(
+      (one) => one.chart === chart && ["val", "yVal"].includes(one.holder.parentNode?.localName ?? ""),
+    );
     workbook.write(chart, settled(await workbook.text(chart), ofChart));
   }
 }

@@ -3,20 +3,43 @@ import { asChartLine } from "../../../shared/text-direction/index.ts";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { linksOf, targetOf } from "../package-links.ts";
+import { fittedLine, legendWithoutLines } from "../scatter-lines.ts";
+import type { Chart } from "./deck.ts";
 
 const SHEET = "xl/worksheets/sheet1.xml";
-const SERIES = /<c:val>.*?<c:f>[^<]*\$([A-Z]+)\$\d+<\/c:f>(.*?)<\/c:val>/gs;
+const SERIES = /<c:(val|yVal)>.*?<c:f>[^<]*\$([A-Z]+)\$\d+<\/c:f>(.*?)<\/c:\1>/gs;
 
 /** In the colour of the slide: a line would run through its own figures wherever it turns upwards. */
 const LABEL_GROUND = '<c:spPr><a:solidFill><a:schemeClr val="bg1"/></a:solidFill></c:spPr>';
 const LINE_LABELS = /(?<=<c:lineChart>.*<c:dLbls><c:numFmt [^>]*>)/gs;
 
+/** What the library writes for the axis of labels, and no axis of figures may have. */
+const OF_LABELS = /<c:(?:auto|lblAlgn|noMultiLvlLbl) [^>]*>/g;
+/** On that axis. Its figures have decimals of their own. */
+const FORMAT_ALONG = /<c:numFmt formatCode="[^"]*" sourceLinked="1"\/>/;
+
+function withLines(xml: string, chart: Chart): string {
+  const least = Math.min(...chart.labels.map(Number));
+  return xml
+    .replace(OF_LABELS, "")
+    .replace(FORMAT_ALONG, '<c:numFmt formatCode="General" sourceLinked="0"/>')
+    .replace(/<c:ser>.*?(?=<c:xVal>)/gs, (series) => {
+      const [, colour = ""] = /srgbClr val="(\w+)"/.exec(series) ?? [];
+      return series + fittedLine(chart, colour, least);
+    })
+    .replace(/<c:legendPos [^>]*>/, (place) => place + legendWithoutLines(chart, chart.series.length));
+}
+
 /** The library leaves a 0 out there, and writes an empty number for a missing value. Arabic words need their order. */
-export async function mendChartTables(deck: OfficePackage): Promise<void> {
-  for (const name of deck.names(/^ppt\/charts\/chart\d+\.xml$/)) {
-    const chart = await deck.text(name);
+export async function mendChartTables(deck: OfficePackage, charts: readonly Chart[]): Promise<void> {
+  const numberOf = (name: string) => Number(/\d+/.exec(name));
+  const names = deck.names(/^ppt\/charts\/chart\d+\.xml$/);
+  names.sort((one, other) => numberOf(one) - numberOf(other));
+  for (const [index, name] of names.entries()) {
+    const [asked, written] = [charts[index], await deck.text(name)];
+    const chart = asked?.type === "scatter" ? withLines(written, asked) : written;
     const zeros = new Set(
-      [...chart.matchAll(SERIES)].flatMap(([, column, values = ""]) =>
+      [...chart.matchAll(SERIES)].flatMap(([, , column, values = ""]) =>
         [...values.matchAll(/<c:pt idx="(\d+)"><c:v>0<\/c:v>/g)].map(
           ([, place]) => `${column}${Number(place) + 2}`,
         ),

@@ -6,12 +6,14 @@ import {
   columnShares,
   hasReversedLetter,
   isFigureColumn,
+  isMostlyToWriteIn,
   lineWidth,
   SERIES_COLOURS,
   textWidth,
   withoutShortLastLine,
 } from "../look.ts";
 import { fitInto, type Picture } from "../picture.ts";
+import { areJoined } from "../scatter-lines.ts";
 import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
 type Slide = PptxGenJS.Slide;
@@ -269,6 +271,8 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   const padding = Math.max(leastPadding(fontSize), Math.min(fontSize / 70, (box.h - height) / texts.length));
   if (type.rtlMode) for (const row of [widths, ...texts]) row.reverse();
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;
+  // Whoever writes in it needs to see its cells.
+  const besides = isMostlyToWriteIn(texts) ? line : none;
   const cells = texts.map((row, index) =>
     row.map((text, column): PptxGenJS.TableCell => {
       const isRight =
@@ -282,7 +286,7 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
           color: COLOURS.text,
           ...header,
           align,
-          border: [none, none, line, none],
+          border: [none, besides, line, besides],
         },
       };
     }),
@@ -356,10 +360,11 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
   const { accent, type } = look;
   const { labels, series, title, colours } = chart;
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
+  const isScatter = chart.type === "scatter";
   const values = series.flatMap((one) => one.values.filter((value) => value !== null));
   const format = chart.format ?? numberFormatOf(values);
   const labelPoints =
-    isPie || values.length > MOST_VALUE_LABELS
+    isPie || isScatter || values.length > MOST_VALUE_LABELS
       ? undefined
       : valuePoints(chart, box, format, chartSizeFor(look));
   const hasValueLabels = labelPoints !== undefined;
@@ -373,6 +378,8 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
     dataLabel: labelPoints ?? chartSizeFor(look),
     catAxisLabel: Math.max(LEAST_CHART_POINTS, Math.min(chartSizeFor(look), Math.floor(categoryPoints))),
     valAxisLabel: chartSizeFor(look),
+    catAxisTitle: chartSizeFor(look),
+    valAxisTitle: chartSizeFor(look),
   };
   const lettering = Object.entries(sizes).flatMap(([part, fontSize]) => [
     [`${part}FontFace`, type.fontFace],
@@ -387,7 +394,9 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
   );
   // The library has no word for a missing value, and takes it.
   const data = series.map((one) => ({ ...one, values: one.values as number[], labels }));
-  slide.addChart(chart.type === "column" ? "bar" : chart.type, data, {
+  const [along, up] = chart.axes ?? [];
+  const alongAxis = { name: along ?? "x", values: labels.map(Number), labels };
+  slide.addChart(chart.type === "column" ? "bar" : chart.type, isScatter ? [alongAxis, ...data] : data, {
     ...box,
     ...Object.fromEntries(lettering),
     ...(title && { showTitle: true, title, altText: title }),
@@ -395,6 +404,17 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
     barDir: chart.type === "bar" ? "bar" : "col",
     // Bars would run from the bottom up, against the order of the labels.
     ...(chart.type === "bar" && { catAxisOrientation: "maxMin" }),
+    ...(isScatter && {
+      ...(along && { showCatAxisTitle: true, catAxisTitle: along }),
+      ...(up && { showValAxisTitle: true, valAxisTitle: up }),
+      ...(chart.lineFrom !== undefined && {
+        catAxisMinVal: Math.min(chart.lineFrom, ...labels.map(Number)),
+      }),
+      lineSize: areJoined(chart) ? 2.25 : 0,
+      lineSmooth: chart.line === "smooth",
+      lineDataSymbolSize: 9,
+      catGridLine: { color: COLOURS.line, size: 0.5 },
+    }),
     // The length of a bar is its value only when it starts at zero.
     ...(isBars && Math.min(...values) >= 0 && { valAxisMinVal: 0 }),
     barGapWidthPct: 60,

@@ -2,6 +2,7 @@ import * as z from "zod";
 import { directionOf, withArrowsTurned } from "../../../shared/text-direction/index.ts";
 import { colourSchema } from "../look.ts";
 import { withoutQuotes } from "../office-call.ts";
+import { hasLineToBegin, lineFields, NO_LINE_TO_BEGIN } from "../scatter-lines.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
 const number = z.preprocess(withoutQuotes, z.number());
@@ -18,14 +19,24 @@ const bulletsSchema = z.array(z.union([line, z.array(line)])).min(1);
 /** In a series, `null` leaves a gap, as where a forecast begins or a measurement is missing. */
 export const chartSchema = z
   .strictObject({
-    type: z.enum(["column", "bar", "line", "pie"]),
+    type: z.enum(["column", "bar", "line", "pie", "scatter"]),
     title: z.string().optional(),
     labels: z.array(words).min(1),
     series: z.array(z.strictObject({ name: z.string(), values: z.array(number.nullable()) })).min(1),
     format: z.string().optional(),
     /** By the names of series, or by labels where there is one series. */
     colours: z.record(z.string(), colourSchema).default({}),
+    /** The names of both axes of a scatter chart, whose labels are the figures along the first. */
+    axes: z.tuple([z.string(), z.string()]).optional(),
+    ...lineFields,
   })
+  .refine(({ type, ...lines }) => hasLineToBegin(type, lines), NO_LINE_TO_BEGIN)
+  .refine(({ type, axes }) => !axes || type === "scatter", '"axes" names those of a scatter chart')
+  .refine(
+    ({ type, labels }) =>
+      type !== "scatter" || labels.every((label) => label.trim() && Number.isFinite(Number(label))),
+    "the labels of a scatter chart are numbers, which say where each point stands",
+  )
   .refine(
     ({ labels, series }) => series.every(({ values }) => values.length === labels.length),
     "each series needs one value for each label",
@@ -36,7 +47,7 @@ export const chartSchema = z
       Object.keys(colours).every(
         (name) =>
           series.some((one) => one.name === name) ||
-          (type !== "line" && series.length === 1 && labels.includes(name)),
+          (!["line", "scatter"].includes(type) && series.length === 1 && labels.includes(name)),
       ),
     "colours are for series by their names, or for bars and slices of a single series by their labels",
   );

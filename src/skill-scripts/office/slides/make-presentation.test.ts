@@ -50,6 +50,41 @@ test.each([
   );
 });
 
+test("measured values stand where their numbers say, with a line fitted to them", async () => {
+  const chart = {
+    type: "scatter",
+    labels: [0.1, 0.2, 0.5],
+    series: [{ name: "U", values: [1.37, null, 0] }],
+    axes: ["I / A", "U / V"],
+    line: "linear",
+    lineFrom: 0,
+  };
+  const drawn = await chartIn({ title: "Cell", chart });
+  expect(drawn).toMatch(/I \/ A.*U \/ V/s);
+  expect(drawn).toMatch(/<c:trendline>.*<c:backward val="0\.1"\/>.*<\/c:trendline><c:xVal>/s);
+  const [along, up] = ["xVal", "yVal"].map((name) =>
+    new RegExp(`<c:${name}>.*</c:${name}>`, "s").exec(drawn ?? "")?.[0].match(/(?<=<c:v>)[^<]*/g),
+  );
+  expect([along, up]).toEqual([
+    ["0.1", "0.2", "0.5"],
+    ["1.37", "0"],
+  ]);
+  expect(await chartIn({ title: "Cell", chart: { ...chart, labels: ["a", "b", "c"] } })).toBeNull();
+});
+
+test.each([
+  ["to fill in", ["", ""], true],
+  ["of results", [1.37, 1.28], false],
+])("a table %s has lines between its cells only where somebody writes", async (_, cells, hasLines) => {
+  const table = [
+    ["Try", 1, 2],
+    ["U / V", ...cells],
+  ];
+  const deck = await madeFrom(JSON.stringify({ slides: [{ title: "Cell", table }] }));
+  const slide = await deck?.file("ppt/slides/slide1.xml")?.async("string");
+  expect(/<a:lnL [^>]*><a:solidFill>/.test(slide ?? "")).toBe(hasLines);
+});
+
 const SALES = [11659, 7996, 2472, 1808, 1009, 460, 447, 107];
 test.each([
   { what: "wide bars", values: SALES, growth: 1.3, areShown: true },

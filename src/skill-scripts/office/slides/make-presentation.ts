@@ -107,7 +107,10 @@ export const makePresentation = officeCommand(
     }
     const written = (await deck.write({ outputType: "nodebuffer" })) as Buffer;
     const made = await OfficePackage.open(written, output);
-    await mendChartTables(made);
+    await mendChartTables(
+      made,
+      slides.flatMap(({ chart }) => chart ?? []),
+    );
     const layouts = await Promise.all(made.names(LAYOUTS).map((name) => made.part(name)));
     // The library leaves out the direction of what stands below all slides.
     for (const one of rtlMode ? layouts.flatMap(paragraphsIn) : [])
