@@ -729,6 +729,10 @@ test.each([
   ["x\\in\\mathbb{R}", />ℝ</],
   ["\\ce{SO4^2-}", />SO<.*<m:sub>.*>4<.*<m:sup>.*>2</],
   ["|v|=\\frac{s}{t}", /<m:num>/],
+  // It would set the sign into the upper half, and leave the bars as small as a letter.
+  ["q=+\\frac{4}{9}Q", /m:lit.*>\+<.*<m:num>.*>4</],
+  ["\\left|\\frac{a}{b}\\right|", /begChr m:val="\|".*endChr m:val="\|".*<m:num>/],
+  ["\\left.\\frac{a}{b}\\right|_0", /begChr m:val="".*endChr m:val="\|".*<m:num>.*<m:sub>/],
   // It also shows no formula in which the pair of a bracket has an exponent.
   ["(x-3)^2", /m:lit.*>\(<.*<m:e>.*m:lit.*>\)<.*<m:sup>/],
 ])("the formula %s keeps its parts in a table of a Word file", async (tex, parts) => {

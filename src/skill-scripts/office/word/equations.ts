@@ -273,6 +273,9 @@ function partOf(element: Element): Part[] {
     case "mstyle":
       if (isFence(first) && (isFence(children.at(-1)) || second?.localName === "mtable"))
         return [between(children)];
+      // KaTeX leaves out an empty one on the left.
+      if (children.length > 1 && children.findIndex(isFence) === children.length - 1)
+        return [bracketed("", growing(children.at(-1)), partsOf(children.slice(0, -1)))];
       return partsOf(children);
     default:
       throw refusal("INVALID_FORMULA", `Word has no <${element.localName}>, which a formula needs.`);
@@ -466,10 +469,13 @@ function joined(parts: Figures["parts"]): Part[] {
   return all;
 }
 
+/** KaTeX writes the sign for "divides" there, which stays small. */
+const growing = (fence: Element | undefined) => textOf(fence).trim().replace("∣", "|").replace("∥", "‖");
+
 /** Brackets that grow with what stands between them. The second one may be left out. */
 function between([first, ...others]: readonly Element[]): Part {
   const last = isFence(others.at(-1)) ? others.pop() : undefined;
-  return bracketed(textOf(first).trim(), textOf(last).trim(), partsOf(others));
+  return bracketed(growing(first), growing(last), partsOf(others));
 }
 
 const bracketed = (before: string, behind: string, parts: readonly Part[]) =>
@@ -528,11 +534,21 @@ function run(element: Element): Part[] {
 /** The sets of numbers. */
 const DOUBLE_STRUCK = [..."ℂℍℕℙℚℝℤ"];
 
-/** As "1 + 2 =", which leaves the result to the reader, or a line that goes on with "= 3". */
-const isHalfOperation = (element: Element) =>
-  element.localName === "mo" &&
-  /^\p{Sm}$/u.test(textOf(element).trim()) &&
-  !(element.nextSibling && textOf(element.previousSibling as Element | undefined));
+/** Behind them, a sign belongs to its number. */
+const BEFORE_NUMBER = /^[\p{Ps},;+\-−±×÷⋅∗/]$/u;
+
+/**
+ * As "1 + 2 =", which leaves the result to the reader, a line that goes on with "= 3", or the sign in "= +3", which LibreOffice
+ * would set into the upper half of a fraction.
+ */
+function isHalfOperation(element: Element): boolean {
+  const text = textOf(element).trim();
+  if (element.localName !== "mo" || !/^\p{Sm}$/u.test(text)) return false;
+  const before = element.previousSibling as Element | null;
+  const sign = before?.localName === "mo" ? textOf(before).trim() : "";
+  const isOfNumber = SIGN.test(text) && (RELATION.test(sign) || BEFORE_NUMBER.test(sign));
+  return !element.nextSibling || !before || !textOf(before) || isOfNumber;
+}
 
 /** LibreOffice shows no formula whose brackets are no pair for it, as in "(x-3)^2" and "[0,1)". It takes braces as text. */
 const isBracket = (element: Element) =>
