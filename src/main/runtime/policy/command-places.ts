@@ -25,7 +25,7 @@ import {
   takenAwayBy,
 } from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
-import { linksMadeBy } from "./shell/written-files.ts";
+import { filesWrittenBy, linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -334,6 +334,13 @@ export function filesNamedIn(input: Input, cwd: string): string[] {
   const files = filesIn(calls).filter((place) => !run.includes(place));
   return seenFrom(cwd, files).filter((file) => !file.split(path.sep).includes(WORK_FOLDER));
 }
+
+/** The archives that its calls of `zip` write. It adds the ending to a name that has none. */
+export const filesZippedBy = (input: Input, cwd: string): string[] =>
+  (readCall(input, cwd, homedir())?.calls ?? [])
+    .filter(({ program }) => program === "zip")
+    .flatMap(({ program, words, pathsOf }) => filesWrittenBy(program, words).flatMap(pathsOf))
+    .flatMap((file) => [path.resolve(file), `${path.resolve(file)}.zip`]);
 
 /** All that decide what a command does, with the scripts that it runs. */
 export const filesReadBy = (input: Input, cwd: string): string[] =>

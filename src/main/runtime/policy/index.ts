@@ -9,6 +9,7 @@ export {
   filesNamedIn,
   filesReadBy,
   filesToProtect,
+  filesZippedBy,
   foldersOf,
   lossesOnServers,
   onlyMovesWithin,

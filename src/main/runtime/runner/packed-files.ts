@@ -9,10 +9,11 @@ import path from "node:path";
 import { isPathIn, PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
-import { realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
+import { markZipNames, realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
 import { findPrivatePlaces, isArchiveFilePath } from "../../files/index.ts";
 import { CLOCK_STEP_MS, findWithSecrets, listArchive, readArchiveEntry } from "../../workspace/index.ts";
-import { filesNamedIn } from "../policy/index.ts";
+import { filesNamedIn, filesZippedBy } from "../policy/index.ts";
+import { failureText, log } from "./background.ts";
 
 /** An archive's listing takes no longer, but for a huge one. */
 const LOOK_WAIT_MS = 3000;
@@ -44,6 +45,7 @@ export async function tellOfPacked(
   tellUser: (lacking: Lacking) => void,
 ): Promise<string> {
   const archives = await withinTime(newArchives(command), LOOK_WAIT_MS, () => []);
+  await markNamesIn(archives, command);
   const copies = await withinTime(copiesOfAll(command), LOOK_WAIT_MS, () => []);
   const looks = await Promise.all(archives.map(lookInto));
   const listed = looks.map(({ files }) => files);
@@ -67,6 +69,15 @@ export async function tellOfPacked(
   ]
     .filter(Boolean)
     .join("\n");
+}
+
+/** `zip` writes UTF-8 without saying so, and Windows would garble the names. What was downloaded stays as it is. */
+async function markNamesIn(archives: readonly string[], { input, cwd }: EndedCommand): Promise<void> {
+  const zipped = filesZippedBy(input, cwd);
+  for (const archive of archives.filter((one) => zipped.includes(one)))
+    await markZipNames(archive).catch((error) =>
+      log.warn("the names in an archive are not marked as UTF-8: %s", failureText(error)),
+    );
 }
 
 const MOST_NAMED = 20;
