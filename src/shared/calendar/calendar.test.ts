@@ -9,6 +9,8 @@ const WINDOW = { type: "daily_window_interval", startHour: 9, endHour: 18 };
 const EVENING = { type: "daily", hour: 18 };
 const FORTNIGHT = { type: "interval", every: 14, unit: "day", start: "2027-03-19T15:00+01:00" };
 const ON_THE_3RD = { type: "monthly", dayOfMonth: 3, hour: 9, except: [0, 6] };
+/** 八月十六. */
+const BIRTHDAY = { type: "monthly", calendar: "chinese", dayOfMonth: 16, months: [8], hour: 9 };
 const WORKDAYS = { type: "weekdays_times", weekdays: [5, 1, 2], times: [{ hour: 11 }, { hour: "10" }] };
 
 it.each([
@@ -127,6 +129,13 @@ it.each([
   // All days are days off.
   [{ ...ON_THE_3RD, except: [0, 1, 2, 3, 4, 5, 6], instead: "before" }, "2027-01-01T10:00+01:00", null],
   [{ ...ON_THE_3RD, except: [0, 1, 2, 3, 4, 5, 6], instead: "uncounted" }, "2027-01-01T10:00+01:00", null],
+  // By the Chinese calendar: two days before a birthday, New Year, which the runtime has a day late, its eve, and 初一十五.
+  [{ ...BIRTHDAY, daysBefore: 2 }, "2027-09-14T10:00+02:00", "2028-10-02T09:00+02:00"],
+  [{ ...BIRTHDAY, dayOfMonth: 1, months: [1] }, "2027-01-01T10:00+01:00", "2027-02-06T09:00+01:00"],
+  [{ ...BIRTHDAY, dayOfMonth: 30, months: [12] }, "2027-01-01T10:00+01:00", "2027-02-05T09:00+01:00"],
+  [{ ...BIRTHDAY, dayOfMonth: [1, 15], months: [] }, "2025-07-10T10:00+02:00", "2025-07-25T09:00+02:00"],
+  // The month after has the number 6 as well.
+  [{ ...BIRTHDAY, dayOfMonth: 8, months: [6] }, "2025-07-02T10:00+02:00", "2026-07-21T09:00+02:00"],
   [{ ...EVENING, hour: 0, firstDay: "2029-03-01" }, "2026-12-21T10:20+01:00", "2029-03-01T00:00+01:00"],
   [{ ...EVENING, lastDay: "2027-03-01" }, "2027-03-01T17:00+01:00", "2027-03-01T18:00+01:00"],
   [{ ...EVENING, lastDay: "2027-03-01" }, "2027-03-01T18:00+01:00", null],
@@ -210,4 +219,6 @@ it.each([
   { ...EVENING, except: ["Easter"] },
   { ...ON_THE_3RD, instead: "Friday" },
   { ...ON_THE_3RD, dayOfMonth: [15, 32] },
+  { ...BIRTHDAY, calendar: "lunar" },
+  { ...BIRTHDAY, type: "daily" },
 ])("refuses %j", (given) => expect(normalizeScheduleSpec(given)).toBeNull());

@@ -10,6 +10,8 @@ const NOON_OF_2000 = 10_957.5;
 /** By which even time is ahead of the clocks. Since 2000 it has changed by six seconds. */
 const AHEAD_DAYS = 69 / 86_400;
 const BEIJING_DAYS = 8 / 24;
+/** Where the runtime has a month's right name, also when it has the month a day off. */
+const MID_MONTH = 14;
 
 /** What pulls a new moon away from its mean time: days, and multiples of the angles of sun, moon and node. */
 const PULLS: readonly (readonly [days: number, sun: number, moon: number, node: number])[] = [
@@ -58,6 +60,38 @@ function newMoon(number: number): number {
   return [...pulls, ...others].reduce((sum, days) => sum + days, mean - AHEAD_DAYS + BEIJING_DAYS);
 }
 
+const firstDayOf = (number: number): number => Math.floor(newMoon(number));
+
+/** That of the month in which a day lies, given in days since 1970. */
+function numberOfMonth(day: number): number {
+  let number = Math.floor((day - newMoon(0)) / MONTH_DAYS) + 1;
+  while (firstDayOf(number) > day) number -= 1;
+  return number;
+}
+
+let monthNumbers: Intl.DateTimeFormat | undefined;
+
+/** The month in which a day lies, or one so many after it. */
+export function chineseMonthOf(
+  day: Date,
+  later = 0,
+): {
+  /** 1 to 12. Null for a leap month, which has the number of the one before. */
+  readonly month: number | null;
+  readonly firstDay: Date;
+  readonly length: number;
+} {
+  const number = numberOfMonth(Date.UTC(day.getFullYear(), day.getMonth(), day.getDate()) / DAY_MS) + later;
+  const firstDay = firstDayOf(number);
+  monthNumbers ??= new Intl.DateTimeFormat("en-u-ca-chinese", { timeZone: "UTC", month: "numeric" });
+  return {
+    // A leap month is "6bis".
+    month: Number(monthNumbers.format((firstDay + MID_MONTH) * DAY_MS)) || null,
+    firstDay: new Date(1970, 0, 1 + firstDay),
+    length: firstDayOf(number + 1) - firstDay,
+  };
+}
+
 interface Month {
   readonly name: string;
   /** In days since 1970. */
@@ -74,12 +108,11 @@ function monthsOf(year: number, count: number): Month[] {
   });
   const partOf = (day: number, wanted: "month" | "day") =>
     format.formatToParts(day * DAY_MS).find(({ type }) => type === wanted)?.value ?? "";
-  const first = Math.floor((Date.UTC(year) / DAY_MS - newMoon(0)) / MONTH_DAYS) - 1;
+  const first = numberOfMonth(Date.UTC(year) / DAY_MS) - 1;
   return Array.from({ length: count }, (_, index) => {
-    const firstDay = Math.floor(newMoon(first + index));
+    const firstDay = firstDayOf(first + index);
     const shown = partOf(firstDay, "day");
-    // A day off, it still has the right name in its middle.
-    const name = partOf(firstDay + 14, "month");
+    const name = partOf(firstDay + MID_MONTH, "month");
     return { name, firstDay, isOff: shown === "1" ? null : shown === "2" ? "early" : "late" };
   });
 }

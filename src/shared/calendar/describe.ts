@@ -24,6 +24,7 @@ const DAYS_OFF = { before: "earlier if on", after: "later if on", uncounted: "no
 
 function daysOf(schedule: ScheduleSpec): string {
   const { months, weeks, firstDay, lastDay, except, instead, daysBefore } = schedule;
+  const isChinese = schedule.type === "monthly" && schedule.calendar;
   const dayOff = (day: number | DaySpan) =>
     typeof day === "number"
       ? WEEKDAYS[day]
@@ -32,7 +33,8 @@ function daysOf(schedule: ScheduleSpec): string {
         : `${day.firstDay} to ${day.lastDay}`;
   return [
     weeks && `only the ${weeks.map((week) => WEEKS[week - 1]).join(" / ")} of a month`,
-    months && `only in ${months.map((month) => MONTHS[month - 1]).join(" / ")}`,
+    months &&
+      `only in ${months.map((month) => (isChinese ? `month ${month}` : MONTHS[month - 1])).join(" / ")}`,
     firstDay && `from ${firstDay}`,
     lastDay && `until ${lastDay}`,
     daysBefore && `${daysBefore} day(s) earlier`,
@@ -61,7 +63,7 @@ function describe(schedule: Rhythm, localTime: (iso: string) => string): string 
     case "weekdays_times":
       return `${schedule.weekdays.map((day) => WEEKDAYS[day]).join(" / ")} at ${clock(...schedule.times)}`;
     case "monthly":
-      return `Monthly on day ${[schedule.dayOfMonth].flat().join(" / ")} at ${clock(schedule)}`;
+      return `Monthly on day ${[schedule.dayOfMonth].flat().join(" / ")}${schedule.calendar ? " of the Chinese calendar" : ""} at ${clock(schedule)}`;
     case "interval":
       return `Every ${schedule.every} ${UNITS[schedule.unit]}${schedule.start ? ` from ${localTime(schedule.start)}` : ""}`;
     case "hourly":

@@ -45,7 +45,14 @@ export function normalizeScheduleSpec(value: unknown): ScheduleSpec | null {
   const rhythm = rhythmOf(given);
   const days = rhythm?.type === "once" ? {} : calendarDaysOf(given);
   const moves = rhythm && movesOf(given, rhythm);
-  if (!moves || !days || (days.weeks && rhythm.type !== "weekly" && rhythm.type !== "weekdays_times"))
+  // Its months and days would else be taken for others.
+  const isOtherCalendar = rhythm?.type !== "monthly" && Boolean(given.calendar);
+  if (
+    !moves ||
+    !days ||
+    isOtherCalendar ||
+    (days.weeks && rhythm.type !== "weekly" && rhythm.type !== "weekdays_times")
+  )
     return null;
   const onlyIf = cleanText(textOf(given.onlyIf), MAX_CONDITION);
   return { ...rhythm, ...days, ...moves, ...(onlyIf && { onlyIf }) };
@@ -127,8 +134,10 @@ function rhythmOf(given: LooseRecord): Rhythm | null {
     case "monthly": {
       const days = several(given.dayOfMonth).map((day) => integer(day, 1, 31));
       const [first, ...others] = ascending(days);
-      if (!time || !first || days.includes(null)) return null;
-      return { type, dayOfMonth: others.length > 0 ? [first, ...others] : first, ...time };
+      const { calendar } = given;
+      if (!time || !first || days.includes(null) || (calendar && calendar !== "chinese")) return null;
+      const dayOfMonth = others.length > 0 ? [first, ...others] : first;
+      return { type, dayOfMonth, ...(calendar === "chinese" && { calendar }), ...time };
     }
     case "interval":
       return intervalOf(given);

@@ -1,4 +1,5 @@
 import type { DaySpan, ScheduledTask, ScheduledTaskRun, ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import { chineseMonthOf } from "./chinese-days.ts";
 import { localDay, wallClockIn } from "./local-time.ts";
 
 /** An occurrence that lies no further ahead than this counts as past. */
@@ -13,6 +14,7 @@ const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
 const MOST_LEFT_OUT = 1_000;
 const MIDNIGHT = { hour: 0, minute: 0 };
 type Interval = Extract<ScheduleSpec, { type: "interval" }>;
+type Monthly = Extract<ScheduleSpec, { type: "monthly" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
 /**
@@ -220,12 +222,15 @@ function countsOn(schedule: ScheduleSpec, at: Date): boolean {
   const week = Math.ceil(at.getDate() / 7);
   const isLast = at.getDate() > lastOfMonth - 7;
   return (
-    (!months || months.includes(at.getMonth() + 1)) &&
+    (!months || months.some((month) => month === monthOf(schedule, at))) &&
     (!weeks || weeks.includes(week) || (isLast && weeks.includes(5))) &&
     (!firstDay || !lastDay || isWithin({ firstDay, lastDay }, at)) &&
     (isMoved(schedule) || !isDayOff(schedule, at))
   );
 }
+
+const monthOf = (schedule: ScheduleSpec, at: Date): number | null =>
+  schedule.type === "monthly" && schedule.calendar ? chineseMonthOf(at).month : at.getMonth() + 1;
 
 const isDayOff = ({ except = [] }: ScheduleSpec, at: Date): boolean =>
   except.some((day) => (typeof day === "number" ? day === at.getDay() : isWithin(day, at)));
@@ -286,15 +291,10 @@ function nextInInterval({ every, unit, start }: Interval, from: Date): Date {
   }
 }
 
-function nextInMonths(schedule: Extract<ScheduleSpec, { type: "monthly" }>, from: Date): Date {
-  const { dayOfMonth, hour, minute, instead, daysBefore } = schedule;
-  const year = from.getFullYear();
-  for (let month = from.getMonth(); ; month += 1) {
-    const lastDay = new Date(year, month + 1, 0).getDate();
-    const days = Array.from(
-      { length: lastDay },
-      (_, index) => new Date(year, month, index + 1, hour, minute),
-    );
+function nextInMonths(schedule: Monthly, from: Date): Date {
+  const { dayOfMonth, instead, daysBefore } = schedule;
+  for (let later = 0; ; later += 1) {
+    const days = daysOfMonth(schedule, from, later);
     const others =
       instead === "uncounted" && !daysBefore ? days.filter((day) => !isDayOff(schedule, day)) : [];
     const counted = others.length > 0 ? others : days;
@@ -302,6 +302,15 @@ function nextInMonths(schedule: Extract<ScheduleSpec, { type: "monthly" }>, from
     const pending = candidates.find((day) => day && isPending(day, from));
     if (pending) return pending;
   }
+}
+
+/** Those of the month in which `from` lies, or of one so many after it. */
+function daysOfMonth({ calendar, hour, minute }: Monthly, from: Date, later: number): Date[] {
+  const [year, month] = [from.getFullYear(), from.getMonth() + later];
+  const { firstDay, length } = calendar
+    ? chineseMonthOf(from, later)
+    : { firstDay: new Date(year, month, 1), length: new Date(year, month + 1, 0).getDate() };
+  return Array.from({ length }, (_, index) => daysAfter(firstDay, index, { hour, minute }));
 }
 
 function nextInHours({ every, minute }: { every: number; minute: number }, from: Date): Date {

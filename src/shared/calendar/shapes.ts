@@ -13,6 +13,7 @@ Every other Friday at 15:00 is an interval of 14 days whose "start" is the next 
 An hour without its half of the day is the one that people mean: a reminder "at 3" is 15:00.
 All but "once" can have more fields, which leave out or move days:
 "months":[1-12]: only in these. A date of each year is "monthly" with its month, as "dayOfMonth":12,"months":[3] for 12 March.
+"calendar":"chinese": "dayOfMonth" and "months" of "monthly" are then those of the Chinese calendar. A birthday on 八月十六 is "dayOfMonth":16,"months":[8],"calendar":"chinese", and 初一十五 is "dayOfMonth":[1,15],"calendar":"chinese". 30 is the last day of each month. With "months" no leap month counts, so what fell into one comes in the month of its number.
 "weeks":[1-5]: of "weekly" or "weekdays_times", only the first to fourth such weekday of a month (5 = the last of every month).
 "firstDay" and "lastDay": "2027-03-01" begins or ends it for good. Both as "04-15" and "10-15" hold each year.
 "except":[0,6,{"firstDay":"2027-03-13","lastDay":"2027-03-20"}]: not on these weekdays and days, as on weekends and while the user is away.

@@ -33,8 +33,11 @@ export type Rhythm =
   | { type: "daily_times"; times: TimeOfDay[] }
   | ({ type: "weekly"; weekday: number } & TimeOfDay)
   | { type: "weekdays_times"; weekdays: number[]; times: TimeOfDay[] }
-  /** A day that the month lacks is its last. Several are a list. */
-  | ({ type: "monthly"; dayOfMonth: number | number[] } & TimeOfDay)
+  /**
+   * A day that the month lacks is its last. Several are a list. By the Chinese calendar, `months` are those of that one too, and
+   * name no leap month.
+   */
+  | ({ type: "monthly"; dayOfMonth: number | number[]; calendar?: "chinese" } & TimeOfDay)
   /**
    * Elapsed time since the last run, whatever the clock shows; with a `start`, the ISO time of the first run, counted
    * from there. Days then keep its time of day, as for every other Friday at three, and it has no offset.

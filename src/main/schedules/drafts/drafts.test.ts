@@ -58,6 +58,11 @@ it("tells the model how a task runs that is changed, and keeps what its answer d
   expect(await change(null, inAutumn)).toMatchObject({
     ...{ source: "local_fallback", draft: { schedule: { type: "daily", months: [9, 10], onlyIf } } },
   });
+  const birthday = { type: "monthly", calendar: "chinese", dayOfMonth: 16, months: [8], hour: 9, minute: 0 };
+  const ofBirthday = await change(null, { ...lessons, schedule: birthday } as DraftRequest["task"]);
+  // August is none of its months.
+  expect(ofBirthday).toMatchObject({ draft: { schedule: { type: "daily" } } });
+  expect(JSON.stringify(ofBirthday)).not.toContain("months");
   // A reminder whose run waits can have other words; no other task can have that time.
   expect(await change({ schedule: past }, { ...lessons, schedule: past })).toMatchObject({ ok: true });
   expect(await change({ schedule: past })).toEqual({ ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" });

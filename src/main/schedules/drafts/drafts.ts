@@ -85,11 +85,14 @@ function parseDraft(request: DraftRequest, now: number): DraftResult {
   const parsed = parseScheduleFromText(request.text, now);
   if (!parsed.ok) return parsed;
   // The grammar reads no season, which stands among the words for the time.
-  const { months, weeks, firstDay, lastDay, except, instead, daysBefore } = request.task?.schedule ?? {};
+  const standing = request.task?.schedule;
+  const { weeks, firstDay, lastDay, except, instead, daysBefore } = standing ?? {};
+  // It reads no days of the Chinese calendar either, to which such months belong.
+  const months = standing?.type === "monthly" && standing.calendar ? undefined : standing?.months;
   // "The first Friday of a month" leaves nothing of its week to "every day".
   const hasWeekday = parsed.schedule.type === "weekly" || parsed.schedule.type === "weekdays_times";
   const days = { months, firstDay, lastDay, except, instead, daysBefore, ...(hasWeekday && { weeks }) };
-  const schedule = scheduleIn({ ...days, ...parsed.schedule }, request.task?.schedule) ?? parsed.schedule;
+  const schedule = scheduleIn({ ...days, ...parsed.schedule }, standing) ?? parsed.schedule;
   const prompt = sanitizeScheduledTaskPrompt(request.text);
   return { ok: true, source: "local_fallback", draft: draftOf(request, schedule, { prompt }, now) };
 }

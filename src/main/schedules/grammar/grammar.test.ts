@@ -70,6 +70,7 @@ it.each([
   ["every hour on weekdays check the mail", "SCHEDULE_UNSUPPORTED"],
   ["每天三次提醒我吃药", "SCHEDULE_UNSUPPORTED"],
   ["每月1号和15号提醒我发工资", "SCHEDULE_UNSUPPORTED"],
+  ["农历每月15日提醒我吃素", "SCHEDULE_UNSUPPORTED"],
   ["每天9点到18点提醒我喝水", "SCHEDULE_UNSUPPORTED"],
   ["every day between 9 and 5 remind me to drink", "SCHEDULE_UNSUPPORTED"],
   ["every hour at quarter past check the mail", "SCHEDULE_UNSUPPORTED"],

@@ -192,7 +192,7 @@ export const RHYTHMS: readonly Rhythm[] = RULES.map(([source, build, takesHours]
  */
 export const UNREAD_TIME = pattern(
   [
-    "\\d|[二两三四五六七八九十](?!分)|除了|为止|从明天|从下|最后一|早中?晚|[单双]周|周末|节假日|工作日(?![历志])|每[^天日]{0,3}(?:小时|周|星期|礼拜|月|季|年)",
+    "农历|阴历|\\blunar\\b|\\d|[二两三四五六七八九十](?!分)|除了|为止|从明天|从下|最后一|早中?晚|[单双]周|周末|节假日|工作日(?![历志])|每[^天日]{0,3}(?:小时|周|星期|礼拜|月|季|年)",
     `(?<![上下本这])${CHINESE_WEEK}${CHINESE_DAY}`,
     `\\b(?:${NUMBER_WORDS.english}|first|second|third|fourth|last|once|twice|half|quarter|o['’]clock)\\b(?!\\s+(?:week|month|year|(?:${ENGLISH_WEEKDAY})\\b))`,
     "\\b(?:except|excluding|apart\\s+from|but\\s+not|until|till|starting|beginning|from\\s+(?:next|tomorrow|now)|weekdays?|weekends?|workdays?|holidays?)\\b",
