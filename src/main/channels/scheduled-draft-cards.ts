@@ -128,8 +128,8 @@ export function confirmReminders(
     const found = findCard(sessions, { sessionId, projectId, messageId });
     if (!found.ok || !found.isPending) continue;
     const id = taskIdOfCard(messageId, card);
-    const { turnId } = found;
-    const made = scheduler.create({ ...card.draft, sessionId, projectId, id, turnId, isOverdue: true });
+    const facts = { id, turnId: found.turnId, home: card.home, isOverdue: true };
+    const made = scheduler.create({ ...card.draft, sessionId, projectId, ...facts });
     if (made.ok) found.noteTask(made.task, { isUnanswered: true });
   }
 }
@@ -146,7 +146,7 @@ function confirm(
     const changed = card.taskId ? scheduler.change(card.taskId, draft, {}, sessionId) : null;
     // Named after the card, so that a second click makes no second task when the card could not be written.
     const id = taskIdOfCard(messageId, card);
-    return changed?.ok ? changed : scheduler.create({ ...draft, id, turnId });
+    return changed?.ok ? changed : scheduler.create({ ...draft, id, turnId, home: card.home });
   }
   // The task may belong to another conversation.
   if (!change.removes)

@@ -12,7 +12,7 @@ import {
   runAtAfterSetBack,
 } from "../../shared/calendar/index.ts";
 import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
-import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec } from "../../shared/records/index.ts";
+import type { ScheduledTask, ScheduledTaskRun, ScheduleSpec, TaskHome } from "../../shared/records/index.ts";
 import { distinct, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { findCalledPrivate, keepsPrivate, tellsPrivate, wasGivenPrivate } from "../files/index.ts";
@@ -191,7 +191,7 @@ export class ScheduledTaskManager {
       ...task,
       lastRun: this.#book.store.lastRunOf(task.id),
       hasConversation: this.#scopeError(task) !== "SCOPE_MISSING",
-      characterName: this.#nameOfOther(task),
+      characterName: this.#characterFor(task)?.name ?? "",
     }));
   }
 
@@ -204,12 +204,15 @@ export class ScheduledTaskManager {
   }
 
   create(request: NewTask): Result<{ task: ScheduledTask }> {
-    const { sessionId, projectId, id = "" } = request;
-    const made = this.#findOwnedTask(id, request);
+    const { home, id = "" } = request;
+    const made = this.#findOwnedTask(id, {});
     if (made) return { ok: true, task: made };
     const text = promptOf(request.prompt);
     if (!text) return refuse("EMPTY");
+    // That conversation may have gone while the card waited.
+    const { sessionId, projectId } = home && !this.#scopeError(home) ? home : request;
     if (!sessionId || !projectId) return refuse("MISSING_SCOPE");
+    const { turns } = this.#context.sessions;
     const given = normalizeScheduleSpec(request.schedule);
     const scheduleText = scheduleTextOf(request.scheduleText);
     const parsed = given
@@ -230,9 +233,9 @@ export class ScheduledTaskManager {
           enabled: request.enabled,
         },
         ...{ title: titleOf(request.title, prompt), prompt, reminds: request.reminds },
-        characterId: this.#context.sessions.turns.characterOf(sessionId, { turnId: request.turnId })?.id,
+        characterId: home ? home.characterId : turns.characterOf(sessionId, { turnId: request.turnId })?.id,
         ...{ schedule: parsed.schedule, scheduleText },
-        ...this.#privacyOf(sessionId, this.#knowsPrivate(sessionId)),
+        ...this.#privacyOf(sessionId, this.#knowsPrivate(sessionId) || this.#knowsPrivate(request.sessionId)),
       },
       this.#context.now(),
     );
@@ -442,7 +445,7 @@ export class ScheduledTaskManager {
     return task && this.#runs.endInDoubt(taskId) ? this.#book.find(taskId) : task;
   }
 
-  #scopeError({ sessionId, projectId }: ScheduledTask): "SCOPE_MISSING" | "SCOPE_MISMATCH" | null {
+  #scopeError({ sessionId, projectId }: TaskHome): "SCOPE_MISSING" | "SCOPE_MISMATCH" | null {
     const session = this.#context.sessions.findById(sessionId);
     // Nobody can open an archived conversation, so nobody would see what its tasks do, and what that costs.
     if (!session || session.status === "archived") return "SCOPE_MISSING";
@@ -451,11 +454,16 @@ export class ScheduledTaskManager {
       : "SCOPE_MISMATCH";
   }
 
-  /** Empty where the conversation's own character does the task. */
-  #nameOfOther({ sessionId, characterId }: ScheduledTask): string {
-    const { turns } = this.#context.sessions;
-    const character = characterId ? turns.characterOf(sessionId, { characterId }) : null;
-    return character && character.id !== turns.characterOf(sessionId)?.id ? character.name : "";
+  /** Who does the task, where that is not who answers in the conversation now. Empty for the assistant as itself. */
+  otherDoerOf(home: TaskHome, sessionId: string): string | undefined {
+    const place = this.#scopeError(home) ? sessionId : home.sessionId;
+    const doer = this.#characterFor({ ...home, sessionId: place });
+    const answering = this.#context.sessions.turns.characterOf(sessionId);
+    return doer?.id === answering?.id ? undefined : (doer?.name ?? "");
+  }
+
+  #characterFor({ sessionId, characterId }: TaskHome) {
+    return this.#context.sessions.turns.characterOf(sessionId, { characterId });
   }
 
   #knowsPrivate(sessionId: string): boolean {

@@ -343,11 +343,26 @@ it("sends a reminder as one until it is changed into work, and knows none in an 
 it("lets the character do a task that answered when it was made, whoever is chosen by then", async () => {
   present = { id: "Bianca", name: "Signora Bianca" };
   create(EVERY_5);
-  expect(listed()?.characterName).toBe("");
   present = { id: "Toni", name: "Toni" };
   await pass(5 * MINUTE);
   expect(sends).toMatchObject([{ characterId: "Bianca" }]);
   expect(listed()?.characterName).toBe("Signora Bianca");
+});
+
+it("goes on from another task with its character and in its conversation, or here once that is gone", () => {
+  present = { id: "Toni", name: "Toni" };
+  const home = { projectId: "desk", sessionId: "chat", characterId: "Bianca" };
+  const follow = (given: typeof home, id: string) => {
+    const request = { prompt: "Wake me", schedule: EVERY_5, sessionId: "other", projectId: "desk" };
+    const made = scheduler.create({ ...request, id, home: given });
+    return made.ok && [made.task.id, made.task.sessionId, made.task.characterId];
+  };
+  // A second click makes no second task.
+  for (const _ of [1, 2]) expect(follow(home, "sched_1")).toEqual(["sched_1", "chat", "Bianca"]);
+  expect(follow({ ...home, sessionId: "gone" }, "sched_2")).toEqual(["sched_2", "other", "Bianca"]);
+  expect(scheduler.list({})).toHaveLength(2);
+  const doers = ["Bianca", ""].map((characterId) => scheduler.otherDoerOf({ ...home, characterId }, "other"));
+  expect(doers).toEqual(["Signora Bianca", undefined]);
 });
 
 it("ends with its last day, and asks no model on days that are left out", async () => {

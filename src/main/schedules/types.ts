@@ -1,3 +1,4 @@
+import type { TaskHome } from "../../shared/records/index.ts";
 import type { EvidenceServices } from "../evidence/index.ts";
 import type { ProjectManager } from "../projects/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
@@ -52,6 +53,8 @@ export interface NewTask {
   readonly id?: string;
   /** That of the card which offered it. Whoever answered there does the task. */
   readonly turnId?: string;
+  /** That of the task from which it goes on. */
+  readonly home?: TaskHome | undefined;
 }
 
 export interface TaskChanges {

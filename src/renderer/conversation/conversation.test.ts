@@ -259,6 +259,9 @@ test("a schedule is told as people say it", async () => {
             except: [0, { firstDay: "05-01", lastDay: "05-05" }],
           },
         }),
+        ...[{ dayOfMonth: [1, 15] }, { dayOfMonth: 16, months: [8] }, { dayOfMonth: 30, months: [12] }].map(
+          (days) => scheduleInWords({ schedule: { type: "monthly", calendar: "chinese", ...days, ...time } }),
+        ),
       );
     }
     // Marks that keep each part in its direction.
@@ -274,6 +277,9 @@ test("a schedule is told as people say it", async () => {
     "On day 28 of every month at 09:00, earlier if on Sat or Sun",
     "On day 3 and the last day of every month at 09:00, not counting Sat, Sun",
     "On day 10 of every month at 09:00, 2 days earlier, not counting Sun, May 1 – 5",
+    "On day 1 and day 15 of every month of the Chinese calendar at 09:00",
+    "Every year on day 16 of month 8 of the Chinese calendar at 09:00",
+    "Every year on the last day of month 12 of the Chinese calendar at 09:00",
     "每周六、周日 09:00",
     "每周一次",
     "每天 09:00，仅当：باقي يومين على أول الشهر",
@@ -283,6 +289,9 @@ test("a schedule is told as people say it", async () => {
     "每月28日 09:00，遇周六或周日提前",
     "每月第3天和最后一天 09:00，不计周六、周日",
     "每月10日 09:00，提前2天，不计周日、5/1 – 5/5",
+    "农历每月初一和十五 09:00",
+    "每年农历八月十六 09:00",
+    "每年农历腊月最后一天 09:00",
     "كل أحد وسبت الساعة 09:00",
     "كل أسبوع",
     "كل يوم الساعة 09:00، فقط إذا: باقي يومين على أول الشهر",
@@ -292,6 +301,9 @@ test("a schedule is told as people say it", async () => {
     "يوم 28 من كل شهر الساعة 09:00، وقبله إن وافق الأحد أو السبت",
     "اليوم 3 وآخر يوم من كل شهر الساعة 09:00، دون احتساب الأحد والسبت",
     "يوم 10 من كل شهر الساعة 09:00، يومين قبل ذلك، دون احتساب الأحد و1–5 مايو",
+    "يوم 1 ويوم 15 من كل شهر في التقويم الصيني الساعة 09:00",
+    "كل سنة في يوم 16 من الشهر 8 في التقويم الصيني الساعة 09:00",
+    "كل سنة في آخر يوم من الشهر 12 في التقويم الصيني الساعة 09:00",
   ]);
 });
 
@@ -466,7 +478,7 @@ test("the cards of one answer are one list, confirmed at once, where nothing end
     const cardOf = (title: string, status = "pending") => ({
       ...{ status, source: "agent", originalText: "", createdAt: title },
       ...(title === "Rent" && { change: { taskId: "rent", fields: ["schedule"] } }),
-      draft: { title, prompt: title, reminds: true, schedule, scheduleText: "" },
+      draft: { title, prompt: title, reminds: title !== "Tax", schedule, scheduleText: "" },
     });
     const messages = () => runtimeStore.getRuntimeSession("a").committedMessages;
     const made = new Set<string>();
@@ -522,7 +534,10 @@ test("the cards of one answer are one list, confirmed at once, where nothing end
   expect(await fromEnd()).toBe(0);
   await page.getByRole("button", { name: "Change the reminder", exact: true }).click();
   await expect.poll(() => panel.getByText("Not answered yet").count()).toBe(0);
-  expect(await panel.getByText("Tovix has to be open").filter({ visible: true }).count()).toBe(1);
+  // Of reminders and tasks together.
+  expect(await panel.getByText("Tovix has to be open").filter({ visible: true }).allInnerTexts()).toEqual([
+    expect.stringMatching(/you are reminded and tasks run once/),
+  ]);
 });
 
 test("a confirmed card shows its task as that stands now, whatever the card itself has changed", async () => {

@@ -19,7 +19,7 @@ export type ListedTask = ScheduledTask & {
   lastRun: ScheduledTaskRun | null;
   /** False once it was deleted: the task then never runs again. */
   hasConversation: boolean;
-  /** Who does it, where that is another character than its conversation has now. */
+  /** Who does it. Empty for the assistant as itself. */
   characterName: string;
 };
 

@@ -1,4 +1,4 @@
-import type { ScheduleSpec } from "./scheduled-task.ts";
+import type { ScheduledTask, ScheduleSpec } from "./scheduled-task.ts";
 
 export type ScheduledTaskDraft = {
   title: string;
@@ -19,6 +19,9 @@ export type TaskField = "title" | "prompt" | "reminds" | "schedule";
 
 /** What a created task left in the card that offered it. */
 export type CreatedTask = { id: string; title?: string; scheduleText?: string; nextRunAt?: string | null };
+
+/** Where a task runs, and who does it. */
+export type TaskHome = Pick<ScheduledTask, "projectId" | "sessionId" | "characterId">;
 
 /** Offers a task in a conversation. It stands as `scheduledDraft` in the `meta` of the message that shows it. */
 export type ScheduledDraftCard = {
@@ -46,6 +49,10 @@ export type ScheduledDraftCard = {
     newer?: Partial<Pick<ScheduledTaskDraft, TaskField>>;
   };
   draft: ScheduledTaskDraft;
+  /** That of the task from which a new one goes on. Without it, the new one belongs to the card's conversation. */
+  home?: TaskHome;
+  /** Who does the task, where somebody else has put up the card. Empty for Tovix as itself. */
+  doneBy?: string;
   createdAt: string;
   updatedAt?: string;
   taskId?: string;

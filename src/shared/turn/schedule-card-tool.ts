@@ -62,6 +62,8 @@ interface CardProposal extends Omit<TaskOfCard, "reminds"> {
   readonly taskId?: string;
   /** Without `taskId`: what the task is to be called, so that the same turn can name its card. */
   readonly newTaskId?: string;
+  /** The task from which this one goes on, with the same character and in the same conversation. */
+  readonly follows?: string;
 }
 
 /** Of a task that is there: only what is to be different. */

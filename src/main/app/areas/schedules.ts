@@ -1,6 +1,6 @@
 import { describeSchedule, withoutCondition } from "../../../shared/calendar/index.ts";
 import { readTaskPrompt } from "../../../shared/conversation/index.ts";
-import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
+import type { ScheduledDraftCard, TaskHome } from "../../../shared/records/index.ts";
 import { offersReminder, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
@@ -147,6 +147,7 @@ export function wireScheduledRuns(
     const scope = {
       ...{ sessionId, projectId },
       findTask: (taskId: string) => scheduler.list({}).find(({ id }) => id === taskId),
+      otherDoerOf: (home: TaskHome) => scheduler.otherDoerOf(home, sessionId),
       formerWords: (taskId: string) => scheduler.formerWords(taskId, sessionId),
       takeOpenCard: (taskId: string) =>
         takeBack(sessionId, taskId) ?? openCards(sessionId, taskId).at(-1)?.card,

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
 import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import { createCapabilities } from "../../capabilities/index.ts";
+import { openDraftLibrary, saveDraft } from "../../character-worlds/authoring/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { blobStoreDir, messageDbPath } from "../../config/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
@@ -28,6 +29,13 @@ const summary = {
   sessionId: "c",
   enabled: true,
   nextRunAt: "2030-01-01T08:30:00.000Z",
+};
+
+const aStoredTask: ScheduledTask = {
+  ...summary,
+  ...{ lastRunAt: null, timeZone: "", createdAt: "", updatedAt: "" },
+  ...{ ownerPrincipal: "device:mine", projectId: "p", characterId: "" },
+  ...{ scheduleText: "", knowsPrivate: false, status: "scheduled" },
 };
 
 const mine = { ...summary, ownerPrincipal: "device:mine", hasConversation: true };
@@ -96,6 +104,20 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     { taskId: "open", schedule: later },
   ])
     expect(await call("tovix_schedule_card", wrong)).toMatchObject({ error: "TASK_NOT_FOUND" });
+});
+
+test("the agent hears who does a task, and lets a new one follow it", async () => {
+  const call = await setUp([{ id: "wake", title: "Up", sessionId: "mornings", character: "Coach" }]);
+  const { tasks } = await call("tovix_schedule_list");
+  expect(tasks.at(-1)).toMatchObject({ taskId: "wake", character: "Coach", runsInThisConversation: false });
+  const after = { prompt: "Wake me", reminds: true, schedule: { ...daily, firstDay: "2127-01-21" } };
+  const follow = (follows: string) => call("tovix_schedule_card", { ...after, follows });
+  expect(await follow("wake")).toMatchObject({ proposal: { ...after, follows: "wake" } });
+  expect(await follow("other")).toMatchObject({ error: "TASK_NOT_FOUND" });
+  // The user's list of steps names the task by it.
+  expect(await call("tovix_schedule_card", { taskId: "wake", remove: true })).toMatchObject({
+    task: { title: "Up", reminds: true },
+  });
 });
 
 test("the words of a task that may tell of private files are told in its own conversation alone", async () => {
@@ -175,19 +197,8 @@ test("the agent can say why nothing came: how the last run ended, or what it wai
 test("a task can run while its conversation is there and not archived, and others hear its title if nothing is private", async () => {
   const folder = dataFolderForTest();
   const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
-  const time = { lastRunAt: null, timeZone: "", createdAt: "", updatedAt: "" };
-  const task = {
-    ...summary,
-    ...time,
-    ownerPrincipal: "",
-    projectId: "p",
-    characterId: "",
-    scheduleText: "",
-    knowsPrivate: false,
-    status: "scheduled",
-  };
   for (const id of ["open", "archived", "deleted"])
-    store.saveTask({ ...task, id, sessionId: id } as ScheduledTask);
+    store.saveTask({ ...aStoredTask, id, sessionId: id, ownerPrincipal: "" });
   const { readTasks } = createTaskReaders();
   const canRun = async () => (await readTasks()).map(({ hasConversation }) => hasConversation);
   expect(await canRun()).toEqual([true, true, true]);
@@ -214,6 +225,26 @@ test("a task can run while its conversation is there and not archived, and other
   };
   store.insertRun({ ...run, ...ofNobody, status: "queued", queuedAt: null } as ScheduledTaskRun);
   expect(await readTasks()).toMatchObject([{ lastRun: { status: "queued" } }, { lastRun: null }, {}]);
+});
+
+test("a task is done by the character that it was made with, else by that of its conversation", async () => {
+  const folder = dataFolderForTest();
+  const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
+  const library = openDraftLibrary({
+    ...{ db: openMessageDatabase(messageDbPath()), blobs: new BlobStore(blobStoreDir()) },
+  });
+  const make = (name: string) =>
+    saveDraft(library, principalId, { action: "create", kind: "character", canonical: { name } });
+  const { bindings } = library.repository;
+  const at = { sessionId: "quiz", ownerScope: principalId };
+  bindings.setBinding(at, 0, { mode: "character", characterRevisionId: make("Emma").revisionId });
+  const save = (id: string, sessionId: string, characterId = "") =>
+    store.saveTask({ ...aStoredTask, id, sessionId, characterId });
+  save("1", "quiz", make("Coach").entityId);
+  save("2", "quiz");
+  save("3", "plain");
+  const tasks = await createTaskReaders().readTasks();
+  expect(tasks.map(({ character }) => character)).toEqual(["Coach", "Emma", undefined]);
 });
 
 test("a card that could not run, or may come too late, says so", async () => {

@@ -26,6 +26,8 @@ interface TaskToRead extends StoredTask {
   readonly hasConversation: boolean;
   /** Its title. Missing while something is private. */
   readonly conversation?: string | undefined;
+  /** The name of who does it. Missing for the assistant as itself. */
+  readonly character?: string | undefined;
   readonly lastRun?: ScheduledTaskRun | null;
 }
 
@@ -47,7 +49,7 @@ export type ReadOpenCards = () => Promise<
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
-  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs in this conversation while the application is open. The character that answers now does it, also after a change: for another one, remove it and put up a new card.",
+  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs while the application is open. A new one belongs to this conversation and to the character that answers now, unless it follows another task; a change leaves it where it is. For another character, remove it and let that one put up a new card.",
   "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. Let it prepare everything up to there, or, where nothing is to be prepared, offer a reminder with all that is needed. Say that you do the last step then on their word.",
   "Only two things can be allowed beforehand. If the task needs a file that the user keeps private, `read` that before you put up the card: it then stays open to this conversation. If it needs changes in a folder outside the workspace, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation.",
 ].join(" ");
@@ -123,14 +125,14 @@ export async function ownTasks(
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
     if (!isOwn || !schedule) return [];
-    const { id, reminds, nextRunAt, sessionId, hasConversation, conversation, lastRun } = task;
+    const { id, reminds, nextRunAt, sessionId, hasConversation, conversation, character, lastRun } = task;
     const words = wordsFor({ ...task, ...(withPrivate && { knowsPrivate: false }) }, context);
     return {
       ...{ taskId: textOf(id), ...words, schedule: words.isPrivate ? withoutCondition(schedule) : schedule },
       hasHiddenCondition: words.isPrivate && schedule.onlyIf !== undefined,
       reminds: reminds === true,
       ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId, hasConversation },
-      ...{ conversation: words.isPrivate ? undefined : conversation, lastRun },
+      ...{ conversation: words.isPrivate ? undefined : conversation, character, lastRun },
     };
   });
 }
@@ -158,7 +160,7 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
     name: SCHEDULE_LIST_TOOL,
     group: "schedules",
     description:
-      "List the user's scheduled tasks and reminders, with the taskId that a change needs, and how the last run of each ended or what it waits for, and with the cards that the user has not confirmed.",
+      "List the user's scheduled tasks and reminders, with the taskId that a change needs, the character that does each, and how the last run of each ended or what it waits for, and with the cards that the user has not confirmed.",
     inputSchema: {
       withPrivate: z.boolean().optional().describe("after an answer whose note says so"),
     },
@@ -171,12 +173,14 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         now: localTimeOf(Date.now()),
         tasks: tasks.map((task) => {
           const { taskId, title, prompt, reminds, schedule, nextRunAt, sessionId, conversation } = task;
+          const { character } = task;
           const state = stateOf(task);
           return {
             ...{ taskId, title, prompt, reminds, schedule, when: describeScheduleToModel(schedule), state },
             ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
             ...(task.hasHiddenCondition && { condition: HIDDEN_CONDITION }),
             lastRun: describeRun(task),
+            ...(character && { character }),
             runsInThisConversation: sessionId === context.sessionId,
             ...(conversation && sessionId !== context.sessionId && { conversation }),
           };
@@ -223,23 +227,31 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         .describe(
           `of ${SCHEDULE_LIST_TOOL}: give only what the user wants changed. All else stays as it is, or as an open card of this task has it, whose place the new one takes. Or of the open card of a new task: the new card takes its place, so give title, prompt and schedule again`,
         ),
+      follows: z
+        .string()
+        .optional()
+        .describe(
+          "for a new task that goes on from another, as with another time from some day on: the taskId of that one. The same character then does it, in the same conversation",
+        ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
         .boolean()
         .optional()
         .describe("takes back the card of taskId that the user has not pressed; changes no task"),
     },
-    async handler({ taskId, remove, withdraw, asksUser, ...given }, context) {
+    async handler({ taskId, follows, remove, withdraw, asksUser, ...given }, context) {
       if (withdraw) {
         if (!taskId) return refuse("TASK_ID_MISSING", "Say in taskId which card you mean.");
         const proposal: ScheduleProposal = { taskId, withdraws: true };
         return { ok: true, proposal, note: "If its card was still open, it is closed. No task has changed." };
       }
-      const tasks = taskId ? await ownTasks(readTasks, context) : [];
+      const tasks = taskId || follows ? await ownTasks(readTasks, context) : [];
       const task = tasks.find((each) => each.taskId === taskId);
+      const former = tasks.find((each) => each.taskId === follows);
       // It may be that of a card which is still open: then the main process puts the new card in its place.
       const isWhole = Boolean(given.prompt?.trim() && given.schedule);
-      if (!task && (remove || (taskId && !isWhole))) return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
+      if ((!task && (remove || (taskId && !isWhole))) || (follows && !former))
+        return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
       const rhythm = given.schedule ? normalizeScheduleSpec(given.schedule) : null;
       // Where it is to go, the empty condition has to reach the card.
       const schedule = rhythm && { ...rhythm, ...(given.schedule?.onlyIf === "" && { onlyIf: "" }) };
@@ -277,6 +289,7 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
       else if (prompt && schedule)
         proposal = {
           ...(taskId ? { taskId } : { newTaskId }),
+          ...(former && { follows: former.taskId }),
           ...{ title: title || prompt.slice(0, 48), prompt, schedule },
           ...(reminds !== undefined && { reminds }),
         };
@@ -284,6 +297,7 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
       return {
         ok: true,
         proposal,
+        ...(task && !task.isPrivate && { task: { title: task.title, reminds: task.reminds } }),
         ...(schedule && { when: describeScheduleToModel(schedule) }),
         ...(next && { next }),
         ...(Object.keys(insteadOf).length > 0 && { insteadOf }),

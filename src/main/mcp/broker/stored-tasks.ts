@@ -3,7 +3,8 @@ import { isCardOpen, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { readJsonFile } from "../../base/index.ts";
 import { blobStoreDir, messageDbPath, scheduledTasksDbPath, sessionsIndexPath } from "../../config/index.ts";
-import type { MessageStore, ScheduledTaskStore } from "../../store/index.ts";
+import { ownerScopeFromPrincipal } from "../../identity/index.ts";
+import type { Db, MessageStore, ScheduledTaskStore, StoredTask } from "../../store/index.ts";
 import type { ReadOpenCards, ReadTasks } from "./schedule-tools.ts";
 
 /** Opens the databases at the first call, beside the main process, and only reads them. */
@@ -12,6 +13,7 @@ export function createTaskReaders(): {
   readonly readOpenCards: ReadOpenCards;
 } {
   let store: ScheduledTaskStore | undefined;
+  let db: Db | undefined;
   let messages: MessageStore | undefined;
   const openStore = async () => {
     if (!store && !existsSync(scheduledTasksDbPath())) return null;
@@ -19,11 +21,22 @@ export function createTaskReaders(): {
     store ??= new ScheduledTaskStore(scheduledTasksDbPath());
     return store;
   };
+  const openMessages = async () => {
+    const stores = await import("../../store/index.ts");
+    db ??= stores.openMessageDatabase(messageDbPath());
+    return { ...stores, db };
+  };
+  const characterFor = async ({ ownerPrincipal, sessionId, characterId }: StoredTask) => {
+    const { db, currentConversationSnapshot, RevisionRows } = await openMessages();
+    const owner = ownerScopeFromPrincipal(ownerPrincipal) ?? "";
+    const speaks = currentConversationSnapshot(db, textOf(sessionId), owner, textOf(characterId));
+    return new RevisionRows(db, "character").head(owner, speaks?.characterRevisionId ?? "")?.display_name;
+  };
   const readOpenCards: ReadOpenCards = async () => {
     const offered = (await openStore())?.offeredCards() ?? [];
     if (offered.length === 0) return [];
-    const { BlobStore, MessageStore, openMessageDatabase } = await import("../../store/index.ts");
-    messages ??= new MessageStore(openMessageDatabase(messageDbPath()), new BlobStore(blobStoreDir()));
+    const { db, BlobStore, MessageStore } = await openMessages();
+    messages ??= new MessageStore(db, new BlobStore(blobStoreDir()));
     const conversations = await readOpenConversations();
     const titles = await titlesToTell(conversations);
     return offered.flatMap(({ messageId, ...place }) => {
@@ -45,12 +58,15 @@ export function createTaskReaders(): {
     if (!opened) return [];
     const open = await readOpenConversations();
     const titles = await titlesToTell(open);
-    return opened.allTasks().map((task) => ({
+    const tasks = opened.allTasks().map(async (task) => ({
       ...task,
       hasConversation: !open || open.has(textOf(task.sessionId)),
       conversation: titles?.get(textOf(task.sessionId)),
+      // Messages that can't be read keep nobody from their schedules.
+      character: await characterFor(task).catch(() => undefined),
       lastRun: opened.lastRunOf(textOf(task.id)),
     }));
+    return Promise.all(tasks);
   };
   return { readTasks, readOpenCards };
 }

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { ListedTask } from "../../../shared/channels/index.ts";
-import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
+import type { ScheduledDraftCard, TaskHome } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import type { TaskWords } from "../task-words.ts";
 import { cardOfProposal, createProposalObserver, fieldsOfCard, overtakenChange } from "./proposed-cards.ts";
@@ -50,6 +50,7 @@ function cardOf(
     ...{ sessionId: "s", projectId: "p" },
     findTask: (id: string) => (id === "t" ? stored : undefined),
     formerWords: () => given.former ?? [],
+    otherDoerOf: ({ characterId }: TaskHome) => characterId || undefined,
     takeOpenCard: (id: string) => (id === "t" || id === "open" ? given.open : undefined),
   };
   return cardOfProposal(proposal, scope, Date.now());
@@ -78,6 +79,18 @@ it("makes a new task's card of a whole proposal only, and removes only a task th
     { ...whole, taskId: "gone", removes: true },
   ])
     expect(cardOf(unsound)).toBeNull();
+});
+
+it("says who does a task, and leaves one that goes on from another with that one's character", () => {
+  const home = { projectId: "p", sessionId: "mornings", characterId: "Coach" };
+  const after = { title: "Up", prompt: "Wake me", schedule: daily(8) };
+  const followed = cardOf({ ...after, follows: "t" }, { task: home }) ?? undefined;
+  expect(followed).toMatchObject({ home, doneBy: "Coach" });
+  expect(followed).not.toHaveProperty("change");
+  const later = cardOf({ ...after, taskId: "open", schedule: daily(9) }, { open: followed });
+  expect(later).toMatchObject({ home, doneBy: "Coach" });
+  expect(cardOf({ taskId: "t", removes: true }, { task: home })).toMatchObject({ doneBy: "Coach" });
+  expect(cardOf(after, { task: home })).not.toHaveProperty("doneBy");
 });
 
 it("changes of a task what was asked for since the last click, and nothing that is merely named again", () => {

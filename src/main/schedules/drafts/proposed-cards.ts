@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ListedTask } from "../../../shared/channels/index.ts";
-import type { ScheduledDraftCard, ScheduleSpec, TaskField } from "../../../shared/records/index.ts";
+import type { ScheduledDraftCard, ScheduleSpec, TaskField, TaskHome } from "../../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import { isScheduleCardTool } from "../../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
@@ -47,6 +47,8 @@ interface CardScope {
   formerWords(taskId: string): readonly TaskWords[];
   /** The card that the user has not answered yet, whose place the new one takes. One on its way does not come any more. */
   takeOpenCard(taskId: string): ScheduledDraftCard | undefined;
+  /** Who does a task, where that is not who answers in this conversation. */
+  otherDoerOf(home: TaskHome): string | undefined;
 }
 
 /** The task whose open card the agent takes back; empty for every other proposal. */
@@ -66,7 +68,14 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   const taken = open?.change ? ofOpen : {};
   const given = fieldsIn(fields, task ? { ...task, ...taken }.schedule : ofOpen.schedule);
   const createdAt = new Date(now).toISOString();
-  const card = { status: "pending", source: "agent", originalText: "", createdAt } as const;
+  const former = scope.findTask(textOf(fields.follows));
+  const home = former ? homeOf(former) : open?.home;
+  const doer = task ?? home;
+  const doneBy = doer && scope.otherDoerOf(doer);
+  const card = {
+    ...({ status: "pending", source: "agent", originalText: "", createdAt } as const),
+    ...(doneBy !== undefined && { doneBy }),
+  };
   if (task) {
     const isPrivate = task.knowsPrivate && task.sessionId !== scope.sessionId && { isPrivate: true as const };
     if (removes === true)
@@ -96,9 +105,16 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
     ...card,
     ...(open && { taskId }),
     ...(isNew && { taskId: newTaskId }),
+    ...(home && { home }),
     draft: draftOf(scope, schedule, { ...given, prompt, reminds }, now),
   };
 }
+
+const homeOf = ({ projectId, sessionId, characterId }: TaskHome): TaskHome => ({
+  projectId,
+  sessionId,
+  characterId,
+});
 
 function fieldsIn(
   { title, prompt, reminds, schedule: given }: LooseRecord,

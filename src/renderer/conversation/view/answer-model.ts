@@ -74,6 +74,10 @@ export interface ScheduledDraftPreview {
   droppedCondition?: string;
   /** What the task says where the card would write over something newer. */
   present?: string[];
+  /** The conversation of a new task, where the card stands in another one. */
+  runsIn?: string;
+  /** Who does the task, where somebody else has put up the card. Empty for Tovix as itself. */
+  doneBy?: string;
 }
 
 /** The card may have waited for its click until after the one that it was made with. */
@@ -91,7 +95,7 @@ function presentWords({ change, draft }: Card): string[] {
 
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
   const card = meta?.scheduledDraft;
-  const { status, draft, task, change, source } = card ?? {};
+  const { status, draft, task, change, source, home, doneBy } = card ?? {};
   // One that the card leaves as it is may have changed since.
   const showsSchedule = change?.fields?.includes("schedule") ?? true;
   const condition = draft?.schedule.onlyIf ? "" : change?.before?.schedule?.onlyIf;
@@ -120,5 +124,7 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     ...(draft?.schedule.onlyIf && { isConditional: true }),
     ...(condition && { droppedCondition: condition }),
     ...(status === "pending" && change?.newer && draft && { present: presentWords({ change, draft }) }),
+    ...(home && home.sessionId !== draft?.sessionId && { runsIn: home.sessionId }),
+    ...(doneBy !== undefined && { doneBy }),
   };
 }

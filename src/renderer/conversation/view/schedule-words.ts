@@ -107,8 +107,10 @@ function calendarDaysInWords(schedule: ScheduleSpec): string[] {
   return parts;
 }
 
+/** Its months stand with the day. */
 const isDateOfYear = (schedule: ScheduleSpec) =>
-  schedule.type === "monthly" && schedule.months?.length === 1 && !isCounted(schedule);
+  schedule.type === "monthly" &&
+  (schedule.calendar !== undefined || (schedule.months?.length === 1 && !isCounted(schedule)));
 
 /** The days of a month without its days off, which have no date of their own. */
 const isCounted = ({ instead, daysBefore }: ScheduleSpec) => instead === "uncounted" && !daysBefore;
@@ -121,6 +123,31 @@ export function scheduleInWords(scheduled: Scheduled): string {
     t("scheduled.words.comma"),
   );
   return condition ? t("scheduled.words.onlyIf", { rhythm, condition }) : rhythm;
+}
+
+/** In 2026 the first month of the Chinese calendar begins on this day and has 30, and no month comes twice. */
+const FIRST_OF_2026 = new Date(2026, 1, 17);
+
+/** Chinese has a name for each, such as "初一" and "腊月". */
+function chineseName(part: "month" | "day", number: number): string {
+  const days = part === "day" ? number - 1 : Math.round((number - 0.5) * 29.5);
+  const date = new Date(FIRST_OF_2026);
+  date.setDate(date.getDate() + days);
+  const named = new Intl.DateTimeFormat("zh-u-ca-chinese", { dateStyle: "medium" }).formatToParts(date);
+  return named.find(({ type }) => type === part)?.value ?? "";
+}
+
+function chineseDaysInWords(schedule: Extract<ScheduleSpec, { type: "monthly" }>): string {
+  const { dayOfMonth, months } = schedule;
+  const hasNames = getLocale() === "zh-CN";
+  const days = [dayOfMonth].flat().map((day) => {
+    if (day >= 30) return t("scheduled.words.lastDay");
+    return hasNames && !isCounted(schedule) ? chineseName("day", day) : dayOfMonthInWords(day, schedule);
+  });
+  const words = { days: enumerated(days), times: clock(schedule) };
+  if (!months) return t("scheduled.words.chineseMonthly", words);
+  const named = months.map((month) => (hasNames ? chineseName("month", month) : String(month)));
+  return t("scheduled.words.chineseYearly", { ...words, months: enumerated(named) });
 }
 
 function dayOfMonthInWords(day: number, schedule: ScheduleSpec): string {
@@ -146,6 +173,7 @@ function rhythmInWords({ schedule, scheduleText = "" }: Scheduled): string {
         times: clock(...schedule.times),
       });
     case "monthly":
+      if (schedule.calendar) return chineseDaysInWords(schedule);
       if (isDateOfYear(schedule)) {
         const [month = 1] = schedule.months ?? [];
         const days = [schedule.dayOfMonth].flat().map((dayOfMonth) => {

@@ -1,7 +1,7 @@
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import { saysMore } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { el, t, writeWords } from "../../base/index.ts";
+import { el, store, t, writeWords } from "../../base/index.ts";
 import {
   messageListOf,
   type ScheduledDraftPreview,
@@ -96,6 +96,7 @@ const TASK_TEXTS = {
   title: "scheduled.previewTitle",
   prompt: "scheduled.previewPrompt",
   next: "scheduled.previewNextRun",
+  doneBy: "scheduled.doneBy",
   whileOpen: "scheduled.whileOpen",
   decline: "scheduled.cardReject",
 };
@@ -124,6 +125,7 @@ const REMINDER_TEXTS: typeof TASK_TEXTS = {
   title: "message.reminder",
   prompt: "reminder.prompt",
   next: "reminder.next",
+  doneBy: "reminder.doneBy",
   whileOpen: "reminder.whileOpen",
   decline: "reminder.decline",
 };
@@ -167,9 +169,21 @@ function buildRows(preview: ScheduledDraftPreview): HTMLElement {
   }
   // A task stays in its own conversation, wherever it is changed.
   if (action === "create")
-    add("scheduled.previewScope", labelled("strong", "is-shared", "scheduled.previewScopeValue"));
+    add(
+      "scheduled.previewScope",
+      preview.runsIn
+        ? own(titleOfConversation(preview.runsIn))
+        : labelled("strong", "is-shared", "scheduled.previewScopeValue"),
+    );
+  if (preview.doneBy !== undefined) add(texts.doneBy, own(preview.doneBy || "Tovix"));
   return rows;
 }
+
+const titleOfConversation = (sessionId: string): string =>
+  store
+    .get("projects")
+    .flatMap(({ sessions }) => sessions)
+    .find(({ id }) => id === sessionId)?.title ?? "";
 
 function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLElement {
   const actions = el("div", "scheduled-draft-actions");

@@ -48,8 +48,10 @@ function drawFoot(group: readonly HTMLElement[], last: HTMLElement): void {
   const notes = group.flatMap((article) => [
     ...article.querySelectorAll<HTMLElement>(".scheduled-draft-note:not(.is-late, [hidden])"),
   ]);
-  for (const textContent of distinct(notes.map((note) => note.textContent ?? "")))
-    foot.append(el("p", "scheduled-drafts-note", { textContent }));
+  const [said, ...others] = distinct(notes.map((note) => note.textContent ?? ""));
+  // Those of tasks and of reminders say nearly the same.
+  const note = others.length > 0 ? t("scheduled.whileOpenAll") : said;
+  if (note) foot.append(el("p", "scheduled-drafts-note", { textContent: note }));
   const open = openOf(group);
   const actions = el("div", "scheduled-draft-actions");
   if (open.length > 1) {

@@ -13,6 +13,7 @@ import {
   parseTodoEntries,
   resolveActivityLabel,
   setActivityLabel,
+  toolRowPreview,
   upsertTimelineTool,
 } from "./index.ts";
 
@@ -148,4 +149,13 @@ test("plans are read from what the agent sends, whole or streamed", () => {
     "pending",
   );
   expect(["WebFetch", "constructor", undefined].map(classifyToolCategory)).toEqual(["web", "other", "other"]);
+});
+
+test("names a scheduled task in its step as the user knows it, though the call has only its id", () => {
+  const call = { id: "a", name: "tovix_tool_broker_tovix_schedule_card", input: { taskId: "sched_1" } };
+  const result = { content: JSON.stringify({ ok: true, task: { title: "Pills", reminds: true } }) };
+  expect([toolRowPreview(call), toolRowPreview({ ...call, result })]).toEqual([
+    "Prepare scheduled task",
+    "Prepare reminder: Pills",
+  ]);
 });

@@ -2,6 +2,7 @@ import type { ToolEntry } from "../../../shared/records/index.ts";
 import {
   isFileWritingTool,
   isLearnedSystemTool,
+  isScheduleCardTool,
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
   normalizeTodoStatus,
@@ -87,14 +88,16 @@ export function toolRowPreview(
   const { name, input, result, ...tool } = toolEntryToRenderTool(entry);
   // Only the main process knows what a learned system calls it, and has stored that with the step.
   const stored = isLearnedSystemTool(name) && entry.preview ? { preview: entry.preview } : null;
-  return toolPreview({ ...tool, name, input: { ...subjectOfMail(name, result), ...input, ...stored } });
+  return toolPreview({ ...tool, name, input: { ...subjectIn(name, result), ...input, ...stored } });
 }
 
-/** A mail is asked for by its number, and known by its subject once it was read. */
-function subjectOfMail(name: string, result: unknown): LooseRecord | null {
-  if (ownToolOf(name)?.tool !== "read_mail") return null;
+/** A mail is asked for by its number, and a task by its id: the user knows them by what only the answer names. */
+function subjectIn(name: string, result: unknown): LooseRecord | null {
+  const ofTask = isScheduleCardTool(name);
+  if (!ofTask && ownToolOf(name)?.tool !== "read_mail") return null;
   const answer = recordOf(result);
   const read = recordOf(parseJson(textOf(answer?.fullText) || textOf(answer?.content)));
+  if (ofTask) return recordOf(read?.task);
   const subject = textOf(recordOf(read?.message)?.subject) || textOf(read?.subject);
   return subject ? { subject } : null;
 }
