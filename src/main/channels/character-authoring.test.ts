@@ -126,7 +126,10 @@ it("names what still has the old text after a change: conversations, and the tas
     { task: 2, words: "lesson 320" },
     { task: 9, words: "320" },
   ];
-  model.answer = JSON.stringify({ outdated: found });
+  model.answer = JSON.stringify({ replacesFact: false });
+  expect(await outdated()).toEqual({ ok: true, tasks: [] });
+  expect(JSON.stringify(model.asked)).not.toContain("room");
+  model.answer = JSON.stringify({ replacesFact: true, outdated: found });
   const words = "pony lessons cost 320";
   expect(await outdated()).toEqual({
     ok: true,

@@ -130,10 +130,8 @@ test("a change names the conversations and scheduled tasks that go on without it
       { conversation: "this one", scheduledTasks: [] },
     ]),
   );
-  const { id: taskId, title, prompt } = PRICES;
-  expect(closed).toMatchObject({
-    ...{ scheduledTasks: [{ taskId, title, prompt }], scheduledTasksNote: expect.stringContaining("card") },
-  });
+  expect(closed.scheduledTasksNote).toContain("tovix_schedule_list");
+  expect(JSON.stringify(closed)).not.toContain(PRICES.prompt);
   const { characters } = await read();
   const answersIn = Object.fromEntries(
     characters.map((each: { name: string; answersIn: string[] }) => [each.name, each.answersIn.sort()]),

@@ -1,6 +1,11 @@
 import { z } from "zod";
 import { hasPassed } from "../../../shared/calendar/index.ts";
-import { CHARACTER_DRAFT_TOOL, CHARACTER_READ_TOOL, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
+import {
+  CHARACTER_DRAFT_TOOL,
+  CHARACTER_READ_TOOL,
+  SCHEDULE_CARD_TOOL,
+  SCHEDULE_LIST_TOOL,
+} from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/index.ts";
@@ -48,7 +53,7 @@ const DESCRIPTION = [
 const STAYS_BEHIND =
   "Conversations that use this character, and the scheduled tasks that run in them, go on with the earlier version until the user presses the button for the newer version, beside the character's name under that conversation. Until then the character is told there what has changed, and takes over facts such as a price, but neither manner nor story. Tell the user which ones these are and how to change them.";
 
-const TASKS_KEEP_WORDS = `These scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. Where one tells what this change has replaced, as an old price, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
+const TASKS_KEEP_WORDS = `Scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. If this change has replaced a fact that they may state, such as a price, call ${SCHEDULE_LIST_TOOL} now. Where one still tells the old one, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
@@ -177,16 +182,14 @@ async function staysBehind(
   }
 }
 
-/** Whether a prompt holds what has changed, the model sees. */
+/** Whether a prompt may hold what has changed, the model knows. The prompts tell much that is no part of the character. */
 async function keptWords(readTasks: ReadTasks | undefined, context: ToolBrokerContext) {
   try {
     const tasks = readTasks ? await ownTasks(readTasks, context) : [];
-    const coming = tasks.filter(({ schedule, hasConversation }) => {
-      return hasConversation && !hasPassed(schedule, Date.now());
-    });
-    if (coming.length === 0) return {};
-    const scheduledTasks = coming.map(({ taskId, title, prompt }) => ({ taskId, title, prompt }));
-    return { scheduledTasks, scheduledTasksNote: TASKS_KEEP_WORDS };
+    const hasComing = tasks.some(
+      ({ schedule, hasConversation }) => hasConversation && !hasPassed(schedule, Date.now()),
+    );
+    return hasComing ? { scheduledTasksNote: TASKS_KEEP_WORDS } : {};
   } catch (error) {
     getLogger("tool-broker").warn("[character-agent-draft] tasks not read: %s", errorMessage(error));
     return {};
