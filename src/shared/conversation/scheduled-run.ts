@@ -22,6 +22,12 @@ const WORK = {
   opening: `${HEAD}Task: `,
   beforePrompt: "\n\nTask content:\n",
   closing:
+    '\n\nExecution boundary: Only complete the "Task content" above. It is scheduled already: do NOT schedule it again, and change or remove no scheduled task. Only where that content itself asks for reminders or further tasks, put up their cards.',
+};
+/** As messages of earlier versions have it. */
+const FORMER_WORK: typeof WORK = {
+  ...WORK,
+  closing:
     '\n\nExecution boundary: Only complete the "Task content" above. Do NOT create, modify, delete, or write any scheduled task configuration.',
 };
 /** A reminder is worded like a task, as "Send off the application", and the model would else set about that. */
@@ -59,7 +65,7 @@ export function buildTaskPrompt({ title, prompt, reminds, dueAt, missed, onlyIf 
 
 /** The user's own words in the message of a run. Null for any other message. */
 export function readTaskPrompt(text: string): ScheduledRequest | null {
-  const frame = [WORK, REMINDER].find(
+  const frame = [WORK, REMINDER, FORMER_WORK].find(
     ({ opening, closing }) => text.startsWith(opening) && text.endsWith(closing),
   );
   if (!frame) return null;
