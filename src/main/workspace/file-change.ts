@@ -48,6 +48,9 @@ export interface Change {
 export const isEditedMove = ({ entry, originalDigest }: Change): boolean =>
   entry.movedFrom !== undefined && originalDigest !== null;
 
+/** The turn in which was first asked for what it has done. */
+export const requestOf = ({ entry }: Change): string => entry.firstTurnId ?? entry.turnId;
+
 /** Up for review. */
 export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepted && !isSettled;
 

@@ -4,7 +4,16 @@ import type { RevertedFile } from "../../shared/channels/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { isInsideFolder } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
-import { type Change, createChange, factsOf, isEditedMove, isOpen, nameIn, textLeft } from "./file-change.ts";
+import {
+  type Change,
+  createChange,
+  factsOf,
+  isEditedMove,
+  isOpen,
+  nameIn,
+  requestOf,
+  textLeft,
+} from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent, moveToFree, onDisk } from "./file-content.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { findLosses } from "./last-look.ts";
@@ -219,7 +228,6 @@ export class Rejects {
   ): Promise<RevertedFile[]> {
     const isTrial = options.trial !== undefined;
     const { changes, mixed } = this.#parts.records.of(sessionId);
-    const requestOf = ({ entry }: Change) => entry.firstTurnId ?? entry.turnId;
     const named = changes.find(({ entry }) => entry.turnId === turnId);
     const waiting = changes.filter(isOpen);
     const latest = new Map(waiting.map((change) => [change.location, change]));

@@ -19,10 +19,11 @@ import { standsSince } from "./makers.ts";
 import type { RecordedChanges, RejectedChanges } from "./recorded-changes.ts";
 import { hasLines, isPartlyIn, standingOf } from "./standing.ts";
 import { READ_TOGETHER } from "./take-back.ts";
-import { byPlace, findUndone, isNext, withLinked } from "./undone-changes.ts";
+import { byPlace, findUndone, goesOnWith, isAsBefore, isNext, withLinked } from "./undone-changes.ts";
 import { CLOCK_STEP_MS } from "./versions/index.ts";
 
 const log = getLogger("file-changes");
+const NO_PLACES: ReadonlySet<string> = new Set();
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -68,7 +69,8 @@ export class Review {
 
   /**
    * Ends the review of what a turn has undone of earlier ones. What these had made and it has deleted can come back until
-   * another turn changes something, unless it has also put back what they had changed: then all of that is undone.
+   * another turn changes something, unless it has also put back what they had changed: then all of that is undone. Nothing ends
+   * where the turn has gone on with that work in another file, since all of it goes back together.
    */
   endUndone(sessionId: string, changes: readonly Change[]): void {
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
@@ -78,14 +80,16 @@ export class Review {
     // Also where nobody knows any more which turn had taken a file away.
     const back = recent.filter(({ original, originalDigest }) => !original && originalDigest === null);
     const undone = findUndone(recent, byPlace(open));
-    const placesPutBack = this.#placesPutBack(sessionId, turnId ?? "", undone);
+    const left = byPlace(open.filter((change) => !undone.has(change)));
+    const isNeeded = recent[0] !== undefined && goesOnWith(recent[0], undone, left);
+    const placesPutBack = isNeeded ? NO_PLACES : this.#placesPutBack(sessionId, turnId ?? "", undone);
     const ended = distinct([...undone, ...back, ...ownGone]);
     if (ended.length > 0) this.#parts.records.noteChange(sessionId);
     for (const change of ended) {
       const { turnId: maker, status, movedTo } = change.entry;
       const isUndone = placesPutBack.has(change.location);
       change.isOwnGone = maker === turnId && status === "deleted" && !movedTo && !isUndone;
-      if (change.isOwnGone) continue;
+      if (change.isOwnGone || (isNeeded && undone.has(change))) continue;
       change.isAccepted = true;
       this.#parts.records.tell(sessionId, change, { isBack: true });
     }
@@ -106,12 +110,14 @@ export class Review {
       const isMoved = here.some(({ entry }) => entry.movedTo ?? entry.movedFrom);
       return here.length > 1 && !isMoved && last && isOpen(last) && last.entry.turnId === turnId;
     });
+    const undone: Change[][] = [];
     for (let from = 0; from < places.length; from += READ_TOGETHER)
-      await this.#endWherePutBack(sessionId, places.slice(from, from + READ_TOGETHER));
+      undone.push(...(await this.#findPutBack(sessionId, places.slice(from, from + READ_TOGETHER))));
+    for (const changes of this.#withoutNeeded(sessionId, undone)) this.end(sessionId, changes.filter(isOpen));
   }
 
-  /** Each with the changes of one file. */
-  async #endWherePutBack(sessionId: string, places: readonly (readonly Change[])[]): Promise<void> {
+  /** Each with the changes of one file. Answers those that are undone. */
+  async #findPutBack(sessionId: string, places: readonly (readonly Change[])[]): Promise<Change[][]> {
     const folder = this.#parts.records.folderOf(sessionId) ?? "";
     const originals = await this.#parts.earlier.of(sessionId, places.flat());
     const states = places.flatMap((here) => {
@@ -134,8 +140,19 @@ export class Review {
         0,
       );
     const isBack = states.filter(({ without, present }) => without.equals(present));
-    for (const { undone } of [...isBack, ...(await inStash("present", await inStash("without", states)))])
-      this.end(sessionId, undone.filter(isOpen));
+    const found = [...isBack, ...(await inStash("present", await inStash("without", states)))];
+    return found.map(({ undone }) => undone);
+  }
+
+  /** Without those that must go back together with another file. Each has the changes of one file. */
+  #withoutNeeded(sessionId: string, undone: readonly (readonly Change[])[]): readonly (readonly Change[])[] {
+    const all = new Set(undone.flat());
+    const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
+    const left = byPlace(open.filter((change) => !all.has(change)));
+    return undone.filter((changes) => {
+      const last = changes.at(-1);
+      return !last || !goesOnWith(last, changes, left);
+    });
   }
 
   /**
@@ -336,6 +353,7 @@ export class Review {
    */
   async endAsBefore(sessionId: string): Promise<void> {
     const open = byPlace(this.#parts.records.of(sessionId).changes.filter(isOpen));
+    const putBack: (readonly Change[])[] = [];
     for (const [place, changes] of open) {
       const [first, last] = [changes[0], changes.at(-1)];
       // A moved file goes back as a whole.
@@ -351,23 +369,30 @@ export class Review {
         if (isBack) this.end(sessionId, both);
         continue;
       }
-      // Most stand as they were left, and are not read.
       if (!first || !last) continue;
       // A clock's milliseconds are rounded down, and a file's time is not.
       const isUntouched = Math.floor(standsSince(place) ?? Number.POSITIVE_INFINITY) <= last.changedAt;
-      // Of a large file no digest tells that a later turn has put it back.
-      if (isUntouched && (first === last || last.entry.leftAt === undefined)) continue;
+      // Most stand as they were left, and are not read. Of a large file no digest tells that a later turn has put it back.
+      if (isUntouched && (first === last || last.entry.leftAt === undefined)) {
+        // Another file that was open may have kept the review of this one from ending.
+        if (isAsBefore(changes)) putBack.push(changes);
+        continue;
+      }
       const present = digestOf(contentIfReadable(place));
       const isAsLeft = present === last.entry.digest && (first === last || present === null);
       if (present === undefined) {
         const earlier = (await this.#parts.earlier.of(sessionId, [first])).get(first);
-        if (await earlier?.isAt?.(place)) this.end(sessionId, changes);
+        if (await earlier?.isAt?.(place)) putBack.push(changes);
         continue;
       }
       if (isAsLeft) continue;
       if (first.originalDigest === undefined) await this.#readDigests(sessionId, [first]);
-      if (present === first.originalDigest) this.endTaken(sessionId, place, present);
+      if (present !== first.originalDigest) continue;
+      if (present === last.entry.digest) putBack.push(changes);
+      else this.endTaken(sessionId, place, present);
     }
+    for (const changes of this.#withoutNeeded(sessionId, putBack))
+      this.endTaken(sessionId, changes[0]?.location ?? "", changes[0]?.originalDigest);
   }
 
   /** Where several turns have changed a file, it takes the digests of all its states to say what is left of that. */

@@ -7,7 +7,6 @@ import { digestOf, readFileAsItIs } from "./file-content.ts";
 import type { Makers } from "./makers.ts";
 import { besideWork, type OthersWork } from "./others-work.ts";
 import type { NamedFile, RecordedChanges } from "./recorded-changes.ts";
-import type { Review } from "./review.ts";
 import { isNoWork } from "./work-places.ts";
 
 const NO_TURN = "_orphan";
@@ -17,7 +16,6 @@ interface Parts {
   readonly records: RecordedChanges;
   readonly makers: Makers;
   readonly others: OthersWork;
-  readonly review: Review;
   readonly beforeJobs: BeforeJobs;
 }
 
@@ -101,8 +99,6 @@ export class ToolChanges {
         });
         if (!hasFailed) this.#parts.makers.note(location, turnId || NO_TURN);
         if (hasFailed) change.rewritten = { ...before, content: after };
-        const latest = this.#parts.records.findOpen(sessionId, location);
-        if (latest) this.#parts.review.endUndone(sessionId, [latest]);
         const folder = this.#parts.records.folderOf(sessionId);
         if (folder) this.#parts.others.keepFor(folder, turnId);
         if (folder) void this.#parts.beforeJobs.follow(folder, location, changedAt);

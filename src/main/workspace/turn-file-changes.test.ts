@@ -112,6 +112,10 @@ function write(turnId: string | null, name: string, content: string, input: obje
   changes.emitDiffForTool("s1", toolId, turnId);
 }
 
+/** The end of a turn that has run no commands. */
+const endToolTurn = (turnId: string) =>
+  changes.takeFolderChanges("s1", { turnId, calls: [], baseline: () => null, names: () => true });
+
 /** What a command of the agent looks like from here. `command` names the files that it changes. */
 async function run(id: string, turnId: string, work: () => unknown, command = String(work), startsIn = 20) {
   const input = { command };
@@ -826,23 +830,21 @@ it("goes back after a restart too to what the user has accepted or written durin
 
 it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", async () => {
   const rest = "\nwith\nmore\n";
-  for (const [name, users, left] of [
-    ["undone.txt", "", ""],
-    ["mine.txt", "mine\n", ""],
-    ["beside.txt", "mine\n", "mine\n"],
+  for (const [name, users, left, isEnded] of [
+    ["undone.txt", "", "", true],
+    ["mine.txt", "mine\n", "", false],
+    ["beside.txt", "mine\n", "mine\n", true],
   ] as const) {
+    const turns = [1, 2, 3].map((number) => `${name} ${number}`) as [string, string, string];
     put(name, `old${rest}`);
-    write("t1", name, `changed${rest}`);
-    write("t2", name, `changed more${rest}`);
+    write(turns[0], name, `changed${rest}`);
+    write(turns[1], name, `changed more${rest}`);
     if (users) put(name, `changed more${rest}${users}`);
-    write("t3", name, `old${rest}${left}`);
+    write(turns[2], name, `old${rest}${left}`);
+    await endToolTurn(turns[2]);
+    const told = pushed.flatMap(({ turnId, isBack }) => (isBack && turnId.startsWith(name) ? turnId : []));
+    expect(told).toEqual(isEnded ? turns : []);
   }
-  const told = () =>
-    pushed.flatMap(({ fileName, turnId, isBack }) => (isBack ? `${fileName} ${turnId}` : []));
-  const ofFile = (name: string) => ["t1", "t2", "t3"].map((turnId) => `${name} ${turnId}`);
-  expect(told()).toEqual(ofFile("undone.txt"));
-  await changes.takeFolderChanges("s1", { turnId: "t3", calls: [], baseline: () => null, names: () => true });
-  expect(told()).toEqual([...ofFile("undone.txt"), ...ofFile("beside.txt")]);
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(Array(3).fill("mine.txt"));
 });
 
@@ -867,6 +869,7 @@ it("lets a file that an earlier turn has made and the latest one has deleted com
   changes.close();
   changes = start();
   write("t5", "chapter.txt", "written anew");
+  await endToolTurn("t5");
   expect(listed()).toEqual(["chapter.txt added"]);
 });
 
@@ -897,8 +900,39 @@ it.each(["commands", "tools"])(
       }
       write("t2", "cart.js", "cart");
       write("t2", "contract.txt", "signed");
+      await endToolTurn("t2");
     }
     expect(changes.openChanges("s1").map(({ fileName, turnId }) => `${turnId} ${fileName}`)).toEqual([]);
+  },
+);
+
+it.each(["commands", "tools"])(
+  "takes the latest task back as a whole where %s have put one file back and gone on with another",
+  async (by) => {
+    const names = ["key.txt", "paper.txt"];
+    const change = async (turnId: string, ...contents: string[]) => {
+      const make = (act: typeof put) => () => {
+        for (const [index, name] of names.entries()) act(name, contents[index] ?? "");
+      };
+      if (by === "commands") return runTurn(turnId, make(put));
+      make((name, content) => write(turnId, name, String(content)))();
+      await endToolTurn(turnId);
+    };
+    const listed = () => [...new Set(changes.openChanges("s1").map(({ fileName }) => fileName))].sort();
+    for (const name of names) put(name, "24 points");
+    await change("t1", "20 points", "20 points, one question more");
+    await change("t2", "24 points", "24 points, new words");
+    changes.close();
+    changes = start();
+    await changes.endCommitted("s1");
+    expect(listed()).toEqual(names);
+    await changes.rejectChanges("s1", names.map(at), anywhere);
+    expect(names.map(read)).toEqual(["20 points", "20 points, one question more"]);
+
+    await change("t3", "24 points", "24 points, new words");
+    changes.removeAcceptedDiff("s1", at("paper.txt"));
+    await changes.endCommitted("s1");
+    expect(listed()).toEqual([]);
   },
 );
 

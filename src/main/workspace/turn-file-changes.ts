@@ -96,7 +96,7 @@ export class TurnFileChanges {
     this.#folders = folders;
     this.#byHand = byHand;
     this.#merged = new MergedWork({ records, earlier, review, versions, makers });
-    this.#tools = new ToolChanges({ records, makers, others, review, beforeJobs });
+    this.#tools = new ToolChanges({ records, makers, others, beforeJobs });
     this.#commands = new CommandChanges({
       ...{ records, makers, others, folders, beforeJobs, byHand, versions, order, findJobsAtWork },
     });
@@ -178,7 +178,10 @@ export class TurnFileChanges {
 
   async #compareFolder(sessionId: string, folder: string, work: EndedWork): Promise<void> {
     const { turnId, calls } = work;
-    if (calls.length === 0) return;
+    if (calls.length === 0) {
+      this.#review.endUndone(sessionId, this.#records.ofTurn(sessionId, turnId));
+      return;
+    }
     await this.#order.whenEnded(turnId);
     this.#ownFiles.noteWork(
       folder,

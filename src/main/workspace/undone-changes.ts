@@ -1,4 +1,4 @@
-import { type Change, isEditedMove } from "./file-change.ts";
+import { type Change, isEditedMove, requestOf } from "./file-change.ts";
 
 /** The changes that are up for review, by the place of their file, the oldest first. */
 type OpenChanges = ReadonlyMap<string, readonly Change[]>;
@@ -63,12 +63,27 @@ function changesToNothing({ location }: Change, open: OpenChanges): ReadonlySet<
   return changes;
 }
 
-function isAsBefore(changes: readonly Change[]): boolean {
+/** Whether the changes of one file have come to nothing, and nobody has written there in between. */
+export function isAsBefore(changes: readonly Change[]): boolean {
   const isUnbroken = changes.every(
     ({ originalDigest }, index) => index === 0 || changes[index - 1]?.entry.digest === originalDigest,
   );
   const [first, last] = [changes[0]?.originalDigest, changes.at(-1)?.entry.digest];
   return isUnbroken && first !== undefined && first === last;
+}
+
+/**
+ * Whether the task of the latest change has gone on in one of the files that are `left` with earlier work that it has undone in
+ * others: a reject of that task would leave the earlier work standing there alone, as a question in the test without its answer.
+ */
+export function goesOnWith(latest: Change, undone: Iterable<Change>, left: OpenChanges): boolean {
+  const task = requestOf(latest);
+  const earlier = new Set([...undone].map(requestOf));
+  earlier.delete(task);
+  return [...left.values()].some((here) => {
+    const last = here.at(-1);
+    return last && requestOf(last) === task && here.some((change) => earlier.has(requestOf(change)));
+  });
 }
 
 /** Whether a change began with what the one before it had left. */
