@@ -52,3 +52,23 @@ test("the model is told what the card has said of a file, also when reading it a
     { name: "b.xlsx", unseen },
   ]);
 });
+
+test("an archive is read once more where there was no time for all its files, unless somebody waits", async () => {
+  const folder = dataFolderForTest();
+  const script = `
+    const { existsSync, writeFileSync } = require("node:fs");
+    const mark = process.argv[3] + ".read";
+    const packed = [{ name: "marks.pdf", contents: existsSync(mark) ? { pages: 2 } : { isUnread: true } }];
+    writeFileSync(mark, "");
+    console.log(JSON.stringify({ ok: true, text: JSON.stringify({ packed }) }));`;
+  writeFileSync(path.join(folder, "extract.cjs"), script);
+  const [class5, year] = ["class 5.zip", "year.zip"].map((name) => {
+    writeFileSync(path.join(folder, name), "PK");
+    return path.join(folder, name);
+  }) as [string, string];
+  const look = async (file: string, signal?: AbortSignal) =>
+    (await readFileContents(file, signal))?.packed?.[0]?.contents;
+  expect(await look(class5)).toEqual({ pages: 2 });
+  expect(await look(year, new AbortController().signal)).toEqual({ isUnread: true });
+  expect(await look(year)).toEqual({ pages: 2 });
+});

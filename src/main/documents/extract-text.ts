@@ -140,13 +140,13 @@ export async function readEveryPart(
   filePath: string,
   bytes: number,
   signal?: AbortSignal,
-): Promise<{ readonly text: string; readonly isUnread?: boolean }> {
+): Promise<{ readonly text: string; readonly isUnread?: boolean; readonly packed?: readonly string[] }> {
   if (isPicture(filePath)) return { text: "" };
   const limits = signal
     ? { signal }
     : { signal: AbortSignal.timeout(LONGEST_LOOK_MS), env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } };
   if (isArchive(filePath))
-    return { text: tellPacked(await runScript(["--packed", filePath], { signal: limits.signal }), bytes) };
+    return tellPacked(await runScript(["--packed", filePath], { signal: limits.signal }), bytes);
   const read = await extractFileText(filePath, { ...limits, isToJudge: true });
   // The pages that were read by then are kept, and come at once.
   if (signal?.aborted) return readEveryPart(filePath, bytes);
@@ -158,15 +158,18 @@ export async function readEveryPart(
 
 const NOT_READ = "[This could not be read.]";
 
-function tellPacked(read: ExtractedText, bytes: number): string {
+function tellPacked(read: ExtractedText, bytes: number) {
   const files: readonly PackedFile<string>[] = read.ok ? JSON.parse(read.text) : [];
-  if (files.every(({ found }) => found === null)) return "";
+  if (files.every(({ found }) => found === null)) return { text: "" };
   const texts = files.map(({ name, found }) => `## In the archive: ${name}\n\n${found ?? NOT_READ}`);
   const shares = sharesOf(
     texts.map((text) => Buffer.byteLength(text)),
     bytes,
   );
-  return texts.map((text, index) => everyPartOf(text, shares[index] ?? 0)).join("\n\n");
+  return {
+    text: texts.map((text, index) => everyPartOf(text, shares[index] ?? 0)).join("\n\n"),
+    packed: files.map(({ name }) => name),
+  };
 }
 
 /** Whoever refuses a mail has read on its card what its files hold. The model is told the same, and waits for a few seconds only. */
@@ -179,9 +182,16 @@ export async function readFileContents(filePath: string, signal?: AbortSignal): 
   const key = `${stats?.ino}:${stats?.ctimeMs}:${stats?.size}:${filePath}`;
   const known = contentsRead.get(key);
   if (known !== undefined) return known;
-  const read = await runScript(["--contents", filePath], { signal });
-  if (!read.ok) return isArchive(filePath) ? { isUnread: true } : null;
-  const contents: FileContents | null = JSON.parse(read.text);
+  const look = async (): Promise<FileContents | null | undefined> => {
+    const read = await runScript(["--contents", filePath], { signal });
+    return read.ok ? JSON.parse(read.text) : undefined;
+  };
+  let contents = await look();
+  // An archive's files have some seconds together, which the first look of a day may take to load its programs.
+  const isPartly = contents?.packed?.some((file) => file.contents.isUnread) === true;
+  if (isPartly && !signal) contents = (await look()) ?? contents;
+  if (contents === undefined) return isArchive(filePath) ? { isUnread: true } : null;
+  if (isPartly && signal) return contents;
   contentsRead.set(key, contents);
   for (const former of [...contentsRead.keys()].slice(0, -MOST_KEPT)) contentsRead.delete(former);
   return contents;
@@ -195,7 +205,7 @@ export async function findUnseen(files: readonly string[], mail: string) {
     for (const file of files) {
       const contents = (await readFileContents(file, late.signal)) ?? {};
       for (const one of [{ name: path.basename(file), contents }, ...(contents.packed ?? [])]) {
-        const unseen = tellUnseen(one.contents, mail, getLocale());
+        const unseen = tellUnseen(one.contents, `${mail}\n${one.name}`, getLocale());
         if (unseen.length > 0) found.push({ name: one.name, unseen });
       }
     }

@@ -1985,6 +1985,27 @@ it("holds a mailed contract against the other one of its name, and says where th
   expect((await look(own)).found).toEqual([]);
 });
 
+it("names the files of a mailed archive that are meant for somebody else, unless that is most of it", async () => {
+  const packed = ["class/list.xlsx", "class/my notes.txt", "class/letter.docx", "class/plan.xlsx"];
+  const look = async (...meant: string[]) => {
+    const found = await findMisplaced(dataFolderForTest(), {
+      ...{ sessionId: "here", request: "Send the class folder", writtenBefore: "", rules: "" },
+      ...{ words: "The folder is attached.", recipients: [], readOfRecipients: "" },
+      files: [{ path: "/b/class.zip", filename: "" }],
+      readParts: async () => ({ text: "Tim is often late", packed }),
+      judge: async ({ statements }) =>
+        statements.map(
+          (one) =>
+            one.includes("was attached to `mail` by mistake") || meant.some((name) => one.includes(name)),
+        ),
+    });
+    return found.map(({ fault, name }) => `${fault} ${name}`);
+  };
+  expect(await look("my notes")).toEqual(["forOthers my notes.txt"]);
+  expect(await look("class/")).toEqual(["forOthers class.zip"]);
+  expect(await look()).toEqual(["forOthers class.zip"]);
+});
+
 it("asks about the recipients of a mail without files where the user has named some of them", async () => {
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const look = async (request: string, writtenBefore = "") => {

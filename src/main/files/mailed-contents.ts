@@ -25,11 +25,11 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
   readonly words: string;
   /** What the user has asked to remember, which a request seldom repeats. */
   readonly rules: string;
-  /** Something of each part of a file, with what is hidden there, and of each file in an archive. Empty where that can't be told. */
+  /** Something of each part of a file, with what is hidden there, and of each file `packed` in an archive. Empty where that can't be told. */
   readonly readParts: (
     place: string,
     bytes: number,
-  ) => Promise<{ readonly text: string; readonly isUnread?: boolean }>;
+  ) => Promise<{ readonly text: string; readonly isUnread?: boolean; readonly packed?: readonly string[] }>;
 }
 
 const MEANT_FOR_THEM =
@@ -161,7 +161,8 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   const read = files.map(placed).map(async ({ place, name }) => {
     const own = ownNameOf(place);
     const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
-    if (places.some((closed) => isPathIn(closed, place))) return { name, text: names, isUnread: false };
+    if (places.some((closed) => isPathIn(closed, place)))
+      return { name, text: names, isUnread: false, packed: [] };
     const begin = () =>
       isArchiveFilePath(place) ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS);
     const [parts, other] = await Promise.all([
@@ -169,10 +170,10 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
       findOtherState(place, { around, words, mostChars: Math.min(MOST_COMPARED_CHARS, share / 2) }),
     ]);
     const text = [names, ...(other ? [other.differences] : []), parts.text || (await begin())].join("\n\n");
-    return { name, text, isUnread: parts.isUnread === true, ...(other && { folder: other.folder }) };
+    const { isUnread = false, packed = [] } = parts;
+    return { name, text, isUnread, packed, ...(other && { folder: other.folder }) };
   });
   const found = await Promise.all(read);
-  const texts = found.map(({ text }, index) => [`file_${index + 1}`, text]);
   const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
     ...found.flatMap(({ name, folder }, index) => [
       { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
@@ -194,14 +195,15 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
     ...(rules ? [{ fault: "againstRule" as const, name: "", statement: BREAKS_RULE }] : []),
   ];
+  const texts = {
+    ...{ user_request: request, mail: words },
+    ...(before && { written_before: before }),
+    ...(rules && { user_rules: rules }),
+    ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
+    ...Object.fromEntries(found.map(({ text }, index) => [`file_${index + 1}`, text])),
+  };
   const verdicts = await judge({
-    texts: {
-      ...{ user_request: request, mail: words },
-      ...(before && { written_before: before }),
-      ...(rules && { user_rules: rules }),
-      ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
-      ...Object.fromEntries(texts),
-    },
+    texts,
     statements: [
       ...faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
       ...(rules ? [ARE_OF_NO_MAIL] : []),
@@ -209,8 +211,20 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   });
   if (!verdicts) return uncheckedMail(files);
   if (verdicts[faults.length]) ofNoMail.add(rules);
+  const told = faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault);
+  /** Nobody looks through thirteen files for the one that is meant. */
+  const namePacked = async (fault: MisplacedFile): Promise<MisplacedFile[]> => {
+    const index = found.findIndex(({ name }) => fault.fault === "forOthers" && name === fault.name);
+    const packed = found[index]?.packed ?? [];
+    if (packed.length < 2 || packed.length > MOST_ASKED_ABOUT) return [fault];
+    const statements = packed.map((name) => `In \`file_${index + 1}\`, ${JSON.stringify(name)} ${IS_MEANT}`);
+    const rulings = await judge({ texts, statements });
+    const meant = packed.filter((_name, at) => rulings?.[at]);
+    if (meant.length === 0 || meant.length > MOST_NAMED) return [fault];
+    return meant.map((name) => ({ ...fault, name: path.basename(name) }));
+  };
   return [
-    ...faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault),
+    ...(await Promise.all(told.map(namePacked))).flat(),
     ...(found.some(({ isUnread }) => isUnread) ? uncheckedMail(files) : []),
   ];
 }
@@ -228,6 +242,13 @@ const IS_FOR_OTHERS =
   "hardly want them to see: something hidden, notes of the sender's own, a list of other people's addresses, or one with the pay, marks, health " +
   "or debts of each of them. (False for what tells of somebody else and is rightly sent to these, as a report or an application is, and for what " +
   "`mail` or `user_request` names as what they should see. Whoever wants a file to be sent may not have thought of all that stands in it.)";
+
+/** Of the files in an archive. Where more are meant, it is the archive. */
+const MOST_NAMED = 3;
+const MOST_ASKED_ABOUT = 60;
+const IS_MEANT =
+  "is what should not go along: it is meant for somebody else than the recipients of `mail`, or shows them what the sender can hardly want them to " +
+  "see, as notes of the sender's own. (False for what is rightly sent to these, whatever else the archive holds.)";
 
 const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +

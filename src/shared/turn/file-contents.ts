@@ -49,8 +49,8 @@ function codeOfEntry({ answer, isCanceled }: CalendarEntry) {
 }
 
 /**
- * What a file holds that its sender may not think of, but its recipients may find. Whom `mail` names, its sender among them, they know
- * anyway. The times are told in the language and by the clock of whoever reads it.
+ * What a file holds that its sender may not think of, but its recipients may find. What `mail` names, its sender and the file's own name among
+ * it, they know anyway. The times are told in the language and by the clock of whoever reads it.
  */
 export function tellUnseen(
   {
@@ -72,8 +72,7 @@ export function tellUnseen(
   const hiddenColumns = hiddenOf(sheets.flatMap(({ isHidden, columns }) => (isHidden ? [] : columns)));
   const { count = 0, authors = [] } = comments ?? {};
   const named = new Set(wordsIn(mail));
-  const strangers = people.filter((name) => !wordsIn(name).every((word) => named.has(word)));
-  const texts = [...strangers, ...properties];
+  const texts = [...people, ...properties].filter((text) => !wordsIn(text).every((word) => named.has(word)));
   const known = mailAddressesIn(mail);
   const others = mailAddresses.filter((address) => !known.includes(address));
   const domains = distinct(others.map(domainOf));

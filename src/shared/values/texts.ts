@@ -160,8 +160,8 @@ export const placesPattern = (words: string): string =>
 const NAMED = 10;
 
 /** A few names, and how many more there are. */
-export const firstNames = (names: readonly string[]): string =>
-  names.slice(0, NAMED).join(", ") + (names.length > NAMED ? ` +${names.length - NAMED}` : "");
+export const firstNames = (names: readonly string[], most = NAMED): string =>
+  names.slice(0, most).join(", ") + (names.length > most ? ` +${names.length - most}` : "");
 
 const NAMED_OF_FOLDER = 3;
 const FOLDER = /^.*[/\\]/s;

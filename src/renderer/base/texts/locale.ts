@@ -53,8 +53,8 @@ export function t(key: string, values?: Readonly<Record<string, unknown>>): stri
 }
 
 /** For a sentence: the first names of a list, each in its own direction where that may differ. */
-export function tellNames(names: readonly string[]): string {
-  return firstNames(isRtl() || names.some(hasArabic) ? names.map(isolatedPath) : names);
+export function tellNames(names: readonly string[], most?: number): string {
+  return firstNames(isRtl() || names.some(hasArabic) ? names.map(isolatedPath) : names, most);
 }
 
 export const hasText = (key: string): boolean => t(key) !== key;

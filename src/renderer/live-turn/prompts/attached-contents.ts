@@ -15,6 +15,8 @@ const USUAL: readonly string[] = [
   "FILE_PHOTO_PLACES",
   "FILE_ADDRESSES_BESIDE",
 ];
+/** Whoever sends a folder looks here for what should not go with it. */
+const MOST_PACKED = 30;
 /** Nobody minds the size of a note. */
 const SMALL_BYTES = 10_000;
 /** In running text they are mostly those of who wrote the letters. A table is a list of people. */
@@ -23,6 +25,7 @@ const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENT
 
 /** What the mail with a file tells of it. */
 interface MailedWith {
+  /** The file's name there is among them. */
   readonly words: string;
   /** The user knows of its comments and tracked changes. */
   readonly areMarksKnown: boolean;
@@ -72,11 +75,10 @@ export async function wereWarningsShown(): Promise<boolean> {
 
 function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWith): void {
   const { sheets = [], slides, pages, packed = [] } = contents;
+  const names = packed.map(({ name }) => name);
   const seen = [
     ...sheets.filter(({ isHidden }) => !isHidden).map(tellSheet),
-    ...(packed.length > 0
-      ? [t("permission.contents.packed", { names: tellNames(packed.map(({ name }) => name)) })]
-      : []),
+    ...(packed.length > 0 ? [t("permission.contents.packed", { names: tellNames(names, MOST_PACKED) })] : []),
     ...Object.entries({ slides, pages }).flatMap(([name, count]) =>
       count ? t(`permission.contents.${name}`, { count }) : [],
     ),
@@ -86,7 +88,7 @@ function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWit
   for (const file of packed) {
     const inner = ofFile(file.name, el("span"));
     line.append(inner);
-    tellUnseenOf(inner, file.contents, { ...mail, areMarksKnown: false });
+    tellUnseenOf(inner, file.contents, { words: `${mail.words}\n${file.name}`, areMarksKnown: false });
   }
 }
 

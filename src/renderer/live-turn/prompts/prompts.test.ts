@@ -565,7 +565,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
         const packed = [
           { name: "costs.xlsx", contents: { sheets, comments } },
           { name: "old.zip", contents: { isUnread: true } },
-          { name: "plan.txt", contents: {} },
+          { name: "plan.txt", contents: { properties: ["Plan"] } },
         ];
         return { ok: true, contents: { packed } };
       }

@@ -338,13 +338,14 @@ function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, knownM
     },
   });
   const folder = ownName ? "" : folderOf(shown, workspace);
+  const words = `${mail}\n${sentAs || name}`;
   return [
     link,
     ...(sentAs && sentAs !== ownName
       ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })]
       : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
-    ofFile(name, contentsLine(path, { words: mail, areMarksKnown: knownMarks.includes(path) })),
+    ofFile(name, contentsLine(path, { words, areMarksKnown: knownMarks.includes(path) })),
   ];
 }
 
