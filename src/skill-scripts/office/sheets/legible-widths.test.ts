@@ -88,6 +88,42 @@ test("a short list for the wall breaks no name for larger letters, and its colum
   expect(sheet?.getColumn(1).width).toBeLessThan(10);
 });
 
+test("on a page with room, a heading and a single longer remark stand in one line", async () => {
+  const headers = (...names: string[]) => names.map((header) => ({ header }));
+  const children = ["黄沐辰", "赵诗涵", "吴俊熙", "吴可馨", "罗沐辰"];
+  const list = {
+    ...{ name: "名单", heading: "亲子故事会参加名单（1月9日）", columns: headers("序号", "孩子姓名") },
+    rows: children.map((name, index) => [index + 1, name]),
+  };
+  const remarks = {
+    ...{ name: "年龄", heading: "年龄不符", columns: headers("孩子姓名", "年龄", "家长电话", "备注") },
+    rows: children.map((name, index) => [name, 9, "13816831293", index ? null : "带弟弟一起，弟弟3岁"]),
+  };
+  for (const sheet of [list, remarks]) {
+    const [made] = (await madeWorkbook([sheet])).workbook.worksheets;
+    const heights = [1, 3, 4].map((row) => made?.getRow(row).height ?? 0);
+    expect([sheet.name, heights[0] === 28.8, heights[1]]).toEqual([sheet.name, true, heights[2]]);
+    expect(made?.pageSetup.scale).toBeGreaterThan(110);
+  }
+});
+
+test.skipIf(lacksPrograms("soffice"))(
+  "words that a formula gives begin where words do, and have room",
+  async () => {
+    const columns = [
+      { header: "Month" },
+      { header: "Loans", format: "integer" },
+      { header: "Most", formula: '=IF(B{row}>5,"Centre","North, with its mobile library")' },
+      { header: "Twice", formula: "=2*B{row}" },
+    ];
+    const sheets = [{ name: "S", columns, rows: [["May", 4]] }];
+    const { workbook } = await madeWorkbook(sheets, { PATH: process.env.PATH });
+    const sides = ["C1", "C2", "D1", "D2"].map((cell) => workbook.worksheets[0]?.getCell(cell));
+    expect(sides.map((cell) => cell?.alignment.horizontal)).toEqual(["left", "left", "right", "right"]);
+    expect(workbook.worksheets[0]?.getColumn(3).width).toBeGreaterThan(31);
+  },
+);
+
 test("larger letters for the wall make no row twice as high for a name that is hardly longer than others", async () => {
   const clients = ["Harbour Cafe", "Kettle Lane Books", "Marlow Cycles", "Quill Translations", "Nair Dental"];
   const columns = ["Client", "Quarter ends", "Return and payment by"].map((header) => ({ header }));

@@ -32,7 +32,7 @@ const LITTLE_SMALLER = 0.95;
 /** In per cent of the usual ones. They are large enough not to break a name for more. */
 const USUAL_LETTERS = 100;
 /** And these not to part its words. */
-const LARGE_LETTERS = 125;
+export const LARGE_LETTERS = 125;
 
 export interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -75,7 +75,7 @@ export function widthsForLargeLetters(
   if (!letters) return { widths: best, letters };
   const needs = widths.map((width, column) => roomFor(width, needOf(column), drawnWidth, BESIDE_DRAWN));
   for (const [least, worthIt, enough] of [
-    ["withNames", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
+    ["withLines", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
     ["withWords", MUCH_NARROWER, LARGE_LETTERS],
     ["least", MUCH_NARROWER, USUAL_LETTERS],
   ] as const) {
@@ -93,7 +93,7 @@ export function widthsForLargeLetters(
     const chosen = sizes.findIndex((size) => size >= LITTLE_SMALLER * largest);
     letters = sizes[chosen] ?? letters;
     best = tried[chosen] ?? best;
-    if (least === "withNames") withNames = letters;
+    if (least === "withLines") withNames = letters;
   }
   return { widths: best, letters: withNames };
 }
@@ -104,19 +104,28 @@ function roomFor(
   widthOf: WidthOf = textWidth,
   beside: number = BESIDE_TEXT,
 ) {
-  const widestOf = (some: readonly string[]) => some.reduce((most, text) => Math.max(most, widthOf(text)), 0);
+  const widestOf = (some: readonly string[], measure = widthOf) =>
+    some.reduce((most, text) => Math.max(most, measure(text)), 0);
   const lines = texts.flatMap((text) => text.split("\n"));
-  const words = lines.flatMap((line) => line.match(UNBROKEN) ?? []);
-  const names = lines.filter((line) => textWidth(line) <= NAME_WIDTH);
-  const name = widestOf(names);
-  const broken = Math.max(widestOf(words), Math.ceil(name / 2));
-  const leastWith = (text: number) => Math.max(least, text + beside);
+  const isName = (line: string) => textWidth(line) <= NAME_WIDTH;
+  const names = lines.filter(isName);
+  const broken = Math.max(
+    widestOf(lines.flatMap((line) => line.match(UNBROKEN) ?? [])),
+    Math.ceil(widestOf(names) / 2),
+  );
+  // What is longer than a name gets no shorter lines than one. Headings do.
+  const ofHeading = texts[0]?.split("\n").length ?? 0;
+  const kept = lines.filter((line, index) => index >= ofHeading || isName(line));
+  const lineOf = (text: string) => widthOf(text) * Math.min(1, NAME_WIDTH / textWidth(text));
+  const leastWith = (whole: readonly string[]) =>
+    Math.max(least, Math.max(broken, widestOf(whole, lineOf)) + beside);
   return {
     ...{ width, text: widestOf(lines), texts, beside },
-    withNames: leastWith(Math.max(broken, name)),
+    withNames: leastWith(names),
+    withLines: leastWith(kept),
     /** A Chinese name is one word. */
-    withWords: leastWith(Math.max(broken, widestOf(names.flatMap((line) => line.split(/\s+/))))),
-    least: leastWith(broken),
+    withWords: leastWith(kept.flatMap((line) => line.split(/\s+/))),
+    least: leastWith([]),
   };
 }
 

@@ -58,6 +58,34 @@ test("on a full page, amounts leave their spare room to who signs, and figures k
   expect(given.map((sheet) => sheet.getCell("F3").alignment.indent)).toEqual([1, undefined]);
 });
 
+test("a page is turned for those who write on it, where it has too little room for them else", async () => {
+  const columns = ["读者证号", "姓名", "书名", "地址", "联系结果"].map((header) => ({ header }));
+  const row = ["QT020180", "黄佳宁", "《平凡的世界（第二部）》典藏版全套", "滨河路148号11栋1278"];
+  const list = (name: string, more = {}) => ({
+    ...{ name, heading: "逾期图书联系表", columns, rows: Array.from({ length: 79 }, () => row), ...more },
+  });
+  const narrow = { columns: columns.slice(1), rows: [row.slice(1)] };
+  const sheets = [list("Full"), list("Asked", { orientation: "portrait" }), list("Narrow", narrow)];
+  const { workbook } = await madeWorkbook(sheets);
+  const pages = workbook.worksheets.map(({ pageSetup }) => pageSetup.orientation);
+  expect(pages).toEqual(["landscape", "portrait", "portrait"]);
+  expect(workbook.getWorksheet("Full")?.getColumn(5).width).toBeGreaterThan(30);
+});
+
+test("the months of a rota look alike, whether or not one of them has a remark", async () => {
+  const month = (name: string, remark: string | null) => ({
+    ...{ name, heading: `总馆前台值班表（${name}）` },
+    columns: ["日期", "值班一", "值班二", "备注"].map((header) => ({ header })),
+    rows: Array.from({ length: 20 }, (_, day) => [`${day + 1}日`, "吴敏", "陈雨", day === 3 ? remark : null]),
+  });
+  const looksOf = async (...remarks: (string | null)[]) => {
+    const { workbook, told } = await madeWorkbook(remarks.map((one, index) => month(`${index + 1}月`, one)));
+    return [...workbook.worksheets.map((sheet) => Boolean(sheet.getCell("B5").border?.left)), told.toFillIn];
+  };
+  expect(await looksOf("调休上班", null)).toEqual([false, false, undefined]);
+  expect(await looksOf(null, null)).toEqual([true, true, ["1月!备注", "2月!备注"]]);
+});
+
 test("where nobody signs, amounts keep the room for larger ones", async () => {
   const amounts = Array.from({ length: 7 }, (_, index) => ({ header: `Sum ${index}`, format: "decimal" }));
   const rows = [["Ann Lee", ...amounts.map(() => 300.5)]];
@@ -94,7 +122,7 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     { scale: 82, hasFilter: false, hasRoom: true },
     { scale: fitted, hasFilter: false, hasRoom: true },
     { scale: fitted, hasFilter: false, hasRoom: true },
-    { scale: 87, hasFilter: false, hasRoom: false },
+    { scale: 90, hasFilter: false, hasRoom: false },
     { scale: fitted, hasFilter: true, hasRoom: false },
     { scale: fitted, hasFilter: false, hasRoom: false },
   ]);

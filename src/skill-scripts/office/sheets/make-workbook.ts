@@ -23,6 +23,7 @@ import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import {
   areTooWide,
+  LARGE_LETTERS,
   legibleWidths,
   type Need,
   smallLetters,
@@ -72,8 +73,6 @@ const BESIDE_FIGURE = 2;
 /** A filter's button may stand beside the heading of a column that counts the rows. */
 const BESIDE_COUNT = 3;
 const PORTRAIT_WIDTH = 110;
-/** Of an upright page, with letters of the usual size. */
-const UPRIGHT_WIDTH = 90;
 /** For a signature. Where there are many columns to fill in, they are for ticks. */
 const HAND_WIDTH = 18;
 const MOST_FOR_HANDS = 2 * HAND_WIDTH;
@@ -81,6 +80,8 @@ const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 const MOST_OF_PAGE = 1 / 16;
 const MIN_ROWS_TO_FILTER = 15;
 const HEADING_POINTS = 16;
+/** In characters. */
+const BESIDE_HEADING = 4;
 /** Of the letters on a page on its side, to turn it. */
 const WORTH_TURNING = 0.9;
 /** The same for an upright page, which people expect of a narrow table. */
@@ -207,7 +208,9 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     const all: ReturnType<typeof addSheet>[] = [];
     for (const sheet of sheets) {
       const printed = { title: title ?? (sheet.heading ? "" : fileName), ...sheet };
-      const added = addSheet(workbook, printed, { font, accent, paper, isWithComma, read, results });
+      const isAlike = (one: Sheet) => one.heading && headersOf(one) === headersOf(sheet);
+      const series = sheet.heading ? sheets.filter(isAlike) : [sheet];
+      const added = addSheet(workbook, printed, { font, accent, paper, isWithComma, read, results, series });
       for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
       for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
       for (const cells of added.figuresRounded) figuresRounded.push(`${sheet.name}!${cells}`);
@@ -315,6 +318,8 @@ function addSheet(
     isWithComma: boolean | undefined;
     read: ReadonlySet<string>;
     results: Results;
+    /** Those with a heading and the same columns, such as one for each month, hang side by side. */
+    series: readonly Sheet[];
   },
 ) {
   const { name, columns, rows, marks, heading, below, title = "" } = sheet;
@@ -348,7 +353,7 @@ function addSheet(
     },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
-  const boxes = [...columns.keys()].filter((index) => isToFillIn(sheet, index));
+  const boxes = rows.length > 0 ? [...columns.keys()].filter((index) => isToFillIn(look.series, index)) : [];
   // Paper has no filter, one would hide the rows of a second block beside the first, and who sorts by it tears sections apart.
   const hasFilter =
     rows.length >= MIN_ROWS_TO_FILTER &&
@@ -455,9 +460,7 @@ function addSheet(
   const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
   const headingHeight = (width: number) =>
-    HEADING_ROOM *
-    HEADING_POINTS *
-    linesIn(heading ?? "", (width * (look.font.size ?? HEADING_POINTS)) / HEADING_POINTS);
+    HEADING_ROOM * HEADING_POINTS * linesOfHeading(heading ?? "", width);
   const lettersWith = (tried: readonly number[], isAcross: boolean) => {
     const heights = Array.from({ length: rows.length + (hasTotals ? 2 : 1) }, (_, row) => {
       const lines = filled.map(({ cells }, index) =>
@@ -470,17 +473,29 @@ function addSheet(
   };
   const largest = (isAcross: boolean) =>
     widthsForLargeLetters(legible, needOf, (tried) => lettersWith(tried, isAcross));
-  const usual = isForWall ? largest(isWide).letters : 0;
+  /** In characters of the usual size. */
+  const pageWidth = (isAcross: boolean) => scaleToFillPage(1, 1, isAcross, look.paper).room(100);
+  const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
+  const widthsOn = (isAcross: boolean) =>
+    withRoomForHands(isForWall ? largest(isAcross).widths : legible, {
+      ...{ freeBoxes, handWidth, needOf, widthOfText },
+      page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
+    });
   // A narrow list of amounts is sent or filed among upright pages.
   const hasAmounts = filled.slice(1).some(({ isFigures }) => isFigures);
-  const isToTurn = !boxes.length && (isWide || !hasAmounts);
-  const turned = isForWall && isToTurn ? largest(!isWide).letters : 0;
-  const isTurned = (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * turned > (usual || WORTH_ANOTHER_PAGE);
+  /** What a page that way gives: room to those who write on it, and else large letters. */
+  const givenBy = (isAcross: boolean) => {
+    if (freeBoxes.length) return Math.min(...freeBoxes.map((index) => widthsOn(isAcross)[index] ?? 0));
+    return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).letters : 0;
+  };
+  const isTurned =
+    (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * givenBy(!isWide) >
+    (givenBy(isWide) || WORTH_ANOTHER_PAGE);
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
-  const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
-  const widths = withRoomForHands(isForWall ? largest(isOnSide).widths : legible, {
-    ...{ freeBoxes, handWidth, needOf },
-    page: isOnSide ? Number.POSITIVE_INFINITY : UPRIGHT_WIDTH,
+  const free = [...columns.keys()].filter((index) => !columns[index]?.width);
+  const widths = withRoomForHeading(widthsOn(isOnSide), heading ?? "", {
+    ...{ columns: freeBoxes.length ? freeBoxes : free, page: pageWidth(isOnSide) },
+    lettersWith: (tried) => (isForWall ? lettersWith(tried, isOnSide) : 0),
   });
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = sumOf(widths);
@@ -587,6 +602,11 @@ function addSheet(
     height += writeRoomToSign(worksheet, below, { last, columns: columns.length, width, scale }, look.font);
   }
   const page = pageOf(height);
+  const isLarge = columns.length * rows.length > MAX_CELLS_IN_MEMORY;
+  const isTight =
+    areTooWide(filled.map(({ width }) => width)) ||
+    freeBoxes.some((index) => (widths[index] ?? 0) < handWidth) ||
+    (isForm && hasRoomBeside.includes(false));
   if (page?.isFitted) worksheet.pageSetup.fitToHeight = 1;
   const spreadRows = (room: number) => {
     // People add a row later, which is to have its place too.
@@ -637,11 +657,12 @@ function addSheet(
       widths,
       sidesOfSheet(SHEET_PAPERS[look.paper])[1] / sidesOfSheet(SHEET_PAPERS.A4)[1],
     ),
-    needsResults:
-      (areTooWide(filled.map(({ width }) => width)) ||
-        freeBoxes.some((index) => (widths[index] ?? 0) < handWidth) ||
-        (isForm && hasRoomBeside.includes(false))) &&
-      filled.some(({ cells }) => cells.some((cell) => isFormula(cell) && cell.result === undefined)),
+    // Without a format, a formula may give words, which begin on the left.
+    needsResults: filled.some(({ cells }) =>
+      cells.some(
+        (cell) => isFormula(cell) && cell.result === undefined && (isTight || (!cell.format && !isLarge)),
+      ),
+    ),
   };
 }
 
@@ -654,8 +675,15 @@ function withRoomForHands(
     freeBoxes,
     handWidth,
     needOf,
+    widthOfText,
     page,
-  }: { freeBoxes: readonly number[]; handWidth: number; needOf: (index: number) => Need; page: number },
+  }: {
+    freeBoxes: readonly number[];
+    handWidth: number;
+    needOf: (index: number) => Need;
+    widthOfText: WidthOf;
+    page: number;
+  },
 ): number[] {
   const withHands = (all: readonly number[], hand: number) =>
     all.map((width, index) => (freeBoxes.includes(index) ? Math.max(width, hand) : width));
@@ -663,13 +691,42 @@ function withRoomForHands(
   if (!freeBoxes.length || sumOf(roomy) <= page) return roomy;
   const close = widths.map((width, index) => {
     const { least, texts } = needOf(index);
-    const needed = texts.reduce((most, text) => Math.max(most, textWidth(text) + BESIDE_FIGURE), least);
+    const needed = texts.reduce((most, text) => Math.max(most, widthOfText(text) + BESIDE_FIGURE), least);
     // Lines stand on both sides of it.
     return Math.min(width, needed + 1);
   });
   const others = sumOf(close.filter((_, index) => !freeBoxes.includes(index)));
   return withHands(close, Math.min(handWidth, Math.floor((page - others) / freeBoxes.length)));
 }
+
+/** Chinese breaks within a word. So these columns take what it lacks for fewer lines, unless that costs a wall its large letters. */
+function withRoomForHeading(
+  widths: readonly number[],
+  heading: string,
+  {
+    columns,
+    page,
+    lettersWith,
+  }: {
+    columns: readonly number[];
+    page: number;
+    lettersWith: (widths: readonly number[]) => number;
+  },
+): readonly number[] {
+  const present = sumOf(widths);
+  const least = Math.min(LARGE_LETTERS, WORTH_LAYING_ON_SIDE * lettersWith(widths));
+  const growing = sumOf(columns.map((index) => widths[index] ?? 0));
+  for (let lines = 1; growing && lines < linesOfHeading(heading, present); lines += 1) {
+    const needed = ((textWidth(heading) / lines + BESIDE_HEADING) * HEADING_POINTS) / LETTERS;
+    const share = (needed - present) / growing;
+    const wider = widths.map((width, index) => (columns.includes(index) ? width * (1 + share) : width));
+    if (needed <= page && lettersWith(wider) >= least) return wider;
+  }
+  return widths;
+}
+
+const linesOfHeading = (heading: string, width: number) =>
+  linesIn(heading, (width * LETTERS) / HEADING_POINTS);
 
 const valueIn = (cell: z.infer<typeof cellSchema> | undefined) =>
   typeof cell === "object" ? cell?.value : cell;
@@ -704,13 +761,13 @@ const isFormula = ({ value, format }: Cell) =>
   format !== "text" && typeof value === "string" && value.startsWith("=");
 
 const isFigure = (cell: Cell) =>
-  isFormula(cell) ||
+  (isFormula(cell) && typeof cell.result !== "string") ||
   (typeof cell.value === "number" && cell.format !== "text") ||
   /^date/.test(cell.format ?? "");
 
 function widthOf(cell: Cell, widthOfText: WidthOf = textWidth): number {
-  const { value, format = "" } = cell;
-  if (isFormula(cell)) return FIGURE_WIDTH;
+  const { value, format = "", result } = cell;
+  if (isFormula(cell)) return Math.max(FIGURE_WIDTH, typeof result === "string" ? widthOfText(result) : 0);
   if (momentOf(cell)) return textWidth(longestDay(NUMBER_FORMATS[format] ?? format));
   return widthOfText(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
@@ -807,8 +864,13 @@ function formatOfAverage(format: string | undefined, body: readonly Cell[] = [])
 }
 
 /** A column without anything in it waits for ticks, marks or signatures, often on paper. */
-const isToFillIn = ({ columns, rows }: Sheet, column: number) =>
-  rows.length > 0 && !columns[column]?.formula && rows.every((row) => (valueIn(row[column]) ?? "") === "");
+const isToFillIn = (series: readonly Sheet[], column: number) =>
+  series.every(
+    ({ columns, rows }) =>
+      !columns[column]?.formula && rows.every((row) => (valueIn(row[column]) ?? "") === ""),
+  );
+
+const headersOf = ({ columns }: Sheet) => JSON.stringify(columns.map(({ header }) => header));
 
 /** In a form, lines tell to which column a tick belongs. */
 function styleOf(
