@@ -82,6 +82,7 @@ import { refuseUnseenRows } from "./rows-seen.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
 import {
   cellName,
+  columnNumber,
   edited,
   type Insertion,
   isReversedSheet,
@@ -513,12 +514,13 @@ async function newCellsAmong(
   const totals = new Map([...requests].map(([sheet, { changes }]) => [sheet, totalLines(changes)]));
   const columnAt = (sheet: string, column: number) =>
     newColumns.find((one) => one.sheet === sheet && one.start === column);
+  const isWritten = finderOf(newValues);
   const isFilled: IsNew = (sheet, column, row, isAcross, from = column) => {
     const { rows, columns } = totals.get(sheet) ?? {};
     const { isLeftOut = false, kin = 0 } = columnAt(sheet, column) ?? {};
     // What shows the other quarters shows a new one.
     const isLeft = from > kin && (isLeftOut || columns?.has(column));
-    return newValues.has(`${sheet}!${cellName(column, row)}`) && !(isAcross ? isLeft : rows?.has(row));
+    return isWritten(sheet, column, row) && !(isAcross ? isLeft : rows?.has(row));
   };
   // A new column adds no row to what it crosses.
   const isInNewRow: IsNew = (sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row);
@@ -528,18 +530,34 @@ async function newCellsAmong(
     for (const name of placesPassedOver(xml, sheet, isInNewRow)) passedOver.add(`${sheet}!${name}`);
     for (const name of placesLeftOpen(xml, sheet, isInNewRow)) leftOpen.add(`${sheet}!${name}`);
   }
+  const rows = new Set([...passedOver].map((name) => Number(/\d+$/.exec(name)?.[0])));
+  // A column that is put in has a cell in each row, and brings no new one.
+  for (const [sheet, { changes }] of requests)
+    for (const { column, row } of changes) if (isInNewRow(sheet, column, row)) rows.add(row);
+  const [isPassedOver, isLeftOpen] = [finderOf(passedOver), finderOf(leftOpen)];
   const isNew: IsNew = (sheet, column, row) =>
-    isInNewRow(sheet, column, row) || passedOver.has(`${sheet}!${cellName(column, row)}`);
+    isInNewRow(sheet, column, row) || isPassedOver(sheet, column, row);
   return {
     isFilled,
-    isWritten: ((sheet, column, row) => newValues.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
+    isWritten,
     isNew,
     isNewOrOpen: ((sheet, column, row) =>
-      isNew(sheet, column, row) || leftOpen.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
+      isNew(sheet, column, row) || isLeftOpen(sheet, column, row)) as IsNew,
     isNewBeside: ((sheet, column, row) => isFilled(sheet, column, row, true)) as IsNew,
     goingOnBelow: await tablesGoingOn(workbook, parts, newValues.size ? requests.keys() : [], isNew),
-    rows: new Set([...newValues, ...passedOver].map((name) => Number(/\d+$/.exec(name)?.[0]))),
+    rows,
   };
+}
+
+/** Whether a cell is among those, such as "KPI!C4". For all cells of a large sheet, writing their names would take a minute. */
+function finderOf(names: Iterable<string>): IsNew {
+  const rows = new Map<string, Map<number, Set<number>>>();
+  for (const name of names) {
+    const [, sheet = "", letters = "", row] = /^(.*)!([A-Z]+)(\d+)$/s.exec(name) ?? [];
+    const [columns, column] = [rows.get(sheet) ?? new Map<number, Set<number>>(), columnNumber(letters)];
+    rows.set(sheet, columns.set(column, (columns.get(column) ?? new Set<number>()).add(Number(row))));
+  }
+  return (sheet, column, row) => rows.get(sheet)?.get(column)?.has(row) ?? false;
 }
 
 /** What is certain to belong to the new cells takes them in. The rest is answered. */
