@@ -1200,7 +1200,10 @@ test("slides have the title of their cover below them, but not that of one among
 });
 
 test("a date in a filled column of the usual width is one, and the column gets room for it", async () => {
-  const { at, run, sheet } = desk({ "more.json": { A2: "2026-12-31", B2: "2026-12-31" } });
+  const short = { value: "2026-12-31", format: "d/m" };
+  const { at, run, sheet } = desk({
+    "more.json": { A2: "2026-12-31", B2: "2026-12-31", B3: "10:48", B4: short },
+  });
   const book = new ExcelJS.Workbook();
   const page = book.addWorksheet("S");
   page.getRow(1).values = ["Paid on", "Day"];
@@ -1210,6 +1213,8 @@ test("a date in a filled column of the usual width is one, and the column gets r
   expect(await run(setCells, "a.xlsx more.json b.xlsx")).toMatchObject({ datesAsText: ["S!B2"] });
   const made = await sheet("b.xlsx");
   expect(made?.getRow(2).values).toEqual([undefined, new Date("2026-12-31"), "2026-12-31"]);
+  // A time is shorter than a day, and a shorter format helps both.
+  expect(["B3", "B4"].map((cell) => made?.getCell(cell).type)).toEqual(Array(2).fill(ExcelJS.ValueType.Date));
   expect(made?.getColumn(1).width).toBeGreaterThan(10);
 });
 
@@ -3229,6 +3234,7 @@ test.each([
   ["in an array", "SUMPRODUCT((A2:A5>=46029)*B2:B5)", ["5.1.2026", 46029, 46030, 46031], ["S!A2"]],
   ["none, with the header", 'SUMIFS(B1:B5,A1:A5,"<>"&46029)', [46028, 46029, 46030, 46031], []],
   ["none, but names", 'SUMIFS(B2:B5,A2:A5,"Till 1")', ["Till 1", "Till 2", "Till 1", "Till 2"], []],
+  ["none, but lines with a letter", "SUMIFS(B2:B5,A2:A5,14)", [14, "N3", 15, "N3"], []],
 ])("dates as text that a formula passes over are found %s", async (_where, formula, dates, expected) => {
   const workbook = new ExcelJS.Workbook();
   const sheet = workbook.addWorksheet("S");

@@ -122,6 +122,8 @@ export function isAmount(text: string): boolean {
 }
 
 const DIGIT = /\p{Nd}/u;
+/** Such as that of line "N3" among others with a number. What only looks for it finds it as it is. */
+const BEGINS_AS_NAME = /^\s*\p{L}/u;
 /** A dash alone stands for nothing. */
 const SAYS_SOMETHING = /[\p{L}\p{N}]/u;
 
@@ -173,7 +175,7 @@ export async function textsPassedOver(
             : type === "inlineStr"
               ? readText(wordsOf(xml.slice(cell.contentStart, cell.end)))
               : undefined;
-        if (!read?.kind) return;
+        if (!read?.kind || (!column.isMeasured && BEGINS_AS_NAME.test(read.text))) return;
         const place = `${name}!${cellName(cell.column, cell.row)}`;
         const { kind, text } = read;
         const take = () => {

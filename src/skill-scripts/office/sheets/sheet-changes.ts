@@ -21,7 +21,7 @@ import {
   valueText,
   wordsText,
 } from "./sheet-text.ts";
-import { dayIn, momentIn } from "./times.ts";
+import { dayIn, momentIn, timeNumber } from "./times.ts";
 
 export type CellValue = string | number | boolean | null;
 
@@ -1065,7 +1065,9 @@ export class Sheet {
     const day = this.#dayAsText(change, given);
     const asDate = typeof value === "string" ? this.#styles.styleFor(value, given) : given;
     // A date that is too wide for its column shows as "###", while a text runs on. One of the usual width gets what it needs.
-    const needed = Math.max(DATE_WIDTH, String(value).length);
+    const written = String(value);
+    const isTime = timeNumber(written) !== null;
+    const needed = isTime ? widthOfFigure(written) : Math.max(DATE_WIDTH, written.length);
     const isNarrow = asDate !== given && Number(ofColumn && attributeOf(ofColumn, "width")) < needed;
     const style = day?.style ?? (isNarrow ? given : asDate);
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
