@@ -472,6 +472,12 @@ export class CellStyles {
     });
   }
 
+  /** The style that looks like the given one of a figure, and begins on the left, as words do. */
+  forWords(style: string | undefined): string | undefined {
+    if (this.#sideOf(style).horizontal !== "right") return style;
+    return this.#aligned(this.#aligned(style, "horizontal", "left"), "indent", "1");
+  }
+
   /** The style that looks like the given one on another background, such as "FFFF00". Null for none. */
   filled(style: string | undefined, colour: string | null): string | undefined {
     return this.#variant(style, `on ${colour}`, (copy) => {

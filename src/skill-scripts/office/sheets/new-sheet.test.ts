@@ -3,6 +3,7 @@ import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { madeWorkbook } from "../testing/made-workbook.ts";
 import { setCells } from "./set-cells.ts";
 
 test("a new sheet has the header and the rows of the others, also where a title stands above theirs", async () => {
@@ -48,4 +49,18 @@ test("a new sheet has the header and the rows of the others, also where a title 
   expect(cells.map((cell) => cell?.border?.bottom?.style)).toEqual([...Array(5).fill("thin"), undefined]);
   expect(cells.map((cell) => cell?.numFmt).slice(1, 4)).toEqual([undefined, "yyyy-mm-dd", '0.00 "€"']);
   expect(JSON.stringify(cells.map((cell) => cell?.fill))).not.toContain("FFFF00");
+});
+
+test("names on a new sheet begin on the left, also where the others have figures first", async () => {
+  const columns = ["Line", "Delay"].map((header) => ({ header, format: "integer" }));
+  const { cwd } = await madeWorkbook([{ name: "Lines", columns, rows: [[14, 5]] }]);
+  const newSheet = [
+    ["Weekday", "Delay"],
+    ["Monday", 5],
+  ];
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Days: { newSheet } }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const added = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+  const sides = ["A1", "A2", "B1", "B2"].map((cell) => added.getWorksheet("Days")?.getCell(cell));
+  expect(sides.map((cell) => cell?.alignment?.horizontal)).toEqual(["left", "left", "right", "right"]);
 });

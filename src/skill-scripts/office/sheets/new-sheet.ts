@@ -74,12 +74,20 @@ export async function dressLike(
   let end = first + 1;
   while (valuesIn(end).length) end++;
   while (end > first + 1 && width > 1 && rows.get(end - 1)?.length === 1) end--;
-  const lookOf = looksBelow(model.xml, model.row, await CellStyles.of(workbook));
+  const styles = await CellStyles.of(workbook);
+  const lookOf = looksBelow(model.xml, model.row, styles);
+  const isFromRight = isReversedSheet(model.xml);
+  const ofFigures = new Set(
+    values.flatMap(({ column, row, value }) =>
+      row > first && row < end && value !== null && !isWordsOnly(value) ? column : [],
+    ),
+  );
   const dressed = Array.from({ length: end - first }, (_, index) => {
     const row = first + index;
     const cells = Array.from({ length: width }, (_, before) => {
       const value = valuesIn(row).find(({ column }) => column === before + 1)?.value ?? "";
-      const look = row === first ? model.header[before ? 1 : 0] : lookOf(!isWordsOnly(value));
+      const like = row === first ? model.header[before ? 1 : 0] : lookOf(!isWordsOnly(value));
+      const look = isFromRight || ofFigures.has(before + 1) ? like : styles.forWords(like);
       return look ? `<c r="${cellName(before + 1, row)}" s="${look}"/>` : "";
     });
     return `<row r="${row}">${cells.join("")}</row>`;
