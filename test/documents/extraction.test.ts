@@ -148,7 +148,7 @@ test("Word: headings, tables in place, tracked changes with their author, and co
   ];
   const rows = [
     [cell("Both", 2), cell("Sum")],
-    [cell("甲"), cell("two\nlines"), cell("3")],
+    [cell("8月  日"), cell("two\nlines"), cell("3")],
   ];
   const comment = { id: 0, author: "Amal", date: new Date(0), children: [new docx.Paragraph("Too short?")] };
   const children = [
@@ -162,7 +162,7 @@ test("Word: headings, tables in place, tracked changes with their author, and co
     [
       "[Tracked changes that nobody has accepted or rejected: 2 by Li. Each is marked at its place.]",
       "## 合同条款",
-      "| Both |  | Sum |\n| --- | --- | --- |\n| 甲 | two lines | 3 |",
+      "| Both |  | Sum |\n| --- | --- | --- |\n| 8月  日 | two lines | 3 |",
       "Pay within [deleted by Li: 60][inserted by Li: 30] days",
       "## Comments\n- Comment 0; author: Amal; date: 1970-01-01T00:00:00.000\n  - Anchor: 30 days\n  - Text: Too short?",
     ].join("\n\n"),

@@ -87,7 +87,12 @@ function tableOf(rows: Rows, hasHead: boolean, placeOf = (_index: number) => "")
   const line = (cellAt: (column: number) => string) =>
     `| ${Array.from({ length: width }, (_, column) => cellAt(column)).join(" | ")} |`;
   // A line break in a cell would end its row, and a bar would begin another cell.
-  const written = (cell = "") => oneLine(cell).replaceAll("|", "\\|");
+  // Blanks to write in keep their room, as in "8月  日".
+  const written = (cell = "") =>
+    cell
+      .trim()
+      .replace(/\s+/g, (gap) => (/^[ \u3000]+$/.test(gap) ? gap : " "))
+      .replaceAll("|", "\\|");
   const lines = rows.flatMap((row, index) =>
     isFilled(row) ? placeOf(index) + line((column) => written(row[column])) : [],
   );
