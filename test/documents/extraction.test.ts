@@ -424,7 +424,8 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
       oddHeader: '&L&"Arial,Bold"&12File R&&D&C&KFF0000Draft&R&D',
       oddFooter: "&C&P / &N",
     };
-    workbook.addWorksheet("Lists", { state: "veryHidden" }).addRow(["North", 6_222_020_200_112_233]);
+    const hidden = workbook.addWorksheet("Lists", { state: "veryHidden" });
+    hidden.addRow(["North", 6_222_020_200_112_233, 45_352]).getCell(3).numFmt = "aaaa";
   });
   expect((await extract("a.xlsx", file)).split("\n")).toEqual([
     "## Sheet: 销售",
@@ -449,8 +450,8 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "",
     "## Sheet: Lists",
     "",
-    "A1: | North | 6222020200112233 |",
-    "| --- | --- |",
+    "A1: | North | 6222020200112233 | 2024-03-01 |",
+    "| --- | --- | --- |",
     "",
     "[Hidden from the user: this sheet.]",
   ]);

@@ -12,6 +12,7 @@ import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
+import { setLanguageOfDates } from "./sheets/language-of-dates.ts";
 import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
@@ -47,17 +48,25 @@ const BEGINS_ON_ONE_SIDE = /<w:type w:val="(?:odd|even)Page"/;
 const MAX_BYTES_WITH_WHOLE_PICTURES = 20 * 2 ** 20;
 const PICTURES_SMALLER =
   "Since the document is large, its pictures have at most 300 dpi in the PDF. Tell the user where somebody asks for more, as journals do for figures.";
-const switchedOff = (name: string) =>
-  `<item oor:path="/org.openoffice.Office.Common/Filter/PDF/Export"><prop oor:name="${name}" oor:op="fuse"><value>false</value></prop></item>`;
+const item = (place: string, name: string, value: string) =>
+  `<item oor:path="/org.openoffice.${place}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`;
+const switchedOff = (name: string) => item("Office.Common/Filter/PDF/Export", name, "false");
+/** As a Chinese Excel reads them. LibreOffice alone takes 3/4/2027 for no date there. */
+const EASTERN_DATES = "Y年M月D日;M月D日;Y/M/D;Y-M-D;M/D;M-D;M/D/Y";
+const inLanguage = (name: string) =>
+  item("Setup/L10N", "ooSetupSystemLocale", name) +
+  item("Setup/L10N", "DateAcceptancePatterns", EASTERN_DATES);
 const END_OF_SETTINGS = "</oor:items>";
 
-async function makeProfile(folder: string, program: string, switchesOff: readonly string[]): Promise<URL> {
+async function makeProfile(folder: string, program: string, settings: readonly string[]): Promise<URL> {
   const home = path.dirname(realpathSync(program));
   const version = OFFICE_VERSION_FILES.map((name) => path.join(home, name)).find(existsSync);
   for (const [place, text] of officeProfile(version ? await readFile(version, "utf8") : "")) {
     await mkdir(path.dirname(path.join(folder, place)), { recursive: true });
-    const settings = switchesOff.map(switchedOff).join("");
-    await writeFile(path.join(folder, place), text.replace(END_OF_SETTINGS, `${settings}${END_OF_SETTINGS}`));
+    await writeFile(
+      path.join(folder, place),
+      text.replace(END_OF_SETTINGS, `${settings.join("")}${END_OF_SETTINGS}`),
+    );
   }
   return pathToFileURL(folder);
 }
@@ -94,6 +103,8 @@ interface Print {
   /** Its pages tell how to write it anew. */
   readonly isDraft?: boolean;
   readonly hasBlankPages?: boolean;
+  /** Of its dates, where that is known. */
+  readonly language?: string | undefined;
   readonly toCheck?: string;
 }
 
@@ -117,6 +128,10 @@ async function textIn(content: Uint8Array): Promise<OfficePackage | null> {
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   return file?.has(MAIN_TEXT) ? file : null;
 }
+
+/** For older workbooks, whose own language is not read here. */
+const languageOfUser = (env: Environment) =>
+  setting(env, "TOVIX_LOCALE").startsWith("zh") ? "zh-CN" : undefined;
 
 /** What a document of another program needs. */
 async function textForOthers(content: Uint8Array): Promise<Print> {
@@ -160,27 +175,41 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };
 }
 
+async function workbookForOthers(content: Uint8Array): Promise<Print> {
+  const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
+  const dates = file && (await setLanguageOfDates(file).catch(() => null));
+  if (!file || !dates?.isChanged) return { content, language: dates?.language };
+  return { content: await file.save({ isPacked: false }), language: dates.language };
+}
+
 /** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
 async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
   const isSet = file !== null && (await setToWholeSeconds(file).catch(() => false));
   const isRestyled = file !== null && (await readFromFirstLetter(file).catch(() => false));
   const isFixed = file !== null && (await fixHeadsAndFoots(file).catch(() => false));
+  const dates = file && (await setLanguageOfDates(file).catch(() => null));
+  const language = dates?.language;
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
   const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
   const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
       file?.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
-  else if (!isSet && !isRestyled && !isFixed) return { content };
-  return { content: (await file?.save({ isPacked: false })) ?? content };
+  else if (!isSet && !isRestyled && !isFixed && !dates?.isChanged) return { content, language };
+  return { content: (await file?.save({ isPacked: false })) ?? content, language };
 }
 
 const TEXTS = [".docx", ".docm", ".dotx", ".dotm"];
+const WORKBOOKS = [".xlsx", ".xlsm"];
+const OLD_WORKBOOKS = [".xls", ".ods"];
 const FOR_PRINT: Readonly<Record<string, (content: Uint8Array, draft?: Buffer) => Promise<Print>>> = {
   ...Object.fromEntries(TEXTS.map((extension) => [extension, textForPrint])),
-  ".xlsx": workbookForPrint,
-  ".xlsm": workbookForPrint,
+  ...Object.fromEntries(WORKBOOKS.map((extension) => [extension, workbookForPrint])),
+};
+const FOR_OTHERS: typeof FOR_PRINT = {
+  ...Object.fromEntries(TEXTS.map((extension) => [extension, textForOthers])),
+  ...Object.fromEntries(WORKBOOKS.map((extension) => [extension, workbookForOthers])),
 };
 
 /** Extensions come with their dot. */
@@ -298,8 +327,10 @@ async function convertAll(
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
-    const prepare = ({ from }: { from: string }) =>
-      to === ".pdf" ? FOR_PRINT[from] : TEXTS.includes(from) ? textForOthers : undefined;
+    const prepare = ({ from }: { from: string }) => (to === ".pdf" ? FOR_PRINT : FOR_OTHERS)[from];
+    let language = documents.some(({ from }) => OLD_WORKBOOKS.includes(from))
+      ? languageOfUser(env)
+      : undefined;
     const files: (ToConvert & { draft: string; isDraft: boolean; toCheck: string })[] = [];
     let withBlankPages = false;
     for (const [index, document] of documents.entries()) {
@@ -308,14 +339,16 @@ async function convertAll(
       const print: Print = (await prepare(document)?.(document.content)) ?? { content: document.content };
       const { content, isDraft = false, toCheck = "" } = print;
       withBlankPages ||= print.hasBlankPages === true;
+      language ??= print.language;
       await writeFile(source, content);
       const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
       files.push({ source, result, draft, isDraft, toCheck });
     }
     const isLarge = documents.some(({ content }) => content.length > MAX_BYTES_WITH_WHOLE_PICTURES);
     const ownFolder = await makeProfile(path.join(folder, "profile"), program, [
-      ...(withBlankPages ? ["IsSkipEmptyPages"] : []),
-      ...(isLarge ? [] : ["ReduceImageResolution"]),
+      ...(withBlankPages ? [switchedOff("IsSkipEmptyPages")] : []),
+      ...(isLarge ? [] : [switchedOff("ReduceImageResolution")]),
+      ...(language ? [inLanguage(language)] : []),
     ]);
     const profile = `-env:UserInstallation=${ownFolder}`;
     const start = { program, profile, env, endsAt };

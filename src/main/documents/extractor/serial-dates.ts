@@ -25,7 +25,7 @@ export function dateFormatKind(id: number, code: string | undefined): DateKind |
   }
   if (/\[(?:h+|m+|s+)\]/i.test(code)) return "duration";
   const withoutLiterals = code.replace(/"[^"]*"|\[[^\]]*\]|[\\_*]./g, "");
-  return /[dmyhs]/i.test(withoutLiterals) ? "date" : null;
+  return /[dmyhs]|aaa/i.test(withoutLiterals) ? "date" : null;
 }
 
 /** "2024-03-01", "2024-03-01 09:30:00" or "09:30:00". Empty for a number that is no date. */

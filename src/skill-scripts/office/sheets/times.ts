@@ -6,7 +6,7 @@ export const DAY_SECONDS = 86_400;
 /** Without quoted words, colours and escaped characters, which are no part of a date or time. */
 const codeOf = (format: string) => format.replace(/"[^"]*"|\[(?!h+\]|m+\]|s+\])[^\]]*\]|\\./gi, "");
 
-export const showsDays = (format: string): boolean => /[yd]|mmm/i.test(codeOf(format));
+export const showsDays = (format: string): boolean => /[yd]|mmm|aaa/i.test(codeOf(format));
 
 export const showsTime = (format: string): boolean => /[hs]/i.test(codeOf(format));
 
@@ -66,12 +66,14 @@ const LONGEST_NAMES: Readonly<Record<string, string>> = {
   dddd: "Wednesday",
   mmm: "Sept",
   mmmm: "September",
+  aaa: "三",
+  aaaa: "星期三",
 };
 
 /** What a cell with that format shows of any day and time, at its longest. */
 export const longestDay = (format: string): string =>
   (format.replace(/\[[^\]]*\]/g, "").split(";")[0] ?? "").replace(
-    /"([^"]*)"|\\(.)|([ymdhs])\3*/gi,
+    /"([^"]*)"|\\(.)|([ymdhs])\3*|aaaa?/gi,
     (token, quoted?: string, escaped?: string) =>
       quoted ?? escaped ?? LONGEST_NAMES[token.toLowerCase()] ?? "0".repeat(Math.max(2, token.length)),
   );
