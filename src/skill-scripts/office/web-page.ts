@@ -7,9 +7,12 @@ import { type Environment, errorText } from "../base/index.ts";
 import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
+import { shownTexts } from "../web/in-page/shown-texts.ts";
 import { refusal } from "./office-call.ts";
 import { usualPaper } from "./paper.ts";
+import { textsCut } from "./pdf/cut-texts.ts";
 import { lettersMissing } from "./pdf/missing-letters.ts";
+import { pagesOf } from "./pdf/page-ends.ts";
 import { shortList } from "./short-list.ts";
 
 export const WEB_PAGES = [".html", ".htm"];
@@ -35,15 +38,24 @@ export async function printWebPage(
     await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     await keepOrder(page);
+    await page.emulateMedia({ media: "print" });
+    const texts = await page.evaluate(shownTexts);
     const content = await page.pdf({
       format: usualPaper(),
       preferCSSPageSize: true,
       printBackground: true,
     });
+    // These are only hints, and the PDF is there.
+    const pages = await pagesOf(content).catch(() => null);
     return {
       content,
       toCheck: {
         ...letters,
+        ...(pages &&
+          textsCut(
+            pages.map(({ text }) => text),
+            texts,
+          )),
         ...(notLoaded.size > 0 && { notLoaded: { parts: shortList([...notLoaded]), note: NOT_LOADED } }),
       },
     };

@@ -44,6 +44,8 @@ export async function textsToPrint(file: OfficePackage): Promise<string[][]> {
 export const lettersOf = (text: string) =>
   text
     .normalize("NFKC")
+    // As capitals, ß is SS.
+    .toUpperCase()
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]|ـ/gu, "");
 
