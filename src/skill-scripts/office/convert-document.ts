@@ -27,6 +27,7 @@ import { printWebPage, WEB_PAGES } from "./web-page.ts";
 import { keepRowsWhole } from "./whole-rows.ts";
 import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import { fillContents, NO_HEADINGS } from "./word/new-contents.ts";
+import { blocksOffPaper } from "./word/off-the-paper.ts";
 import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
 
@@ -293,6 +294,7 @@ async function forPrint(
     typeface: file.has(MAIN) ? await chosenTypeface(file) : "",
     showsBrokenFormulas: await wouldShowBroken(file),
     toCheck: {
+      ...(file.has(MAIN) && (await blocksOffPaper(file).catch(() => ({})))),
       ...(formulasLeft?.length && { formulasToCheck: leftAsText(formulasLeft) }),
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),

@@ -11,6 +11,7 @@ import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { shortList } from "./short-list.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
+import { blocksOffPaper } from "./word/off-the-paper.ts";
 import { oldPageNumbers } from "./word/old-page-numbers.ts";
 
 const PIXELS_PER_POINT = 1.5;
@@ -81,6 +82,11 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
     // These are only hints, and the pictures are there.
     const numbered = from === ".docx" && (await oldPageNumbers(content, source, pdf).catch(() => ({})));
+    const offPaper =
+      from === ".docx" &&
+      (await OfficePackage.open(content, source)
+        .then(blocksOffPaper)
+        .catch(() => ({})));
     return {
       source,
       ...(!sheetPages && { pages }),
@@ -89,6 +95,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
       ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),
       ...turned,
       ...numbered,
+      ...offPaper,
       images,
     };
   } finally {

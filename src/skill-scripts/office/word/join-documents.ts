@@ -18,6 +18,7 @@ import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
 import { fillContents } from "./new-contents.ts";
+import { blocksOffPaper } from "./off-the-paper.ts";
 import { setOnePaper } from "./one-paper.ts";
 import { countPagesFrom } from "./turned-pages.ts";
 
@@ -29,18 +30,25 @@ const COMMENTS_LEFT_OUT =
 const PAPER_CHANGED =
   "These files were written on another paper. Their margins are as they were, so look at wide tables and pictures there, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
 
-const FORMS = ["FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]"];
+const FORMS = ["FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]", "FILE.docx OUTPUT.docx --paper A4"];
 
 export const joinDocuments = officeCommand(FORMS, async (call) => {
   const { paper: named } = call.options;
   const asked = named === undefined ? undefined : checked(named, paperSchema, "--paper");
-  const sources = [call.input(".docx"), call.input(".docx")];
+  const sources = [call.input(".docx")];
   while (call.wordsLeft > 1) sources.push(call.input(".docx"));
+  if (sources.length === 1 && !asked) throw call.misuse();
   const output = call.output(".docx");
   const files = await Promise.all(
     sources.map(async (source) => OfficePackage.open(await readDocument(source), source)),
   );
   const [book, ...others] = files as [OfficePackage, ...OfficePackage[]];
+  if (!others.length) {
+    const { paper } = await setOnePaper(files, asked);
+    const written = await writeOutput(output, await book.save());
+    noteSources(output, sources);
+    return { ...written, paper, ...(await blocksOffPaper(book)) };
+  }
   const comments = (await Promise.all(files.map(removeComments))).flat();
   const { paper, changed } = await setOnePaper(files, asked);
   const onOtherPaper = sources.filter((_, index) => changed.includes(index));

@@ -3,6 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { inPoints, type Paper } from "../paper.ts";
 import { bodyOf, childOf, MAIN } from "./blocks.ts";
+import { watchRoom } from "./fitted-blocks.ts";
 import { mainSection } from "./kept-sections.ts";
 import { twips } from "./styles.ts";
 
@@ -44,7 +45,9 @@ export async function setOnePaper(
     wanted ??= own;
     if (isAlike(own, wanted)) continue;
     changed.push(index);
+    const fitAgain = await watchRoom(file);
     for (const size of elementsIn(text, "pgSz")) if (isAlike(sidesOf(size), own)) setPaper(size, wanted);
+    fitAgain();
   }
   return { paper: `${(wanted ?? []).map(inCm).join(" × ")} cm`, changed };
 }

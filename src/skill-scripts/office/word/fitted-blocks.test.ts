@@ -1,0 +1,87 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, ImageRun, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
+import { expect, test } from "vitest";
+import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
+import { OfficePackage } from "../office-package.ts";
+import { joinDocuments } from "./join-documents.ts";
+
+const MARGIN = 720;
+const UNITS = 635;
+const PIXEL = 15;
+
+/** Its text was written for 10,800 twips across, as Letter has them. */
+function priceList(width: number): Promise<Buffer> {
+  const table = (...columnWidths: number[]) => {
+    const cells = columnWidths.map((size) => ({ width: { size, type: "dxa" as const } }));
+    const children = cells.map((cell) => new TableCell({ ...cell, children: [new Paragraph("Pens")] }));
+    return new Table({ columnWidths, rows: [new TableRow({ children })] });
+  };
+  const picture = (across: number, high: number) =>
+    new ImageRun({ type: "png", data: PNG, transformation: { width: across / PIXEL, height: high / PIXEL } });
+  const margin = { top: MARGIN, bottom: MARGIN, left: MARGIN, right: MARGIN };
+  const children = [
+    table(8100, 2700),
+    new Paragraph({
+      tabStops: [
+        { type: "left", position: 600 },
+        { type: "right", position: 10_800 },
+      ],
+      children: [new TextRun("Shop\t1\t2027")],
+    }),
+    table(1000, 2000),
+    new Paragraph({ children: [picture(10_800, 2700), picture(900, 900)] }),
+  ];
+  const page = { size: { width, height: 15_840 }, margin };
+  return Packer.toBuffer(new Document({ sections: [{ properties: { page }, children }] }));
+}
+
+test("a finished file gets another paper, and what was as wide as its text is so again", async () => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await priceList(12_240));
+  const widthsOn = async (paper: string) => {
+    const args = ["a.docx", `${paper}.docx`, "--paper", paper];
+    const { stdout } = await runCommand(joinDocuments, { cwd, args });
+    expect(JSON.parse(stdout)).toEqual({
+      ...{ ok: true, output: path.join(cwd, `${paper}.docx`), paper: expect.stringContaining("cm") },
+    });
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, `${paper}.docx`)), "a.docx");
+    const text = await file.text("word/document.xml");
+    const all = (pattern: RegExp, unit = 1) =>
+      Array.from(text.matchAll(pattern), ([, value]) => Math.round(Number(value) / unit));
+    return {
+      columns: all(/<w:gridCol w:w="(\d+)"/g),
+      cells: all(/<w:tcW[^>]* w:w="(\d+)"/g),
+      tabs: all(/<w:tab [^>]*w:pos="(\d+)"/g),
+      pictures: all(/<a:ext cx="(\d+)"/g, UNITS),
+    };
+  };
+  const [small, large] = [6950, 15_398];
+  expect(await widthsOn("A5")).toEqual({
+    columns: [5213, 1738, 1000, 2000],
+    cells: [5213, 1738, 1000, 2000],
+    tabs: [600, small],
+    pictures: [small, 900],
+  });
+  expect(await widthsOn("A3")).toMatchObject({ tabs: [600, large], pictures: [large, 900] });
+});
+
+test.skipIf(lacksPrograms("soffice"))(
+  "tables and pictures that a print would cut off at its edge are told (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const convert = async (width: number) => {
+      writeFileSync(path.join(cwd, "a.docx"), await priceList(width));
+      const args = ["a.docx", `${width}.pdf`];
+      return JSON.parse((await runCommand(convertDocument, { cwd, args, env: process.env })).stdout);
+    };
+    expect(await convert(12_240)).not.toHaveProperty("offThePaper");
+    expect(await convert(8390)).toMatchObject({
+      offThePaper: {
+        blocks: ["Pens | Pens", "[Picture], below: Pens | Pens"],
+        note: expect.stringContaining("--paper A4"),
+      },
+    });
+  },
+);
