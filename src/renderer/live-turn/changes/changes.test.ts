@@ -324,6 +324,21 @@ test("the user is asked before one file goes back only as far as an earlier task
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
+test("earlier tasks whose work stays are told in one sentence, in the order in which they were asked for", async () => {
+  await change("plan.md", { turnId: "first" });
+  await change("draft.md", { turnId: "second" });
+  for (const name of ["draft.md", "plan.md"]) await change(name);
+  await inPage(({ runtimeStore }) => {
+    runtimeStore.getRuntimeSession("a").committedMessages = ["first", "second"].map((turnId) => ({
+      ...{ role: "user", turnId, content: `the ${turnId} one` },
+    }));
+  });
+  await press("Reject all");
+  await expect
+    .poll(() => textsOf(".diff-fate"))
+    .toContain("What was done there for “the first one”, “the second one” stays until you reject that too.");
+});
+
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
   const { page } = bench;
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);

@@ -252,6 +252,7 @@ export function foretell(
   // Of a program, half of a change would stay that only works as a whole.
   const staying = new Set([...tasksOf(false), ...left.map(taskOf), ...tasksLeft]);
   const isHalf = tasksOf(true).some((task) => staying.has(task));
+  const earlier = distinct(open.map(taskOf)).filter((task) => tasksLeft.includes(task));
   const beside = stagedBeside(foreseen);
   const inGit = [
     ...unfinishedIn(foreseen),
@@ -261,7 +262,13 @@ export function foretell(
     details: [
       ...[...fates].map(([fate, named]) => drawFate(fate, named)),
       // A task that was broken off may have gone on under another name, and half of its work would stay.
-      ...distinct(tasksLeft).map((task) => drawNote(t("diff.otherStays", { task: nameTask(task) }))),
+      ...(earlier.length > 0
+        ? [
+            drawNote(
+              t("diff.otherStays", { task: inOneLine(distinct(earlier.map((task) => nameTask(task)))) }),
+            ),
+          ]
+        : []),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
       ...(replaced.some((file) => !isTooLarge(file)) ? [drawNote(t("diff.rejectKept"))] : []),
