@@ -39,10 +39,11 @@ const OF_TEMPLATE =
 
 /*
  * Each program divides a sentence in its own way, and writes numbers and quotation marks in its own way, so a text is compared as a
- * reader sees it. In what is read here a tab ends a cell, and the first of these signs a row. The second one, which stands in no text, comes
- * before what a cell calculates.
+ * reader sees it. In what is read here a tab ends a cell, and the first of these signs a row, the second a sheet. The third one, which stands
+ * in no text, comes before what a cell calculates.
  */
 const ROW_END = "\f";
+const SHEET_END = "\v";
 const CALCULATED = "\ufdd0";
 const CALCULATED_CELLS = /\ufdd0[^\t\f]*/g;
 /** Of any script. A colon parts no phrase, and may stand in a time. */
@@ -354,13 +355,8 @@ const SAYS_ENOUGH = /\p{L}.{2}|\d{5}/u;
 
 /** What only one row of a table has, as a name or an address. */
 export function cellsOfRows(text: string): RowCells {
-  const rows = typedIn(text).split(ROW_END).slice(0, -1);
-  // The names of the columns, which a form has too.
-  const first = rows.findIndex((cells) => cells.split("\t").filter(asSeen).length > 1);
-  const [names = ""] = first >= 0 && !/\d/.test(rows[first] ?? "") ? rows.splice(first, 1) : [];
-  // Where a table has no such names, that row tells of somebody, and nobody may see it.
-  const columns = columnsOf(typedIn(text)).length > 0 ? names.split("\t") : [];
-  const all = rows.flatMap((cells, row) =>
+  const rows = typedIn(text).split(SHEET_END).flatMap(rowsOfSheet);
+  const all = rows.flatMap(({ cells, columns }, row) =>
     cells.split("\t").map((cell, at): Cell => ({ row, column: columns[at] ?? "", words: wordsIn(cell) })),
   );
   const counts = new Map<string, number>();
@@ -373,6 +369,16 @@ export function cellsOfRows(text: string): RowCells {
       found.set(first, [...(found.get(first) ?? []), cell]);
   }
   return found;
+}
+
+function rowsOfSheet(sheet: string) {
+  const rows = sheet.split(ROW_END).slice(0, -1);
+  // The names of the columns, which a form has too.
+  const first = rows.findIndex((cells) => cells.split("\t").filter(asSeen).length > 1);
+  const [names = ""] = first >= 0 && !/\d/.test(rows[first] ?? "") ? rows.splice(first, 1) : [];
+  // Where a table has no such names, that row tells of somebody, and nobody may see it.
+  const columns = columnsOf(sheet).length > 0 ? names.split("\t").map((name) => name.trim()) : [];
+  return rows.map((cells) => ({ cells, columns }));
 }
 
 /**
@@ -513,7 +519,7 @@ const sharedTextsIn = (xml: string): string[] =>
 
 function textOfSheet(xml: string, shared: readonly string[]): string {
   const cells = xml.matchAll(/<(?:\w+:)?c(?:\s([^>]*?))?(?:\/>|>(.*?)<\/(?:\w+:)?c>)|<\/(?:\w+:)?row>/gs);
-  return [...cells]
+  const text = [...cells]
     .map(([all, attributes = "", content = ""]) => {
       if (all.startsWith("</")) return ROW_END;
       const stored = /<(?:\w+:)?v(?:\s[^>]*)?(?:\/>|>([^<]*)<)/.exec(content);
@@ -526,6 +532,7 @@ function textOfSheet(xml: string, shared: readonly string[]): string {
       return `${CALCULATED}${isSolved ? value : `=${formula}`}\t`;
     })
     .join("");
+  return text && text + SHEET_END;
 }
 
 const CALCULATED_IN_TABLE =
@@ -549,6 +556,7 @@ function textOfPages(xml: string): string {
         )
         .replace(/(?:\n<\/text:p>)?<\/table:table-cell>/g, "\t")
         .replace(/<\/table:table-row>/g, ROW_END)
+        .replace(/<\/table:table>/g, SHEET_END)
     : text;
   return cells.replace(/<[^>]*>/g, "");
 }
