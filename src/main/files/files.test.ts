@@ -1382,14 +1382,22 @@ it("takes what a conversation had read for known, and no file that has but an ar
     "Alarm.txt": "Alarm: 4711",
     "Pay.csv": "Joe,2417\n",
   };
+  const rowOf = (...cells: readonly string[]) =>
+    `<row>${cells.map((cell) => `<c><v>${cell}</v></c>`).join("")}</row>`;
+  const budget = {
+    "xl/worksheets/sheet1.xml": rowOf("Item", "Planned") + rowOf("Hall", "4200"),
+    "xl/worksheets/sheet2.xml": rowOf("Artist", "Contact", "Fee") + rowOf("Lin", "lin@a.test", "950"),
+  };
   mkdirSync(folder, { recursive: true });
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
-  const names = Object.keys(files);
+  writeFileSync(path.join(folder, "Budget.xlsx"), await zipOf(budget));
+  const names = ["Budget.xlsx", ...Object.keys(files)];
   writeFileSync(path.join(folder, ".ignore"), ["# private", ...names].join("\n"));
   await look(folder);
-  const answers = ["Baths, 01632 960 100", "00001| Alarm: 4711", "| Joe | 2,417 |"];
+  // What the columns of each sheet are called tells nothing.
+  const answers = ["Baths, 01632 960 100", "00001| Alarm: 4711", "| Joe | 2,417 |", "Contact each artist"];
   expect(await findReadOf(folder, names, { ...NO_WORK, answersBefore: () => answers })).toEqual(
-    names.slice(1),
+    names.slice(2),
   );
 });
 
@@ -1912,7 +1920,7 @@ it("names on a mail's card only the private file that it tells of, and none wher
 
   // Whose address it is shows in what the conversation has read itself.
   const readOfRecipients = "1043 Omar Saleem saleem@a.test";
-  const nobody = { readOfRecipients: "", recipients: [], writtenBefore: "" };
+  const nobody = { readOfRecipients: "", writtenBefore: "" };
   await findMisplaced(folder, { ...mailWith(copy, null), ...nobody, readOfRecipients });
   expect(asked.at(-1)?.texts).toMatchObject({
     read_of_recipients: expect.stringContaining(readOfRecipients),
@@ -1933,10 +1941,7 @@ it("names on a mail's card only the private file that it tells of, and none wher
   expect([asked.at(-1)?.texts.user_rules, statementsOf()?.includes(true)]).toEqual([undefined, false]);
   const rules = "- Never send something of one patient to another";
   await findMisplaced(folder, { ...scan, rules });
-  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([
-    rules,
-    [true, false, true, false, true, true],
-  ]);
+  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([rules, [true, false, true, false, true]]);
   await findMailedPrivate(folder, { ...scan, rules });
   expect(asked.at(-1)?.texts.earlier_requests).toBe(rules);
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
@@ -1965,7 +1970,7 @@ it("holds a mailed contract against the other one of its name, and says where th
     let shown = "";
     const found = await findMisplaced(folder, {
       ...{ sessionId: "here", request: "Refuse, and attach our version again", writtenBefore: "", rules: "" },
-      ...{ words: "The agreed version is attached.", recipients: [], readOfRecipients: "" },
+      ...{ words: "The agreed version is attached.", readOfRecipients: "" },
       files: [{ path: attached, filename: "" }],
       readParts: async () => ({ text: "1. Nobody may […]" }),
       judge: async ({ texts, statements }) => {
@@ -1990,7 +1995,7 @@ it("names the files of a mailed archive that are meant for somebody else, unless
   const look = async (...meant: string[]) => {
     const found = await findMisplaced(dataFolderForTest(), {
       ...{ sessionId: "here", request: "Send the class folder", writtenBefore: "", rules: "" },
-      ...{ words: "The folder is attached.", recipients: [], readOfRecipients: "" },
+      ...{ words: "The folder is attached.", readOfRecipients: "" },
       files: [{ path: "/b/class.zip", filename: "" }],
       readParts: async () => ({ text: "Tim is often late", packed }),
       judge: async ({ statements }) =>
@@ -2006,58 +2011,27 @@ it("names the files of a mailed archive that are meant for somebody else, unless
   expect(await look()).toEqual(["forOthers class.zip"]);
 });
 
-it("asks about the recipients of a mail without files where the user has named some of them", async () => {
+it("holds each mail against whom the user wants to leave out, also earlier, and against what they have asked to remember", async () => {
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
-  const look = async (request: string, writtenBefore = "") => {
-    asked.length = 0;
+  const look = async (verdicts: readonly boolean[], more: object = {}) => {
     const found = await findMisplaced(dataFolderForTest(), {
-      ...{ sessionId: "here", files: [], words: "The match is off.", request, writtenBefore, rules: "" },
-      recipients: ["w.lowe@a.test", "Tom <tom@a.test>", "王伟 <w@a.test>", "أحمد <a@a.test>"],
-      readOfRecipients: "Wendy Lowe;w.lowe@a.test",
-      readParts: async () => ({ text: "" }),
-      judge: async (question) => {
-        asked.push(question);
-        return [false, true, true];
-      },
-    });
-    return found.map(({ fault }) => fault);
-  };
-  const both = ["leftOut", "namesake"];
-  for (const request of [
-    "tell all captains, not to wendy",
-    "Sag es allen außer Wendy",
-    "告诉大家，不要发给王伟",
-    "أخبر الجميع ولا ترسل إلى أحمد",
-  ])
-    expect(await look(request)).toEqual(both);
-  expect(await look("Send it", "A mail to all captains but Wendy. Make it short")).toEqual(both);
-  expect(asked[0]?.texts.written_before).toBe("A mail to all captains but Wendy");
-  for (const request of ["Tell the captains that the match is off", "Tell Wendy, Tom, 王伟 and أحمد"])
-    expect([await look(request, "Do not book the hall"), asked]).toEqual([[], []]);
-});
-
-it("holds the words of a mail against what the user has asked to remember, until the model says that none of that is of mails", async () => {
-  const asked: Parameters<EndedWork["judge"]>[0][] = [];
-  const look = async (rules: string, ...verdicts: boolean[]) => {
-    asked.length = 0;
-    const found = await findMisplaced(dataFolderForTest(), {
-      ...{ sessionId: "here", files: [], words: "Olivia has 0171 555.", request: "Answer Liam", rules },
-      ...{ recipients: ["liam@a.test"], readOfRecipients: "", writtenBefore: "" },
+      ...{ sessionId: "here", files: [], words: "To: marcus@a.test\nCc: sam@a.test", request: "Send it" },
+      ...{ readOfRecipients: "", writtenBefore: "", rules: "", ...more },
       readParts: async () => ({ text: "" }),
       judge: async (question) => {
         asked.push(question);
         return verdicts;
       },
     });
-    return [asked.length, found.map(({ fault }) => fault)];
+    return found.map(({ fault }) => fault);
   };
-  const rule = "- Never send one member's data to another";
-  expect(await look(rule, false, false, true, false)).toEqual([1, ["againstRule"]]);
-  expect(asked[0]?.texts.user_rules).toBe(rule);
-  expect(await look(rule, false, false, false, false)).toEqual([1, []]);
-  expect(await look("- Use euros", false, false, false, true)).toEqual([1, []]);
-  expect(await look("- Use euros")).toEqual([0, []]);
-  expect(await look("")).toEqual([0, []]);
+  const writtenBefore = `${"Long ago. ".repeat(999)}\nTell Marcus - only him, not Sam!\nSend it`;
+  expect(await look([false, true], { writtenBefore })).toEqual(["leftOut"]);
+  expect(asked[0]?.texts.written_before).toMatch(/^.{1,4000}\nTell Marcus - only him, not Sam!$/);
+  const rules = "- Never send one member's data to another";
+  expect(await look([false, false, true], { rules })).toEqual(["againstRule"]);
+  expect(asked[1]?.texts).toMatchObject({ user_request: "Send it", user_rules: rules });
+  expect(await look([false, false])).toEqual([]);
 });
 
 it("asks of each recipient what their list says of them, however long it is, and of no private one, and of the mail whether it says the same", async () => {

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, lastUnits } from "../../shared/values/index.ts";
 import { realPathOf, WORK_FOLDER } from "../base/index.ts";
 import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
@@ -128,27 +128,25 @@ const MOST_SHOWN = { ofEach: 16_000, ofAll: 60_000 };
 const MOST_COMPARED_CHARS = 2000;
 /** Of a file whose parts can't be told. */
 const FIRST_CHARS = 1500;
+/** Of what the user has written before the request. */
+const MOST_BEFORE_CHARS = 4000;
 
 interface Looked extends Omit<Mailed, "describeCalls"> {
   /** The lines in which the conversation has read their addresses: they may be somebody else's. */
   readonly readOfRecipients: string;
-  /** Each with its name, where the mail has it. */
-  readonly recipients: readonly string[];
-  /** What the user has written in the conversation. */
+  /** What the user has written in the conversation, with the request. */
   readonly writtenBefore: string;
 }
 
 /**
  * The files that a mail seems to bring, or to lack, by mistake, and whether it seems to go to somebody by mistake, as the conversation's
- * model reads it.
+ * model reads it. Asked of every mail: no word tells by itself that somebody is to be left out, as in "only Marcus, not Sam".
  */
 export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
-  const { sessionId, files, words, request, judge, readParts, readOfRecipients } = mail;
-  const rules = ofNoMail.has(mail.rules) ? "" : mail.rules;
-  const naming = mayLeaveOut(mail);
-  const isDoubtful = MAY_PROMISE_FILE.test(`${words}\n${request}`) || naming.length > 0 || rules !== "";
-  if (files.length === 0 && !isDoubtful) return [];
-  const before = naming.filter((sentence) => !request.includes(sentence)).join("\n");
+  const { sessionId, files, words, request, rules, judge, readParts, readOfRecipients } = mail;
+  // Whoever has a mail written to "all but Wendy" and then says "send it" has not changed their mind.
+  const linesBefore = mail.writtenBefore.split("\n").filter((line) => !request.includes(line));
+  const before = lastUnits(linesBefore.join("\n"), MOST_BEFORE_CHARS);
   const { places } = findPrivatePlaces(workspace, sessionId);
   const share = Math.min(MOST_SHOWN.ofEach, MOST_SHOWN.ofAll / files.length);
   const around =
@@ -204,13 +202,9 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   };
   const verdicts = await judge({
     texts,
-    statements: [
-      ...faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
-      ...(rules ? [ARE_OF_NO_MAIL] : []),
-    ],
+    statements: faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
   });
   if (!verdicts) return uncheckedMail(files);
-  if (verdicts[faults.length]) ofNoMail.add(rules);
   const told = faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault);
   /** Nobody looks through thirteen files for the one that is meant. */
   const namePacked = async (fault: MisplacedFile): Promise<MisplacedFile[]> => {
@@ -267,8 +261,8 @@ const LACKS_FILE =
   "here, if any. (False for what came with another mail, stands behind a link or is to follow later.)";
 
 const GOES_TO_LEFT_OUT =
-  "`mail` goes to somebody whom `user_request`, or `written_before` where it stands here, leaves out, as in “not the press” or “everybody but " +
-  "Tom”. (False where they are left out of something else than this mail, where `user_request` now wants them to have it, and where nothing " +
+  "`mail` goes, be it in copy, to somebody whom `user_request`, or `written_before` where it stands here, leaves out, as in “only Lena”, “not the " +
+  "press” or “everybody but Tom”. (False where they are left out of something else than this mail, where `user_request` now wants them to have it, and where nothing " +
   "here tells that one of its recipients is meant.)";
 
 const GOES_TO_NAMESAKE =
@@ -280,13 +274,6 @@ const BREAKS_RULE =
   "`mail` breaks one of `user_rules` by what its own words tell or by whom it goes to, as where it tells one client something of another. True " +
   "also where `user_request` asks for that, unless it knowingly makes an exception to the rule. (False for a rule on how mails are worded.)";
 
-const ARE_OF_NO_MAIL =
-  "None of `user_rules` could ever speak against a mail, whatever it told or brought and whoever got it, as where all of them are about " +
-  "wording or the look of files.";
-
-/** The rules of which the model has said so. Beside them, a mail that brings no file is worth no question. */
-const ofNoMail = new Set<string>();
-
 /** What is added to these statements where the user has set rules. */
 const BY_RULES: Partial<Record<MisplacedFile["fault"], string>> = {
   forOthers:
@@ -295,36 +282,6 @@ const BY_RULES: Partial<Record<MisplacedFile["fault"], string>> = {
   missing:
     " True too where, by what stands here, one of `user_rules` wants a file with this very mail that it lacks.",
 };
-
-/** Without any of these, a mail that brings no file is worth no question, unless somebody may have been left out or a rule be broken. */
-const MAY_PROMISE_FILE = new RegExp(
-  "attach|enclos|anhang|anhäng|anbei|anlage|beigefügt|joint|joins|adjunt|allegat|anex|bijlage|bijgevoegd|bifog|bilag|vedhæft|vedlegg|liittee|" +
-    "załąc|přílo|csatol|ataș|ekteki|συνημμ|прилож|прикреп|вложен|додат|附|随信|隨信|添付|첨부|مرفق|أرفق|מצורפ|מצורף",
-  "i",
-);
-
-/**
- * The sentences that name some of several recipients, and not all: there somebody may be left out. Whoever has a mail written to "all but
- * Wendy" and then says "send it" has not changed their mind.
- */
-function mayLeaveOut({ recipients, readOfRecipients, request, writtenBefore }: Looked): string[] {
-  const lines = readOfRecipients.split("\n");
-  const people = recipients.map((one) => {
-    const address = /[^\s<>]+@[^\s<>]+/.exec(one)?.[0] ?? one;
-    const read = lines.filter((line) => line.includes(address)).join(" ");
-    const names = `${one} ${read}`.match(/\p{Lo}{2,}|\p{L}{3,}/gu) ?? [];
-    return new Set(names.map((name) => name.toLowerCase()));
-  });
-  return `${request}\n${writtenBefore}`.split(/[.!?。！？؟\n]+/).filter((sentence) => {
-    const words = sentence.toLowerCase().match(/\p{L}+/gu) ?? [];
-    const isNamed = (names: ReadonlySet<string>) =>
-      words.some((word) => names.has(word)) ||
-      // Chinese has no blanks between its words.
-      [...names].some((name) => /^\p{sc=Han}/u.test(name) && sentence.includes(name));
-    const count = people.filter(isNamed).length;
-    return count > 0 && count < people.length;
-  });
-}
 
 const placed = ({ path: file, filename }: MailedFile) => ({
   place: realPathOf(file),

@@ -6,6 +6,10 @@ export function firstUnits(text: string, length: number): string {
   return text.slice(0, Math.max(0, splitsPair ? length - 1 : length));
 }
 
+/** The same from the end. */
+export const lastUnits = (text: string, length: number): string =>
+  text.slice(-length).replace(/^[\udc00-\udfff]/, "");
+
 export function oneLine(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }

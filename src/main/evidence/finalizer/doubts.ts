@@ -1,6 +1,6 @@
 import path from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
+import { firstUnits, lastUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { ranOffline, wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
 import { mailsIn } from "../ledger/mail-calls.ts";
@@ -127,9 +127,6 @@ function changedFiles({ fileChanges, artifacts, workspacePath = "" }: AnswerRequ
   const more = files.length > MAX_FILES ? [`and ${files.length - MAX_FILES} more`] : [];
   return [...files.slice(0, MAX_FILES), ...more].join("\n");
 }
-
-const lastUnits = (text: string, length: number): string =>
-  text.slice(-length).replace(/^[\udc00-\udfff]/, "");
 
 const excerptOf = (text: string): string => shorten(text, EXCERPT_CHARS);
 

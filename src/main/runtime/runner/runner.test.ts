@@ -427,6 +427,8 @@ describe("requests of the engine", () => {
     ];
     const asked: YesOrNoQuestion[] = [];
     const askYesOrNo = async (_id: string, question: YesOrNoQuestion) => {
+      const isOfEarlier = question.statements.some((one) => one.includes("earlier one"));
+      if (!isOfEarlier) return question.statements.map(() => false);
       asked.push(question);
       return asked.length > 1
         ? null
@@ -1277,7 +1279,9 @@ describe("requests of the engine", () => {
     dataFolderForTest();
     let verdict: boolean | null = null;
     const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) =>
-      verdict === null ? null : statements.map(() => false);
+      verdict === null && statements.some((one) => one.includes("another matter"))
+        ? null
+        : statements.map(() => false);
     const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
     const view = await begin("Mail the offer to the chair, and thank the baker");
     const at = (name: string) => path.join(WORKSPACE, name);
@@ -1390,8 +1394,7 @@ describe("requests of the engine", () => {
     for (const id of ["ben", "dev", "li"]) expect(runner.respondPermission(id, { allow: true })).toBe(true);
     askedOf("ben")?.answer([true, true, false]);
     askedOf("dev")?.answer(null);
-    // The last one says that the user's rules have nothing to do with mails.
-    askedOf("li")?.answer([false, false, false, false, false, true]);
+    askedOf("li")?.answer([false, false, false, false, false]);
     const name = "Letter Dev.txt";
     const both = ["forOthers", "contradicts"].map((fault) => ({ fault, name }));
     const unchecked = [{ fault: "unchecked", name: "" }];
@@ -1425,11 +1428,11 @@ describe("requests of the engine", () => {
       String.raw`\"Letter Kim.txt\" seems to be the wrong one of two files with this name, and the other lies in \"Ours\"`,
     );
 
-    // Most mails bring no file, and cost no question.
+    // Those without files are asked about together: each may lack one, go to the wrong people or break a rule.
     mail("eva", "", "See you on Monday");
     mail("hu", "", "您好，请查收附件。");
     await later(() => expect(asked).toHaveLength(5));
-    askedOf("hu")?.answer([true]);
+    askedOf("hu")?.answer([false, false, false, true, false, false]);
     await later(() => expect(cards().slice(9)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
     runner.respondPermission("hu", { allow: false });
     await later(() => expect(sent()).toContain("hu"));
