@@ -70,7 +70,7 @@ export function renderTurnPromptsSlot(
       showUnreadMessages(card, queue);
   const gone = [...before].filter(([key]) => !cards.has(key)).map(([, { card }]) => card);
   const added = [...cards].filter(([key]) => !before.has(key)).map(([, { card }]) => card);
-  const hadFocus = gone.some((card) => card.contains(document.activeElement));
+  const answered = gone.find((card) => card.contains(document.activeElement));
   for (const card of gone) card.remove();
   const inOrder = [...cards.values()].map(({ card }) => card);
   placeInOrder(host, inOrder);
@@ -81,8 +81,11 @@ export function renderTurnPromptsSlot(
     for (const card of inOrder.slice(firstAdded)) openCardLater(card);
   host.hidden = !view.visible;
   for (const card of added) announce(card.ariaLabel ?? "");
-  // Who answers a card goes on with the next one, or writes; who types elsewhere is left alone.
-  if (hadFocus) (inOrder[0] ?? $("promptInput"))?.focus();
+  // Who answers a card goes on with the next one, or with the one in its place, or writes; who types elsewhere is left alone.
+  if (!answered) return;
+  const former = [...before.values()].map(({ card }) => card);
+  const next = former.slice(former.indexOf(answered)).find((card) => inOrder.includes(card));
+  (next ?? added.at(-1) ?? inOrder[0] ?? $("promptInput"))?.focus();
 }
 
 /** A card that is moved loses its caret, so only those that stand in the wrong place are. */

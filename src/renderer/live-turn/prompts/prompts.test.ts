@@ -32,6 +32,13 @@ const change = <Given = undefined>(
   }`);
 const card = (name: string | RegExp) => bench.page.getByRole("group", { name });
 const button = (name: string) => bench.page.getByRole("button", { name, exact: true });
+/** Of the card that answers for several mails. Each begins with a drawing, which has line ends of its own. */
+const linesOfAll = async () => {
+  const text = await card(/All mails above/)
+    .locator("pre")
+    .textContent();
+  return text?.trim().split(/\s*\n\s*/);
+};
 
 test("a permission card shows the whole command as text, and nothing hides in it", async () => {
   await change((base) => {
@@ -112,7 +119,10 @@ test("a card shows first what its reader can judge, and folds away only what tha
 
   await change((base) => {
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
-    const attachments = [{ path: "/srv/b/a.pdf", filename: "offer.pdf" }, { path: "/b/a.pdf" }];
+    const attachments = [
+      { path: "/srv/b/a.pdf", filename: "offer.pdf" },
+      { path: "/b/a.pdf", filename: "a.pdf" },
+    ];
     const letterToLi = { to: "li@a.test", attachments, text: "Hi Li", html };
     base.askPermission("p5", "mail_send_mail", letterToLi, {
       ...{ unknownTo: "li@a.test", isAskedAgain: true, filesRenewed: ["a.pdf"] },
@@ -240,17 +250,11 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       ),
       "li@a.test, Li <LI@a.test>: offer.xlsx: Debts (hidden, rows: 9): Customer · 3 email addresses of others at a.test · Comments: 2 (by Ann)",
     ]);
-  expect(
-    await card(/All mails above/)
-      .locator("pre")
-      .textContent(),
-  ).toBe(
-    [
-      "li@a.test · Dinner · offer.xlsx · /b · Hello Li, your fee is 77.35 EUR.",
-      "wu@a.test · Dinner · Hello Wu, your fee is 418.20 EUR.",
-      "Li <LI@a.test> · Dinner · offer.xlsx · /c · Hello Li, your fee is 5.00 EUR.",
-    ].join("\n"),
-  );
+  expect(await linesOfAll()).toEqual([
+    "li@a.test · Dinner · offer.xlsx · /b · Hello Li, your fee is 77.35 EUR.",
+    "wu@a.test · Dinner · Hello Wu, your fee is 418.20 EUR.",
+    "Li <LI@a.test> · Dinner · offer.xlsx · /c · Hello Li, your fee is 5.00 EUR.",
+  ]);
 
   // After a crash. A press that was meant for the three sends nothing.
   await change((base, host) => {
@@ -285,6 +289,21 @@ test("one answer for several mails repeats what their cards warn of, and what ma
   await expect.poll(answered).toEqual(four);
   await button("Send all anyway (3)").click();
   await expect.poll(answered).toEqual([...four, ...["eva", "rui", "amal"].map((id) => [id, true])]);
+});
+
+test("one press takes a mail out of the answer for all, and one in doubt stands first", async () => {
+  await change((base) => {
+    const unwilling = [{ fault: "unwilling" as const, name: "noah@a.test" }];
+    for (const [id, misplaced] of Object.entries({ li: [], wu: [], noah: unwilling }))
+      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, { misplaced });
+  });
+  expect(await linesOfAll()).toEqual(["noah@a.test", "li@a.test", "wu@a.test"]);
+  await expect.poll(() => button("Allow all (3)").isEnabled()).toBe(true);
+  await button("Refuse only this one: noah@a.test").click();
+  await expect.poll(() => bench.calls("respondPermission")).toMatchObject([{ 1: "noah", 2: false }]);
+  await change((base) => void base.turn.permissions.delete("noah"));
+  expect(await linesOfAll()).toEqual(["li@a.test", "wu@a.test"]);
+  expect(await card(/All mails above/).evaluate((all) => all === document.activeElement)).toBe(true);
 });
 
 test("a mail whose files nobody could check says so, and is allowed on its own card alone", async () => {

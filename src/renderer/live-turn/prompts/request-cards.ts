@@ -1,5 +1,6 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
+import cross from "lucide-static/icons/x.svg?raw";
 import type { EarlierMail, HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
 import { directionOf, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import {
@@ -26,6 +27,7 @@ import {
   directionAround,
   el,
   getDateLocale,
+  icon,
   isRtl,
   namesInOrder,
   sentenceFor,
@@ -51,7 +53,7 @@ import {
   writeSubject,
   writtenOut,
 } from "./permission-subject.ts";
-import { actionButton, actionRow, openCardLater, promptCard } from "./prompt-card.ts";
+import { actionButton, actionRow, answerOnPress, openCardLater, promptCard } from "./prompt-card.ts";
 import {
   filesOfSeveral,
   fileWarnings,
@@ -341,7 +343,7 @@ function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, knownM
   const words = `${mail}\n${sentAs || name}`;
   return [
     link,
-    ...(sentAs && sentAs !== ownName
+    ...(sentAs && showHiddenSigns(sentAs) !== name
       ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })]
       : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
@@ -411,11 +413,21 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   if (unchecked.length > 0)
     card.append(note(t("permission.mails.leftUnchecked", { to: namesOf(unchecked) })));
   const list = el("pre", "assistant-prompt-subject", { dir: pageDirection() });
+  // Nobody finds the one that a warning is about among sixty lines.
+  const inDoubt = mails.filter((mail) => warningsOf(mail).some(({ isGrave }) => isGrave));
+  const listed = distinct([...inDoubt, ...mails]);
   const own = differencesAmong(
-    mails.map(({ input }) => textOf(input?.text) || wordsOfPage(textOf(input?.html))),
+    listed.map(({ input }) => textOf(input?.text) || wordsOfPage(textOf(input?.html))),
   );
   const files = namesOfFiles(mails, workspaceFolderOf(sessionId));
-  list.append(...linesOf(mails.map(({ input }, index) => mailInShort(input, files, own[index]))));
+  list.append(
+    ...linesOf(
+      listed.map((mail, index) => [
+        refusingButton(sessionId, mail),
+        ...mailInShort(mail.input, files, own[index]),
+      ]),
+    ),
+  );
   card.append(list);
   const answerAll = (allow: boolean) => async () => {
     if (allow && !(await wereFilesRead(card))) return LOOK_AGAIN;
@@ -439,6 +451,17 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   );
   openCardLater(card);
   return card;
+}
+
+/** Takes one mail out, and the card then asks about the rest. */
+function refusingButton(sessionId: string, mail: PermissionRequest): HTMLElement {
+  const label = t("permission.mails.denyOne", { to: namesOf([mail]) });
+  const button = el("button", "icon-btn assistant-action-btn assistant-prompt-deny-one", {
+    ...{ type: "button", title: label, "aria-label": label },
+  });
+  button.append(icon(cross));
+  answerOnPress(button, () => client.respondPermission(sessionId, mail.requestId, false));
+  return button;
 }
 
 const fileNameOf = (path: string) => tellNames([lastName(showHiddenSigns(path))]);
