@@ -205,13 +205,13 @@ async function sortAll(workbook: OfficePackage, parts: Parts, sortings: readonly
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
   const places = sortings.map(({ sheet, rows }) => ({ sheet, at: rows[0], count: 0 }));
-  const sortedAsText = sorted.flatMap(({ asText }) => asText);
+  const sortedAsText = Object.assign({}, ...sorted.map(({ asText }) => asText));
   return {
     rowsSorted: sorted.reduce((sum, { count }) => sum + count, 0),
     firstAndLast: Object.assign({}, ...sorted.map(({ firstAndLast }) => firstAndLast)),
     formerFirstAndLast: Object.assign({}, ...sorted.map(({ formerFirstAndLast }) => formerFirstAndLast)),
     leftInPlace: Object.assign({}, ...sorted.map(({ leftInPlace }) => leftInPlace)),
-    ...(sortedAsText.length && { sortedAsText: listedCells(sortedAsText) }),
+    ...(Object.keys(sortedAsText).length && { sortedAsText }),
     recalcNeeded: true,
     ...(await readingElsewhere(workbook, parts, places)),
   };

@@ -176,12 +176,10 @@ test("rows alike in one column are sorted by the next, figures and days that are
   });
   await set({ "期中!A3:E7": { sortBy: ["化学", "C"], order: ["up", "down"] } });
   expect(namesOf(await read())).toEqual(["黄欣怡", "杨俊杰", "张伟", "陈晨", ""]);
-  const days = { "期中!B3": [["03.11.2026"], ["12.01.2026"]] };
-  await set(days);
+  // Of other texts the answer shows the order, in which only a reader sees that a Thursday stands last.
+  await set({ "期中!B3": [["Thu 18 Feb"], ["Fri 19 Feb"]] });
   const answer = await set({ "期中!A3:E7": { sortBy: "化学", order: "up" } });
-  expect(answer).toMatchObject({ sortedAsText: ["期中!B5:B6"] });
-  await set({ "期中!B3": [["3-2"], ["3-1"]] });
-  expect(await set({ "期中!A3:E4": { sortBy: "化学", order: "up" } })).not.toHaveProperty("sortedAsText");
+  expect(answer).toMatchObject({ sortedAsText: { "期中!B5:B6": ["Fri 19 Feb", "Thu 18 Feb"] } });
 });
 
 test.each<{

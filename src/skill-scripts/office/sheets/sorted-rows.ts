@@ -1,7 +1,9 @@
 /* Rows of a table in another order, each with all that belongs to it: formats, remarks, links, pictures, its height. */
+import { distinct, shorten } from "../../../shared/values/index.ts";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { shortList } from "../short-list.ts";
 import type { Sorting } from "./asked-cells.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { areWithComma, figureIn } from "./figures-as-text.ts";
@@ -25,9 +27,6 @@ import {
 } from "./sheet-text.ts";
 import { shownPlace, shownRows } from "./shown-rows.ts";
 import { DAY_MS, momentIn } from "./times.ts";
-
-/** As 03.11.2026 or 3 May 2026, which stands among others by its 3. The class 3-2 stands where it belongs. */
-const BEGINS_WITH_DAY = /^\p{Nd}{1,2}\P{N}+(?:\p{Nd}{1,2}\P{N}+)?\p{Nd}{2,4}(?!\p{Nd})/u;
 
 /** What cells refer to. */
 type Texts = Parameters<typeof shownRows>[2];
@@ -70,9 +69,32 @@ export async function sortRows(
       workbook.write(name, withThingsMoved(await workbook.text(name), block));
   return {
     count: block.newRows.size,
-    asText: rangesOf(asText).map((cells) => `${sorting.sheet}!${cells}`),
+    asText: textsInOrder(sorting.sheet, asText),
     ...rowsToCompare(xml, sorting.sheet, block, texts),
   };
+}
+
+interface TextCell {
+  readonly column: number;
+  readonly row: number;
+  readonly text: string;
+}
+
+const MOST_TEXTS = 10;
+const TEXT_CHARS = 40;
+
+/** Whoever reads them sees whether they stand by their letters and should not, as "Fri 19 Feb" before "Thu 18 Feb", or "high" before "low". */
+function textsInOrder(sheet: string, cells: readonly TextCell[]): Readonly<Record<string, unknown>> {
+  const columns = distinct(cells.map(({ column }) => column)).map((column) => {
+    const own = cells.filter((cell) => cell.column === column).sort((one, other) => one.row - other.row);
+    const places = listedCells(
+      rangesOf(own).map((range) => `${sheet}!${range}`),
+      3,
+    );
+    const texts = distinct(own.map(({ text }) => shorten(text, TEXT_CHARS)));
+    return [places.join(", "), shortList(texts, MOST_TEXTS)] as const;
+  });
+  return Object.fromEntries(columns);
 }
 
 /**
@@ -143,7 +165,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
   // A formula may give an empty text.
   const textOf = (cell: SheetCell) => (cell.formula ? cell.value : textOfCell(cell, xml, shared)).trim();
   const filled = new Set([...cells.values()].flat().map(({ row }) => row));
-  const asText: { column: number; row: number }[] = [];
+  const asText: TextCell[] = [];
   const comparisons = sortedBy.map((column, index) => {
     const ofColumn = cells.get(column) ?? [];
     // One that gives an empty text has its type.
@@ -162,7 +184,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
       const key = keys.get(row) ?? NO_KEY;
       return key === NO_KEY && ownOrder === "emptyFirst" && filled.has(row) ? FIRST_KEY : key;
     };
-    for (const [row, { text }] of keys) if (BEGINS_WITH_DAY.test(text)) asText.push({ column, row });
+    for (const [row, { rank, text }] of keys) if (rank === RANKS.words) asText.push({ column, row, text });
     return (one: number, other: number) => {
       const [first, second] = [keyOf(one), keyOf(other)];
       return (
@@ -178,7 +200,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
   const block: Block = { sheet: sheet.toLowerCase(), fromColumn, toColumn, fromRow, toRow, newRows };
   return {
     block,
-    asText: asText.map(({ column, row }) => ({ column, row: newRows.get(row) ?? row })),
+    asText: asText.map((cell) => ({ ...cell, row: newRows.get(cell.row) ?? cell.row })),
     mayBeHeadings: !hasRowAbove || isWordsOverFigures([...cells.values()], fromRow, textOf),
   };
 }
