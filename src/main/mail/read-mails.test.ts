@@ -196,6 +196,8 @@ test.each([
   ["people to whom one mail has gone", { to: "Rui@school.test", cc: "eva@home.test" }, false],
   ["people of one mail, and somebody new", { to: "rui@school.test, eva@home.test, li@mail.test" }, true],
   ["people of one firm, as its mails show", { to: "tom@build.test, kim@build.test" }, false],
+  ["two who write in the name of one firm", { to: "lynn@gorse-print.test, bills@gorse-print.test" }, false],
+  ["one who does, and somebody else there", { to: "lynn@gorse-print.test, kim@gorse-print.test" }, true],
   [
     "people of two firms that have met",
     { to: "tom@build.test", cc: "kim@build.test, rui@school.test" },
@@ -213,6 +215,8 @@ test.each([
   mails.note("a", { uid: "1", mailbox: "INBOX" }, people);
   const builders = { from: "max@build.test", to: "ann@firm.test", cc: "lea@build.test, rui@school.test" };
   mails.note("a", { uid: "2", mailbox: "INBOX" }, builders);
+  for (const from of ["Lynn at Gorse Print <lynn@gorse-print.test>", "Gorse Print <bills@gorse-print.test>"])
+    mails.note("a", { uid: from, mailbox: "INBOX" }, { from, to: "ann@firm.test" });
   const own = { from: "ann@firm.test", to: "ida@free.test, max@free.test" };
   mails.note("a", { uid: "3", mailbox: "Sent" }, own);
   expect(mails.introducesStrangers(ANN, addressingOf(addresses))).toBe(introduces);
@@ -220,6 +224,7 @@ test.each([
     ["li@mail.test", "wu@mail.test", "rui@school.test", "eva@home.test"],
     ["tom@build.test", "eva@home.test"],
     ["wu@free.test", "li@free.test"],
+    ["lynn@gorse-print.test", "kim@gorse-print.test"],
   ];
   expect(mails.introducesStrangers(ANN, addressingOf(addresses), sent)).toBe(false);
 });

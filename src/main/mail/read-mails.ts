@@ -242,7 +242,9 @@ export class ReadMails {
     const mails = [...this.#mails.values()];
     const ofOthers = mails.filter((mail) => !sendersOf(mail).includes(account.toLowerCase()));
     const houses = new Set(ofOthers.map(houseOf));
-    const sideOf = (address: string) => (houses.has(domainOf(address)) ? domainOf(address) : address);
+    const inNameOfHouse = new Set(mails.flatMap(writersForHouse));
+    const sideOf = (address: string) =>
+      houses.has(domainOf(address)) || inNameOfHouse.has(address) ? domainOf(address) : address;
     const others = recipientsOf({ account }, { to, cc, bcc: [] }).filter((address) => !isColleague(address));
     const sides = distinct(others.map(sideOf));
     const met = [...mails.map(({ people }) => people), ...acquainted].map(
@@ -267,6 +269,14 @@ function houseOf(mail: ReadMail): string {
   const hasColleague = mail.people.some((other) => other !== sender && areOfOneHouse(sender, other));
   return hasColleague ? domainOf(sender) : "";
 }
+
+/** Those who write in their firm's name, as "Lynn at Gorse Print" does from gorseprint.com. */
+const writersForHouse = ({ from }: ReadMail): string[] =>
+  readRecipients(from).people.flatMap(({ name, address }) => {
+    const [firm = ""] = domainOf(address).toLowerCase().split(".");
+    const signs = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+    return signs(firm) && signs(name).includes(signs(firm)) ? address.toLowerCase() : [];
+  });
 
 /** Mail servers report under these names. Their report may also say what became of the mail, as that it is only late. */
 const tellsOfFailure = (senders: readonly string[], text: string): boolean =>
