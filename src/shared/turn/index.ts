@@ -23,7 +23,7 @@ export {
   type ScheduleProposal,
   taskIdOfCard,
 } from "./schedule-card-tool.ts";
-export { isMailInDoubt, withStepEnd } from "./step-end.ts";
+export { isMailInDoubt, mailEndsIn, withStepEnd } from "./step-end.ts";
 export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";
 export * from "./timeline-activity.ts";

@@ -38,9 +38,16 @@ export function noteEvidenceGap(sessionId: string, turn: SummarizedTurn): void {
 const requestOf = ({ user }: Pick<SummarizedTurn, "user">, maxChars: number): string =>
   shorten(requestIn(user?.text ?? "") || attachedFiles(user?.files), maxChars);
 
+/** Whether a mail went out that a stop had met is known soon after, and the next turn is told. */
+const withoutDoubts = ({ assistantText, meta }: SummarizedTurn): string =>
+  (meta.notes ?? []).reduce(
+    (text, note) => (note.code === "MAIL_CUT_OFF" ? text.replace(note.text ?? "", "") : text),
+    assistantText,
+  );
+
 function wordsAfter(before: SessionMemorySummary, turn: SummarizedTurn): Partial<SessionMemorySummary> {
   const request = requestOf(turn, MAX_TEXT);
-  const answer = shorten(turn.assistantText, MAX_TEXT);
+  const answer = shorten(withoutDoubts(turn), MAX_TEXT);
   const files = turn.fileChanges.flatMap(({ fileName, filePath }) => fileName || filePath || []);
   const otherRequests = before.recentUserIntents.filter((other) => other !== request);
   return {

@@ -54,6 +54,17 @@ it("keeps what was asked, what was answered and what is unfinished, until it is 
   expect(prompt()).toBe("");
 });
 
+it("keeps no doubt about mails of which the next turn hears how they have ended", () => {
+  const text = "Not every mail is confirmed.";
+  const notes = [{ code: "MAIL_CUT_OFF", text }];
+  turn("one", {
+    terminal: "turn.interrupted",
+    assistantText: `Each gets a mail.\n\n${text}`,
+    meta: { notes },
+  });
+  expect(summary()?.lastAssistantResult).toBe("Each gets a mail.");
+});
+
 it("names the files of a request without words", () => {
   turn("one");
   const files = [{ name: "bill.png", path: "/bill.png" }];

@@ -288,7 +288,14 @@ describe("the end of a turn", () => {
   ])("says of each mail that a %s has met whether it went out, once that is known", async (_, isClosed) => {
     const ends = new Map<unknown, (end: string) => void>();
     const endOf = ({ to }: { to: string }) => new Promise((resolve) => void ends.set(to, resolve));
-    const { core, sessionId, state, run } = fixture.bench({ mail: { endOf } as never });
+    const requests: AnswerRequest[] = [];
+    const evaluateAnswerEvidenceWithJudge = async (_: string, request: AnswerRequest) => {
+      requests.push(request);
+      return asWritten(request);
+    };
+    const { core, sessionId, state, run, done } = fixture.bench({
+      ...{ mail: { endOf } as never, evidence: { evaluateAnswerEvidenceWithJudge } },
+    });
     core.isClosed = isClosed;
     run("a");
     for (const to of ["li", "wu", "xi"]) {
@@ -308,6 +315,13 @@ describe("the end of a turn", () => {
       ["done", '{"ok":true}'],
       ["failed", '{"ok":false}'],
     ]);
+    // The check of the next answer knows it, too.
+    core.isClosed = false;
+    run("b");
+    state.taskContract = contractOf("Fix this code");
+    await done();
+    const [before] = requests.at(-1)?.turnsSoFar?.() ?? [];
+    expect(before?.tools?.map(({ result = null }) => result)).toEqual([null, { ok: true }, { ok: false }]);
   });
 
   it("says of which file a stopped command may have written only a part", async () => {

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { ConversationMessage, ToolRecord } from "../../../shared/records/index.ts";
-import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
+import { isFileWritingTool, mailEndsIn, writtenPaths } from "../../../shared/turn/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
 import { attemptsOf, mayReachOthers, toolResultText, wasCutOff, whyNotRun } from "../../evidence/index.ts";
 
@@ -35,15 +35,7 @@ const NOT_SENT: Readonly<Record<string, string>> = {
 export function tellCutOffCalls(last: ConversationMessage | undefined): string {
   const { terminal, tools = [], timeline = [] } = last?.record ?? {};
   if (!terminal || terminal === "turn.completed") return "";
-  const mailEnds = new Map(
-    timeline.flatMap((entry) => {
-      const isKnown =
-        entry.kind === "tool" &&
-        entry.name === "mail_send_mail" &&
-        (entry.status !== "failed" || Boolean(entry.result));
-      return isKnown ? [[entry.id, entry.status] as const] : [];
-    }),
-  );
+  const mailEnds = mailEndsIn(timeline);
   const cutOff = tools.filter(wasCutOff);
   const notSent = (tool: ToolRecord) => NOT_SENT[mailEnds.get(tool.id) ?? ""];
   // Of what was called again word for word, the last call tells.

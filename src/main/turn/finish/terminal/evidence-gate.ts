@@ -20,6 +20,7 @@ import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts
 import { isSecondPass } from "../../recovery/replaced-answer.ts";
 import { addEvidenceViews, workspaceFolderOf } from "../archive/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
+import { toolsWithMailEnds } from "./late-mails.ts";
 import { firstAnswerOf } from "./second-pass.ts";
 
 /** Under the two minutes after which an end counts as stuck: a judge that hangs must not cost the user the answer. */
@@ -68,7 +69,7 @@ const latestTurns = ({ services }: TurnCore, sessionId: string) =>
   ) ?? [];
 
 const turnsIn = (conversation: readonly ConversationMessage[]) =>
-  conversation.flatMap(({ record }) => record ?? []);
+  conversation.flatMap(({ record }) => (record ? { ...record, tools: toolsWithMailEnds(record) } : []));
 
 /** Whether more than a note below the answer may come of its check: another answer, or one more pass. */
 export const mayNeedMoreWork = ({ state }: Ending): boolean =>

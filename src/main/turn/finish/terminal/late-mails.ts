@@ -1,6 +1,7 @@
-import type { TurnRecord } from "../../../../shared/records/index.ts";
-import { isMailInDoubt } from "../../../../shared/turn/index.ts";
+import type { StoredTurnRecord, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
+import { isMailInDoubt, mailEndsIn } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
+import { wasCutOff } from "../../../evidence/index.ts";
 import type { MailEnd } from "../../../mail/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 
@@ -31,4 +32,16 @@ export function noteLateMails(
       .then(note)
       .catch((error) => log.warn("end of a mail not known: %s", errorMessage(error)));
   }
+}
+
+/** The calls of an earlier turn for those who judge by them: only their steps say what became of mails since. */
+export function toolsWithMailEnds({ tools = [], timeline = [] }: StoredTurnRecord): ToolRecord[] {
+  const ends = mailEndsIn(timeline);
+  return tools.map((tool) => {
+    const end = wasCutOff(tool) && ends.get(tool.id);
+    if (!end) return tool;
+    const ok = end === "done";
+    // A call that has "failed" without an end counts as cut off.
+    return { ...tool, status: ok ? "done" : "error", result: { ok } };
+  });
 }
