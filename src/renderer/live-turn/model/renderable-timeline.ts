@@ -72,14 +72,24 @@ function leadingTextsOf(timeline: readonly TimelineEntry[]): TextEntry[] {
  * What the agent said before the step that it is at stands above that step, like all that it did in that order. So it
  * does when the step was the last one because the turn was stopped: "I'll add the totals" is no answer then.
  */
-function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">): boolean {
-  const latest = timeline.findLast((entry) => entry.kind !== "notice" && !isAside(entry));
+const isBackAtWork = (turn: CutTurn): boolean =>
+  isCutAtStep(turn, (entry) => isAside(entry) || (turn.final !== null && isMail(entry)));
+
+type CutTurn = Pick<LiveTurn, "timeline" | "final">;
+
+function isCutAtStep({ timeline, final }: CutTurn, isPassedOver: (entry: TimelineEntry) => boolean): boolean {
+  const latest = timeline.findLast((entry) => entry.kind !== "notice" && !isPassedOver(entry));
   const isCut = !final || final.type === "turn.interrupted";
   return isCut && (latest?.kind === "tool" || latest?.kind === "thinking");
 }
 
+/** What is said with a mail, as that another one is a fraud, the user reads while they decide about its card. */
+const isMail = (entry: TimelineEntry): boolean => entry.kind === "tool" && entry.name === "mail_send_mail";
+
+export const wasStoppedAtWork = (turn: CutTurn): boolean => turn.final !== null && isCutAtStep(turn, isAside);
+
 /** What the agent had said when the turn was stopped in the middle of its work; null where it ended otherwise. */
-export const wordsBeforeStop = (turn: Pick<LiveTurn, "timeline" | "final">): string[] | null =>
+export const wordsBeforeStop = (turn: CutTurn): string[] | null =>
   turn.final && isBackAtWork(turn)
     ? joinTexts(turn.timeline).flatMap((entry) => (entry.kind === "text" ? entry.text.trim() : []))
     : null;

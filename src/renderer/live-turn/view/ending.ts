@@ -10,7 +10,13 @@ import {
   textOf,
 } from "../../../shared/values/index.ts";
 import { detailOf, sentenceFor } from "../../base/index.ts";
-import { type LiveTurn, lastTimelineText, withLeadingTexts, wordsBeforeStop } from "../model/index.ts";
+import {
+  type LiveTurn,
+  lastTimelineText,
+  wasStoppedAtWork,
+  withLeadingTexts,
+  wordsBeforeStop,
+} from "../model/index.ts";
 
 /*
  * The stored answer of a turn that went wrong holds our own words, in whatever language they were written in. The
@@ -49,7 +55,7 @@ export function endingOf(turn: LiveTurn): TurnEnding {
   const wordsAtWork = wordsBeforeStop(turn);
   const known = notesOf(turn.final, stored ?? "").filter((note) => sentenceFor(note) !== null);
   const notes: TurnNote[] =
-    wordsAtWork && known.length === 0 ? [{ code: "STOPPED_AT_WORK", text: "" }] : known;
+    wasStoppedAtWork(turn) && known.length === 0 ? [{ code: "STOPPED_AT_WORK", text: "" }] : known;
   const open = notes.filter(({ code }) => code !== "MAIL_CUT_OFF" || hasMailInDoubt(turn));
   const lines = [...(isToldByCode ? [failure] : []), ...open].map(lineOf);
   if (stored === null) return { answer: null, lines };

@@ -95,12 +95,15 @@ test("a turn that was stopped at a step has no answer, and says that it is not f
   const plan = "I'll add the totals.";
   const stopped = turnOf({ said: [plan, read], told: plan, type: "turn.interrupted" });
   const { narrative } = buildTurnViewModel(stopped);
-  expect([narrative.text, narrative.ending]).toMatchObject([
-    "",
-    [{ sentence: SENTENCES.en["code.STOPPED_AT_WORK"] }],
-  ]);
+  const ending = [{ sentence: SENTENCES.en["code.STOPPED_AT_WORK"] }];
+  expect([narrative.text, narrative.ending]).toMatchObject(["", ending]);
   expect(getRenderableTimeline(stopped)).toMatchObject([{ text: plan }, { name: "read" }]);
   expect(endingAsText(stopped)).toBe(SENTENCES.en["code.STOPPED_AT_WORK"]);
+  const warning = "That mail is a fraud.";
+  const mail = { name: "mail_send_mail", input: {} };
+  const beside = turnOf({ said: [read, warning, mail, mail], told: warning, type: "turn.interrupted" });
+  expect(buildTurnViewModel(beside).narrative).toMatchObject({ text: warning, ending });
+  expect(getRenderableTimeline(beside)).toHaveLength(3);
   // What was said last is still the answer, as far as it came.
   expect(
     narrativeOf({ said: [read, "Half an answ"], told: "Half an answ", type: "turn.interrupted" }),
