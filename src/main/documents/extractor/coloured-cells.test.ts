@@ -22,6 +22,12 @@ const invoices = (colourOf: (row: number) => string, count = 12) => [
     ["F", "S", "N"].map((n) => `${n}${row}${colourOf(row)}`).join(" "),
   ),
 ];
+const rota = (...colours: ((day: number) => string)[]) => [
+  ["Day", "Mei", "Bo"].slice(0, colours.length + 1).join(" "),
+  ...Array.from({ length: 28 }, (_, day) =>
+    [`D${day}`, ...colours.map((colourOf) => `x${colourOf(day)}`)].join(" "),
+  ),
+];
 
 test.each<[string, readonly string[], readonly string[]]>([
   [
@@ -60,6 +66,19 @@ test.each<[string, readonly string[], readonly string[]]>([
     "all but one paid",
     invoices((row) => (row === 5 ? ":R" : ":G")),
     ["- red, F5: A7:C7", "- green, F0 to F11: the rest of A2:C13"],
+  ],
+  [
+    "days off that come back each week",
+    rota((day) => (day % 7 === 2 ? ":R" : "")),
+    ["D2: Mei (B4)", "D9: Mei (B11)", "D16: Mei (B18)", "D23: Mei (B25)"].map((line) => `- red, ${line}`),
+  ],
+  [
+    "two who take turns",
+    rota(
+      (day) => (day % 2 ? "" : ":R"),
+      (day) => (day % 2 ? ":R" : ""),
+    ).slice(0, 9),
+    [0, 1, 2, 3, 4, 5, 6, 7].map((day) => `- red, D${day}: ${day % 2 ? "Bo (C" : "Mei (B"}${day + 2})`),
   ],
   ["a table's look", [...invoices((row) => (row % 2 ? ":Y" : "")), "*Total:R 78:R :R"], []],
   ["one look for a whole table", invoices(() => ":Y"), []],

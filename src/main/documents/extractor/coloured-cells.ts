@@ -39,6 +39,9 @@ interface Place {
   readonly isRest?: boolean;
 }
 
+/** Of a column, whether its cells have a colour. Undefined where another one may have been put over it. */
+type States = readonly (boolean | undefined)[];
+
 /** Of each colour, in the order in which they are named. */
 type Places = Map<string, readonly Place[]>;
 
@@ -141,16 +144,18 @@ function judge(
   for (const place of places)
     if (place.last.number >= first.number && place.first.number <= last.number)
       for (let column = place.from; column <= place.to; column += 1) columns.add(column);
+  const width = rows.reduce((most, { texts }) => Math.max(most, texts.length), 0);
   const whole: Place[] = [];
+  const striped: States[] = [];
   let hasBlank = false;
   for (const column of [...columns].sort((one, other) => one - other)) {
-    // Undefined where another colour may have been put over this one.
-    const states = body.map(({ colours: { [column]: own } }) =>
+    const states: States = body.map(({ colours: { [column]: own } }) =>
       own === colour ? true : own && told.has(own) ? undefined : false,
     );
     if (states.includes(false)) {
-      if (areStripes(states)) continue;
-      return { tells: true, places };
+      if (!areStripes(states)) return { tells: true, places };
+      striped.push(states);
+      continue;
     }
     const isRest = states.includes(undefined);
     if (states.filter(Boolean).length < LEAST_REST * states.length) return { tells: true, places };
@@ -159,7 +164,7 @@ function judge(
     else whole.push({ table, first, last, from: column, to: column, isRest });
     hasBlank ||= body.filter(({ texts }) => texts[column]?.trim()).length * 2 <= body.length;
   }
-  const width = rows.reduce((most, { texts }) => Math.max(most, texts.length), 0);
+  if (striped.length > 0 && width > 1 && !goAcross(striped)) return { tells: true, places };
   const isOneLook = whole[0]?.from === 0 && whole[0].to >= width - 1;
   // Where nothing is written, the colour is all that a cell says.
   if (whole.some(({ isRest }) => isRest) || (hasBlank && !isOneLook)) return { tells: true, places: whole };
@@ -173,15 +178,29 @@ function isInFewHeads({ texts, colours }: ColouredRow, colour: string, others: R
   return own.length > 0 && own.length * 2 < filled.length;
 }
 
-/** They come and go in even steps all the way down. */
-function areStripes(states: readonly (boolean | undefined)[]): boolean {
+/** All the way down, as many rows have the colour as lack it. One that comes back each week marks a day. */
+function areStripes(states: States): boolean {
   const starts = states.flatMap((isThere, row) => (isThere && !states[row - 1] ? row : []));
   if (starts.length < LEAST_STRIPES) return false;
   const steps = starts.slice(1).map((start, index) => start - (starts[index] ?? 0));
   const usual = steps.sort((one, other) => one - other)[Math.floor(steps.length / 2)] ?? 0;
+  const half = Math.round(usual / 2);
+  return areAlike(
+    states,
+    states.map((_, row) => opposite(states[row - half])),
+  );
+}
+
+const opposite = (isThere: boolean | undefined) => (isThere === undefined ? undefined : !isThere);
+
+/** The days off of two who take turns come in even steps too, but not in the same rows. */
+const goAcross = ([first = [], ...others]: readonly States[]) =>
+  others.length > 0 && others.every((states) => areAlike(states, first));
+
+function areAlike(states: States, others: States): boolean {
   const uneven = states.filter((isThere, row) => {
-    const before = states[row - usual];
-    return isThere !== undefined && before !== undefined && isThere !== before;
+    const other = others[row];
+    return isThere !== undefined && other !== undefined && isThere !== other;
   });
   return uneven.length <= UNEVEN_SHARE * states.filter(Boolean).length;
 }
