@@ -158,25 +158,24 @@ test("what a model service would refuse in every later request becomes text", as
   ]);
 });
 
-test("a model that takes no PDF is told how to see one that it has read", async () => {
+test.each([
+  ["pdf", "application/pdf", "TOVIX_EXTRACT_SCRIPT"],
+  ["image", "image/png", "in one sentence"],
+])("a model that takes no %s is told what to do instead when it has read one", async (kind, mime, told) => {
   const call = await load(FilePartTextCoercionPlugin);
-  const read = async (pdf: boolean) => {
-    const use = (agent: string, takes: boolean) =>
-      call("chat.params", { sessionID: "s", agent, model: { capabilities: { input: { pdf: takes } } } }, {});
-    await use("build", pdf);
-    await use("title", !pdf);
-    const result = {
-      output: "PDF read",
-      attachments: [{ type: "file", mime: "application/pdf", url: "data:" }],
+  const read = async (takesIt: boolean) => {
+    const use = (agent: string, takes: boolean) => {
+      const input = { pdf: true, image: true, [kind]: takes };
+      return call("chat.params", { sessionID: "s", agent, model: { capabilities: { input } } }, {});
     };
+    await use("build", takesIt);
+    await use("title", !takesIt);
+    const result = { output: "Read", attachments: [{ type: "file", mime, url: "data:" }] };
     await call("tool.execute.after", { tool: "read", sessionID: "s" }, result);
     return result;
   };
-  expect(await read(false)).toEqual({
-    output: expect.stringContaining("TOVIX_EXTRACT_SCRIPT"),
-    attachments: [],
-  });
-  expect(await read(true)).toMatchObject({ output: "PDF read", attachments: [{ type: "file" }] });
+  expect(await read(false)).toEqual({ output: expect.stringContaining(told), attachments: [] });
+  expect(await read(true)).toMatchObject({ output: "Read", attachments: [{ type: "file" }] });
 });
 
 test("the model is not asked again for an answer without an end, but for a summary of it", async () => {

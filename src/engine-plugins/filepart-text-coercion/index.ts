@@ -12,27 +12,36 @@ const ACCEPTED = /^(?:image\/|(?:application\/pdf|text\/plain|application\/x-dir
 const TEXTUAL =
   /^text\/|\b(?:json|xml|ya?ml|ndjson|jsonl|javascript|ecmascript|csv|tsv|toml|ini|graphql|sql|html|markdown|x-www-form-urlencoded)\b/i;
 const FENCE = "```";
-/** The engine would have the model tell the user that it reads no PDF, and pages of scans can be looked at all the same. */
+/** The engine would have the model tell the user of each file that it can't see. Pages of scans can be looked at all the same. */
 const NO_PDF =
   '[Tovix: `read` shows you no PDF. `node "$TOVIX_EXTRACT_SCRIPT" --text FILE` gives its text, also of scanned pages. If you can ' +
   "see pictures, the PDF skills have a script that makes one of each page, and `read` shows these.]";
+/** Guides have the pages of each new document looked at. */
+const NO_PICTURE =
+  "[Tovix: `read` shows you no pictures, since this model can't see them. Of a document that you have made, open no more pages: " +
+  "check its text, and say in one sentence of your answer that you have not seen how it looks. What another picture shows, the " +
+  "skill `tovix-vision` puts into words.]";
 
 /** One file part that the model service refuses would fail every later turn and compaction, so it becomes text. */
 export const FilePartTextCoercionPlugin: Plugin = async () => {
   const limit = limitSetting("TOVIX_FILEPART_TEXT_MAX_CHARS", 32_000, 4000);
   /** By engine session. */
-  const models = new RecentlyUsed<{ takesPdf: boolean }>(50, () => ({ takesPdf: true }));
+  const models = new RecentlyUsed<{ pdf: boolean; image: boolean }>(50, () => ({ pdf: true, image: true }));
   return {
     async "chat.params"({ sessionID, agent, model }) {
+      const { pdf, image } = model.capabilities.input;
       // A smaller model names the conversation.
-      if (agent !== "title") models.use(sessionID).takesPdf = model.capabilities.input.pdf;
+      if (agent !== "title") Object.assign(models.use(sessionID), { pdf, image });
     },
 
     "tool.execute.after": failOpen(async ({ tool, sessionID }, result) => {
-      const files = recordsOf(fieldsOf(result).attachments);
-      const isPdf = files.some(({ mime }) => mime === "application/pdf");
-      if (tool === "read" && isPdf && !models.use(sessionID).takesPdf)
-        Object.assign(result, { output: NO_PDF, attachments: [] });
+      if (tool !== "read") return;
+      const takes = models.use(sessionID);
+      const types = recordsOf(fieldsOf(result).attachments).map(({ mime }) => textOf(mime));
+      const isPdf = types.includes("application/pdf");
+      const isPicture = types.some((type) => type.startsWith("image/"));
+      if ((isPdf && !takes.pdf) || (isPicture && !takes.image))
+        Object.assign(result, { output: isPdf ? NO_PDF : NO_PICTURE, attachments: [] });
     }),
 
     "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
