@@ -60,6 +60,19 @@ test("a plan for the wall fills its page, with letters that can be read there", 
   expect(alone.workbook.worksheets[0]?.pageSetup.scale).toBeGreaterThan(140);
 });
 
+test("a long list that leaves half of its pages empty is told, with what fills them on a wall", async () => {
+  const list = (name: string, names: readonly string[]) => ({
+    ...{ name, heading: name, columns: names.map((header) => ({ header })) },
+    rows: Array.from({ length: 90 }, (_, row) => names.map(() => `Pencil No. ${row}`)),
+  });
+  const lists = [
+    list("Prices", ["Goods", "Price"]),
+    list("Stock", ["Goods", "Maker", "Shelf", "Price", "Left"]),
+  ];
+  const { told } = await madeWorkbook(lists);
+  expect(told.pagesHalfEmpty).toEqual({ sheets: ["Prices"], note: expect.stringContaining("two columns") });
+});
+
 test("a name keeps its one line where the sheet has the room for that, and not for all around it", async () => {
   const days = Array.from({ length: 9 }, (_, month) => ({ header: `Month ${month}`, format: "date" }));
   const rows = ["Samir Aziz (twin)", "Omar Haddad"].map((name) => [

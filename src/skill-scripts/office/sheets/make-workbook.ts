@@ -96,6 +96,10 @@ const MOST_LINES_FREE = 2;
 const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
   "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, part the table, or take larger paper, such as A3.";
+/** Of a page's width. With its columns a little closer, a list that takes no more has room for a second column. */
+const NARROW = 0.6;
+const NARROW_LISTS =
+  "On paper, these lists leave much of each page empty. To hang one up, print it from HTML in two columns, with larger letters (`tovix-pdf`).";
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
 /** More would take gigabytes, and minutes. */
@@ -198,10 +202,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   let figuresRounded: string[] = [];
   let toFillIn: string[] = [];
   let printedLetters: Record<string, number> = {};
+  let narrowLists: string[] = [];
   let results: Results = new Map();
   let needsResults = false;
   const fill = (workbook: ExcelJS.Workbook) => {
-    [early, datesAsText, figuresRounded, toFillIn, printedLetters] = [[], [], [], [], {}];
+    [early, datesAsText, figuresRounded, toFillIn, printedLetters, narrowLists] = [[], [], [], [], {}, []];
     // The library writes "Unknown" in an empty one's place.
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
@@ -216,6 +221,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
       for (const cells of added.figuresRounded) figuresRounded.push(`${sheet.name}!${cells}`);
       toFillIn.push(...added.toFillIn);
       if (added.letters) printedLetters[sheet.name] = added.letters;
+      if (added.isNarrowList) narrowLists.push(sheet.name);
       needsResults ||= added.needsResults;
       all.push(added);
     }
@@ -252,6 +258,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     ...datesTooEarly(early),
     ...(toFillIn.length && { toFillIn }),
     ...(Object.keys(printedLetters).length && { toPrint: { letters: printedLetters, note: SMALL_PRINT } }),
+    ...(narrowLists.length && { pagesHalfEmpty: { sheets: narrowLists, note: NARROW_LISTS } }),
   };
 });
 
@@ -657,6 +664,7 @@ function addSheet(
       widths,
       sidesOfSheet(SHEET_PAPERS[look.paper])[1] / sidesOfSheet(SHEET_PAPERS.A4)[1],
     ),
+    isNarrowList: heading && !isForWall && !boxes.length && sheetWidth <= NARROW * pageWidth(isOnSide),
     // Without a format, a formula may give words, which begin on the left.
     needsResults: filled.some(({ cells }) =>
       cells.some(
