@@ -143,6 +143,7 @@ export class ChannelBench {
           readFiles: async () => new Map(),
           history: async () => ({ ok: true, mode: "git", versions: [] }),
           keepBeside: async () => false,
+          keepReplaced: async () => undefined,
           baselineAt: async () => null,
           describeLossSince: async () => "",
           saveBesideJobs: async () => undefined,

@@ -44,6 +44,7 @@ export type VersionFiles = Pick<
   | "takeStagedBack"
   | "findLeftInGit"
   | "keepBeside"
+  | "keepReplaced"
   | "baselineAt"
   | "describeLossSince"
   | "saveBesideJobs"

@@ -2,8 +2,9 @@ import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { BeforeJobs } from "./before-jobs.ts";
 import { type ChangingCall, callAt, lastChangeOf } from "./changing-call.ts";
-import { type Change, factsOf, isOpen } from "./file-change.ts";
+import { type Change, factsOf, isOpen, nameIn } from "./file-change.ts";
 import { digestOf, readFileAsItIs } from "./file-content.ts";
+import type { VersionFiles } from "./found-files.ts";
 import type { Makers } from "./makers.ts";
 import { besideWork, type OthersWork } from "./others-work.ts";
 import type { NamedFile, RecordedChanges } from "./recorded-changes.ts";
@@ -17,6 +18,7 @@ interface Parts {
   readonly makers: Makers;
   readonly others: OthersWork;
   readonly beforeJobs: BeforeJobs;
+  readonly versions: Pick<VersionFiles, "keepReplaced">;
 }
 
 /** What the writing tools do to the files that they name. */
@@ -78,6 +80,9 @@ export class ToolChanges {
         const earlier = this.#parts.records
           .ofTurn(sessionId, turnId || NO_TURN)
           .find((change) => change.location === location);
+        const folder = this.#parts.records.folderOf(sessionId);
+        if (folder && before.content && digest !== earlier?.entry.digest)
+          void this.#parts.versions.keepReplaced(folder, nameIn(folder, { location }), before.content);
         const isOthers =
           earlier?.rewritten ||
           (digest !== earlier?.entry.digest &&
@@ -99,7 +104,6 @@ export class ToolChanges {
         });
         if (!hasFailed) this.#parts.makers.note(location, turnId || NO_TURN);
         if (hasFailed) change.rewritten = { ...before, content: after };
-        const folder = this.#parts.records.folderOf(sessionId);
         if (folder) this.#parts.others.keepFor(folder, turnId);
         if (folder) void this.#parts.beforeJobs.follow(folder, location, changedAt);
       } catch (error) {

@@ -96,7 +96,7 @@ export class TurnFileChanges {
     this.#folders = folders;
     this.#byHand = byHand;
     this.#merged = new MergedWork({ records, earlier, review, versions, makers });
-    this.#tools = new ToolChanges({ records, makers, others, beforeJobs });
+    this.#tools = new ToolChanges({ records, makers, others, beforeJobs, versions });
     this.#commands = new CommandChanges({
       ...{ records, makers, others, folders, beforeJobs, byHand, versions, order, findJobsAtWork },
     });

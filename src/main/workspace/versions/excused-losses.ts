@@ -40,7 +40,8 @@ export async function takeLetGo(
     const isMeant = (file: string) => letGo.some((one) => one.version === id && one.file === file);
     return findRewritten(store, root, { id, stored }, await store.touchedSince(id), isMeant);
   });
-  return findWorkLost(store, root, found.flat(), { ask, isUsers: true });
+  const lost = await findWorkLost(store, root, found.flat(), { ask, isUsers: true });
+  return lost.map((one) => ({ ...one, loss: "letGo" }));
 }
 
 /**

@@ -16,7 +16,7 @@ import {
   readTimes,
 } from "./file-modes.ts";
 import { RENAMES, renamesIn } from "./moved-files.ts";
-import { readLost, readOwners, readPast, recordOf } from "./past-contents.ts";
+import { readLost, readOwners } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import { blobsIn } from "./repository.ts";
 import {
@@ -351,15 +351,19 @@ export class WorkspaceGit implements VersionStore {
   }
 
   async pastBeside(path: string): Promise<Omit<FoundContent, "isUsers" | "isMade">[]> {
-    const [latest] = await this.#besides(1);
-    const found = latest ? await this.#find(new Set([path]), latest.id) : [];
-    const lost = [...(await readPast(this, "lost"))];
-    return found.flatMap(({ digest, version: [id = "", seconds, ...name] }) => {
-      const record = recordOf({ file: path, before: digest, version: "" });
-      // Beside a job, each state of a file is saved.
-      const isMeant = name.join(" ") === BEFORE_COMMANDS || lost.some((one) => one.endsWith(record));
-      return isMeant ? { digest, version: id, foundAt: Number(seconds) * 1000 } : [];
+    const lost = await readLost(this);
+    // Beside a job, each state of a file is saved.
+    const meant = (await this.#besides(HISTORY_LIMIT)).filter(
+      ({ id, turnId }) => turnId === BEFORE_COMMANDS || lost.get(id)?.includes(path),
+    );
+    const input = meant.map(({ id }) => `${id}:${path}\n`).join("");
+    const found = (await this.#vault.run(["cat-file", "--batch-check"], { input })).split("\n");
+    const contents = meant.flatMap(({ id, timestamp }, index) => {
+      const [, digest] = /^(\w+) blob /.exec(found[index] ?? "") ?? [];
+      return digest ? { digest, version: id, foundAt: timestamp } : [];
     });
+    // The latest of each content: of many, only those that stood there last are read.
+    return [...new Map(contents.reverse().map((one) => [one.digest, one])).values()];
   }
 
   async touchedSince(id: string): Promise<string[]> {

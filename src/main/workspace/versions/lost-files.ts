@@ -345,8 +345,11 @@ export interface RewrittenFile {
   /** The digests of both contents. */
   readonly now: string;
   readonly before: string;
-  /** Only what the user had changed there is gone. */
-  readonly isMadeAnew?: boolean;
+  /**
+   * "madeAnew": only what the user had changed there is gone. "takenBack": a task had made what is gone. "letGo": only a stash or a
+   * branch had it.
+   */
+  readonly loss?: "madeAnew" | "takenBack" | "letGo";
 }
 
 /** Of the files whose content is nowhere in the workspace any more, those that are meant, by what stands in their place now. */
@@ -374,6 +377,8 @@ interface Origins {
   readonly older: ReadonlySet<RewrittenFile>;
   /** Those that held what no task had made. */
   readonly users: ReadonlySet<RewrittenFile>;
+  /** Those that held what a task had made, and the user has not accepted. */
+  readonly tasks: ReadonlySet<RewrittenFile>;
 }
 
 /**
@@ -420,7 +425,9 @@ export async function findOrigins(
     if (users.has(one)) return isCopy || isBack ? one : [];
     return isCopy && !isBack && !(await hasHeld(one.file)) ? one : [];
   });
-  return { older: new Set(older.flat()), users };
+  const isOfTask = (one: RewrittenFile) =>
+    pastOf(one).some(({ digest, isUsers }) => digest === one.before && !isUsers);
+  return { older: new Set(older.flat()), users, tasks: new Set(rewritten.filter(isOfTask)) };
 }
 
 /** A file that something was written over. */
@@ -535,6 +542,19 @@ const LOSSES = {
     otherwise:
       'what has taken its place, and that to reject these files under "File changes" undoes that, unless the user has ' +
       "asked for just this",
+  },
+  letGo: {
+    what: "a stash or a branch has gone, and with it work that stands nowhere else, in these files",
+    why: "Any work of the user in it has gone too.",
+    putBack: "put back what is missing there",
+    otherwise: "what is lost with that, unless the user has asked for just this",
+  },
+  /** Mostly because the user has asked for just that. */
+  takenBack: {
+    what: "this command has taken out of these files what an earlier task had made there",
+    why: "No commit, no stash and no other file has that.",
+    putBack: "put back what is missing there",
+    otherwise: "nothing about this",
   },
   /** Whether the user has asked for that, the model knows. */
   madeAnew: {

@@ -255,9 +255,12 @@ export class RepositoryCopies {
     this.#moves = moves;
   }
 
-  /** As a turn or a command begins: from then on, it is known which commits were there before. */
+  /** As a turn or a command begins: from then on, it is known which commits and branches were there before. */
   async noteMoves(): Promise<void> {
-    this.#moves.note(this.#live, await lastMoveIn(this.#live));
+    const logs = path.join(this.#live, "logs", "refs", "heads");
+    const branches = (await unlessMissing(readdir(logs, { recursive: true }))) ?? [];
+    const names = branches.map((name) => name.split(path.sep).join("/"));
+    this.#moves.note(this.#live, await lastMoveIn(this.#live), names);
   }
 
   async keep(): Promise<void> {
@@ -1046,27 +1049,35 @@ export class RepositoryCopies {
     const folders = [this.#live, path.join(this.#live, "logs", "refs")];
     const looked = await mapFew(folders, examine);
     if (!looked.some((folder) => folder && folder.mtimeMs >= since - CLOCK_STEP_MS)) return [];
-    const [held, unreached] = [await this.committedBefore(files), await this.#goneWithBranches()];
+    const [held, unreached] = [await this.committedBefore(files), await this.#goneWithBranches(since)];
     return files.filter((one) => !held.includes(one) || unreached.has(one.before));
   }
 
-  /** The contents of branches that were checked out and are no more, as far as no branch, tag or stash reaches them. */
-  async #goneWithBranches(): Promise<ReadonlySet<string>> {
+  /**
+   * The contents of branches that were checked out and have gone since then, as far as no branch, tag or stash reaches them. What a
+   * branch lacked itself by the end, as after an amend or a rebase, has not gone with it.
+   */
+  async #goneWithBranches(since: number): Promise<ReadonlySet<string>> {
     const moves = await this.#tips();
+    const known = this.#moves.latestBy(this.#live, since)?.branches;
     const branches = await this.#run(this.#live, [
       "for-each-ref",
       "--format=%(refname:lstrip=2)",
       "refs/heads",
     ]);
     const present = new Set(branches.split("\n"));
-    const tips = moves.flatMap(({ work }, index) => {
+    const tips = new Map<string, string>();
+    for (const [index, { work, at }] of moves.entries()) {
       const [, left] = /^checkout: moving from (\S+) to /.exec(work) ?? [];
       const tip = moves[index + 1]?.id;
-      return left && tip && !present.has(left) ? [tip] : [];
-    });
-    if (tips.length === 0) return new Set();
+      if (!left || !tip || present.has(left) || tips.has(left)) continue;
+      // The user may have deleted it before.
+      const wasThere = !known || known.has(left) || at >= Math.floor(since / 1000);
+      if (wasThere) tips.set(left, tip);
+    }
+    if (tips.size === 0) return new Set();
     const reached = idsIn(await this.#reachedContents());
-    const gone = idsIn(await this.#recentContents([...new Set(tips)].slice(0, LATEST_TIPS)));
+    const gone = idsIn(await this.#recentContents(distinct(tips.values()).slice(0, LATEST_TIPS)));
     return new Set([...gone].filter((id) => !reached.has(id)));
   }
 
@@ -1317,7 +1328,7 @@ export class RepositoryCopies {
   /** What was checked out at a time, and from then on, the latest first. */
   async #tipsAround(time: number) {
     const tips = await this.#tips();
-    const known = this.#moves.latestBy(this.#live, time);
+    const known = this.#moves.latestBy(this.#live, time)?.move;
     const isEarlier = ({ at, move }: Tip) => at < Math.floor(time / 1000) || move === known;
     const former = tips.findIndex(isEarlier);
     // Git's log may begin later.

@@ -187,14 +187,9 @@ export class SavedMeanwhile {
       this.#areJobsAtWork = null;
     }
     if (!id || lost.size === 0) return [];
-    const keep = async (contentIn: (one: PassedOver) => Buffer) => {
-      const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
-      try {
-        await mapFew([...lost], ([file, one]) => writeBelow(scratch, file, contentIn(one)));
-        return await store.saveBeside?.(id, [...lost.keys()], NAME, scratch);
-      } finally {
-        await rm(scratch, { recursive: true, force: true });
-      }
+    const keep = (contentIn: (one: PassedOver) => Buffer) => {
+      const contents = new Map([...lost].map(([file, one]) => [file, contentIn(one)]));
+      return saveContents(store, id, contents, NAME);
     };
     // Whose lines these are is told by both.
     await keep(({ from }) => from);
@@ -287,6 +282,22 @@ export class SavedMeanwhile {
     const watchers = this.#watchers;
     this.#watchers = new Map();
     void eachInRounds([...watchers.values()], (watcher) => watcher.close());
+  }
+}
+
+/** Makes a version beside the others with what files held, and do no more. */
+export async function saveContents(
+  store: VersionStore,
+  id: string,
+  contents: ReadonlyMap<string, Buffer>,
+  name: string,
+): Promise<string | undefined> {
+  const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
+  try {
+    await mapFew([...contents], ([file, content]) => writeBelow(scratch, file, content));
+    return await store.saveBeside?.(id, [...contents.keys()], name, scratch);
+  } finally {
+    await rm(scratch, { recursive: true, force: true });
   }
 }
 

@@ -94,7 +94,7 @@ export interface Comparison {
   readonly truncated: boolean;
 }
 
-/** Names what others may have saved during a turn, as its commands were about to run. */
+/** Names what others may have saved during a turn, as its commands were about to run, or its tools to write there. */
 export const BEFORE_COMMANDS = "before a command";
 
 /** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
@@ -114,7 +114,7 @@ export interface VersionStore {
   savedBeside?(turnId: string): Promise<string | null>;
   /** Of these versions, those that alone have what something has cost the user. The newest first. */
   withLost?(): Promise<WorkspaceVersion[]>;
-  /** What others may have saved in a file before a command, and what was lost there, the latest first. */
+  /** What others may have saved in a file before a command or tool went on, and what was lost there. */
   pastBeside?(path: string): Promise<readonly Omit<FoundContent, "isUsers" | "isMade">[]>;
   filesOf(id: string): Promise<StoredFiles>;
   /** When the files of a version were last written, as far as it or those before it tell: so many `versions`, or all. */

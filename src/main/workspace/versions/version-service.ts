@@ -33,7 +33,7 @@ import { findPrivatePlaces } from "../../files/index.ts";
 import { compareFiles, NOTHING_COMPARED } from "../document-lines.ts";
 import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
 import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
-import { contentOf, examine, mapFew } from "./disk.ts";
+import { blobIdOf, contentOf, examine, mapFew } from "./disk.ts";
 import { withDocumentTexts } from "./document-texts.ts";
 import { type DroppedWork, describeDropped, findDroppedWork } from "./dropped-work.ts";
 import { copyEarlier } from "./earlier-contents.ts";
@@ -118,7 +118,7 @@ import {
   restoreFiles,
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
-import { SavedMeanwhile } from "./saved-meanwhile.ts";
+import { SavedMeanwhile, saveContents } from "./saved-meanwhile.ts";
 import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
@@ -352,6 +352,8 @@ const MOST_LISTINGS = 4;
 const MOST_TURNS = 50;
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
+/** So many texts are in memory at once. */
+const READ_TOGETHER = 200;
 const NO_STASHES: ReadonlyMap<string, readonly Stash[]> = new Map();
 const NONE_STASHED: Stashed = { aside: [], inConflict: [], bringBack: "" };
 const NOTHING_SENT: SentWork = { commits: [], files: [] };
@@ -466,13 +468,14 @@ export class WorkspaceVersionService {
       const savedAt = saved?.capturedAt ?? version.timestamp;
       const findGoneWork = () =>
         findLost(store, root, { listing, savedAt }, async (files) => {
-          const held = await this.#askRepositories(root, files, (project, own) =>
-            project.committedBefore(own, since),
-          );
-          const excused = held.map((one) => ({ ...one, version: version.id }));
+          const held = await this.#findInGit(store, root, files, {
+            since,
+            sizeOf: ({ file }) => listing.stored.get(file)?.size,
+          });
+          const excused = [...held].map(([{ file }, before]) => ({ file, before, version: version.id }));
           await notePast(store, "excused", excused);
           return [
-            ...held,
+            ...held.keys(),
             ...(await this.#findReplaced(store, root, files, {
               found: foundBy(baseline, since)?.files,
               since,
@@ -549,8 +552,8 @@ export class WorkspaceVersionService {
         [...thrown, ...passedOver].map((one) => ({ ...one, version: one.from })),
       );
       await listLost(workspace, store, [...over, ...away, ...passedOver]).catch(without(undefined));
-      const kindOf = ({ isMadeAnew }: Pick<RewrittenFile, "isMadeAnew">) =>
-        turnId === undefined ? "writtenMeanwhile" : isMadeAnew ? "madeAnew" : "writtenOver";
+      const kindOf = ({ loss = "writtenOver" }: { readonly loss?: Loss["kind"] | undefined }) =>
+        turnId === undefined ? "writtenMeanwhile" : loss;
       const losses: readonly Loss[] = [
         ...lost.map((file) => {
           const before = listing.stored.get(file)?.digest ?? "";
@@ -606,15 +609,48 @@ export class WorkspaceVersionService {
       project.hadConflicts(own, contents),
     );
     const changed = rewritten.filter((one) => !settled.includes(one));
-    const held = await this.#askRepositories(root, changed, (project, own) =>
-      project.committedBefore(own, since),
-    );
+    const held = await this.#findInGit(store, root, changed, { since, sizeOf: sizeBefore });
     await notePast(
       store,
       "excused",
-      held.map(({ file, before }) => ({ file, before, version: saved.id })),
+      [...held].map(([{ file }, before]) => ({ file, before, version: saved.id })),
     );
-    return changed.filter((one) => !held.includes(one));
+    return changed.filter((one) => !held.has(one));
+  }
+
+  /**
+   * Those of the files whose former content a commit or a stash has, each with the id by which git knows that: the disk may have had
+   * it with other line ends.
+   */
+  async #findInGit<Former extends { readonly file: string; readonly before: string }>(
+    store: VersionStore,
+    root: string,
+    files: readonly Former[],
+    { since, sizeOf }: { readonly since: number; sizeOf(one: Former): number | undefined },
+  ): Promise<ReadonlyMap<Former, string>> {
+    const find = async (asked: readonly { file: string; before: string; one: Former }[]) => {
+      const held = await this.#askRepositories(root, asked, (project, own) =>
+        project.committedBefore(own, since),
+      );
+      return held.map(({ one, before }) => [one, before] as const);
+    };
+    const found = new Map(await find(files.map((one) => ({ file: one.file, before: one.before, one }))));
+    const repositoryOf = repositoriesIn(root);
+    const texts = files.filter(
+      (one) =>
+        !found.has(one) && (sizeOf(one) ?? 0) <= COMPARED_BYTES && repositoryOf(path.join(root, one.file)),
+    );
+    for (let at = 0; at < texts.length; at += READ_TOGETHER) {
+      const some = texts.slice(at, at + READ_TOGETHER);
+      const ids = some.map(({ before }) => before);
+      const contents = await this.#readVersioned(store, root, ids);
+      const plain = await mapFew(some, async (one) => {
+        const [, before] = await idsOf(contents.get(one.before));
+        return before && before !== one.before ? { file: one.file, before, one } : [];
+      });
+      for (const [one, before] of await find(plain.flat())) found.set(one, before);
+    }
+    return found;
   }
 
   /**
@@ -672,22 +708,23 @@ export class WorkspaceVersionService {
     );
     const commits: Buffer[] = [];
     const setBack = new Set<RewrittenFile>();
-    const held = await this.#askRepositories(root, [...rewritten, ...back], async (project, files) => {
-      const inGit = await project.committedBefore(files, since);
-      const others = files.filter((one) => !inGit.includes(one));
-      if (others.length === 0) return inGit;
+    const held = await this.#findInGit(store, root, [...rewritten, ...back], {
+      since,
+      sizeOf: sizeBefore,
+    });
+    const unheld = [...rewritten, ...back].filter((one) => !held.has(one));
+    await this.#askRepositories(root, unheld, async (project, files) => {
       const [contents, former] = await Promise.all([
-        project.committedContents(others, { isReached: true, since }),
-        project.hadBefore(others, since),
+        project.committedContents(files, { isReached: true, since }),
+        project.hadBefore(files, since),
       ]);
       commits.push(...contents);
       for (const { given } of former) setBack.add(given);
-      return inGit;
+      return [];
     });
-    const excused = held.map(({ file, before, version }) => ({ file, before, version: version.id }));
+    const excused = [...held].map(([{ file, version }, before]) => ({ file, before, version: version.id }));
     await notePast(store, "excused", excused);
     const found = foundBy(baseline, since)?.files;
-    const unheld = [...rewritten, ...back].filter((one) => !held.includes(one));
     const gone = await this.#findReplaced(store, root, unheld, { found, since });
     const open = unheld.filter((one) => !gone.includes(one));
     if (open.length === 0) return [];
@@ -705,7 +742,7 @@ export class WorkspaceVersionService {
       ),
     );
     const { ignored } = this.#workspace(root);
-    const [{ older, users }, before, present, former] = await Promise.all([
+    const [{ older, users, tasks }, before, present, former] = await Promise.all([
       findOrigins(store, open, {
         ...{ begun: capturedAt, last: inHistory, saved },
         hasHeld: (file) => ignored.hasHeld(file),
@@ -754,7 +791,12 @@ export class WorkspaceVersionService {
         !lost.includes(one) && !back.includes(one) && (found?.has(one.file) || !isToldOver(one, listing)),
     );
     const anew = await findMadeAnew(store, root, rest, { last: inHistory, found }).catch(without([]));
-    return [...lost, ...anew.map((one) => ({ ...one, isMadeAnew: true }))];
+    return [
+      ...lost.map((one) =>
+        tasks.has(one) && !back.includes(one) ? { ...one, loss: "takenBack" as const } : one,
+      ),
+      ...anew.map((one) => ({ ...one, loss: "madeAnew" as const })),
+    ];
   }
 
   /**
@@ -1376,6 +1418,25 @@ export class WorkspaceVersionService {
       return unfit.length === 0;
     });
     return keeping.catch(without(false));
+  }
+
+  /**
+   * After a tool has written to a file that no call of its turn had left so: the user may have saved that since the turn began,
+   * when no version had it yet. Never throws.
+   */
+  async keepReplaced(folder: string, file: string, content: Buffer): Promise<void> {
+    const workspace = this.#workspace(folder);
+    const keeping = this.#read(folder, async (store) => {
+      const { newest } = workspace;
+      const isFitting = isSafeRelativePath(file) && content.length <= MAX_FILE_BYTES;
+      if (!newest || !store.saveBeside || !isFitting) return;
+      const known = (await filesIn(workspace, store, newest.id)).stored.get(file);
+      if (known?.digest === (await blobIdOf(content))) return;
+      // Of a new one, only that tells whether versions may have it.
+      if (!known && !(await store.touchedSince(newest.id)).includes(file)) return;
+      await saveContents(store, newest.id, new Map([[file, content]]), BEFORE_COMMANDS);
+    });
+    await keeping.catch(without(undefined));
   }
 
   /** Which of these contents the last commit of the user's repository has at their place. None where that is not known. */
@@ -2199,6 +2260,8 @@ const foundNow = (baseline: Baseline | undefined) => ({
   id: baseline?.found.revisionId ?? undefined,
   texts: baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>(),
 });
+
+const sizeBefore = ({ file, version }: RewrittenFile): number | undefined => version.stored.get(file)?.size;
 
 const stashRecord = (id: string): PastContent => ({ file: "", before: id, version: "" });
 

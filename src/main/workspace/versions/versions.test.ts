@@ -898,7 +898,24 @@ describe("git: whatever a command does, the model learns of the user's text that
       "notes",
     ],
     ["git commit -qam 2", "git reset -q --hard HEAD~", ""],
-  ])("in two steps, of one task or across a restart: %s, then %s", async (first, second, lost) => {
+    [
+      "git switch -qc p; echo '* eol=crlf' > .gitattributes; git add .; git commit -qm p; rm notes todo; git checkout -q .",
+      "git switch -q main",
+      "",
+    ],
+    [
+      "git switch -qc p; git commit -qam p; git switch -q main; git switch -q p; sed -i s/once/twice/ notes; " +
+        "git commit -qa --amend --no-edit; git switch -q main; git merge -q p",
+      "git branch -qd p",
+      "",
+    ],
+    [
+      "git switch -qc p; git commit -qam p; git switch -q main",
+      "git status",
+      "",
+      "sleep 1; git branch -qD p; git commit -q --allow-empty -m 'by the user'",
+    ],
+  ])("in two steps, of one task or across a restart: %s, then %s", async (first, second, lost, own = "") => {
     for (const isNextTask of [false, true]) {
       const { root, write, service, begin, restart } = setUp("git", { notes: "# Notes\n", plan: "1\n" });
       const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
@@ -909,6 +926,7 @@ describe("git: whatever a command does, the model learns of the user's text that
       let working = service;
       let told = "";
       for (const command of [first, second]) {
+        if (command === second) run(own);
         const turn = { turnId: `${capturedAt}`, turnStartedAt: capturedAt };
         const end = await working.holdUnkept(root, [], turn);
         const since = Date.now();
@@ -919,6 +937,7 @@ describe("git: whatever a command does, the model learns of the user's text that
         working = restart();
         ({ capturedAt } = await begin(working));
       }
+      if (!lost) expect(told).toBe("");
       const named = [...told.matchAll(/in these files: (.+?)\. /g)].flatMap(([, names]) => names);
       expect(named.join(" ").replaceAll(/[",]/g, "")).toBe(lost);
     }
@@ -942,6 +961,23 @@ describe("git: whatever a command does, the model learns of the user's text that
     spawnSync("/bin/sh", ["-c", "sleep 0.01; echo 'Sale on Friday' > poster"], { cwd: root, env });
     const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
     expect(/in these files: "(.+?)"/.exec(told)?.[1] ?? "").toBe(lost);
+  });
+
+  test("what a task had made is not called the user's where git takes it out of a file", async () => {
+    const { root, write, service, begin } = setUp("git", { notes: "# Notes\n" });
+    const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
+    run("git init -q; git add .; git commit -qm 1");
+    await begin();
+    const changed = [write("notes", `# Notes\n${MINE}`)];
+    await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    run("sleep 0.01; git checkout -q .");
+    const told = await service.describeLossSince(root, since, new Set(), `${capturedAt}`);
+    expect(told).toMatch(
+      /^\[Tovix: this command has taken out of these files what an earlier task had made there: "notes"\. /,
+    );
+    expect(told).not.toContain("user");
   });
 
   test("what a task had made is no loss of the user's when it goes, and takes nothing when they want it back", async () => {
