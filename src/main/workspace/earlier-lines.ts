@@ -3,6 +3,7 @@ import { merge, type Replacement, replacementsIn } from "./merge.ts";
 
 /** What the user or others had made of a file before a turn. */
 interface EarlierText {
+  readonly before?: Buffer | null;
   readonly after: Buffer;
   /** It is known that this came into the file. */
   readonly isPulled: boolean;
@@ -28,9 +29,14 @@ const TELLING = 16;
 
 /**
  * The text with those paragraphs of others that have come back into it, as they had written them: whatever else the assistant
- * has written around them, or changed in them. Not where they have taken the place of something newer.
+ * has written around them, or changed in them. Not where they have taken the place of something newer. Null where nobody can tell
+ * the two apart.
  */
-export function withEarlierLines(text: Buffer, after: Buffer, earlier: readonly EarlierText[]): Buffer {
+export function withEarlierLines(
+  text: Buffer,
+  after: Buffer,
+  earlier: readonly EarlierText[],
+): Buffer | null {
   // Two workbooks have compressed lines in common, and one that is put together from both opens nowhere.
   if (![text, after].every((content) => looksLikeText(decodeText(content)))) return text;
   const lines = linesOf(text);
@@ -45,15 +51,26 @@ export function withEarlierLines(text: Buffer, after: Buffer, earlier: readonly 
       return paragraphs.map((paragraph): Piece => ({ lines: paragraph, isPulled, stoodFor }));
     }),
   );
-  const kept = changes.map(({ from, to, lines: added }): Replacement => {
+  const compared = changes.map(({ from, to, lines: added }) => {
     const parts = partsOf(added, pieces, known);
-    const isBackAs = new Set(parts.flatMap(({ stoodFor = [] }) => stoodFor));
     const replaced = lines.slice(from, to);
-    const rest = replaced.filter((_, index) => !isBackAs.has(from + index));
     const others = parts.filter(({ isTheirs, lines }) => !isTheirs && !lines.every(isBlank));
-    const isLeft =
-      parts.every(({ isTheirs }) => !isTheirs) || (others.length === 0 && !replaced.every(isBlank));
-    if (isLeft) return { from, to, lines: replaced };
+    const isBack = parts.some(({ isTheirs }) => isTheirs);
+    return { from, to, added, parts, replaced, others, isBack, isNewer: !replaced.every(isBlank) };
+  });
+  // Whoever takes a renaming back puts older lines in the place of newer ones everywhere, also where new ones stand beside them.
+  const isUndone = compared.some(({ isBack, isNewer, others }) => isBack && isNewer && others.length === 0);
+  const areLeft = ({ isBack, isNewer }: (typeof compared)[number]) => !isBack || (isNewer && isUndone);
+  // Where a task had rewritten a paragraph, nobody can tell which of the lines there it has put back, and which are new.
+  const theirs = new Set(earlier.flatMap((one) => [one.after, one.before ?? []].flat().flatMap(linesOf)));
+  const isOfTask = (at: number) => !theirs.has(lines[at] ?? "");
+  if (compared.some((one) => !areLeft(one) && one.parts.some(({ stoodFor }) => stoodFor?.some(isOfTask))))
+    return null;
+  const kept = compared.map((change): Replacement => {
+    const { from, to, added, parts, replaced, others } = change;
+    if (areLeft(change)) return { from, to, lines: replaced };
+    const isBackAs = new Set(parts.flatMap(({ stoodFor = [] }) => stoodFor));
+    const rest = replaced.filter((_, index) => !isBackAs.has(from + index));
     // The distance to its neighbour belongs to a paragraph: before it, or else after it.
     const isBefore = isBlank(added[0] ?? "");
     const back = parts.flatMap((part, index) => {

@@ -3259,6 +3259,58 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
   });
 });
 
+describe("a renaming on a branch that is rejected leaves what that has", () => {
+  const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+  const look = "  const here = stockOf(place).qty ?? 0;";
+  const text = rows(
+    "export function book(place, count) {",
+    "",
+    look,
+    "  if (here + qty < 0) throw badRequest(here);",
+    "}",
+  );
+  const checked = text.replace(look, `  if (qty > 0 && place.blocked) throw badRequest(place);\n${look}`);
+  const takeBack = "sed -i 's/quantity/qty/g' stock.js";
+  it.each([
+    ["at once", "true", [{ adds: 3, dels: 3 }], ""],
+    ["once it is taken back", takeBack, [], ""],
+    [
+      "once it is taken back with a remark amid",
+      `${takeBack}; sed -i '4i // New.' stock.js`,
+      [{ adds: 1, dels: 0 }],
+      "",
+    ],
+    // Nobody can tell there which of the older lines are whose, so all of it stays.
+    [
+      "once it is taken back with a remark below",
+      `${takeBack}; echo '// New.' >> stock.js`,
+      [{ adds: 0, dels: 0 }],
+      "// New.\n",
+    ],
+  ])("%s", async (_, last, open, left) => {
+    const tools = `
+      git() { command git -c user.name=A -c user.email=a@b.test "$@"; }
+      EARLIER="export GIT_COMMITTER_DATE=@$(($(date +%s) - 60))"`;
+    const sh = (line: string) =>
+      execFileSync("/bin/sh", ["-ec", `${tools}; ${line}`], { cwd: folder, stdio: "pipe" });
+    put("stock.js", text);
+    sh("$EARLIER; git init -qb main; git add .; git commit -qm 1");
+    await versions.captureBaseline(folder);
+    await runCommandTurn("t1", () => {
+      sh("$EARLIER; git switch -qc wip");
+      put("stock.js", checked);
+      sh(
+        "$EARLIER; git commit -qam 2; git switch -q main; echo '// On main.' >> stock.js; git commit -qam 3",
+      );
+    });
+    await runCommandTurn("t2", () => sh("git switch -q wip; sed -i 's/qty/quantity/g' stock.js"));
+    await runCommandTurn("t3", () => sh(last));
+    expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual(open);
+    await changes.rejectChanges("s1", [at("stock.js")], anywhere);
+    expect(read("stock.js")).toBe(checked + left);
+  });
+});
+
 it("does not list again what the user has accepted, or saved as a task ended, when a stash brings it back after a restart", async () => {
   const git = (...command: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...command], {
@@ -3607,6 +3659,38 @@ it("tells of what the user had saved since the last command and the next one has
     expect(held, name).toContain(saved);
   }
 });
+
+it.each([
+  ["a command beside a job", true],
+  ["a tool", false],
+])(
+  "has what the user saves during a turn among the earlier contents, once %s writes over it",
+  async (_, isCommand) => {
+    const page = "# The hall\n\nAisle F is being rebuilt until March.\n";
+    const mine = page.replace("March", "March 19, use E for returns meanwhile");
+    put("hall.md", page);
+    const { capturedAt } = await versions.captureBaseline(folder);
+    if (isCommand) {
+      jobsAtWork = [{ id: "server", cwd: folder, begun: capturedAt }];
+      await run("look", "t1", () => undefined, "cat hall.md");
+      await changes.describeLossSince(folder, Date.now(), new Set(), "t1");
+      const isSaved = () => existsSync(at(".tovix-work/version-vault.git/refs/beside/latest"));
+      // The folder is watched from a moment on that nobody is told of.
+      for (let count = 1; !isSaved() && count < 50; count += 1) {
+        put("hall.md", mine);
+        await pause(100);
+      }
+      await run("shorten", "t1", () => put("hall.md", "# The hall\n"), "sed -i 2,3d hall.md");
+    } else {
+      put("hall.md", mine);
+      write("t1", "hall.md", "# The hall\n");
+    }
+    await versions.copyEarlier(folder, "hall.md");
+    const copies = at(".tovix-work/earlier/hall.md");
+    const held = readdirSync(copies).map((copy) => readFileSync(path.join(copies, copy), "utf8"));
+    expect(held.toSorted()).toEqual([page, mine].toSorted());
+  },
+);
 
 it("takes nothing for the user's that a task has made, whatever other conversations begin and end meanwhile", async () => {
   const save = (sessionId: string, turnId: string) =>

@@ -42,10 +42,14 @@ export async function othersWorkIn(
   const users = files ? files.get(path)?.content : undefined;
   const brought = (await readMade?.().catch(notRead(path))) ?? [];
   const isCloser = (one: FileContent, other: FileContent) => distance(one, after) < distance(other, after);
+  const hasMoreWords = (one: Buffer, other: FileContent) =>
+    other !== null && countChangedWords(one, after) < countChangedWords(other, after);
   const withBrought = (begun: FileContent): FileContent =>
     brought.reduce<FileContent>((content, { before, after: made, isPulled }) => {
       const merged = before ? content && mergeTexts(before, content, made) : (content ?? made);
-      if (!merged || !isCloser(merged, content)) return content;
+      // Where the assistant has written to most lines since, only their words tell.
+      const isIn = merged && (isCloser(merged, content) || (isPulled && hasMoreWords(merged, content)));
+      if (!isIn) return content;
       // Blank lines and brackets are in every text: of what may not have come in at all, most has to be there.
       const gain = distance(content, after) - distance(merged, after);
       return isPulled || 2 * gain >= distance(content, merged) ? merged : content;
@@ -59,6 +63,7 @@ export async function othersWorkIn(
   };
   const earlier = isSameContent(merged, after) ? [] : await readEarlier();
   const content = earlier.length > 0 ? withEarlierLines(merged, after, earlier) : merged;
+  if (!content) return { content: undefined };
   const sides = [merged, ...earlier.map((text) => text.after)];
   // Without its marks nobody could tell the sides apart.
   if (hasConflictOf(after, sides) && !hasConflictOf(content, sides)) return { content: undefined };
