@@ -27,27 +27,26 @@ const sessions = [
   { id: "two", title: "Tariff" },
 ];
 
+const answers = {
+  getFullState: {
+    activeSessionId: "one",
+    agent: { ok: false, ready: false, error: "No engine." },
+    setupHint: { code: "OPENCODE_ENGINE_MISSING" },
+    busy: false,
+    homeFolder: "/home",
+    activeProjectId: "home",
+    projects: [{ id: "home", name: "Home", path: "/home", sessions }],
+    permissions: { activeModeId: "ask", modes: [] },
+  },
+  getSessionConversation: { ok: true, conversation },
+  getRuntimeSnapshot: { ok: true, queue: [] },
+  switchSession: { ok: true, sessionId: "two", projectId: "home" },
+};
+
 let bench: PageBench;
 
 beforeAll(async () => {
-  bench = await startPageBench({
-    entry: "start/main.ts",
-    answers: {
-      getFullState: {
-        activeSessionId: "one",
-        agent: { ok: false, ready: false, error: "No engine." },
-        setupHint: { code: "OPENCODE_ENGINE_MISSING" },
-        busy: false,
-        homeFolder: "/home",
-        activeProjectId: "home",
-        projects: [{ id: "home", name: "Home", path: "/home", sessions }],
-        permissions: { activeModeId: "ask", modes: [] },
-      },
-      getSessionConversation: { ok: true, conversation },
-      getRuntimeSnapshot: { ok: true, queue: [] },
-      switchSession: { ok: true, sessionId: "two", projectId: "home" },
-    },
-  });
+  bench = await startPageBench({ entry: "start/main.ts", answers });
 }, 60_000);
 afterAll(() => bench?.stop());
 beforeEach(async () => {
@@ -286,6 +285,30 @@ test("the find bar marks and steps through the words that were said, and gives t
   await page.keyboard.press("Control+f");
   await page.locator("#projectTree").getByText("Tariff").click();
   await counter.waitFor({ state: "hidden" });
+});
+
+test("a place that was found opens at its words, also where the conversation's first reading is late", async () => {
+  const { page } = bench;
+  const said = conversation.map((message, index) => ({ ...message, turnId: `t${index >> 1}` }));
+  const hits = [{ sessionId: "two", turnId: "t2", createdAt: 1, line: "Question 3, about the plan" }];
+  const given = {
+    ...answers,
+    getSessionConversation: { ok: true, conversation: said },
+    searchSaid: { hits },
+  };
+  await page.evaluate((known: Record<string, unknown>) => {
+    let readings = 0;
+    globalThis.fakeMain.answer = (member) =>
+      member === "getSessionConversation" && ++readings === 1
+        ? new Promise((resolve) => setTimeout(resolve, 500, known[member]))
+        : known[member];
+  }, given);
+  await page.locator("#globalSearch").fill("Question 3");
+  await page.locator(".said-row").click();
+  await expect.poll(() => page.locator(".conversation-find-counter").innerText()).toBe("1 of 1");
+  await bench.settle();
+  const place = await page.locator(".runtime-user-message[data-turn-id=t2]").boundingBox();
+  expect(place?.y).toEqual(expect.toSatisfy((top) => top > 0 && top < 500));
 });
 
 test("the main process's early news: one banner, and the import's progress", async () => {
