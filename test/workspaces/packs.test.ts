@@ -41,7 +41,7 @@ test("a workspace is shared with the skills, characters and tasks that are ticke
   await beginConversation(page, "Trip");
   const { id: projectId, path: folder } = await activeWorkspace();
   const sessionId = (await page.locator(".session-messages.is-active").getAttribute("data-session-id")) ?? "";
-  writeTree(folder, { ...TREE, ".env": "KEY=1" });
+  writeTree(folder, { ...TREE, ".env": "KEY=1", "Orders/contract.txt": "signed" });
   for (const prompt of ["Check the weather", "Check the trains"]) {
     const schedule = { type: "daily", hour: time.hour, minute: 0 } as const;
     await app.client("createScheduledTask", { projectId, sessionId, prompt, schedule });
@@ -69,6 +69,9 @@ test("a workspace is shared with the skills, characters and tasks that are ticke
   await page.getByRole("button", { name: "More actions" }).first().click();
   await page.getByRole("menuitem", { name: "Share" }).click();
   await expect.poll(() => dialog().innerText(), WAIT).toMatch(/\.env.*rail\.example\.com.*Travel Planner/s);
+  expect(await dialog().innerText()).toContain("Files in the package: 3");
+  await page.getByLabel(/Orders.*contract\.txt/).uncheck();
+  expect(await dialog().innerText()).toContain("Files in the package: 2");
   await page.getByLabel("Include these skills").check();
   await page.getByLabel("Include these characters").check();
   await page.getByLabel("Check the trains").check();
@@ -94,7 +97,7 @@ test("a colleague sees what it would install, and gets the same files, skills, c
 
   const { id: projectId, path: folder } = await activeWorkspace();
   expect(readTree(folder)).toMatchObject(TREE);
-  expect(existsSync(path.join(folder, ".env"))).toBe(false);
+  expect([".env", "Orders"].filter((name) => existsSync(path.join(folder, name)))).toEqual([]);
   expect(await app.client("listScheduledTasks", { projectId })).toMatchObject({
     tasks: [{ prompt: "Check the trains", enabled: false }],
   });

@@ -245,6 +245,28 @@ describe("an export", () => {
     expect(readTree(at("into/first-2"))).toEqual(tree);
   });
 
+  test("names the folders and files at the top, and leaves out those that the user keeps", async () => {
+    writeTree(at("first"), {
+      "plan.md": "Go north",
+      "Orders/contract.txt": "signed",
+      "Orders/2026/income.csv": "1",
+      "Orders old/a": "x",
+    });
+    const answer = await bench.ask(members.exportPackPreview, firstId());
+    expect(answer.ok && answer.preview.groups).toEqual(
+      expect.arrayContaining([
+        { name: "plan.md", count: 1, totalBytes: 8, firstFiles: [] },
+        {
+          ...{ name: "Orders/", count: 2, totalBytes: 7 },
+          firstFiles: expect.toSatisfy((names) => `${names.sort()}` === "2026/income.csv,contract.txt"),
+        },
+      ]),
+    );
+    await exportFirst({ leftOutGroups: ["Orders/", "plan.md"] });
+    await importPack();
+    expect(readTree(at("into/first"))).toEqual({ "Orders old/a": "x" });
+  });
+
   test("names a secret in the learned conventions", async () => {
     appendLearnedConvention(firstId(), `Ask the maps with MAPS_API_KEY=${"x1".repeat(10)}`);
     expect(await bench.ask(members.exportPackPreview, firstId())).toMatchObject({

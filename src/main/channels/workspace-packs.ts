@@ -36,6 +36,7 @@ const exportOptions = fields({
   includeCharacterWorlds: flag,
   includeWorkspaceSkills: flag,
   includePrivateFiles: flag,
+  leftOutGroups: z.array(z.string()).default([]),
   selectedScheduledTaskIds: z.array(z.string()).default([]),
 });
 const importRequest = fields({

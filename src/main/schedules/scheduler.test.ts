@@ -10,7 +10,12 @@ import type { SessionRecord } from "../sessions/index.ts";
 import { openDatabase } from "../store/db/index.ts";
 import { ScheduledTaskStore, type TurnInput } from "../store/index.ts";
 import type { SendOptions } from "../turn/index.ts";
-import { importPausedTaskTemplates, readAutomationEntry, ScheduledTaskManager } from "./index.ts";
+import {
+  importPausedTaskTemplates,
+  previewProjectTasks,
+  readAutomationEntry,
+  ScheduledTaskManager,
+} from "./index.ts";
 import type { TaskChanges } from "./types.ts";
 
 const MINUTE = 60_000;
@@ -785,7 +790,7 @@ it("takes over the earlier file, where one broken task or lost conversation stop
   expect([existsSync(file), scheduler.list({}).length, sends.length]).toEqual([false, 2, 1]);
 });
 
-it("takes a pack's tasks in paused, word for word, and names those that it skipped", async () => {
+it("takes a pack's tasks in paused, word for word, names those that it skipped, and packs none that is over", async () => {
   const read = (text: string) =>
     readAutomationEntry({ declaredBytes: 0, read: async () => Buffer.from(text) });
   const refusals = await Promise.all(["{", '{"schemaVersion":2}', " ".repeat(300_000)].map(read));
@@ -799,4 +804,9 @@ it("takes a pack's tasks in paused, word for word, and names those that it skipp
     tasks: [{ prompt: "Chart daily users", status: "paused", nextRunAt: null }],
     skipped: [{ index: 0, reason: "INVALID_AUTOMATION_TEMPLATE" }],
   });
+  const paused = scheduler.list({ projectId: "desk" });
+  const at = "2026-01-01T10:00:00.000Z";
+  const rung = paused.map((task) => ({ ...task, schedule: { type: "once" as const, at }, lastRunAt: at }));
+  vi.spyOn(scheduler, "list").mockReturnValueOnce([...paused, ...rung]);
+  expect(previewProjectTasks(scheduler, "desk")).toMatchObject([{ schedule: DAILY }]);
 });

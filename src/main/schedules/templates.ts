@@ -1,4 +1,4 @@
-import { describeSchedule, normalizeScheduleSpec } from "../../shared/calendar/index.ts";
+import { describeSchedule, isOver, normalizeScheduleSpec } from "../../shared/calendar/index.ts";
 import type { ScheduledTask, SkippedTemplate, TaskTemplate } from "../../shared/records/index.ts";
 import { fieldsOf, listOf, textOf } from "../../shared/values/index.ts";
 import type { ScheduledTaskManager } from "./scheduled-task-manager.ts";
@@ -38,7 +38,7 @@ function normalizeTaskTemplates(value: unknown): { templates: TaskTemplate[]; sk
 
 export function previewProjectTasks(manager: ScheduledTaskManager | null, projectId: string): TaskPreview[] {
   return (manager?.list({ projectId }) ?? []).flatMap((task) => {
-    const template = templateOf(task);
+    const template = isOver(task) ? null : templateOf(task);
     return template ? { id: task.id, ...template, enabled: task.enabled } : [];
   });
 }

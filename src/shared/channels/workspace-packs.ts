@@ -10,12 +10,23 @@ export interface PackExportOptions {
   includeWorkspaceSkills?: boolean;
   /** With what the user keeps from the assistant. */
   includePrivateFiles?: boolean;
+  /** Names of the preview's `groups`. */
+  leftOutGroups?: readonly string[];
   selectedScheduledTaskIds?: readonly string[];
 }
 
 export interface FileTotals {
   fileCount: number;
   totalBytes: number;
+}
+
+/** A file at the top of the workspace, or a folder there, whose name then ends in "/". */
+export interface FileGroup {
+  name: string;
+  count: number;
+  totalBytes: number;
+  /** Paths of the first files in the folder. */
+  firstFiles: string[];
 }
 
 /** What a workspace app says of itself and of its export. */
@@ -33,7 +44,7 @@ export interface WorkspaceAppExportInfo {
 
 /** Which of a folder's files travel. The lists of what is left out are samples; the counts are whole. */
 export interface ExportSummary extends FileTotals {
-  groups: { name: string; count: number }[];
+  groups: FileGroup[];
   categorySummary: ({ category: string } & FileTotals)[];
   workspaceApp: WorkspaceAppExportInfo | null;
   appDataPaths: ({ path: string } & FileTotals)[];

@@ -17,6 +17,7 @@ import { MAX_FILE_BYTES, MAX_TOTAL_FILES } from "./format.ts";
 import { isUnderRelPath } from "./relative-paths.ts";
 
 const MAX_SAMPLES = 50;
+const MAX_NAMED_IN_FOLDER = 20;
 
 export interface IncludedFile {
   readonly relPath: string;
@@ -53,7 +54,14 @@ export async function planWorkspaceExport(
   return {
     files,
     ...totalsOf(files),
-    groups: groups.map(([name, members]) => ({ name, count: members.length })),
+    groups: groups.map(([name, members]) => ({
+      name,
+      count: members.length,
+      totalBytes: totalsOf(members).totalBytes,
+      firstFiles: name.endsWith("/")
+        ? members.slice(0, MAX_NAMED_IN_FOLDER).map(({ relPath }) => relPath.slice(name.length))
+        : [],
+    })),
     categorySummary: categories
       .map(([category, members]) => ({ category, ...totalsOf(members) }))
       .sort(

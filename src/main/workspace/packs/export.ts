@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { open, rm } from "node:fs/promises";
+import path from "node:path";
 import type { PackExportOptions, PackExportPreview } from "../../../shared/channels/index.ts";
-import { renameWithRetry } from "../../base/index.ts";
+import { realPathOf, renameWithRetry } from "../../base/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { isUsableFolder, type ProjectRecord } from "../../projects/index.ts";
 import { entriesOf } from "./contents.ts";
@@ -50,8 +51,15 @@ export async function exportWorkspacePack(
   const { filePath, onProgress } = options;
   if (!isUsableFolder(workspace.path)) throw new PackFailure("WORKSPACE_NOT_FOUND");
   onProgress?.(0);
-  const kept = options.includePrivateFiles ? undefined : findPrivatePlaces(workspace.path);
-  const { files, workspaceApp, truncated } = await planWorkspaceExport(workspace.path, kept);
+  const { places, lists } = options.includePrivateFiles
+    ? { places: [], lists: [] }
+    : findPrivatePlaces(workspace.path);
+  const root = realPathOf(workspace.path);
+  const leftOut = (options.leftOutGroups ?? []).map((name) => path.resolve(root, name));
+  const { files, workspaceApp, truncated } = await planWorkspaceExport(workspace.path, {
+    places: [...places, ...leftOut],
+    lists,
+  });
   const automations = tasks.write(workspace.id, options.selectedScheduledTaskIds ?? []);
   const sections = {
     [tasks.entryName]: automations.text,

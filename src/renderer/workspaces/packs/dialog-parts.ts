@@ -54,7 +54,8 @@ export const actionButton = (label: string, onClick: () => void) =>
 
 interface PackDialog<Answer> {
   title: string;
-  lead: string;
+  /** A text node may change while the dialog is open. */
+  lead: string | Text;
   body: readonly Part[];
   dismissed: Answer;
   hasCloseButton?: true;
@@ -89,12 +90,14 @@ export function openPackDialog<Answer>({
         onClick: () => answer(dismissed),
       });
       close.append(icon(closeIcon));
+      const message = el("p", "name-prompt-label", { "data-dialog-message": "" });
+      message.append(lead);
       card.append(
         group(
           "header",
           "",
           el("h2", "name-prompt-title", { textContent: title, "data-dialog-title": "" }),
-          el("p", "name-prompt-label", { textContent: lead, "data-dialog-message": "" }),
+          message,
           hasCloseButton ? close : null,
         ),
         scrolled,

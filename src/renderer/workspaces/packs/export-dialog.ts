@@ -1,4 +1,5 @@
 import type {
+  FileGroup,
   FileTotals,
   PackExportOptions,
   PackExportPreview,
@@ -6,7 +7,7 @@ import type {
   WorkspaceExportPreview,
   WorkspaceSkillPreview,
 } from "../../../shared/channels/index.ts";
-import { el, formatFileSize, hasText, isolated, t } from "../../base/index.ts";
+import { el, formatFileSize, getDateLocale, hasText, isolated, t } from "../../base/index.ts";
 import {
   actionButton,
   checkRow,
@@ -30,7 +31,7 @@ const RISK_TEXTS = {
   "workspace-identity": "pack.skillRiskIdentity",
 };
 
-/** Shows what would travel. Skills, characters and scheduled tasks go along only when they are ticked. Null when nothing is to be shared. */
+/** Shows what would travel. Files can be left out. Skills, characters and scheduled tasks go along only when they are ticked. Null when nothing is to be shared. */
 export function confirmWorkspacePackExport(info: PackExportPreview): Promise<PackExportOptions | null> {
   const { preview, requiredSkills, workspaceSkills, scheduledTasks } = info;
   const hasSkills = workspaceSkills.length > 0;
@@ -40,17 +41,22 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
   const tasks = taskChoice(t("pack.scheduledTasksTitle"), t("pack.scheduledTasksIntro"), scheduledTasks);
   const characters = characterChoice(info);
   const privateFiles = privateChoice(preview);
+  const lead = document.createTextNode(t("pack.exportConfirmBody", amountOf(preview)));
+  const files = fileChoice(preview, (left) => {
+    lead.data = t("pack.exportConfirmBody", amountOf(left));
+  });
   const confirmText = () =>
     t(include.box.checked ? "pack.exportWithWorkspaceSkills" : "pack.exportWithoutWorkspaceSkills");
 
   return openPackDialog<PackExportOptions | null>({
     title: t("pack.exportConfirmTitle"),
-    lead: t("pack.exportConfirmBody", amountOf(preview)),
+    lead,
     hasCloseButton: true,
     body: [
       privateFiles?.element ?? null,
       requiredSkills.length > 0 ? note(t("pack.requiredSkills", { count: requiredSkills.length })) : null,
-      ...fileParts(preview),
+      files.element,
+      ...fileWarnings(preview),
       section(
         t("pack.workspaceSkillsTitle"),
         t(hasSkills ? "pack.workspaceSkillsIntro" : "pack.noWorkspaceSkills"),
@@ -69,6 +75,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
         answer({
           includeWorkspaceSkills: include.box.checked,
           ...(privateFiles?.box.checked && { includePrivateFiles: true }),
+          leftOutGroups: files.leftOut(),
           ...(characters?.box.checked && { includeCharacterWorlds: true }),
           selectedScheduledTaskIds: tasks.tickedIndexes().flatMap((index) => scheduledTasks[index]?.id ?? []),
         }),
@@ -113,12 +120,52 @@ const firstPaths = (files: readonly { relPath: string }[]) =>
     .map(({ relPath }) => isolated(relPath))
     .join(", ") || "-";
 
-function fileParts(preview: WorkspaceExportPreview): (HTMLElement | null)[] {
-  const { skippedFileCount, secretWarnings, limits } = preview;
+/** What travels, by its names: "26 other files" tells nobody what they give away. Null for a workspace without files. */
+function fileChoice(preview: WorkspaceExportPreview, onChange: (left: FileTotals) => void) {
   const categories = preview.categorySummary.slice(0, MAX_CATEGORIES).map((row) => {
     const key = `pack.exportCategory.${row.category}`;
     return t("pack.exportPlanItem", { category: hasText(key) ? t(key) : row.category, ...amountOf(row) });
   });
+  const summary = list("pack-chips", categories);
+  const isFolder = ({ name }: FileGroup) => name.endsWith("/");
+  const groups = preview.groups.toSorted(
+    (one, other) =>
+      Number(isFolder(other)) - Number(isFolder(one)) || one.name.localeCompare(other.name, getDateLocale()),
+  );
+  const choices = groups.map((group) => {
+    const { name, count, totalBytes, firstFiles } = group;
+    const amount = amountOf({ fileCount: count, totalBytes });
+    const { row, box } = checkRow(
+      isFolder(group)
+        ? t("pack.appDataItem", { path: isolated(name), ...amount })
+        : `${isolated(name)} · ${amount.size}`,
+    );
+    const names = firstFiles.map(isolated).join(", ");
+    if (names) row.lastElementChild?.append(el("span", "pack-names", { textContent: names, title: names }));
+    box.checked = true;
+    return { row, box, group };
+  });
+  const rows = group("div", "pack-files", ...choices.map(({ row }) => row));
+  rows.addEventListener("change", () => {
+    const left = choices.flatMap(({ box, group }) => (box.checked ? group : []));
+    // It counts all of them. Its place stays, so that no row moves under the pointer.
+    summary.style.visibility = left.length < choices.length ? "hidden" : "";
+    onChange({
+      fileCount: left.reduce((sum, { count }) => sum + count, 0),
+      totalBytes: left.reduce((sum, { totalBytes }) => sum + totalBytes, 0),
+    });
+  });
+  return {
+    element:
+      choices.length > 0
+        ? section(t("pack.exportPlanTitle"), t("pack.exportPlanIntro"), summary, rows)
+        : null,
+    leftOut: () => choices.flatMap(({ box, group }) => (box.checked ? [] : group.name)),
+  };
+}
+
+function fileWarnings(preview: WorkspaceExportPreview): (HTMLElement | null)[] {
+  const { skippedFileCount, secretWarnings, limits } = preview;
   const dataFolders = preview.appDataPaths.map((row) =>
     t("pack.appDataItem", { path: isolated(row.path), ...amountOf(row) }),
   );
@@ -129,9 +176,6 @@ function fileParts(preview: WorkspaceExportPreview): (HTMLElement | null)[] {
   };
   const secrets = { count: secretWarnings.length, files: firstPaths(secretWarnings) };
   return [
-    categories.length > 0
-      ? section(t("pack.exportPlanTitle"), t("pack.exportPlanIntro"), list("pack-chips", categories))
-      : null,
     skipped.count > 0 ? warning(t("pack.skippedFilesWarning", skipped)) : null,
     preview.truncated ? warning(t("pack.truncatedWarning", { count: limits.maxTotalFiles })) : null,
     dataFolders.length > 0
