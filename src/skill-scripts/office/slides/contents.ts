@@ -12,7 +12,7 @@ import {
   textWidth,
   withoutShortLastLine,
 } from "../look.ts";
-import { fitInto, type Picture } from "../picture.ts";
+import type { Picture } from "../picture.ts";
 import { areJoined } from "../scatter-lines.ts";
 import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
@@ -25,6 +25,8 @@ export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
 });
 
 export const GAP = 0.3;
+/** Between pictures that share a room. */
+const PICTURE_GAP = 0.12;
 /** Above and below the text of a table's cell, in inches. */
 const CELL_MARGINS = 0.1;
 /** On each side of it. */
@@ -435,8 +437,62 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
   });
 }
 
-export function addPicture(slide: Slide, picture: Picture, box: Box, altText: string): void {
-  const { width: w, height: h } = fitInto(picture, box.w, box.h);
-  const data = `image/${picture.type === "jpg" ? "jpeg" : "png"};base64,${picture.data.toString("base64")}`;
-  slide.addImage({ data, altText, w, h, x: box.x + (box.w - w) / 2, y: box.y + (box.h - h) / 2 });
+/** Boxes from their common corner, and the size of them all. */
+interface Arranged {
+  readonly boxes: readonly Box[];
+  readonly w: number;
+  readonly h: number;
+}
+
+/** In rows of one width, as many of them as leave the smallest picture the most room. */
+export function arrangePictures(pictures: readonly Picture[], room: Pick<Box, "w" | "h">): Arranged {
+  const inRows = (count: number): Arranged => {
+    const rows = Array.from({ length: count }, (_, row) =>
+      pictures.slice(
+        Math.round((row * pictures.length) / count),
+        Math.round(((row + 1) * pictures.length) / count),
+      ),
+    );
+    const shapeOf = (row: readonly Picture[]) =>
+      row.reduce((sum, { width, height }) => sum + width / height, 0);
+    const heightsAt = (w: number) => rows.map((row) => (w - PICTURE_GAP * (row.length - 1)) / shapeOf(row));
+    const heightAt = (w: number) =>
+      heightsAt(w).reduce((sum, height) => sum + height, PICTURE_GAP * (count - 1));
+    // The height of them all grows evenly with their width.
+    const growth = heightAt(room.w) - heightAt(room.w - 1);
+    const w = Math.min(room.w, room.w - (heightAt(room.w) - room.h) / growth);
+    let y = 0;
+    const boxes = rows.flatMap((row, index) => {
+      const h = heightsAt(w)[index] ?? 0;
+      let x = 0;
+      const placed = row.map(({ width, height }) => {
+        const box = { x, y, w: (h * width) / height, h };
+        x += box.w + PICTURE_GAP;
+        return box;
+      });
+      y += h + PICTURE_GAP;
+      return placed;
+    });
+    return { boxes, w, h: heightAt(w) };
+  };
+  const smallestIn = ({ boxes }: Arranged) => Math.min(...boxes.map(({ w, h }) => (w > 0 ? w * h : 0)));
+  return pictures
+    .map((_, index) => inRows(index + 1))
+    .reduce((best, one) => (smallestIn(one) > smallestIn(best) ? one : best));
+}
+
+export function addPictures(
+  slide: Slide,
+  pictures: readonly Picture[],
+  box: Box,
+  { altText, look }: { altText: string; look: DeckLook },
+): void {
+  const { boxes, ...all } = arrangePictures(pictures, box);
+  const [left, top] = [box.x + (box.w - all.w) / 2, box.y + (box.h - all.h) / 2];
+  for (const [index, { type, data }] of pictures.entries()) {
+    const { x = 0, y = 0, w = 0, h = 0 } = boxes[index] ?? {};
+    const content = `image/${type === "jpg" ? "jpeg" : "png"};base64,${data.toString("base64")}`;
+    const along = look.type.rtlMode ? all.w - x - w : x;
+    slide.addImage({ data: content, altText, w, h, x: left + along, y: top + y });
+  }
 }

@@ -54,7 +54,7 @@ export const chartSchema = z
 
 const slideSchema = z
   .strictObject({
-    layout: z.enum(["cover", "section", "content"]).default("content"),
+    layout: z.enum(["cover", "section", "picture", "content"]).default("content"),
     title: z.string().min(1).transform(inOrder),
     subtitle: line.optional(),
     bullets: bulletsSchema.optional(),
@@ -72,7 +72,8 @@ const slideSchema = z
       .optional(),
     table: z.array(z.array(line).min(1)).min(2).optional(),
     chart: chartSchema.optional(),
-    image: z.string().optional(),
+    /** Several share the room. */
+    image: z.union([z.string().transform((file) => [file]), z.array(z.string()).min(1)]).optional(),
     source: z.string().optional(),
     notes: z.string().optional(),
   })
@@ -84,8 +85,10 @@ const slideSchema = z
   )
   .refine(
     ({ layout, title, subtitle, notes, ...content }) =>
-      layout === "content" ? !subtitle : Object.keys(content).length === 0,
-    "a cover or section has only title, subtitle and notes, and only they have a subtitle",
+      layout === "content"
+        ? !subtitle
+        : Object.keys(content).join() === (layout === "picture" ? "image" : ""),
+    'a cover or section has only title, subtitle and notes, a "picture" slide its "image" too, and only they have a subtitle',
   );
 
 export const deckSchema = z.strictObject({

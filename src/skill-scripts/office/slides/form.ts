@@ -37,6 +37,8 @@ interface Layout {
 interface DeckForm {
   readonly size: { readonly width: number; readonly height: number };
   readonly frame: Frame;
+  /** It is one of our own presentations, in which pictures can fill a slide. */
+  readonly hasPictureLayout: boolean;
   /** What its titles show, else its theme. */
   readonly accent: string | undefined;
   /** Puts these slides in place of its own, and answers their names. */
@@ -96,6 +98,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     find("obj", "tx") ?? usual,
     find("titleOnly", "obj", "tx") ?? usual,
   ];
+  const picture = layouts.find(({ type, isOwn }) => isOwn && type === "picTx");
   if (!cover || !section || !text || !bare)
     throw refusal("NO_LAYOUT", "The template has no layout with a title. Make the slides without it.");
 
@@ -133,6 +136,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   return {
     size: { width, height },
     frame,
+    hasPictureLayout: picture !== undefined,
     accent:
       shownColour([...(await slidesOf(form)), ...layouts.map(({ part }) => part), master.part], width) ??
       accent?.getAttribute("val")?.toUpperCase(),
@@ -141,7 +145,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       const copier = new PartCopier(form, made);
       /** Undefined where the layout's own size has room for them all. */
       const smallerTitles = (kind: SlidePlan["layout"]) => {
-        const layout = { cover, section, content: bare }[kind];
+        const layout = { cover, section, picture: picture ?? bare, content: bare }[kind];
         const sizes = titlePointsOf(layout);
         const points = pointsFor(titlesIn(plans, kind), sizes, boxFor(layout, isTitle) ?? title);
         return points < sizes.usual ? points : undefined;
@@ -149,12 +153,14 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       const titlePoints = {
         cover: smallerTitles("cover"),
         section: smallerTitles("section"),
+        picture: smallerTitles("picture"),
         content: smallerTitles("content"),
       };
       const names: string[] = [];
       for (const [index, plan] of plans.entries()) {
         const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
-        const layout = { cover, section, content: isList ? text : bare }[plan.layout];
+        const usual = isList ? text : bare;
+        const layout = { cover, section, picture: picture ?? bare, content: usual }[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
         dress(await form.part(name), layout, { isList, footer });
         const points = titlePoints[plan.layout];

@@ -14,6 +14,13 @@ const SUBTITLE: Box = { x: 1, y: 4.25, w: 11.33, h: 1.5 };
 
 const TITLE_POINTS = 28;
 
+/** Of a slide that its pictures fill, down to their caption. */
+export const PICTURES: Box = { x: 0, y: 0, w: 13.333, h: 6.6 };
+
+const CAPTION: Box = { x: MARGIN, y: 6.67, w: WIDTH, h: 0.42 };
+const DETAILS: Box = { ...CAPTION, y: 7.08, h: 0.3 };
+const LEAST_CAPTION_POINTS = 12;
+
 /** Where things stand on a slide. Above large text, a title is larger too where it has the room. */
 export const usualFrame = (points: number): Frame => ({
   title: TITLE,
@@ -30,6 +37,7 @@ export const layoutName = (deck: PptxGenJS, layout: SlidePlan["layout"], { type 
 const TYPES: Readonly<Record<SlidePlan["layout"], string>> = {
   cover: "title",
   section: "secHead",
+  picture: "picTx",
   content: "tx",
 };
 
@@ -95,5 +103,23 @@ export function defineLayouts(
     ...(slides.length > 1 && {
       slideNumber: { ...foot, x: MARGIN + WIDTH - 1, w: 1, align: "right", valign: "middle" },
     }),
+  });
+
+  const caption = (name: "title" | "body", texts: string[], box: Box, usual: number) =>
+    placeholder(name, {
+      ...box,
+      fontSize: pointsFor(texts, { usual, least: LEAST_CAPTION_POINTS }, box),
+      bold: name === "title",
+      color: name === "title" ? accent : COLOURS.quiet,
+      valign: "middle",
+    });
+  const details = slides.map(({ layout, subtitle = "" }) => (layout === "picture" ? subtitle : ""));
+  deck.defineSlideMaster({
+    title: layoutName(deck, "picture", look),
+    background: { color: COLOURS.paper },
+    objects: [
+      caption("title", titlesIn(slides, "picture"), CAPTION, look.points - 2),
+      caption("body", details, DETAILS, look.points - 8),
+    ],
   });
 }

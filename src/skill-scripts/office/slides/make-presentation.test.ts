@@ -6,9 +6,14 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { makePresentation } from "./make-presentation.ts";
 
 /** Null for a deck that is refused. */
-async function madeFrom(json: string, template?: JSZip | null): Promise<JSZip | null> {
+async function madeFrom(
+  json: string,
+  template?: JSZip | null,
+  files: Readonly<Record<string, string>> = {},
+): Promise<JSZip | null> {
   const cwd = scratchFolder();
-  writeFileSync(path.join(cwd, "d.json"), json);
+  for (const [name, content] of Object.entries({ ...files, "d.json": json }))
+    writeFileSync(path.join(cwd, name), content);
   if (template) writeFileSync(path.join(cwd, "t.pptx"), await template.generateAsync({ type: "uint8array" }));
   const form = template ? ["--template", "t.pptx"] : [];
   const { stdout } = await runCommand(makePresentation, { cwd, args: ["d.json", "d.pptx", ...form] });
@@ -157,6 +162,42 @@ test("what stands alone on a slide grows with its room: a number fills it, a sma
   expect(await sizesIn({ slides }, texts)).toEqual([expect.toSatisfy((size) => size > 150), 28, 28]);
   expect((await sizesIn({ slides, textSize: 28 }, texts)).slice(1)).toEqual([44, 44]);
   expect((await sizesIn({ slides, textSize: 16 }, texts)).slice(1)).toEqual([16, 16]);
+});
+
+test("a picture fills a slide of its own above its caption, several share the room without covering each other, and a usual slide has its title", async () => {
+  const drawing = (width: number, height: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="9" height="9"/></svg>`;
+  const files = { "wide.svg": drawing(400, 300), "tall.svg": drawing(300, 400) };
+  const placesIn = async (slide: object, template?: JSZip | null) => {
+    const deck = await madeFrom(JSON.stringify({ slides: [slide] }), template, files);
+    const xml = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+    const pictures = (xml.match(/<p:pic>.*?<\/p:pic>/gs) ?? []).map((one) =>
+      ["off x", "y", "ext cx", "cy"].map(
+        (name) => Number(new RegExp(`${name}="(\\d+)"`).exec(one)?.[1]) / 914_400,
+      ),
+    );
+    return { deck, pictures: pictures as [number, number, number, number][] };
+  };
+  const work = { layout: "picture", title: "Tea", subtitle: "2026", image: "wide.svg" };
+  const { deck: portfolio, pictures: alone } = await placesIn(work);
+  expect(alone).toEqual([[expect.closeTo(2.27), 0, expect.closeTo(8.8), expect.closeTo(6.6)]]);
+  // Also where it is added to such a presentation later, but never over what a company's own slides show there.
+  expect((await placesIn(work, portfolio)).pictures).toEqual(alone);
+  for (const { name } of portfolio?.file(/slideLayouts\/slideLayout\d+\.xml$/) ?? []) {
+    const layout = (await portfolio?.file(name)?.async("string")) ?? "";
+    portfolio?.file(name, layout.replace('name="picture"', 'name="Photo"'));
+  }
+  expect((await placesIn(work, portfolio)).pictures[0]?.[1]).toBeGreaterThan(1);
+
+  const { pictures: usual } = await placesIn({ title: "Tea sells", image: "wide.svg" });
+  expect(usual[0]?.[1]).toBeGreaterThan(1.5);
+  const shared = { ...work, image: ["wide.svg", "tall.svg", "wide.svg", "tall.svg"] };
+  const { pictures } = await placesIn(shared);
+  expect(pictures).toHaveLength(4);
+  for (const [index, [x, y, w, h]] of pictures.entries()) {
+    expect([x >= 0, y >= 0, x + w < 13.34, y + h < 6.61, w * h > 7.5]).not.toContain(false);
+    for (const [left, top] of pictures.slice(index + 1)) expect(left >= x + w || top >= y + h).toBe(true);
+  }
 });
 
 test("where all is to be read from afar, a list is no larger than a long title above it", async () => {

@@ -5,7 +5,7 @@ import { type Direction, directionOf, directionWithin } from "../../../shared/te
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, shownNumbersQuoted, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
-import { fitInto, loadPicture, type Picture } from "../picture.ts";
+import { loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
 import { standOnSide } from "./alignment.ts";
@@ -15,8 +15,9 @@ import {
   addChart,
   addColumns,
   addFigures,
-  addPicture,
+  addPictures,
   addTable,
+  arrangePictures,
   GAP,
   heightOf,
   LEAST_IN_COLUMN,
@@ -27,7 +28,7 @@ import {
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
 import { readDeckForm } from "./form.ts";
-import { defineLayouts, layoutName, usualFrame } from "./layouts.ts";
+import { defineLayouts, layoutName, PICTURES, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
@@ -43,7 +44,7 @@ export const makePresentation = officeCommand(
   async (call) => {
     const source = call.input();
     const {
-      slides,
+      slides: given,
       accent: givenAccent,
       author,
       font,
@@ -56,6 +57,7 @@ export const makePresentation = officeCommand(
     const own = template ? await OfficePackage.open(await readFile(template), template) : null;
     const form = own && (await readDeckForm(own));
     const output = call.output(".pptx");
+    const slides = form && !form.hasPictureLayout ? given.map(withUsualLayout) : given;
     const title = givenTitle ?? slides[0]?.title ?? "";
     // Without a cover it speaks of its own slide only.
     const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
@@ -96,8 +98,10 @@ export const makePresentation = officeCommand(
       defineLayouts(deck, { ...lookFrom(side), largest: most }, footer ?? usualFooter ?? "", slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
-      const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
-      if (!addSlide(deck, plan, picture, lookFrom(sides[index] ?? direction), frame))
+      const pictures = await Promise.all(
+        (plan.image ?? []).map((name) => loadPicture(name, source, call.cwd)),
+      );
+      if (!addSlide(deck, plan, pictures, lookFrom(sides[index] ?? direction), frame))
         warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
       const formula = wordsIn({ ...plan, notes: "" }).flatMap((text) => [...formulasIn(text, () => true)])[0];
       if (formula)
@@ -126,6 +130,10 @@ export const makePresentation = officeCommand(
   },
 );
 
+/** The template of somebody else has its own things where a picture would fill the slide. */
+const withUsualLayout = ({ subtitle, ...plan }: SlidePlan): SlidePlan =>
+  plan.layout === "picture" ? { ...plan, layout: "content", source: subtitle } : { subtitle, ...plan };
+
 const wordsIn = (value: unknown): string[] =>
   typeof value === "string" ? [value] : Object.values(value ?? {}).flatMap(wordsIn);
 
@@ -147,7 +155,7 @@ function directionOfSlide(
 function addSlide(
   deck: PptxGenJS,
   plan: SlidePlan,
-  picture: Picture | null,
+  pictures: readonly Picture[],
   look: DeckLook,
   frame: Frame,
 ): boolean {
@@ -157,6 +165,7 @@ function addSlide(
   if (notes) slide.addNotes(notes);
   if (layout !== "content") {
     slide.addText(subtitle, { placeholder: "body", ...typeOf(look, subtitle) });
+    if (pictures.length > 0) addPictures(slide, pictures, PICTURES, { altText: title, look });
     return true;
   }
   if (source)
@@ -167,9 +176,12 @@ function addSlide(
       color: COLOURS.quiet,
       margin: 0,
     });
+  const { body, source: below, titlePoints, title: heading } = frame;
+  const isPictureAlone = pictures.length > 0 && !(source ?? plan.bullets ?? plan.lines ?? plan.figures);
+  const room = isPictureAlone ? { ...body, h: below.y + below.h - body.y } : body;
   return (
-    addContents(slide, plan, picture, look, frame.body) &&
-    heightOf(title, frame.titlePoints.least, frame.title.w) <= frame.title.h
+    addContents(slide, plan, pictures, look, room) &&
+    heightOf(title, titlePoints.least, heading.w) <= heading.h
   );
 }
 
@@ -177,13 +189,13 @@ function addSlide(
 function addContents(
   slide: PptxGenJS.Slide,
   plan: SlidePlan,
-  picture: Picture | null,
+  pictures: readonly Picture[],
   look: DeckLook,
   body: Box,
 ): boolean {
   const { figures, columns, table, chart, title } = plan;
   const list = plan.bullets ?? plan.lines;
-  const hasExhibit = Boolean(table ?? chart ?? picture);
+  const hasExhibit = Boolean(table ?? chart) || pictures.length > 0;
   const fitting: boolean[] = [];
   let [room, below] = [body, look];
   if (figures) {
@@ -197,7 +209,8 @@ function addContents(
   if (list && hasExhibit) {
     const least = room.w * BULLETS_SHARE;
     const most = room.w - least - GAP * 1.5;
-    const w = least + most - (picture ? fitInto(picture, most, room.h).width : most);
+    const w =
+      least + most - (pictures.length > 0 ? arrangePictures(pictures, { w: most, h: room.h }).w : most);
     fitting.push(
       addBullets(slide, list, { x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 }, below, {
         least: LEAST_IN_COLUMN,
@@ -209,6 +222,6 @@ function addContents(
   if (columns) fitting.push(addColumns(slide, columns, room, below));
   if (table) fitting.push(addTable(slide, table, room, below));
   if (chart) addChart(slide, chart, room, below);
-  if (picture) addPicture(slide, picture, room, title);
+  if (pictures.length > 0) addPictures(slide, pictures, room, { altText: title, look });
   return fitting.every(Boolean);
 }
