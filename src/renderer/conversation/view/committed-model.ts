@@ -60,13 +60,19 @@ function placeOf({ role }: ConversationMessage, time: number | null, groups: rea
 
 const roleRank = (role: string | undefined): number => (role === "user" ? 0 : role === "assistant" ? 1 : 2);
 
-/** Adds the lines that say who speaks. They take their place when the messages are put in order. */
+/**
+ * Adds the lines that say who speaks. They take their place when the messages are put in order. Who was chosen while an answer
+ * runs gives the next one, so that line waits for its end.
+ */
 export function mergeSwitchNotices(
   messages: Messages,
   notices: readonly SwitchNotice[] | undefined,
+  running: Pick<NonNullable<RuntimeSession["liveTurn"]>, "startedAt" | "final"> | null = null,
 ): Messages {
-  if (!Array.isArray(notices) || notices.length === 0) return messages;
-  return [...messages, ...(notices as readonly SwitchNotice[]).map(noticeMessage)];
+  if (!Array.isArray(notices)) return messages;
+  const end = running && !running.final ? running.startedAt : Number.POSITIVE_INFINITY;
+  const shown = (notices as readonly SwitchNotice[]).filter(({ ts }) => ts < end);
+  return shown.length === 0 ? messages : [...messages, ...shown.map(noticeMessage)];
 }
 
 const noticeMessage = ({ bindingVersion, mode, characterName, ts }: SwitchNotice): ConversationMessage => ({

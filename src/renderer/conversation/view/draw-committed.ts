@@ -54,10 +54,10 @@ interface Entry {
 function wantedEntries(view: SessionView, session: RuntimeSession, options: CommittedOptions): Entry[] {
   const { sessionId, oldestKey } = view;
   const { windowCount, trim } = options;
-  const { committedMessages, switchNotices } = session;
+  const { committedMessages, switchNotices, liveTurn } = session;
   // A conversation in which only a role was chosen is still empty, and keeps what it offers.
   const notices = committedMessages.length > 0 ? switchNotices : [];
-  const ordered = orderCommittedMessages(mergeSwitchNotices(committedMessages, notices));
+  const ordered = orderCommittedMessages(mergeSwitchNotices(committedMessages, notices, liveTurn));
   const all = foldQuietRuns(
     ordered,
     view.openRuns,

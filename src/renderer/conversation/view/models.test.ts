@@ -75,6 +75,9 @@ test("messages stand as they are stored, whatever the clock said, each prompt ab
     ...["user-1", "assistant-1", "user-2", "assistant-2", "user-3"],
     ...["character-binding-notice:2", "assistant-none", "user-4", "character-binding-notice:6"],
   ]);
+  const running = { startedAt: Date.parse(at(4)), final: null };
+  const drawn = mergeSwitchNotices(messages, notices, running).filter(({ role }) => role === "notice");
+  expect(drawn.map(({ id }) => id)).toEqual(["character-binding-notice:2"]);
   expect(buildMinimapItems({ committedMessages: messages }).map(({ turnId }) => turnId)).toEqual([
     "1",
     "2",
