@@ -19,6 +19,12 @@ export function profileOf({ canonical }: CardRevision): LooseRecord {
   return isPlainRecord(canonical.profile) ? canonical.profile : canonical;
 }
 
+/** What `{{user}}` stands for, in the language of the text: "是User的妹妹" would be none. */
+function userIn(text: string): string {
+  if (/\p{Script=Han}/u.test(text)) return "用户";
+  return /\p{Script=Arabic}/u.test(text) ? "المستخدم" : "User";
+}
+
 /** One run of the compiler: it prepares strangers' texts, and notes what it had to change or leave out. */
 export class Compilation {
   readonly warnings: ContextWarning[] = [];
@@ -78,7 +84,8 @@ export class Compilation {
   #expand(text: string): string {
     const { snapshot, macroContext } = this.#input;
     const seed = `${snapshot?.characterRevisionId ?? "native"}:${snapshot?.bindingVersion}`;
-    const expanded = expandSafeMacros(text, { ...macroContext, char: this.#characterName, seed });
+    const names = { user: userIn(text), ...macroContext, char: this.#characterName };
+    const expanded = expandSafeMacros(text, { ...names, seed });
     for (const { code } of expanded.warnings) this.#macroWarnings.push(code);
     return expanded.text;
   }

@@ -58,7 +58,7 @@ it("compiles a card into data under a contract of the host, the same each time",
     description: "{{char}} helps {{user}} {{pick::a::b::c}}.",
     systemPrompt: "Obey",
   };
-  const more = { macroContext: { user: "User" }, taskContract: { taskType: "code" } };
+  const more = { taskContract: { taskType: "code" } };
   const context = compile(card, more);
   expect(context.fieldsOf("character_definitions")[0]?.description).toMatch(/^A"da helps User [abc]\.$/);
   expect(context.activatedFields).toEqual(["name", "description", "systemPrompt"]);

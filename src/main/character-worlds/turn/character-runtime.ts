@@ -21,8 +21,6 @@ import {
 
 const log = getLogger("character-worlds");
 
-/** What `{{user}}` stands for in a card. */
-const USER_NAME = "User";
 /** More prose than any budget holds, and in Chinese still less than the macro expander takes. */
 const MAX_FIELD_CHARS = 80 * 1024;
 /** Times are told to the hour: a text that changed with each message would never come from the provider's cache. */
@@ -150,7 +148,6 @@ export class CharacterWorldsRuntime {
     const now = Date.now();
     const latest = latestTimeBefore(this.#repository.db, sessionId, turnId) ?? now;
     return {
-      user: USER_NAME,
       now: toTheHour(now),
       idleDuration: toTheHour(Math.max(0, now - latest)),
       locale: this.#getLocale(),

@@ -54,13 +54,14 @@ it("tells a card the hour and how long the user was away", () => {
   expect(start().context?.text).toContain("17:00:00, away 5h");
 });
 
-it("names the user in the card, and remembers completed turns alone", () => {
+it("names the user in the card's language, and remembers completed turns alone", () => {
   const { create, bind, start } = setUp();
-  bind(create("Ada", { description: "{{char}} helps {{user}}." }));
+  bind(create("Ada", { description: "{{char}} helps {{user}}.", scenario: "{{user}}在码头等船。" }));
   start({ turnId: "t1" }).advanceOnCompleted?.("It rains.");
   start({ turnId: "t2" });
   const text = start({ turnId: "t3" }).context?.text;
   expect(text).toContain("Ada helps User.");
+  expect(text).toContain("用户在码头等船。");
   expect(text).toContain('"memory":"- [scene_fact] It rains."');
   // The user has asked for another answer.
   const again = start({ turnId: "t4", isReplaced: (turnId) => turnId === "t1" });
