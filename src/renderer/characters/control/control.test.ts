@@ -42,6 +42,8 @@ describe("choosing a role", () => {
   test("an official character is installed, bound, listed once and told between the messages", async () => {
     await start();
     await open();
+    await bench.page.getByRole("menuitemradio", { name: "Bo" }).locator("img").waitFor();
+    expect(await find(".character-option img").count()).toBe(1);
     await choose("Lawyer");
     await expect.poll(role).toBe("Lawyer: Selected");
     await expect.poll(focused).toBe("promptInput");

@@ -2,6 +2,7 @@ import type { CharacterEntity, OfficialCharacter } from "../../../../shared/chan
 import { client, getDateLocale, t } from "../../../base/index.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter } from "../state.ts";
+import { MAX_LISTED_CHARACTERS } from "./list-view.ts";
 
 const NOTHING_OFFICIAL = {
   officialId: "",
@@ -50,4 +51,17 @@ export async function loadCharacters(control: ControlStore): Promise<void> {
   const installed = new Set(official.map(({ id }) => id));
   const characters = [...official, ...own.filter(({ id }) => !installed.has(id))];
   control.dispatch({ type: "characters.loaded", characters });
+}
+
+/** One after the other, since a card may hold megabytes. */
+export async function loadPortraits(
+  characters: readonly ControlCharacter[],
+  portraits: Map<string, string>,
+): Promise<void> {
+  const listed = characters.filter(({ officialId }) => !officialId).slice(0, MAX_LISTED_CHARACTERS);
+  for (const { currentRevisionId: id } of listed) {
+    if (portraits.has(id)) continue;
+    const answer = await client.characterWorlds.getCharacterRevision(id);
+    if (answer.ok) portraits.set(id, answer.portrait ?? "");
+  }
 }

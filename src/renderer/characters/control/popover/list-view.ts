@@ -13,7 +13,7 @@ import {
 import { shownName } from "../words.ts";
 
 /** Of the user's own; the library has the rest. */
-const MAX_LISTED_CHARACTERS = 8;
+export const MAX_LISTED_CHARACTERS = 8;
 
 interface Group {
   readonly key: string;
@@ -42,10 +42,17 @@ function drawCopy(name: string, tagline: string): TemplateResult {
   </span>`;
 }
 
+interface ListOptions {
+  readonly isLoaded: boolean;
+  /** By revision. */
+  readonly portraits: ReadonlyMap<string, string>;
+  select(character: ControlCharacter | null): void;
+}
+
 /** The choice of who answers. `select` gets null for the assistant itself. */
 export function renderList(
   state: CharacterControlState,
-  { isLoaded, select }: { isLoaded: boolean; select(character: ControlCharacter | null): void },
+  { isLoaded, portraits, select }: ListOptions,
 ): TemplateResult {
   const { characterId: triedId } = state.preview;
   const pinned = pinnedCharacter(state);
@@ -55,7 +62,7 @@ export function renderList(
     html`<button type="button" class="character-option" role="menuitemradio" aria-checked=${speaks(character)}
       ?disabled=${character.unavailable !== ""}
       data-character-official-id=${character.officialId || nothing} @click=${() => select(character)}>
-      ${characterAvatar(character.displayName)}
+      ${characterAvatar(character.displayName, portraits.get(character.currentRevisionId))}
       ${drawCopy(
         shownName(character.displayName),
         character.unavailable ? t("character.needsLegalTexts") : character.tagline,

@@ -33,6 +33,7 @@ interface Shown {
   readonly state: CharacterControlState;
   /** Until the lists have answered, an empty one says nothing. */
   readonly isLoaded: boolean;
+  readonly portraits: ReadonlyMap<string, string>;
   readonly scene: unknown;
 }
 
@@ -60,7 +61,7 @@ function noticeOf(state: CharacterControlState): string {
   return isBypassed ? bypassedText(state) : "";
 }
 
-function drawMain({ state, isLoaded, scene }: Shown, commands: PopoverCommands): TemplateResult {
+function drawMain({ state, isLoaded, portraits, scene }: Shown, commands: PopoverCommands): TemplateResult {
   const button = (id: string, drawing: string, key: string, run: () => void) =>
     html`<button id=${id} type="button" class="btn" @click=${run}>${drawIcon(drawing)}${t(key)}</button>`;
   const edit = html`<button id="characterEditCurrentBtn" type="button" class="icon-btn" title=${t("character.editCurrent")}
@@ -72,7 +73,7 @@ function drawMain({ state, isLoaded, scene }: Shown, commands: PopoverCommands):
   </div>`;
 
   return html`<div id="characterPopoverMain">
-    ${renderList(state, { isLoaded, select: commands.select })}
+    ${renderList(state, { isLoaded, portraits, select: commands.select })}
     ${effectiveBindingUpdates(state) ? update : nothing}
     ${drawNotice(state)}
     ${scene}

@@ -19,7 +19,7 @@ import { type CharacterControlState, type ControlCharacter, pinnedCharacter } fr
 import { noticeText } from "../words.ts";
 import { applyBindingUpdates, type BindingContext, selectMode } from "./binding-changes.ts";
 import { commitImport, normalizePreview } from "./card-import.ts";
-import { loadCharacters } from "./character-list.ts";
+import { loadCharacters, loadPortraits } from "./character-list.ts";
 import { cycleWithKeys } from "./keys.ts";
 import { type PopoverCommands, renderPopover } from "./popover-view.ts";
 import { createSceneSectionController } from "./scene-section.ts";
@@ -42,9 +42,14 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
   const commands = createCommands(context, { close, importCard });
   let popover: Popover | null = null;
   let isLoaded = false;
+  /** By revision, which never changes. */
+  const portraits = new Map<string, string>();
 
   function draw(): void {
-    render(renderPopover({ state: control.state, isLoaded, scene: scene.draw() }, commands), panel);
+    render(
+      renderPopover({ state: control.state, isLoaded, portraits, scene: scene.draw() }, commands),
+      panel,
+    );
     syncCustomSelects(panel);
   }
 
@@ -69,6 +74,9 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
     redraw();
     // Unless the user has begun to look around meanwhile.
     if ($("characterList")?.scrollTop === scrolledTo) showChosen();
+    // The names are on screen already.
+    await loadPortraits(control.state.characters, portraits);
+    redraw();
   }
 
   function close(): void {

@@ -65,6 +65,9 @@ const members: Record<string, Member> = {
     const state = { installedCharacterId: installed?.id, currentRevisionId: installed?.currentRevisionId };
     return { characters: [{ id: "tovix-lawyer", ...texts, ...state }] };
   },
+  getCharacterRevision: (id) => ({
+    portrait: id === "bo1" ? "data:image/gif;base64,R0lGODlhAQABAAAAACw=" : null,
+  }),
   installOfficialCharacter() {
     main.characters.unshift(own("law", "law1"));
     return { characterId: "law", revisionId: "law1", displayName: NAMES.law1 };
