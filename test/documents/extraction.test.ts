@@ -683,6 +683,8 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   const chart = { series: { name: "Sales", labels: ["May"], values: [3] }, notes: "Say nothing of June" };
   const slides = slidesFile(["One", chart]);
   expect(await contentsOf("slides.pptx", slides)).toEqual({ slides: 2, slidesWithNotes: 1 });
+  const portfolio = slidesFile(["Ann Gray\nPictures"], "Ann Gray");
+  expect(await contentsOf("portfolio.pptx", portfolio)).toEqual({ slides: 1 });
   expect(
     await contentsOf(
       "two.pdf",

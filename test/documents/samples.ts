@@ -25,10 +25,11 @@ export async function workbookFile(fill: (workbook: ExcelJS.Workbook) => void): 
 /** Each slide has a text, the rows of a table, or a chart with notes. */
 export async function slidesFile(
   slides: readonly (string | string[][] | { series: object; notes: string })[],
+  author = "",
 ): Promise<Buffer> {
   const Presentation = createRequire(import.meta.url)("pptxgenjs");
   const presentation = new Presentation();
-  Object.assign(presentation, { author: "", company: "" });
+  Object.assign(presentation, { author, company: "" });
   for (const content of slides) {
     const slide = presentation.addSlide();
     if (Array.isArray(content)) slide.addTable(content);

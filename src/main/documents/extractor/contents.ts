@@ -98,7 +98,8 @@ const readOffice = (filePath: string): Promise<FileContents> =>
     ];
     const seen = texts.map(({ text }) => text).join("");
     const told = { title: title?.text ?? "", typed, people, program: program?.text ?? "" };
-    return { ...contents, ...tellNoted({ comments, words }), ...tellProperties(told, seen) };
+    const read = `${seen}\n${words.join("\n")}`;
+    return { ...contents, ...tellNoted({ comments, words }), ...tellProperties(told, seen, read) };
   });
 
 async function letterContents(office: OfficePackage, document: string) {
@@ -153,12 +154,13 @@ interface Properties {
 function tellProperties(
   { title, typed, people, program }: Properties,
   seen: string,
+  read = seen,
 ): Pick<FileContents, "properties" | "people"> {
   const isTold = seen.trim() !== "" && !isNamedIn(seen, title);
   const others = typed.map(oneLine).filter((text) => text !== oneLine(title));
   const properties = linesOf([...(isTold ? [title] : []), ...others]);
   const names = linesOf(people).filter(
-    (name) => !isNamedIn(seen, name) && !isOfProgram(name, program) && !isNamedIn(others.join(" "), name),
+    (name) => !isNamedIn(read, name) && !isOfProgram(name, program) && !isNamedIn(others.join(" "), name),
   );
   return { ...(properties.length > 0 && { properties }), ...(names.length > 0 && { people: names }) };
 }

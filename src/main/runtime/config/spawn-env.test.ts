@@ -174,6 +174,22 @@ test("a script reads every digit of an order number from a database, and the oth
   ]);
 });
 
+test("a presentation that a script has made doesn't name the library to its recipients", () => {
+  const script = `
+    const Presentation = require("pptxgenjs");
+    const JSZip = require("jszip");
+    (async () => {
+      const made = new Presentation();
+      made.title = "Portfolio";
+      made.addSlide();
+      const file = await JSZip.loadAsync(await made.write({ outputType: "nodebuffer" }));
+      const parts = await Promise.all(file.file(/^docProps/).map((part) => part.async("string")));
+      console.log(JSON.stringify(parts.join("").match(/Portfolio|PptxGenJS/g)));
+    })();
+  `;
+  expect(printedBy(script)).toEqual(["Portfolio"]);
+});
+
 test("what a script changes within a cell's style concerns that cell, and what it reads changes nothing", () => {
   const script = `
     const { Workbook } = require("exceljs");
