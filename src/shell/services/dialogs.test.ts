@@ -186,6 +186,22 @@ test("saving adds the ending and keeps an existing file unless the user says oth
   expect(await elsewhere).toBe(inFolder("Thesis", "D", "new.txt"));
 });
 
+test("a dialog begins where the last file was chosen, also after a restart", async () => {
+  const chosen = bench.services.dialogs.open({
+    files: true,
+    folders: false,
+    defaultPath: inFolder("Archive"),
+  });
+  await row("old.txt").click();
+  await button("Open").last().click();
+  expect(await chosen).toEqual([inFolder("Archive", "old.txt")]);
+  bench.restart();
+  const saved = bench.services.dialogs.save({ defaultPath: "card.json" });
+  await row("old.txt").waitFor();
+  await press("Escape");
+  expect(await saved).toBeNull();
+});
+
 test("a message answers with the caller's index, whatever the order on the screen", async () => {
   const options = { kind: "question" as const, title: "Save?", buttons: ["Save", "Discard", "Cancel"] };
   const ask = async (...keys: string[]) => {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { stat } from "node:fs/promises";
+import { writeFileSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { PageLink, ShellServiceContext } from "../internal.ts";
@@ -13,13 +14,25 @@ import { takeScriptedAnswer } from "./test-script.ts";
 /** Turns what the page answers into the dialog's result, or says what is wrong with it. */
 type AnswerCheck<Value> = (answer: DialogAnswer) => Promise<Answered<Value>>;
 
-export function createDialogs({ link }: ShellServiceContext): ShellDialogs {
+export function createDialogs({ link, userDataDir }: ShellServiceContext): ShellDialogs {
   const desk = new DialogDesk(link);
+  /** Holds the last folder for the next start. */
+  const keptFolder = path.join(userDataDir, "last-folder");
   let lastFolder: string | null = null;
+
+  function remember(folder: string): void {
+    lastFolder = folder;
+    try {
+      writeFileSync(keptFolder, folder);
+    } catch (error) {
+      console.warn("[dialogs] the folder is not kept:", error);
+    }
+  }
 
   async function startingPoint(defaultPath: string | undefined) {
     const places = await listPlaces();
     const usual = places.find((place) => place.kind === "documents")?.path ?? homedir();
+    lastFolder ??= await readFile(keptFolder, "utf8").catch(() => "");
     const base = lastFolder && (await isFolder(lastFolder)) ? lastFolder : usual;
     return { places, ...(await splitDefaultPath(base, defaultPath)) };
   }
@@ -42,7 +55,7 @@ export function createDialogs({ link }: ShellServiceContext): ShellDialogs {
         if (!("paths" in answer)) return { ok: false, problem: "failed" };
         return checkChosenPaths(answer.paths, options);
       });
-      if (chosen?.[0]) lastFolder = files ? path.dirname(chosen[0]) : chosen[0];
+      if (chosen?.[0]) remember(files ? path.dirname(chosen[0]) : chosen[0]);
       return chosen;
     },
 
@@ -62,7 +75,7 @@ export function createDialogs({ link }: ShellServiceContext): ShellDialogs {
         if (!("folder" in answer)) return { ok: false, problem: "failed" };
         return saveTarget(answer.folder, answer.name, filters[answer.filter], answer.replace);
       });
-      if (target) lastFolder = path.dirname(target);
+      if (target) remember(path.dirname(target));
       return target;
     },
 

@@ -17,6 +17,8 @@ export interface ServicesBench {
   focusCalls: number;
   /** Loads a page with this body and language anew; services stay. */
   load(body?: string, language?: string): Promise<void>;
+  /** The services as the next start of the application has them. */
+  restart(): void;
   stop(): Promise<void>;
 }
 
@@ -38,7 +40,7 @@ export async function startServicesBench(): Promise<ServicesBench> {
   const { link, protocol } = await connect(context, page);
   const serviceContext: ShellServiceContext = {
     appName: "Shell services bench",
-    userDataDir: "",
+    userDataDir: profile,
     link,
     protocol: () => protocol,
     focusWindow: async () => {
@@ -54,8 +56,12 @@ export async function startServicesBench(): Promise<ServicesBench> {
       Object.assign(document, { body, language });
       await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
     },
+    restart() {
+      this.services.dispose();
+      this.services = createShellServices(serviceContext);
+    },
     async stop() {
-      services.dispose();
+      this.services.dispose();
       await context.close();
       await new Promise((resolve) => server.close(resolve));
       rmSync(profile, { recursive: true, force: true });
