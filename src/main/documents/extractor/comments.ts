@@ -12,6 +12,8 @@ export interface Comment {
   readonly page?: number;
   /** What it is about: the marked words, or a cell's address. */
   readonly anchor?: string | undefined;
+  /** What it does to the marked words, which may be all that it says. */
+  readonly mark?: string | undefined;
   readonly text: string;
   /** The id of the comment that it answers. */
   readonly answers?: string | undefined;
@@ -25,24 +27,25 @@ export interface Noted {
   readonly words: readonly string[];
 }
 
-/** Empty when no comment has a text. */
+/** Empty when none has a text or a mark. */
 export function commentList(heading: string, comments: readonly Comment[]): string {
   const lines = comments.flatMap(
-    ({ id, author, date, page, anchor = "", text, answers, isResolved }, position) => {
-      if (!text.trim()) return [];
+    ({ id, author, date, page, anchor = "", mark, text, answers, isResolved }, position) => {
+      if (!text.trim() && (!mark || isWrittenForUser())) return [];
       if (isWrittenForUser()) return writePart({ comment: text.trim(), author, about: anchor.trim() });
       const facts = [
         `Comment ${id || position + 1}`,
         author && `author: ${author}`,
         date && `date: ${date}`,
         page && `page: ${page}`,
+        mark,
         answers && `answers comment ${answers}`,
         isResolved && "resolved",
       ];
       return [
         `- ${facts.filter(Boolean).join("; ")}`,
         ...(anchor.trim() ? [`  - Anchor: ${shorten(anchor, MAX_ANCHOR_CHARS)}`] : []),
-        `  - Text: ${shorten(text, MAX_COMMENT_CHARS)}`,
+        ...(text.trim() ? [`  - Text: ${shorten(text, MAX_COMMENT_CHARS)}`] : []),
       ];
     },
   );

@@ -44,6 +44,17 @@ export interface Link {
 /** A link may describe where it leads. */
 const NO_COMMENTS = new Set(["Widget", "FreeText", "Popup", "Link"]);
 
+/** Most people who mark words write nothing to that. */
+const MARKS: Readonly<Record<string, string>> = {
+  Highlight: "highlighted",
+  Underline: "underlined",
+  Squiggly: "underlined",
+  StrikeOut: "struck out",
+  Caret: "text to insert at this place",
+};
+const DRAWN = new Set(["Ink", "Line", "Square", "Circle", "Polygon", "PolyLine", "Stamp"]);
+const DRAWING = "a drawing, handwriting or a stamp: look at the page";
+
 const EMPTY_FIELD = "[___]";
 
 export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]): Promise<Additions> {
@@ -51,8 +62,8 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
   const seen = (await page.getAnnotations())
     .map(fieldsOf)
     .filter((annotation) => annotation.hidden !== true && annotation.noView !== true);
-  const boxOf = ({ rect }: LooseRecord): Box => {
-    const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = listOf(rect).map(Number);
+  const boxOf = ({ rect }: LooseRecord): Box => boxAt(listOf(rect).map(Number));
+  const boxAt = ([x1 = 0, y1 = 0, x2 = 0, y2 = 0]: readonly number[]): Box => {
     const [one = 0, two = 0] = viewport.convertToViewportPoint(x1, y1);
     const [three = 0, four = 0] = viewport.convertToViewportPoint(x2, y2);
     return {
@@ -68,14 +79,18 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
     ...fields.map((field) => ({ ...boxOf(field), text: entryOf(field) })),
     ...typed.map((note) => ({ ...boxOf(note), text: contentOf(note) && `[${contentOf(note)}]` })),
   ];
-  const comments = seen
-    .filter(({ subtype }) => !NO_COMMENTS.has(textOf(subtype)))
-    .map((annotation) => ({
-      author: textOf(fieldsOf(annotation.titleObj).str),
-      date: dateText(textOf(annotation.modificationDate)),
-      anchor: annotation.quadPoints ? textWithin(boxOf(annotation), pieces) : "",
-      text: contentOf(annotation),
-    }));
+  const anchorOf = (annotation: LooseRecord): string => {
+    const { left, right, ...lines } = boxOf(annotation);
+    if (annotation.subtype === "Caret")
+      return textWithin({ ...lines, left: left - BESIDE_CARET, right: right + BESIDE_CARET }, pieces);
+    // Marked words may go on in the next line, with a box in each.
+    const corners = Array.from((annotation.quadPoints ?? []) as ArrayLike<number>);
+    const boxes = corners.flatMap((_, at) => (at % 8 ? [] : [corners.slice(at, at + 8)]));
+    return boxes
+      .map(([x1 = 0, y1 = 0, x2 = 0, , , y2 = 0]) => textWithin(boxAt([x1, y1, x2, y2]), pieces))
+      .join(" ");
+  };
+  const comments = commentsAmong(seen, anchorOf);
   const links: Link[] = [];
   for (const annotation of seen.filter(({ subtype, url }) => subtype === "Link" && url)) {
     const [address, text] = [textOf(annotation.url), textWithin(boxOf(annotation), pieces)];
@@ -85,6 +100,56 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
     else links.push({ address, text });
   }
   return { entries: entries.filter(({ text }) => text), comments, links, isForm: fields.length > 0 };
+}
+
+/** Some words on each side of a caret, in points. */
+const BESIDE_CARET = 60;
+
+function commentsAmong(
+  annotations: readonly LooseRecord[],
+  anchorOf: (annotation: LooseRecord) => string,
+): Comment[] {
+  // Words that others are to replace are struck out, and the new ones lie in a caret beside them. Each gets the text of both.
+  const isCaret = ({ subtype }: LooseRecord) => subtype === "Caret";
+  const carets = new Set(annotations.filter(isCaret).map(({ id }) => id));
+  const joined = annotations.filter(({ replyType }) => replyType === "Group");
+  const pairs = joined.filter((one) => isCaret(one) || carets.has(one.inReplyTo));
+  const inPairs = new Set(pairs.flatMap(({ id, inReplyTo }) => [id, inReplyTo]));
+  const notes = annotations.filter(
+    (one) => !NO_COMMENTS.has(textOf(one.subtype)) && !(isCaret(one) && inPairs.has(one.id)),
+  );
+  const comments = notes.map((one): Comment => {
+    const text = contentOf(one);
+    const isDrawn = DRAWN.has(textOf(one.subtype)) && !text;
+    return {
+      id: textOf(one.id),
+      answers: joined.includes(one) ? "" : textOf(one.inReplyTo),
+      author: textOf(fieldsOf(one.titleObj).str),
+      date: dateText(textOf(one.modificationDate)),
+      anchor: anchorOf(one),
+      mark: isDrawn
+        ? DRAWING
+        : inPairs.has(one.id) && text
+          ? "to be replaced by this text"
+          : MARKS[textOf(one.subtype)],
+      text,
+    };
+  });
+  // Each stroke of a handwritten word may be one.
+  const isFurtherStroke = (one: Comment) =>
+    one.mark === DRAWING &&
+    comments.find(({ mark, author }) => mark === DRAWING && author === one.author) !== one;
+  return comments.filter((one) => (one.text || one.mark) && !isFurtherStroke(one));
+}
+
+/** Those of all pages, with numbers in place of the file's own names for them. */
+export function numbered(comments: readonly Comment[]): Comment[] {
+  const numbers = new Map(comments.map(({ id }, index) => [id, String(index + 1)]));
+  return comments.map((comment, index) => ({
+    ...comment,
+    id: String(index + 1),
+    answers: comment.answers && numbers.get(comment.answers),
+  }));
 }
 
 const MAX_LINKS = 60;

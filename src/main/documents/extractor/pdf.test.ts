@@ -826,6 +826,49 @@ test("links whose address the page does not show stand at the end, one that goes
   expect(text.split("## Links\n")[1]).toBe('- "The form for cooking": https://a.example/form?id=5');
 });
 
+test("all that co-authors mark is told, also without a note, with the words that it is about", async () => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([400, 300]);
+  const font = await pdf.embedFont(StandardFonts.Courier);
+  page.drawText("Yields rose mainly in the", { x: 50, y: 250, size: 10, font });
+  page.drawText("dry years of the trial.", { x: 50, y: 230, size: 10, font });
+  const add = (subtype: string, more: Record<string, unknown> = {}) => {
+    const own = { Type: "Annot", Subtype: subtype, T: PDFString.of("Priya"), Rect: [0, 0, 9, 9], ...more };
+    const annotation = pdf.context.register(pdf.context.obj(own as Parameters<typeof pdf.context.obj>[0]));
+    page.node.addAnnot(annotation);
+    return annotation;
+  };
+  /** From one letter of a line to another, each 6 points wide. */
+  const over = (...parts: [from: number, to: number, y: number][]) => ({
+    QuadPoints: parts.flatMap(([from, to, y]) => {
+      const [left, right] = [50 + 6 * from, 50 + 6 * to];
+      return [left, y + 8, right, y + 8, left, y - 2, right, y - 2];
+    }),
+  });
+  const says = (text: string) => ({ Contents: PDFString.of(text) });
+  add("StrikeOut", over([12, 18, 250]));
+  add("Highlight", over([22, 25, 250], [0, 3, 230]));
+  const question = add("Underline", { ...over([4, 9, 230]), ...says("Which?") });
+  add("Text", { ...says("All four."), IRT: question });
+  const fresh = add("Caret", { ...says("grew"), Rect: [115, 248, 121, 258] });
+  add("StrikeOut", { ...over([7, 11, 250]), IRT: fresh, RT: "Group" });
+  add("Caret", { ...says("field"), Rect: [150, 228, 156, 238] });
+  for (let stroke = 0; stroke < 3; stroke += 1) add("Ink");
+  writeFileSync(path.join(folder, "marked.pdf"), await pdf.save());
+  const { text } = await readPdf(path.join(folder, "marked.pdf"));
+  expect(text.split("## Comments\n")[1]?.replaceAll("; author: Priya; page: 1", "")).toBe(
+    [
+      "- Comment 1; struck out\n  - Anchor: mainly",
+      "- Comment 2; highlighted\n  - Anchor: the dry",
+      "- Comment 3; underlined\n  - Anchor: years\n  - Text: Which?",
+      "- Comment 4; answers comment 3\n  - Text: All four.",
+      "- Comment 5; to be replaced by this text\n  - Anchor: rose\n  - Text: grew",
+      "- Comment 6; text to insert at this place\n  - Anchor: of the trial.\n  - Text: field",
+      "- Comment 7; a drawing, handwriting or a stamp: look at the page",
+    ].join("\n"),
+  );
+});
+
 test("reading a PDF leaves the process the language's own functions, which are ten times as fast", async () => {
   await read([["a"]]);
   // One that is written in JavaScript could be called with `new`.

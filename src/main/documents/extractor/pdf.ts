@@ -21,7 +21,15 @@ import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { advice, joinParts, ourWords } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { pageText, textOfPieces } from "./page-text.ts";
-import { FORM_NOTE, type Link, linkList, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
+import {
+  FORM_NOTE,
+  type Link,
+  linkList,
+  numbered,
+  type Piece,
+  readAdditions,
+  withEntries,
+} from "./pdf-annotations.ts";
 import { canvasLibrary, getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLevel } from "./pdf-library.ts";
 import { linesOf, type Table } from "./pdf-tables.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
@@ -192,7 +200,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
         illustrated.has(position) ? advice(BESIDE_TEXT, "[with pictures]") : "",
       ]),
     ),
-    commentList("## Comments", comments),
+    commentList("## Comments", numbered(comments)),
     linkList(links),
   ]);
   return { text: withSpreadLinesClosed(withRadicalsAsLetters(text)), ...left };
