@@ -20,7 +20,7 @@ import {
   textsAround,
   type UnclearLooks,
 } from "./models-of-lines.ts";
-import { CHANGED, moveBlock, movedBlocks, openField, wrapAsNew } from "./moved-blocks.ts";
+import { CHANGED, moveBlock, movedBlocks, openField, placedByNumber, wrapAsNew } from "./moved-blocks.ts";
 import { hasHeading } from "./new-headings.ts";
 import { linkToThing, NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
@@ -396,10 +396,11 @@ function commentsWithin(paragraph: Element): Element[] {
     });
 }
 
-/** Or it goes with it, as a table does that is struck out itself. */
+/** Or it goes with it, as a table does that is struck out itself, or will be. */
 const canJoin = (next: Element | null): boolean =>
   next?.localName === "p" ||
-  (next?.localName === "tbl" && elementsIn(next, "trPr").some((format) => childOf(format, "del")));
+  (next?.localName === "tbl" &&
+    (placedByNumber.has(next) || elementsIn(next, "trPr").some((format) => childOf(format, "del"))));
 
 /** Else a clause whose text is gone would leave an empty line with its number. */
 export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tracking | null): void {
@@ -453,7 +454,8 @@ interface Leaving {
 function blocksThatMove(clause: Element, own: readonly Element[], leaving: Leaving): Element[] {
   const { moving, figureOf, named, clauses } = leaving;
   const groups: (readonly Element[])[] = [];
-  const movesItself = (block: Element) => (figureOf.get(block) ?? [block]).some((one) => moving.has(one));
+  const movesItself = (block: Element) =>
+    placedByNumber.has(block) || (figureOf.get(block) ?? [block]).some((one) => moving.has(one));
   let next = besideIt(own.at(-1) ?? clause, "nextSibling");
   while (next && !movesItself(next) && (figureOf.has(next) || isNamedByNoPhrase(next))) {
     const group = figureOf.get(next) ?? [next];
@@ -557,7 +559,9 @@ export function clausesThatMove(
   const staying = new Set(sameLines.filter((one) => !words.has(going.get(one) ?? "")));
   const moving = new Map([...going].filter(([one, phrase]) => isMoving(phrase) && !staying.has(one)));
   const parents = new Set([...moving.keys()].map((clause) => clause.parentNode as Element));
-  const figures = [...parents].flatMap((parent) => figuresIn(childrenOf(parent)));
+  const figures = [...parents]
+    .flatMap((parent) => figuresIn(childrenOf(parent)))
+    .map((figure) => figure.filter((block) => !placedByNumber.has(block)));
   const figureOf = new Map(figures.flatMap((figure) => figure.map((block) => [block, figure])));
   const own = new Map<Element, Element[]>();
   for (const figure of figures) {

@@ -236,7 +236,7 @@ export async function watchOwners(
     const stayed = owned.filter(({ thing }) => isStanding(thing) && !movedBlocks.has(thing));
     const lines = linesBelowAnother(linesBefore, words, now);
     const left = [
-      ...others.filter(isStanding),
+      ...others.filter((one) => isStanding(one) && !movedBlocks.has(one)),
       ...stayed.filter(isBelowAnother).map(({ thing }) => thing),
       ...lines.keys(),
     ];

@@ -11,6 +11,8 @@ const PLACES = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRan
 
 /** Those that a change has put elsewhere. */
 export const movedBlocks = new WeakSet<Element>();
+/** Those that a wording names by their numbers. They come there, and go along with no clause. */
+export const placedByNumber = new WeakSet<Element>();
 
 /** `next` is what will stand right below it. */
 export function moveBlock(

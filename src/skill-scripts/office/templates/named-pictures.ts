@@ -1,6 +1,7 @@
 /* Where it is not certain which picture or table belongs to a caption, each is named by its own number, and shown with its size. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
+import { beside, isPicture } from "../word/captions.ts";
 import { GONE } from "../word/clause-numbers.ts";
 import { sizeOf } from "../word/exchanged-pictures.ts";
 import {
@@ -15,11 +16,15 @@ import {
 } from "../word/pictures.ts";
 import { removeEmptied } from "./clauses.ts";
 import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
-import { strikeBlock } from "./moved-blocks.ts";
-import { childrenOf, nearest } from "./paragraphs.ts";
+import { moveBlock, placedByNumber, strikeBlock } from "./moved-blocks.ts";
+import { childrenOf, nearest, textOfParagraph } from "./paragraphs.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
 
 const NAME = /\[(?:Picture|Table) \d+\]/g;
+const LINE_WITH_NAME = /^[^\S\n]*\[(?:Picture|Table) \d+\][^\S\n]*$/gm;
+const LINE_WITHOUT_NUMBER = /^[^\S\n]*\[(Picture|Table)(?:: [^\n]*)?\][^\S\n]*$/gm;
+/** A text may say where a table is to stand in print. */
+const TEXT_IN_BRACKETS = /^\s*\[[^\]\n]*\]\s*$/;
 const PER_CENTIMETRE = 360_000;
 
 /** "[Picture 3]" and "[Table 2]", in the order of the text. */
@@ -88,6 +93,8 @@ export function thingsAround(caption: Element, body: Element): InQuestion[] {
 interface StruckByName {
   readonly changes: Record<string, string>;
   readonly struck: string[];
+  /** What stands for itself as a line of a wording, and comes there once that is written: see `putNamed`. */
+  readonly moving: ReadonlyMap<string, Element>;
   /** A phrase with a number that nothing has. */
   readonly missing?: string;
   /** A line that stands in several places, and nobody can tell which one is meant. */
@@ -104,38 +111,93 @@ export function strikeNamed(
   tracking: Tracking | null,
 ): StruckByName {
   const names = namesIn(bodies);
-  const [changes, struck]: [Record<string, string>, string[]] = [{}, []];
+  const [changes, struck, moving]: [Record<string, string>, string[], Map<string, Element>] = [
+    {},
+    [],
+    new Map(),
+  ];
   const isNamed = ([phrase]: [string, string]) => phrase.search(NAME) >= 0;
   const named = Object.entries(given).filter(isNamed);
-  if (!named.length) return { changes: { ...given }, struck };
+  const wordings = withNumbers(given, named);
+  const going = new Set(named.flatMap(([phrase]) => phrase.match(NAME) ?? []));
   const missing = named.find(
     ([phrase, wording]) => wording || (phrase.match(NAME) ?? []).some((name) => !names.has(name)),
   );
-  if (missing) return { changes, struck, missing: missing[0] };
+  if (missing) return { changes, struck, moving, missing: missing[0] };
+  for (const [phrase, wording] of Object.entries(wordings))
+    for (const line of TEXT_IN_BRACKETS.test(phrase) ? [] : (wording.match(LINE_WITH_NAME) ?? [])) {
+      const [name, thing] = [line.trim(), names.get(line.trim())];
+      const block = thing && blockOf(thing, bodies);
+      const isAlone = block === thing || (block && isPicture(block) && picturesIn(block).length === 1);
+      if (!block || !isAlone || !going.has(name) || moving.has(name))
+        return { changes, struck, moving, missing: wording };
+      moving.set(name, block);
+      placedByNumber.add(block);
+    }
+  if (!named.length) return { changes: { ...given }, struck, moving };
   const timesOf = lineCounter(bodies);
   const isRepeated = (line: string) => timesOf(line) > 1;
   const things = named.map(([phrase]) => (phrase.match(NAME) ?? []).flatMap((name) => names.get(name) ?? []));
   const blocks = things.map((some) => some.map((one) => blockOf(one, bodies)));
   const others = Object.fromEntries(Object.entries(given).filter((one) => !isNamed(one)));
   const unclear = lineOfSeveral(others, blocks, timesOf);
-  if (unclear !== undefined) return { changes, struck, unclear };
+  if (unclear !== undefined) return { changes, struck, moving, unclear };
   const beside = new Map(
     named.map(([phrase], index) => [phrase, linesBeside(phrase, blocks[index] ?? [], isRepeated)]),
   );
   const gone = new Set<string>();
-  for (const thing of new Set(things.flat()))
+  const staying = new Set(moving.values());
+  for (const thing of new Set(things.flat().filter((one) => !staying.has(blockOf(one, bodies)))))
     for (const line of strikeThing(thing, tracking)) gone.add(bare(line));
-  for (const [phrase, wording] of Object.entries(given)) {
+  for (const [phrase, wording] of Object.entries(wordings)) {
     const own = beside.get(phrase);
     const lines = own ? phrase.replace(NAME, "").split("\n") : [phrase];
     const left = lines.filter((line) => line.trim() && !(!wording && gone.has(bare(line))));
     if (own || !left.length) struck.push(phrase);
     for (const line of left)
       if (!own || !isRepeated(line)) changes[own ? line.trim() : line] = wording;
-      else if (!own.has(bare(line))) return { changes, struck, unclear: line.trim() };
+      else if (!own.has(bare(line))) return { changes, struck, moving, unclear: line.trim() };
     for (const line of own?.values() ?? []) if (hasText(line)) removeEmptied(line, false, tracking);
   }
-  return { changes, struck };
+  return { changes, struck, moving };
+}
+
+/** Whoever takes out "[Table 2]\nTable 2. Codes" and writes "[Table]" with that caption elsewhere means the same one. */
+function withNumbers(
+  given: Readonly<Record<string, string>>,
+  named: readonly (readonly [phrase: string, wording: string])[],
+): Record<string, string> {
+  const entries = Object.entries(given).map(([phrase, wording]) => {
+    const lines = new Set(wording.split("\n").map(bare).filter(Boolean));
+    const isHere = (line: string) => line.search(NAME) < 0 && lines.has(bare(line));
+    const names = named.flatMap(([one]) => (one.split("\n").some(isHere) ? (one.match(NAME) ?? []) : []));
+    const numbered = wording.replace(LINE_WITHOUT_NUMBER, (line, kind: string) => {
+      const place = names.findIndex((name) => name.startsWith(`[${kind} `));
+      return place < 0 ? line : (names.splice(place, 1)[0] ?? line);
+    });
+    return [phrase, numbered];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** Puts each in the place of the paragraph that stands for it. Answers the name of one that has none. */
+export function putNamed(
+  moving: ReadonlyMap<string, Element>,
+  paragraphs: readonly Element[],
+  tracking: Tracking | null,
+): string | undefined {
+  for (const [name, block] of moving) {
+    const place = paragraphs.find((one) => one.nodeName === "w:p" && textOfParagraph(one).trim() === name);
+    if (!place || nearest(place, ["tbl"])) return name;
+    moveBlock(block, { parent: place.parentNode, next: place }, tracking);
+    // Two tables would grow together, and each text ends with a paragraph.
+    const isNeeded = block.localName === "tbl" && beside(place, "nextSibling")?.localName !== "p";
+    // Words that the name has taken the place of wait there, struck out.
+    if (tracking && elementsIn(place, "delText").length) removeEmptied(place, false, tracking);
+    else if (isNeeded || elementsIn(place, "sectPr").length) remove(...elementsIn(place, "r"));
+    else remove(place);
+  }
+  return undefined;
 }
 
 function blockOf(thing: Element, bodies: readonly Element[]): Element {

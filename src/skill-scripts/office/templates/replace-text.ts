@@ -200,9 +200,11 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (settled) looks.lookAgain();
   const keepPlaces = await watchPlaces(file, tracking);
   const nameLeft = isWord ? await watchOwners(file) : null;
-  const unparted = { changes: phrases, places: new Map<string, string[]>(), named: new Set<Element>() };
+  const unparted = { changes: phrases, places: new Map<string, string[]>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : unparted;
-  const ofFigures = canHaveNotes ? await strikeFigures(file, ofParts.changes, tracking) : unparted;
+  const ofFigures = canHaveNotes
+    ? await strikeFigures(file, ofParts.changes, tracking)
+    : { ...unparted, named: new Set<Element>(), putNumbered: () => [] };
   const { changes, pages } = partPages(canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes);
   const struck = new Map([...ofParts.places, ...ofFigures.places]);
   const closeWords = await openWordsBesideCells(file);
@@ -274,6 +276,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   for (const [paragraph, lines] of between) addBelow(paragraph, lines, tracking, unclear);
+  for (const name of ofFigures.putNumbered(parts.flatMap(paragraphsIn))) unclear.delete(name);
   for (const one of parts.flatMap(paragraphsIn))
     if (one.nodeName === "w:p") dressNewNumber(one, before.get(one));
   await looks.dressNew(tracking);

@@ -285,6 +285,56 @@ test("a refusal shows the pictures in question, and each is taken out by its own
   expect(await change({ "[Picture 4]": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_FOUND");
 });
 
+test.each([
+  ["named with their captions", ["[Table]", "[Picture]"], ["[Table]", "[Picture]"]],
+  ["named by their numbers", ["[Table 1]", "[Picture 1]"], ["[Table 1]", "[Picture 1]"]],
+  ["named by their numbers where they go out alone", ["[Table 1]", "[Picture 1]"], ["[Table]", "[Picture]"]],
+])("the only table and the only picture of a paper move to its end, %s", async (_, out, into) => {
+  const text = "Start.|Table 1. Codes|#a|Text.|*p|Figure 1. Lake|[1] Ann.";
+  const change = await desk(text);
+  const changes = {
+    [`Table 1. Codes\n${out[0]}`]: "",
+    [`${out[1]}\nFigure 1. Lake`]: "",
+    "[1] Ann.": `[1] Ann.\nTable 1. Codes\n${into[0]}\n${into[1]}\nFigure 1. Lake`,
+  };
+  const result = "Start.|Text.|[1] Ann.|Table 1. Codes|#a|*p|Figure 1. Lake";
+  expect(await change(changes, "a.docx b.docx")).toBe(result);
+  expect(change.takenOut).toEqual([]);
+  await change(changes, "a.docx b.docx --track Ann");
+  expect(await change({}, "b.docx c.docx --accept Ann")).toBe(result);
+  expect(await change({}, "b.docx c.docx --reject Ann")).toBe(text);
+});
+
+test("a picture whose caption is not certain moves by its number", async () => {
+  const change = await desk("Start.|*a|图1-1湖|*b|图1-2河|*c|End.");
+  const changes = { "[Picture 2]\n图1-1湖": "", "End.": "[Picture 2]\n图1-1湖\nEnd." };
+  expect(await change(changes, "a.docx b.docx")).toBe("Start.|*a|图1-1河|*c|*b|图1-2湖|End.");
+});
+
+test.each([
+  ["[Table 1]", "FIGURE_NOT_FOUND"],
+  ["[Table 7]", "FIGURE_NOT_FOUND"],
+  ["[Table]", "PICTURE_IN_WORDING"],
+  ["See [Picture: a lake] here.", "PICTURE_IN_WORDING"],
+  ["[No picture]", "PICTURE_IN_WORDING"],
+  ["![](lake.png)", "PICTURE_IN_WORDING"],
+])("what stands for a table or a picture never comes into the text as words: %s", async (line, error) => {
+  const change = await desk("Start.|#a|End.");
+  expect(await change({ "End.": `${line}\nEnd.` }, "a.docx b.docx")).toBe(error);
+});
+
+test("a table that its number takes out does not vanish where it is to come in without that", async () => {
+  const change = await desk("Table 1. Codes|#a|Text.|Table 2. Rates|#b|End.");
+  const changes = { "Table 1. Codes": "", "[Table 1]": "", "End.": "End.\nTable 1. Codes\n[Table]" };
+  expect(await change(changes, "a.docx b.docx")).toBe("PICTURE_IN_WORDING");
+  expect(await change(changes, "a.docx b.docx --track Ann")).toBe("PICTURE_IN_WORDING");
+});
+
+test("a text in brackets that says where a table is to be printed gets new words", async () => {
+  const change = await desk("Start.|[Tabelle 1]|#a|End.");
+  expect(await change({ "[Tabelle 1]": "[Table 1]" }, "a.docx b.docx")).toBe("Start.|[Table 1]|#a|End.");
+});
+
 test("one of two captions on a line goes with its own picture, and the other counts on", async () => {
   const change = await desk("*a*b|图3-1湖    图3-2河|*c|图3-3海|见图3-2。");
   expect(await change({ "[Picture]\n图3-1湖": "" }, "a.docx b.docx")).toBe("FIGURE_NOT_CERTAIN");

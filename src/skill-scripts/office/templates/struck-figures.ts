@@ -16,16 +16,17 @@ import {
 } from "../word/captions.ts";
 import { isStanding } from "../word/changed-figures.ts";
 import { MAIN } from "../word/clause-numbers.ts";
-import { figuresIn } from "../word/figure-units.ts";
+import { figuresIn, namedCaptions } from "../word/figure-units.ts";
 import { bare, hasText, linesIn, picturesIn, textOf } from "../word/pictures.ts";
 import { mendBookmarks, removeEmptied } from "./clauses.ts";
 import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
-import { type InQuestion, strikeNamed, thingsAround } from "./named-pictures.ts";
+import { type InQuestion, putNamed, strikeNamed, thingsAround } from "./named-pictures.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 const THINGS = /^\s*(?:\[(?:Picture|Table)(?:: [^\n]*)?\]\s*)+$/;
+const MARK_OF_THING = /\[(?:Picture|Table|No picture)(?:: [^\]\n]*)?\]/;
 const isNoThing = (line: string) => !THINGS.test(line);
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim());
 const hasThings = (text: string) => !linesOf(text).every(isNoThing);
@@ -34,7 +35,7 @@ const captionsOf = (text: string) => linesOf(text).filter(isNoThing);
 const pictureInWording = (wording: string) =>
   refusal(
     "PICTURE_IN_WORDING",
-    'Nothing was written. A new wording brings no picture or table. One moves along with its caption or the line right beside it, which goes out as a phrase and comes in at the new place with the same words: { "The prices:\\n[Table]": "", "5. Law": "The prices:\\n[Table]\\n5. Law" }. A new one is added with make_docx.cjs.',
+    'Nothing was written. A new wording brings no picture or table. One moves along with its caption or the line right beside it, which goes out as a phrase and comes in at the new place with the same words: { "The prices:\\n[Table]": "", "5. Law": "The prices:\\n[Table]\\n5. Law" }. A new one is added with make_docx.cjs. Plain words stand there without such brackets.',
     { wording },
   );
 
@@ -48,7 +49,7 @@ const noSuchFigure = (phrase: string) =>
 const notCertain = (phrase: string, inQuestion: readonly InQuestion[]) =>
   refusal(
     "FIGURE_NOT_CERTAIN",
-    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has those that may, each with its size and the words above and below it: see on the page which is meant, and name that itself with the lines that go along, { "[Picture 3]\\nFigure 2. Lakes": "" }.',
+    'Nothing was written. Which picture or table belongs to this caption is not certain. "inQuestion" has those that may, each with its size and the words above and below it: see on the page which is meant, and name that itself with the lines that go along, { "[Picture 3]\\nFigure 2. Lakes": "" }. To move it, write all of these lines at the new place too, "[Picture 3]" among them.',
     { phrase, inQuestion },
   );
 
@@ -62,7 +63,7 @@ const lineNotCertain = (phrase: string) =>
 const noSuchName = (phrase: string) =>
   refusal(
     "FIGURE_NOT_FOUND",
-    'Nothing was written. There is no picture or table with this number, or it has a wording: "[Picture 3]" names one only to take it out, { "[Picture 3]": "" }.',
+    'Nothing was written. A number such as in "[Picture 3]" names one that is there, to take it out, { "[Picture 3]": "" }, or to move it: then it also comes in once at another place, as a line of its own, { "[Picture 3]": "", "5. Law": "[Picture 3]\\n5. Law" }. One within a line or a table stays there.',
     { phrase },
   );
 
@@ -269,6 +270,8 @@ interface Struck {
   readonly changes: Record<string, string>;
   /** The others, with the captions that went. */
   readonly places: ReadonlyMap<string, string[]>;
+  /** To be called once the new wordings stand there, with all paragraphs. What comes in by its number takes its place there. */
+  readonly putNumbered: (paragraphs: readonly Element[]) => readonly string[];
 }
 
 /** With `tracking`, each is struck out as a whole until somebody accepts that. */
@@ -278,11 +281,31 @@ export async function strikeFigures(
   tracking: Tracking | null,
 ): Promise<Struck> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
-  const { changes: given, struck, missing, unclear } = strikeNamed(bodies, phrases, tracking);
+  const {
+    changes: given,
+    struck,
+    moving: numbered,
+    missing,
+    unclear,
+  } = strikeNamed(bodies, phrases, tracking);
   if (missing !== undefined) throw noSuchName(missing);
   if (unclear !== undefined) throw lineNotCertain(unclear);
+  const putNumbered = (paragraphs: readonly Element[]) => {
+    const withoutPlace = putNamed(numbered, paragraphs, tracking);
+    if (withoutPlace !== undefined) throw noSuchName(withoutPlace);
+    return [...numbered.keys()];
+  };
+  for (const [phrase, wording] of Object.entries(given))
+    if (
+      !MARK_OF_THING.test(phrase) &&
+      linesOf(wording).some((one) => isNoThing(one) && MARK_OF_THING.test(one))
+    )
+      throw pictureInWording(wording);
   const places = new Map(struck.map((phrase) => [phrase, [phrase]]));
   const isAny = Object.keys(given).some((phrase) => hasThings(phrase) || CAPTION.test(phrase));
+  const named = Object.keys(given).filter(hasThings).flatMap(captionsOf);
+  for (const block of named.length ? bodies.flatMap(childrenOf) : [])
+    if (named.some((line) => isLineOf(line, block))) namedCaptions.add(block);
   const units: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
   const figures = withLinesNamed(units, given);
   const all = Object.entries(given).map(([phrase, wording]): Change => {
@@ -344,11 +367,15 @@ export async function strikeFigures(
       return [moving.get(figure) ?? line];
     });
   };
-  const named = new Set<Element>();
+  const along = new Set<Element>();
   const isWithin = (wording: string) => {
     const things = thingsAlong(wording, bodies, (line) => goingOut.has(bare(line)));
-    for (const one of things ?? []) named.add(one);
-    return things !== null || captionsOf(wording).some((line) => figures.some((one) => isOf(line, one)));
+    for (const one of things ?? []) along.add(one);
+    const isFigure = (one: Figure) => one.some((block) => isThing(block) && isStanding(block));
+    return (
+      things !== null ||
+      captionsOf(wording).some((line) => figures.some((one) => isOf(line, one) && isFigure(one)))
+    );
   };
   const left: [string, string][] = [...moving.values()].map((caption) => [caption, ""]);
   const going = new Set(all.flatMap((one) => (one.figure && isGoing(one) ? [one.figure] : [])));
@@ -388,5 +415,5 @@ export async function strikeFigures(
       ]);
   }
   for (const { ownerDocument } of put.length ? bodies : []) if (ownerDocument) mendBookmarks(ownerDocument);
-  return { changes: Object.fromEntries(left), places, named };
+  return { changes: Object.fromEntries(left), places, named: along, putNumbered };
 }

@@ -18,7 +18,13 @@ import {
 import { fieldsIn } from "./fields.ts";
 import { hasText } from "./pictures.ts";
 
-/** "Invoice 12" above the rows of an old invoice is no caption: it is neither counted by Word nor one of several. */
+/** Whoever names a line together with its picture or table says that it is their caption. */
+export const namedCaptions = new WeakSet<Element>();
+
+/**
+ * "Invoice 12" above the rows of an old invoice is no caption: it is neither counted by Word nor one of several, and nobody has
+ * named it so.
+ */
 export function captionsIn(blocks: readonly Element[]): Set<Element> {
   const counted = blocks.flatMap(fieldsIn).filter(isSequence);
   const paragraphs = new Set(counted.map(({ mark }) => nearest(mark, ["p"])));
@@ -26,7 +32,7 @@ export function captionsIn(blocks: readonly Element[]): Set<Element> {
   const isOneOfSeveral = (label: string) => lines.filter((one) => one.label === label).length > 1;
   const found = new Set(
     lines.flatMap(({ paragraph, label }) =>
-      paragraphs.has(paragraph) || isOneOfSeveral(label) ? paragraph : [],
+      paragraphs.has(paragraph) || namedCaptions.has(paragraph) || isOneOfSeveral(label) ? paragraph : [],
     ),
   );
   return new Set([...found].flatMap((caption) => [caption, otherLanguageOf(caption) ?? caption]));

@@ -23,13 +23,22 @@ const EMUS_PER_TWIP = 635;
 /** Of a cell, on both sides. */
 const PADDING_TWIPS = 320;
 
-/** The changes with a letter for each picture. What the old wording has too is a text. */
+const notInRow = (wording: string) =>
+  refusal(
+    "PICTURE_IN_WORDING",
+    "Nothing was written. Here, a new picture only comes into the row of a table. Elsewhere it is added with make_docx.cjs, between the lines right above and below its place.",
+    { wording },
+  );
+
+/** The changes with a letter for each picture. What the old wording has too is a text, such as one about Markdown. */
 export function partPictures(given: Readonly<Record<string, string>>) {
   const pictures: string[] = [];
   const changes = Object.entries(given).map(([old, text]) => {
     const placeOf = (raw: string) =>
       old.includes(raw) ? raw : String.fromCodePoint(FIRST_PLACE + pictures.push(raw) - 1);
-    return [old, text.replace(ROWS, (row) => row.replace(PICTURE, placeOf))];
+    const placed = text.replace(ROWS, (row) => row.replace(PICTURE, placeOf));
+    if (placed.search(PICTURE) >= 0 && old.search(PICTURE) < 0) throw notInRow(text);
+    return [old, placed];
   });
   return { changes: Object.fromEntries(changes) as Record<string, string>, pictures };
 }
