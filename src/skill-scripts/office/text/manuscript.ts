@@ -225,6 +225,9 @@ const PICTURE =
 /** As the extracted text names one, with its description. */
 const OLD_PICTURE = /^\[(?:(No picture)|Picture(?:: (?:[^[\]\n]|\[[^[\]\n]*\])+)?)\](?![([])/;
 
+/** A line that names an old table, or a picture by its number, as `replace_text.cjs` reads them. In a new text it is words. */
+export const NAME_ALONE = /^[^\S\n]*\[(?:Table(?: \d+)?|Picture \d+)\][^\S\n]*$/m;
+
 const ALIGNED = /^<(p|div|center|h[1-6])\b([^>]*)>(.*?)<\/\1>[ \t]*\n*/is;
 const ALIGNMENT = /(?:\balign\s*=\s*["']?|text-align\s*:\s*)(left|center|right)/i;
 const IMAGE_TAG = /^<img\b((?:[^>"']|"[^"]*"|'[^']*')*)>/i;
@@ -544,6 +547,8 @@ function warningOf(tokens: Token[]): Manuscript["warning"] {
   markdown.walkTokens(tokens, (token) => {
     if (token.type === "html") tags.push(...(plainText(spansOf([token])).match(/<[a-z][^<>]*>/gi) ?? []));
     if (token.type === "oldPicture") pictures.push(token.raw);
+    const [name] = token.type === "paragraph" ? (NAME_ALONE.exec(token.raw) ?? []) : [];
+    if (name) pictures.push(name.trim());
   });
   return {
     ...(tags.length > 0 && { tagsShownAsText: distinct(tags) }),
@@ -636,7 +641,10 @@ export const isRuled = (
   { tables, style }: Pick<Manuscript, "tables" | "style">,
 ) => isGrid || (hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm)));
 
-/** The blocks that speak of the picture right below them: the text above it, with the question that this belongs to. */
+/**
+ * The blocks that speak of the picture right below them: the text above it, with the question that this belongs to. A text right
+ * below a table may be the note on that.
+ */
 export function blocksAbovePictures(blocks: readonly Block[]): ReadonlySet<Block> {
   const found = new Set<Block>();
   for (const [index, { kind }] of blocks.entries()) {
@@ -644,6 +652,7 @@ export function blocksAbovePictures(blocks: readonly Block[]): ReadonlySet<Block
     for (let place = index - 1; place >= 0; place -= 1) {
       const block = blocks[place];
       if (block?.kind !== "paragraph" && block?.kind !== "item") break;
+      if (block.kind === "paragraph" && blocks[place - 1]?.kind === "table") break;
       found.add(block);
       if (block.kind === "item" || block.itemLevel === undefined) break;
     }

@@ -711,6 +711,20 @@ test.each([
   expect(await pictures("o.docx")).toEqual([20]);
 });
 
+test.each(["[Table]", "Table 1. Codes\n[Table 1]", "[Picture 2]"])(
+  "what names an old table or picture does not come into a document as words: %j",
+  async (text) => {
+    const { make } = desk({
+      "t.md": "Start.\n\n| a |\n|---|\n| 1 |\n\nEnd.",
+      "new.md": `---\nafter: Start\nbefore: End\n---\n${text}`,
+      "alone.md": text,
+    });
+    await make("t.md t.docx");
+    expect(await make("new.md o.docx --template t.docx")).toMatchObject({ error: "PICTURE_WITHOUT_PLACE" });
+    expect(await make("alone.md o.docx")).toMatchObject({ picturesShownAsText: [text.split("\n").at(-1)] });
+  },
+);
+
 test("a figure among those of an annex with typed captions moves their numbers on, and is as wide as they are", async () => {
   const figure = async (caption: string) => [
     new Paragraph({

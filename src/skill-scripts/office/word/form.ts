@@ -94,7 +94,7 @@ import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
 import { countNewFormulas } from "./new-formula-numbers.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes } from "./notes.ts";
-import { bringOldPictures } from "./old-pictures.ts";
+import { bringOldPictures, refuseNamesAlone } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { linesIn, picturesIn } from "./pictures.ts";
 import {
@@ -171,6 +171,7 @@ export async function putInto(
 ): Promise<string[]> {
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
+  refuseNamesAlone(whole.blocks);
   const exchanged = placeForPictures(whole, {
     body,
     find: (lines) => neighboursIn(body, lines, whole),

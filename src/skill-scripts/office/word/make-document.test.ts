@@ -490,15 +490,21 @@ test("in an Arabic document, English texts beside theirs begin on the left, and 
   ]);
 });
 
-test("a question stands on the page of its figure", async () => {
-  const { paragraphs } = await paragraphsOf(
+test.each([
+  [
+    "a question stands on the page of its figure",
     "Read on.\n\n1. See the figure.\n\n   Which angle is right?\n\n   ![](a.svg)\n\n   A. The left one",
-  );
+    ["See the figure.", "Which angle is right?"],
+  ],
+  [
+    "the note on a table does not leave it for the next figure",
+    "| a |\n|---|\n\nSD: deviation.\n\n![](a.svg)",
+    [],
+  ],
+])("%s", async (_, text, kept) => {
+  const { paragraphs } = await paragraphsOf(text);
   const isKept = (one: Element) => elementsIn(one, "keepNext").some((each) => !each.getAttribute("w:val"));
-  expect(paragraphs.filter(isKept).map((one) => one.textContent)).toEqual([
-    "See the figure.",
-    "Which angle is right?",
-  ]);
+  expect(paragraphs.filter(isKept).map((one) => one.textContent)).toEqual(kept);
 });
 
 test.each([

@@ -7,7 +7,7 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, remove } from "../office-package.ts";
 import { childOf, linesOfParagraph, nearest } from "../templates/paragraphs.ts";
 import { runsAt } from "../templates/tracked-changes.ts";
-import type { Manuscript, Span } from "../text/manuscript.ts";
+import { type Manuscript, NAME_ALONE, plainText, type Span } from "../text/manuscript.ts";
 import { NO_PICTURE, OLD_PICTURE } from "./captions.ts";
 import { exchangePicture, narrowTo, resize, sizeLike } from "./exchanged-pictures.ts";
 import {
@@ -30,6 +30,17 @@ const notCertain = (old: number, named: number) =>
     `Old pictures between "after" and "before" that are still to be placed: ${old}, in the new text: ${named}. Name each of them in their order, ` +
       `with "${OLD_PICTURE}" for one that stays and "${NO_PICTURE}" for one that goes. One from elsewhere is written with its file, which lies in word/media of the document.`,
   );
+
+/** To be called with a text that comes into a document. */
+export function refuseNamesAlone(blocks: Manuscript["blocks"]): void {
+  const texts = blocks.flatMap((one) => (one.kind === "paragraph" ? plainText(one.spans) : []));
+  const [name] = texts.flatMap((text) => NAME_ALONE.exec(text)?.[0].trim() ?? []);
+  if (name)
+    throw refusal(
+      "PICTURE_WITHOUT_PLACE",
+      `Nothing was written, since "${name}" would stand there as words. A table that stays is left outside "after" and "before", or written anew, whole, and a picture that stays is "${OLD_PICTURE}". replace_text.cjs moves both with their captions.`,
+    );
+}
 
 const withPlainMark = (span: Span): Span =>
   span.oldPicture ? { ...span, text: span.oldPicture === "stays" ? OLD_PICTURE : NO_PICTURE } : span;
