@@ -667,7 +667,7 @@ test("a file's contents name what its sender may have forgotten in it", async ()
     comments: { count: 1, authors: ["Ann"] },
     hasChanges: true,
     marks: [
-      { author: "Ann", at: expect.any(String) },
+      { author: "Ann", at: expect.any(String), isComment: true },
       { author: "Li", at: change.date },
     ],
   });

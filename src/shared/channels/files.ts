@@ -60,7 +60,7 @@ export interface FileContents {
   /** Tracked ones, which nobody has accepted or rejected. */
   hasChanges?: boolean;
   /** Of a Word file: who has made its tracked changes and comments, and when, as both stand there. */
-  marks?: readonly Readonly<Record<"author" | "at", string>>[];
+  marks?: readonly (Readonly<Record<"author" | "at", string>> & { readonly isComment?: true })[];
   hasHiddenText?: boolean;
   /** Of a photo: where it was taken. */
   hasPlace?: boolean;

@@ -104,6 +104,12 @@ export type MisplacedFile = {
 };
 
 /** Commits of one author, with the latest one's subject. */
+/** What an attached file has beside its text: comments, tracked changes or speaker notes, by the code of their warning. */
+export type KnownMarks = {
+  readonly file: string;
+  readonly code: "FILE_COMMENTS" | "FILE_CHANGES" | "FILE_NOTES";
+};
+
 export type LostOnServer = { readonly author: string; readonly count: number; readonly subject: string };
 
 export type PermissionRequest = {
@@ -150,8 +156,8 @@ export type PermissionRequest = {
   blackened?: readonly BlackenedFile[];
   outdated?: readonly OutdatedFile[];
   toldPrivate?: ToldPrivate | null;
-  /** The paths of those whose tracked changes and comments the user means to send along, or has asked the conversation for. */
-  knownMarks?: readonly string[];
+  /** What the user means to send along in them, or has asked the conversation for. */
+  knownMarks?: readonly KnownMarks[];
   misplaced?: readonly MisplacedFile[];
   /** The names of those that have changed since the user was asked. */
   renewedFiles?: readonly string[];

@@ -110,8 +110,8 @@ async function letterContents(office: OfficePackage, document: string) {
     body !== undefined && outermost(body, ...names).some((one) => textIn(one).trim());
   const comments = await office.relatedElements(document, "comments", "comment");
   const marks = [...comments, ...(stored ? signedIn(stored) : [])].map((one) => ({
-    author: attribute(one, "author"),
-    at: attribute(one, "date"),
+    ...{ author: attribute(one, "author"), at: attribute(one, "date") },
+    ...(comments.includes(one) && ({ isComment: true } as const)),
   }));
   return {
     words: body ? [textIn(body)] : [],
@@ -119,7 +119,7 @@ async function letterContents(office: OfficePackage, document: string) {
     ...(body && changesIn(withWordlessChangesTold(body)).length > 0 && { hasChanges: true }),
     ...(hasAny(HIDDEN) && { hasHiddenText: true }),
     ...(marks.length > 0 && {
-      marks: [...new Map(marks.map((mark) => [`${mark.at} ${mark.author}`, mark])).values()],
+      marks: [...new Map(marks.map((mark) => [JSON.stringify(mark), mark])).values()],
     }),
   };
 }

@@ -3,8 +3,8 @@
 import path from "node:path";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
-import type { MisplacedFile } from "../../../shared/records/index.ts";
-import { wordsOfMail } from "../../../shared/turn/index.ts";
+import type { KnownMarks, MisplacedFile } from "../../../shared/records/index.ts";
+import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
 import { fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
 import { readEveryPart } from "../../documents/index.ts";
@@ -134,32 +134,41 @@ export async function lookAtContents(
   return { blackened, ...made, ...told, knownMarks };
 }
 
-/** Whoever sends a draft round among its authors would be warned of their comments each time, and soon read no warning. */
+/**
+ * Whoever sends a draft round among its authors would be warned of their comments each time, or of a talk's notes, and soon read
+ * no warning.
+ */
 async function findKnownMarks(
   run: RunningTurn,
   input: PermissionSubject["input"],
   files: readonly string[],
-): Promise<string[]> {
+): Promise<KnownMarks[]> {
   const { view, cwd } = run.engine;
   const marked = view ? await findMarked(view, files, cwd ?? "") : [];
-  const inDoubt = marked.filter(({ others }) => others.length > 0);
+  const inDoubt = marked.filter(({ others }) => others?.length !== 0);
   const verdicts =
     inDoubt.length > 0
       ? await askTogether(run, {
           texts: { user_request: requestOf(run.turn), mail: wordsOfMail(input) },
-          statements: inDoubt.map(
-            ({ file, others }) =>
-              `${JSON.stringify(path.basename(file))} has comments or tracked changes by ${firstNames(others)}. ${ARE_KNOWN}`,
-          ),
+          statements: inDoubt.map(({ file, code, others }) => {
+            const has = `${JSON.stringify(path.basename(file))} has ${UNSEEN_KINDS[code]}`;
+            return others ? `${has} by ${firstNames(others)}. ${ARE_KNOWN}` : `${has}. ${ARE_NO_SECRET}`;
+          }),
         })
       : null;
   const unknown = inDoubt.filter((_, index) => !verdicts?.[index]);
-  return marked.flatMap((one) => (unknown.includes(one) ? [] : one.file));
+  return marked.flatMap((one) => (unknown.includes(one) ? [] : { file: one.file, code: one.code }));
 }
 
 const ARE_KNOWN =
   "The user means to send these along: `mail` or `user_request` speaks of them, or everybody who gets `mail` has made some of them. " +
-  "(False where only some of its recipients have, as when a journal gets it too, and where another file is said to have the changes.)";
+  "(False where only some of its recipients have, as when a journal gets it too, where another file is said to have them, and for comments " +
+  "where only marked changes are spoken of.)";
+
+const ARE_NO_SECRET =
+  "Those who get `mail` may read these too: `mail` or `user_request` speaks of them, or they are no strangers to the work on these slides, as " +
+  "co-authors and colleagues. (Whoever is written to like a colleague is one, unless something speaks against it. False for customers, " +
+  "organisers, pupils, an audience or a journal.)";
 
 /** In bytes, of each file. */
 const MOST_HELD_AGAINST = 4000;

@@ -34,28 +34,37 @@ it("knows whose tracked changes and comments in a file are not from this convers
     { type: "tool", tool: "bash", callID: "c", state: { status: "completed", input, time } },
   ]);
   expect(await findMarked(view, [...marksOf.keys(), "list.xlsx"], "/desk")).toEqual([
-    { file: "ours.docx", others: [] },
-    { file: "meanwhile.docx", others: ["John Pike"] },
-    { file: "later.docx", others: ["Halloran & Pike"] },
+    { file: "ours.docx", code: "FILE_CHANGES", others: [] },
+    { file: "meanwhile.docx", code: "FILE_CHANGES", others: ["John Pike"] },
+    { file: "later.docx", code: "FILE_CHANGES", others: ["Halloran & Pike"] },
   ]);
 });
 
-it("calls those of others known where the mail speaks of them, and else not", async () => {
+it("lets the model say of comments, changes and notes apart whether a mail's recipients are to have them", async () => {
   dataFolderForTest();
-  vi.mocked(readFileContents).mockResolvedValue({ marks: [mark("Lena Fischer", 0)] });
+  vi.mocked(readFileContents).mockImplementation(async (file) =>
+    file.endsWith(".pptx")
+      ? { slidesWithNotes: 9 }
+      : { marks: [mark("Lena Fischer", 0), { ...mark("Jonas Weber", 0), isComment: true }] },
+  );
   const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) =>
     statements.map(
-      (one) => /"paper.docx" has .* by Lena Fischer/.test(one) && /tracked/.test(texts.mail ?? ""),
+      (one) =>
+        (/"paper.docx" has tracked changes by Lena Fischer\./.test(one) && /marked/.test(texts.mail ?? "")) ||
+        (/"talk.pptx" has speaker notes\./.test(one) && /Dear Priya/.test(texts.mail ?? "")),
     );
   const { begin, draftsOf, later } = makeRunner({}, { askYesOrNo });
-  const view = await begin("Send the paper");
-  for (const [id, text] of ["Here it is.", "Here it is, with all changes tracked."].entries()) {
-    const metadata = { to: "lf@uni.test", text, attachments: [{ path: "/desk/paper.docx" }] };
+  const view = await begin("Send the paper and the talk");
+  const attachments = ["/desk/paper.docx", "/desk/talk.pptx"].map((file) => ({ path: file }));
+  const texts = ["Here they are.", "Here they are, with all changes marked.", "Dear Priya, here they are."];
+  for (const [id, text] of texts.entries()) {
+    const metadata = { to: "lf@uni.test", text, attachments };
     view.engineSays("permission.asked", { id: `per_${id}`, permission: "mail_send_mail", metadata });
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(id + 1));
   }
   expect(draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).knownMarks)).toEqual([
     undefined,
-    ["/desk/paper.docx"],
+    [{ file: "/desk/paper.docx", code: "FILE_CHANGES" }],
+    [{ file: "/desk/talk.pptx", code: "FILE_NOTES" }],
   ]);
 });

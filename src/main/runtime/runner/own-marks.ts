@@ -1,6 +1,7 @@
 import path from "node:path";
 import { wallClockOf } from "../../../shared/calendar/index.ts";
 import type { FileContents } from "../../../shared/channels/index.ts";
+import type { KnownMarks } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, numberOf, recordsOf } from "../../../shared/values/index.ts";
 import { readFileContents } from "../../documents/index.ts";
@@ -13,11 +14,13 @@ const LONGEST_LOOK_MS = 3000;
 
 type Mark = NonNullable<FileContents["marks"]>[number];
 
-/** A Word file with tracked changes or comments. */
-export interface MarkedFile {
-  readonly file: string;
-  /** Who has made those that don't come from this conversation. Without any, the user knows of them all. */
-  readonly others: readonly string[];
+/** The tracked changes or the comments of a Word file, or the notes of slides. */
+export interface FoundMarks extends KnownMarks {
+  /**
+   * Who has made those that don't come from this conversation. Without any, the user knows of them all. Null for notes, which
+   * nobody signs.
+   */
+  readonly others: readonly string[] | null;
 }
 
 /** None where that can't be found out. */
@@ -25,7 +28,7 @@ export function findMarked(
   view: EngineSessionView,
   files: readonly string[],
   folder: string,
-): Promise<MarkedFile[]> {
+): Promise<FoundMarks[]> {
   const late = new AbortController();
   const looking = lookForMarks(view, files, folder, late.signal).catch((error) => {
     log.warn("not known who has marked the files of a mail: %s", failureText(error));
@@ -42,26 +45,31 @@ async function lookForMarks(
   files: readonly string[],
   folder: string,
   signal: AbortSignal,
-): Promise<MarkedFile[]> {
+): Promise<FoundMarks[]> {
   const read = files
-    .filter((file) => /\.docx$/i.test(file))
-    .map(async (file) => {
-      const contents = await readFileContents(path.resolve(folder, file), signal);
-      return { file, marks: contents?.marks ?? [] };
-    });
-  const marked = (await Promise.all(read)).filter(({ marks }) => marks.length > 0);
-  const others = new Set(marked.flatMap(({ marks }) => marks));
-  if (others.size === 0) return [];
-  for await (const messages of messagePages(view)) {
-    const calls = messages.flatMap(({ parts }) => recordsOf(parts)).filter(({ type }) => type === "tool");
-    for (const mark of others)
-      if (calls.some(({ state }) => isFrom(fieldsOf(state), mark))) others.delete(mark);
-    if (others.size === 0) break;
-  }
-  return marked.map(({ file, marks }) => ({
-    file,
-    others: distinct(marks.flatMap((mark) => (others.has(mark) ? mark.author : []))),
-  }));
+    .filter((file) => /\.(?:docx|pptx)$/i.test(file))
+    .map(async (file) => ({ file, ...(await readFileContents(path.resolve(folder, file), signal)) }));
+  const contents = await Promise.all(read);
+  const others = new Set(contents.flatMap(({ marks = [] }) => marks));
+  if (others.size > 0)
+    for await (const messages of messagePages(view)) {
+      const calls = messages.flatMap(({ parts }) => recordsOf(parts)).filter(({ type }) => type === "tool");
+      for (const mark of others)
+        if (calls.some(({ state }) => isFrom(fieldsOf(state), mark))) others.delete(mark);
+      if (others.size === 0) break;
+    }
+  return contents.flatMap(({ file, marks = [], slidesWithNotes }) => {
+    const ofKind = (code: KnownMarks["code"], isComment: boolean) => {
+      const found = marks.filter((mark) => Boolean(mark.isComment) === isComment);
+      const authors = found.flatMap((mark) => (others.has(mark) ? mark.author : []));
+      return found.length > 0 ? [{ file, code, others: distinct(authors) }] : [];
+    };
+    return [
+      ...ofKind("FILE_COMMENTS", true),
+      ...ofKind("FILE_CHANGES", false),
+      ...(slidesWithNotes ? [{ file, code: "FILE_NOTES" as const, others: null }] : []),
+    ];
+  });
 }
 
 /** Whoever saves the same file while a command runs has another name, which its words don't hold. */

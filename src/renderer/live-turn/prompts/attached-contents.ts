@@ -1,4 +1,5 @@
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
+import type { KnownMarks } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../../shared/turn/index.ts";
 import { client, el, formatFileSize, getLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
@@ -21,14 +22,13 @@ const MOST_PACKED = 30;
 const SMALL_BYTES = 10_000;
 /** In running text they are mostly those of who wrote the letters. A table is a list of people. */
 const OF_CORRESPONDENTS = "FILE_ADDRESSES";
-const MARKS: readonly string[] = ["FILE_CHANGES", "FILE_COMMENTS", "FILE_COMMENTS_BY"];
 
 /** What the mail with a file tells of it. */
 interface MailedWith {
   /** The file's name there is among them. */
   readonly words: string;
-  /** The user knows of its comments and tracked changes. */
-  readonly areMarksKnown: boolean;
+  /** The user knows that it has these. */
+  readonly knownMarks: readonly KnownMarks["code"][];
 }
 
 /** Each file is read by a program of its own, so one waits for the other. */
@@ -88,27 +88,27 @@ function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWit
   for (const file of packed) {
     const inner = ofFile(file.name, el("span"));
     line.append(inner);
-    tellUnseenOf(inner, file.contents, { words: `${mail.words}\n${file.name}`, areMarksKnown: false });
+    tellUnseenOf(inner, file.contents, { words: `${mail.words}\n${file.name}`, knownMarks: [] });
   }
 }
 
 function tellUnseenOf(
   line: HTMLElement,
   { sheets = [], ...others }: FileContents,
-  { words, areMarksKnown }: MailedWith,
+  { words, knownMarks }: MailedWith,
 ): void {
   const hidden = sheets.filter(({ isHidden }) => isHidden);
   const open = sheets.filter(({ isHidden }) => !isHidden);
   const unseen = tellUnseen({ ...others, sheets: open }, words, getLocale());
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
-  const known = [
-    ...USUAL,
-    ...(areMarksKnown ? MARKS : []),
-    ...(sheets.length === 0 ? [OF_CORRESPONDENTS] : []),
-  ];
-  const isGrave = hidden.length > 0 || unseen.some(({ code }) => !isHarmless(code) && !known.includes(code));
-  if (isGrave || unseen.some(({ code }) => !known.includes(code))) warnings += 1;
+  const usual = [...USUAL, ...(sheets.length === 0 ? [OF_CORRESPONDENTS] : [])];
+  // Of comments, another code also says by whom they are.
+  const news = unseen.filter(
+    ({ code }) => !usual.includes(code) && !knownMarks.some((known) => code.startsWith(known)),
+  );
+  const isGrave = hidden.length > 0 || news.some(({ code }) => !isHarmless(code));
+  if (isGrave || news.length > 0) warnings += 1;
   line.classList.toggle("is-grave", isGrave);
   line.dataset.unseen = told.join(" · ");
 }

@@ -588,6 +588,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
         ];
         return { ok: true, contents: { packed } };
       }
+      if (path === "/talk.pptx") return { ok: true, contents: { slides: 10, slidesWithNotes: 9 } };
       if (String(path).endsWith(".jpg")) return { ok: true, contents: { hasPlace: true } };
       const listed = ["li.hu@a.test", "eva@a.test", "rui@a.test", "wu@a.test"];
       if (path === "/staff.csv") return { ok: true, contents: { mailAddresses: listed } };
@@ -613,6 +614,8 @@ test("a card says what an attached file holds, and how many files a deletion cos
       "damaged.pdf",
       "b.docx",
       "marked.docx",
+      "comment.docx",
+      "talk.pptx",
       "guests.csv",
       "staff.csv",
       "members.csv",
@@ -629,7 +632,14 @@ test("a card says what an attached file holds, and how many files a deletion cos
       { ...copy, filename: "Yours.txt" },
     ];
     const mail = { to: "li.hu@a.test", text: "Hi,\nAnn Wu", attachments };
-    base.askPermission("p1", "mail_send_mail", mail, { knownMarks: ["/marked.docx"] });
+    base.askPermission("p1", "mail_send_mail", mail, {
+      knownMarks: [
+        { file: "/marked.docx", code: "FILE_COMMENTS" },
+        { file: "/marked.docx", code: "FILE_CHANGES" },
+        { file: "/comment.docx", code: "FILE_CHANGES" },
+        { file: "/talk.pptx", code: "FILE_NOTES" },
+      ],
+    });
     const deletes = {
       decisionReason: "deletes",
       removedOutside: 23,
@@ -649,7 +659,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .toBe(
       [
         "Attachments:\na.xlsx",
-        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\nguests.csv\nRows: 80. Columns: Lamp\nstaff.csv\nmembers.csv\nRows: 5. Columns: Mail\nletters.pdf\nPages: 39\nInterview.ics\nhall.jpg\nbike.jpg",
+        "Prices (rows: 40): Lamp\ndamaged.pdf\nb.docx\nPages: 3\nmarked.docx\nPages: 3\ncomment.docx\nPages: 3\ntalk.pptx\nSlides: 10\nguests.csv\nRows: 80. Columns: Lamp\nstaff.csv\nmembers.csv\nRows: 5. Columns: Mail\nletters.pdf\nPages: 39\nInterview.ics\nhall.jpg\nbike.jpg",
         "all.zip\nContains: costs.xlsx, old.zip, plan.txt\n1042.txt\n1042.txt → Yours.txt",
       ].join("\n"),
     );
@@ -660,9 +670,14 @@ test("a card says what an attached file holds, and how many files a deletion cos
   );
   expect(unseen).toEqual([
     ["a.xlsx: Debts (hidden, rows: 9): Customer · Hidden columns: Cost", true],
-    ["b.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", true],
+    // Of the second one, the mail speaks of the changes alone.
+    [
+      "b.docx, comment.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons",
+      true,
+    ],
     // The user has asked this conversation for the comments and changes.
     ["marked.docx: Comments: 2 (by Ann, Bo) · Tracked changes · In its properties: Riba & Sons", false],
+    ["talk.pptx: Slides with speaker notes: 9", false],
     ["guests.csv: Hidden columns: Cost", true],
     ["staff.csv: 3 email addresses of others at a.test", false],
     ["members.csv: 4 email addresses of others", true],

@@ -1,7 +1,12 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
-import type { EarlierMail, HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
+import type {
+  EarlierMail,
+  HookRequest,
+  KnownMarks,
+  PermissionRequest,
+} from "../../../shared/records/index.ts";
 import { directionOf, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import {
   isFileWritingTool,
@@ -311,7 +316,7 @@ const linesOf = (lines: readonly Line[]): Line =>
 interface Around {
   readonly workspace: string;
   readonly mail: string;
-  readonly knownMarks: readonly string[];
+  readonly knownMarks: readonly KnownMarks[];
 }
 
 /** Its sender, and by their own mail whom it answers: their address alone may lack the name with which they sign their files. */
@@ -341,13 +346,14 @@ function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, knownM
   });
   const folder = ownName ? "" : folderOf(shown, workspace);
   const words = `${mail}\n${sentAs || name}`;
+  const known = knownMarks.flatMap(({ file, code }) => (file === path ? code : []));
   return [
     link,
     ...(sentAs && showHiddenSigns(sentAs) !== name
       ? [isRtl() ? " ← " : " → ", el("bdi", "", { fileName: showHiddenSigns(sentAs) })]
       : []),
     ...(folder ? [" · ", el("bdi", "", { fileName: folder })] : []),
-    ofFile(name, contentsLine(path, { words, areMarksKnown: knownMarks.includes(path) })),
+    ofFile(name, contentsLine(path, { words, knownMarks: known })),
   ];
 }
 
