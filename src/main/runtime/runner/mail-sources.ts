@@ -7,6 +7,7 @@ import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, placesNamedIn } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
+import { isPicture } from "../../documents/index.ts";
 import { PlaceWatch } from "../../files/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import { isNoWork } from "../../workspace/index.ts";
@@ -70,7 +71,11 @@ async function lookForSources(run: RunningTurn): Promise<Sources> {
     const pdf = path.join(dir, `${name}.pdf`);
     return !known.has(file) && known.has(pdf) && changedAt(pdf) >= changedAt(file);
   };
-  const isNewer = (file: string) => changedAt(file) > (readUntil.get(file) ?? 0) && !isReadAsPdf(file);
+  // A pattern, as in `ls *.png`, also fits what was made later, and shows the model no picture.
+  const words = JSON.stringify([before, now]).replaceAll("\\", "");
+  const isUnseen = (file: string) => !words.includes(path.basename(file)) && isPicture(file);
+  const isNewer = (file: string) =>
+    changedAt(file) > (readUntil.get(file) ?? 0) && !isReadAsPdf(file) && !isUnseen(file);
   return new Map(
     [...stampAll(files, folder)].map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp]),
   );

@@ -45,6 +45,7 @@ const keeperOf = (files: string[] | null, held: string[] = []) => ({
   describeLossSince: async () => "",
   hasTurnWritten: () => false,
 });
+const PICTURE = Buffer.from("89504e470d0a1a0a", "hex");
 const question = (view: ScriptedView) =>
   view.engineSays("question.asked", { id: "que_1", questions: [{ question: "Which?", header: "Choice" }] });
 
@@ -1519,7 +1520,8 @@ describe("requests of the engine", () => {
       });
       for (const file of files) {
         const end = Date.now();
-        const state = { status: "completed", input: { filePath: file }, output: "old", time: { end } };
+        const input = file.startsWith("ls ") ? { command: file } : { filePath: file };
+        const state = { status: "completed", input, output: "old", time: { end } };
         view?.message("assistant", [{ type: "tool", callID: `${turnId} ${file}`, tool: "read", state }]);
       }
       return view;
@@ -1532,7 +1534,7 @@ describe("requests of the engine", () => {
     onTestFinished(() => void vi.useRealTimers());
     for (const [turnId, ...files] of [
       ["lunch", "menu.csv"],
-      ["list", "debts.csv", "names.csv", "notes.csv", "letter.docx"],
+      ["list", "debts.csv", "names.csv", "notes.csv", "letter.docx", "sales.png", "ls *.png"],
     ]) {
       const view = await turn(turnId ?? "", `${turnId}?`, ...files);
       // What it has mailed, it need not have read.
@@ -1545,6 +1547,8 @@ describe("requests of the engine", () => {
     vi.useRealTimers();
     for (const name of ["menu.csv", "debts.csv", "names.csv", "letter.docx", "letter.pdf", "bill.pdf"])
       write(name, "corrected");
+    // The pattern names both, and the model has seen only one.
+    for (const name of ["sales.png", "logo.png"]) writeFileSync(path.join(WORKSPACE, name), PICTURE);
     // What this turn has read anew, it knows, be it as the PDF that was made of it.
     const view = await turn("send", "Send them", "names.csv", "letter.pdf");
     const metadata = { to: "li@example.test", text: "Please pay 400." };
@@ -1555,9 +1559,9 @@ describe("requests of the engine", () => {
           draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).changedSources),
         ).toEqual(cards),
       );
-    await told(["debts.csv"]);
+    await told(["debts.csv", "sales.png"]);
     write("notes.csv", "corrected");
-    await told(["debts.csv"], ["debts.csv", "notes.csv"]);
+    await told(["debts.csv", "sales.png"], ["debts.csv", "sales.png", "notes.csv"]);
   });
 
   it("let nothing go that the user allows while a file is read that they have just added", async () => {
