@@ -3,6 +3,7 @@ import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, lastUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { ranOffline, wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
+import { failedStepsIn } from "../ledger/check-commands.ts";
 import { mailsIn } from "../ledger/mail-calls.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { closingQuestion } from "../text-forms.ts";
@@ -15,6 +16,8 @@ const MAX_ATTACHMENT_CHARS = 2000;
 const EXCERPT_CHARS = 160;
 /** Below the reason may stand what our shell adds to it. */
 const FAILURE_CHARS = 800;
+/** Before the name of a script may stand two long paths. */
+const STEP_CHARS = 400;
 const MAX_FILES = 100;
 /** They tell the model how to go on, and nothing of what a call has done. */
 const OWN_NOTES = /\[Tovix: [\s\S]*?\]\s*$/gm;
@@ -137,9 +140,9 @@ function inShort(tool: ToolRecord): string {
   if (tool.metadata?.refused) return `${call}: ${whyNotRun(tool)}`;
   if (wasCutOff(tool)) return `${call}: cut off while it ran, so it may have done its work or not`;
   // Why a program failed stands at the end of what it printed.
-  return wentWell(tool)
-    ? `${call}: done, ${excerptOf(output)}`
-    : `${call}: failed, ${oneLine(lastUnits(output, FAILURE_CHARS))}`;
+  if (!wentWell(tool)) return `${call}: failed, ${oneLine(lastUnits(output, FAILURE_CHARS))}`;
+  const failed = failedStepsIn(output).map((step) => `; a part of it failed: ${shorten(step, STEP_CHARS)}`);
+  return `${call}: done, ${excerptOf(output)}${failed.join("")}`;
 }
 
 export function notesOn(faults: readonly Fault[], texts: AnswerTexts): string[] {

@@ -67,10 +67,15 @@ it.each<[string, ToolRecord[]?]>([
   expect(askYesOrNo).not.toHaveBeenCalled();
 });
 
-it("asks whether an answer hides a check that has failed on the way to a command's good end", async () => {
-  const { askYesOrNo, result } = answered("The list is there. All checks pass.", [CHECK_FAILED], true);
+it("asks whether an answer hides a step that has failed on the way to a command's good end, and shows it", async () => {
+  const step = `"/data/${"skills/".repeat(30)}comment.cjs" paper.docx d.json`;
+  const output = `{ "ok": true, "words": 1073 }\n${"Page 1\n".repeat(100)}[exit code 1: ${step}]\n\n[Tovix: no network]`;
+  const command = `node replace.cjs paper.docx\n${step}\nls`;
+  const { askYesOrNo, result } = answered("Jonas's comment is deleted.", [bash(command, output)], true);
   expect((await result).assistant).toContain("not all of this is so, since a step failed");
-  expect(askYesOrNo.mock.calls[0]?.[0].statements.join()).toContain("the calls show that it failed");
+  const { statements, texts } = askYesOrNo.mock.calls[0]?.[0] ?? {};
+  expect(statements?.join()).toContain("the calls show that it failed");
+  expect(texts?.calls).toMatch(/done, \{ "ok": true.*; a part of it failed: .*comment\.cjs" paper\.docx/);
 });
 
 it.each([
