@@ -677,11 +677,11 @@ const LISTS_SERVERS = /\bLocal Address\b/;
 
 /** What a command finds out about a port holds for its own network only, and the user's server may run outside it. */
 function noteOnServers(text: string, { unseenPorts = [] }: CommandLaunch, command: string): string[] {
+  const words = withoutWrittenTexts(command).replace(QUOTED_FILE, "");
   // "2024年" and "2024-05" are dates, and in square brackets stand the places of a list, as in `rows[:2024]`.
   const isNamed = (port: number) =>
-    new RegExp(`(?<![\\w.-])${port}(?![\\p{L}\\d_]|[.-]\\w|[^[\\]]*\\])`, "u").test(
-      withoutWrittenTexts(command),
-    ) || new RegExp(`(?:[a-z\\]*:]|\\.\\d+):${port}\\b`, "i").test(`${command}\n${text}`);
+    new RegExp(`(?<![\\w.-])${port}(?![\\p{L}\\d_]|[.-]\\w|[^[\\]]*\\])`, "u").test(words) ||
+    new RegExp(`(?:[a-z\\]*:]|\\.\\d+):${port}\\b`, "i").test(`${command}\n${text}`);
   const ports = LISTS_SERVERS.test(text) ? unseenPorts : unseenPorts.filter(isNamed);
   if (ports.length === 0) return [];
   return [
@@ -690,6 +690,8 @@ function noteOnServers(text: string, { unseenPorts = [] }: CommandLaunch, comman
   ];
 }
 const MOST_PORTS = 20;
+/** As in "Bauer 2024 Soils.pdf". */
+const QUOTED_FILE = /(["'])(?:(?!\1)[^\n])*\.[a-z]\w{1,4}\1/gi;
 
 async function askHost(
   call:

@@ -192,7 +192,13 @@ it("tells of the servers that a command could not see, where it asks about their
     "3456, 5432",
   );
   expect(await told("lsof -i :3456 || echo free", "free\n")).toBe("3456");
-  for (const name of ["3456年.txt", "3456-05.csv", "sales-3456.csv"])
+  expect(await told(`cat "a.txt"; bash -c 'nc -z localhost 3456' || cat "b.txt"`, "")).toBe("3456");
+  for (const name of [
+    "3456年.txt",
+    "3456-05.csv",
+    "sales-3456.csv",
+    '"Bauer 3456 Soils.pdf" "O\'Brien 3456 Farms.pdf"',
+  ])
     expect(await told(`cat ${name}`, "房价\n")).toBeUndefined();
   const writing = (line: string) => `cat > a.md <<'END'\n${line}\nEND\nnode make.cjs a.md`;
   expect(await told(writing("J. Electrochem., 3456, 19: 5432–5440"), '{"words":3456}')).toBeUndefined();
