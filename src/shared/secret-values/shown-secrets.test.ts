@@ -334,6 +334,10 @@ it.each([
   ],
   ["md5sum *", `${KEY}  image.png`],
   ["time", "real\t0m10.278s"],
+  [
+    "head *.csv",
+    "Logger;Brenfeld;SN 4471\nZeitpunkt;CC_10cm;CC_30cm;Temp °C\n01.03.2025 00:01;36,11;37,23;12,0\nPlot CC? cover(?) % worms/m2 penetr. MPa",
+  ],
   ["git diff", "+    parcelrate 12 --to FR --size 60x40x40\n+A box of 60x40x12.5cm"],
   [
     "t-test.py",

@@ -26,6 +26,8 @@ const KNOWN_FORMS = [
   /^[a-z][\w-]*[/-]v?\d+(?:\.\d+)+(?:-[a-z-]+)?$/i,
   // What a pipeline runs, as in "actions/checkout@v4".
   /^[\w-]+\/[\w./-]+@v\d[\w.]*$/,
+  // What somebody has measured, and where or by what, as columns are called: "moisture_30cm", "worms/m2".
+  /^\p{L}+(?:[_/]\d+[cm]?m|\/[cdk]?m[23²³])$/u,
   // A language with its country, and kinds of files.
   /^(?:application|audio|image|message|text|video)\//,
 ];
