@@ -415,7 +415,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
       else if (verdict.launch) {
         const conversation = conversationOf(sessionID);
-        const told = OPENS_DOCUMENTS.test(readToolInput(args, "command")) && {
+        const told = verdict.launch.runsOwnProgram && {
           [PASSWORD_TEXT_VARIABLE]: [
             ...secrets.valuesFound(conversation),
             ...userTextsIn(conversations.use(conversation).messages).map(requestIn),
@@ -609,9 +609,6 @@ const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {
 /** As the engine reads its rules: "*" stands for any characters. */
 const matchesRule = (name: string, pattern: string) =>
   new RegExp(`^${pattern.split("*").map(escapeRegExp).join(".*")}$`).test(name);
-
-/** Names a program of ours that reads or changes documents. Only these find the password of a locked one in what was said. */
-const OPENS_DOCUMENTS = /\bTOVIX_EXTRACT_SCRIPT\b|[\\/]skills[\\/]tovix-[\w-]+[\\/]scripts[\\/]\w+\.cjs\b/;
 
 /** The engine's own, for a command that asks for no other. */
 const USUAL_CALL_TIME_MS = 120_000;

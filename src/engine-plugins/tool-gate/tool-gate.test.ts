@@ -61,9 +61,10 @@ it("names the mail in which a password stands, since the call has only its numbe
   expect(asked.at(-1)).toMatchObject({ secretLines: ["The door code is …."], secretMail: "Key handover" });
 });
 
-it("gives what may open a locked file to programs that read documents, and to no other", async () => {
+it("gives what may open a locked file to our own programs, and to no other", async () => {
   isAnswering = true;
-  verdict = { allow: true, secretMarks: [1], launch: { through: [], keys: [], shell: "sh", variables: {} } };
+  const launch = { through: [], keys: [], shell: "sh", variables: {} };
+  verdict = { allow: true, secretMarks: [1] };
   const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
   const info = { id: "m1", sessionID: "ses_6", role: "user" };
   const messages = [{ info, parts: [{ type: "text", text: "The password is 4711" }] }];
@@ -71,21 +72,18 @@ it("gives what may open a locked file to programs that read documents, and to no
   const note = { title: "", output: "Password: Qz7-hPl-31", metadata: {} };
   const read = { tool: "read", sessionID: "ses_6", callID: "r", args: { filePath: "/project/notes.txt" } };
   await hooks["tool.execute.after"]?.(read, note);
-  const environmentOf = async (command: string) => {
+  const environmentOf = async (command: string, runsOwnProgram: boolean) => {
+    verdict = { allow: true, launch: { ...launch, runsOwnProgram } };
     const call = { tool: "bash", sessionID: "ses_6", callID: command };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
     const output = { env: {} };
     await hooks["shell.env"]?.({ ...call, cwd: "/project" }, output);
     return JSON.stringify(output);
   };
-  for (const command of [
-    'node "$TOVIX_EXTRACT_SCRIPT" --text a.pdf',
-    "node /skills/tovix-pdf/scripts/edit_pdf.cjs",
-  ])
-    expect(await environmentOf(command)).toMatch(
-      /Qz7-hPl-31.*The password is 4711.*TOVIX_CALL_TIME_MS=\W*120000/,
-    );
-  expect(await environmentOf("env")).not.toMatch(/Qz7|4711/);
+  expect(await environmentOf("node $S/lock_file.cjs", true)).toMatch(
+    /Qz7-hPl-31.*The password is 4711.*TOVIX_CALL_TIME_MS=\W*120000/,
+  );
+  expect(await environmentOf("env", false)).not.toMatch(/Qz7|4711/);
 });
 
 it("knows after a restart and a compaction which pages its own search has found", async () => {

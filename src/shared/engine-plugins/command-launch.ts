@@ -26,6 +26,8 @@ export interface CommandLaunch {
   /** Of the variables that hold keys, it gets those whose names begin with one of these. */
   readonly keys: readonly string[];
   readonly variables: Readonly<Record<string, string>>;
+  /** It may run a program of our skills. Only these find the password of a locked file in what was said. */
+  readonly runsOwnProgram?: boolean;
   /** All that it prints comes from the web, so the addresses in there are not the assistant's own. */
   readonly printsOnlyWeb?: boolean;
   /** Its exit code 1 says "nothing found" or "not the same", and is no failure. */

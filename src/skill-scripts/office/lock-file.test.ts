@@ -53,7 +53,7 @@ async function desk() {
   const zip = new JSZip();
   zip.file("[Content_Types].xml", "<Types/>").file("a.txt", "Bonus 300 ".repeat(2000));
   writeFileSync(path.join(cwd, "a.xlsx"), await zip.generateAsync({ type: "uint8array" }));
-  const lock = async (words: string, signs: string, text: string) => {
+  const lock = async (words: string, signs: string, text: string | undefined) => {
     const env = { TOVIX_PASSWORD_TEXT: text };
     const { stdout } = await runCommand(lockFile, { cwd, env, args: ["a.xlsx", "b.xlsx", words, signs] });
     return stdout;
@@ -118,6 +118,8 @@ test.each([
     "in a message of its own",
   ],
   ["password ***", "Sommer24", "The password Sommer24", "USAGE", "FIRST_SIGN***LAST_SIGN"],
+  // A script of the agent's has run it.
+  ["password ***", "S***4", undefined, "NOT_NAMED", "a command of its own"],
 ])("%s and %s lock nothing in %s", async (words, signs, text, error, advice) => {
   const { lock, made } = await desk();
   expect(JSON.parse(await lock(words, signs, text))).toMatchObject({

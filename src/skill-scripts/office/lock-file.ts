@@ -19,6 +19,11 @@ const NOT_FOUND =
   `conversation, so nothing was written. Copy the words as they are, up to the password on both sides, with ${MARK} in its place ` +
   "alone. If the user has named none, ask for one: never make one up.";
 
+/** As where a script of the agent's runs it. */
+const NOT_NAMED =
+  "The command that runs this does not name it, so it gets nothing of what the user has written, and nothing was written. Run it by a " +
+  "command of its own that names lock_file.cjs. The user need not give the password again.";
+
 const UNCLEAR =
   "More than one part of what the user has written may be meant, so nothing was written. Copy more of the words before and behind " +
   "the password. If that is not enough, ask the user for a password without blanks, in a message of its own, and give " +
@@ -48,7 +53,9 @@ export const lockFile = officeCommand(
     const [words, signs] = [call.word(), call.word()];
     const [, first, last] = /^(\S)\*{3}(\S)$/u.exec(signs) ?? [];
     if (!first || !last) throw call.misuse();
-    const password = passwordBetween(words, { first, last }, call.env[PASSWORD_TEXT_VARIABLE] ?? "");
+    const text = call.env[PASSWORD_TEXT_VARIABLE];
+    if (text === undefined) throw refusal("NOT_NAMED", NOT_NAMED);
+    const password = passwordBetween(words, { first, last }, text);
     const locked = lockedPackage(content, password);
     const opened = openedWith(locked, password, { createDecipheriv, createHash });
     if (!opened || !content.equals(opened)) throw refusal("DAMAGED", DAMAGED);

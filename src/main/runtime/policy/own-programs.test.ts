@@ -4,7 +4,7 @@ import { expect, it, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { builtScriptsDir } from "../../config/index.ts";
-import { judgeRequest, keysForCommand } from "./index.ts";
+import { judgeRequest, keysForCommand, mayRunOwnProgram } from "./index.ts";
 
 vi.mock("../../config/bundles.ts", async (original) => ({
   ...(await original<object>()),
@@ -78,4 +78,17 @@ it.each([
   mkdirSync(path.join(cwd, "other", "scripts"), { recursive: true });
   writeFileSync(path.join(cwd, "other", "scripts", "generate-film.cjs"), "other()");
   expect(judge(cwd, "bash", { command })).toEqual({ verdict: "allow", reach });
+});
+
+it.each([
+  ["S=scripts; node $S/lock_file.cjs a.docx b.docx", true],
+  ["for name in lock_file; do node scripts/$name.cjs a.docx b.docx; done", true],
+  ["cd scripts && timeout 60 node lock_file.cjs a.docx b.docx", true],
+  ['python3 -c \'subprocess.run(["node", folder + "/lock_file.cjs"])\'', true],
+  ['READ=$TOVIX_EXTRACT_SCRIPT; node "$READ" --text a.pdf', true],
+  ["node scripts/build.cjs; env", false],
+])("knows whether %j may run a program of ours: %s", (command, isOurs) => {
+  const cwd = appWith("scripts", "lock_file.cjs");
+  writeFileSync(path.join(cwd, "scripts", "build.cjs"), "");
+  expect(mayRunOwnProgram({ command }, cwd)).toBe(isOurs);
 });

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
-import { fieldsOf, listOf, parseJson } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, listOf, parseJson } from "../../../shared/values/index.ts";
 import { builtScriptsDir, userDataPath } from "../../config/index.ts";
 import { parseShellCommand } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -146,6 +146,20 @@ export function printsOnlyWeb(input: Readonly<Record<string, unknown>>, folder: 
     ({ program, words }) => READERS.includes(program) && !words.every((word) => /^-|^\d+$/.test(word)),
   );
   return command !== null && !readsFile && runsOwnProgramOnly(line, command, { cwd: folder });
+}
+
+/** In the environment of all commands, it names the program that reads documents. */
+const READER = /\bTOVIX_EXTRACT_SCRIPT\b/;
+
+/** Whether a command may run any program of ours, wherever it has its path from. What a script in another language runs is named there. */
+export function mayRunOwnProgram(input: Readonly<Record<string, unknown>>, folder: string): boolean {
+  const line = commandLineOf(input);
+  const calls = readCall(input, folder, homedir())?.calls ?? [];
+  const run = calls.flatMap(({ program, words, pathsOf }) =>
+    program === "node" ? words.flatMap(pathsOf) : [],
+  );
+  const names = distinct([line, ...run].flatMap((text) => text.match(/[\w-]+\.cjs\b/g) ?? []));
+  return READER.test(line) || names.some((name) => existsSync(path.join(builtScriptsDir(), name)));
 }
 
 /** The variables with keys that a command needs, by the beginnings of their names. */

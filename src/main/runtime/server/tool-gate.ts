@@ -48,6 +48,7 @@ import {
   filesReadBy,
   keysForCommand,
   LISTS_PRIVATE,
+  mayRunOwnProgram,
   onlyMovesWithin,
   printsOnlyWeb,
   READS_PRIVATE,
@@ -241,6 +242,7 @@ export async function openToolGate(
       return {
         launch: {
           ...launches.launchFor({ reach, keys, ...places }),
+          runsOwnProgram: mayRunOwnProgram(request.metadata, directory),
           printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
           answersByExitCode: answersByExitCode(request.metadata),
           piped: stepsPipedBy(request.metadata),
