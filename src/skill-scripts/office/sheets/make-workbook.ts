@@ -82,7 +82,7 @@ const MIN_ROWS_TO_FILTER = 15;
 const HEADING_POINTS = 16;
 /** In characters. */
 const BESIDE_HEADING = 4;
-/** Of the letters on a page on its side, to turn it. */
+/** Of the room that a page on its side leaves to those who write, to turn it. */
 const WORTH_TURNING = 0.9;
 /** The same for an upright page, which people expect of a narrow table. */
 const WORTH_LAYING_ON_SIDE = 0.75;
@@ -495,9 +495,8 @@ function addSheet(
     if (freeBoxes.length) return Math.min(...freeBoxes.map((index) => widthsOn(isAcross)[index] ?? 0));
     return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).letters : 0;
   };
-  const isTurned =
-    (isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE) * givenBy(!isWide) >
-    (givenBy(isWide) || WORTH_ANOTHER_PAGE);
+  const worthIt = !freeBoxes.length ? 1 : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
+  const isTurned = worthIt * givenBy(!isWide) > (givenBy(isWide) || WORTH_ANOTHER_PAGE);
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
   const widths = withRoomForHeading(widthsOn(isOnSide), heading ?? "", {
