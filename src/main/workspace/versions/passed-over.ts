@@ -19,7 +19,20 @@ export function isPassedOver(found: string[], saved: string[], written: string[]
   const back = (next.length > 0 && replacementsIn(saved, found)) || [];
   const undone = back.filter((change) => isMade(change, next, saved));
   // Both may have done the same in some places.
-  return undone.length > 0 && undone.length >= back.length / 2;
+  return undone.length > 0 && undone.length >= back.length / 2 && !hasComeAlong(found, saved, written);
+}
+
+/** Whether most of what was new in the saved text is in the written one, wherever it stands there: rows that were added may be sorted since. */
+function hasComeAlong(
+  found: readonly string[],
+  saved: readonly string[],
+  written: readonly string[],
+): boolean {
+  const [before, then, now] = [found, saved, written].map(
+    (pieces) => new Set(pieces.slice(1).map((piece, index) => `${pieces[index]} ${piece}`)),
+  );
+  const fresh = [...(then ?? [])].filter((pair) => !before?.has(pair));
+  return fresh.filter((pair) => now?.has(pair)).length > fresh.length / 2;
 }
 
 /** Whether most of a change is in what has become of the text there. */
