@@ -134,22 +134,23 @@ function plainText(bytes: Buffer): ExtractedText {
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
  * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it, also
- * since it has too many pages. With `signal` it reads on until that comes.
+ * since it has too many pages. With `signal` it reads on until that comes. A password may stand in what the user has `told`.
  */
 export async function readEveryPart(
   filePath: string,
   bytes: number,
   signal?: AbortSignal,
+  told?: string,
 ): Promise<{ readonly text: string; readonly isUnread?: boolean; readonly packed?: readonly string[] }> {
   if (isPicture(filePath)) return { text: "" };
   const limits = signal
     ? { signal }
     : { signal: AbortSignal.timeout(LONGEST_LOOK_MS), env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } };
   if (isArchive(filePath))
-    return tellPacked(await runScript(["--packed", filePath], { signal: limits.signal }), bytes);
-  const read = await extractFileText(filePath, { ...limits, isToJudge: true });
+    return tellPacked(await runScript(["--packed", filePath], { signal: limits.signal, told }), bytes);
+  const read = await extractFileText(filePath, { ...limits, told, isToJudge: true });
   // The pages that were read by then are kept, and come at once.
-  if (signal?.aborted) return readEveryPart(filePath, bytes);
+  if (signal?.aborted) return readEveryPart(filePath, bytes, undefined, told);
   if (!read.ok)
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
   const isRead = !read.unread || read.isUnreadTyped === true;

@@ -48,6 +48,23 @@ it("reads a mail's scans while its card is open, and 20 seconds more once it is 
   expect(ended().sort()).toEqual(["li.pdf", "wu.pdf"]);
 });
 
+it("reads a copy that was just locked with the password in the user's words, as one that can be checked", async () => {
+  dataFolderForTest();
+  vi.mocked(readEveryPart).mockImplementation(async (_file, _bytes, _signal, told) =>
+    told?.includes("Nada2027") ? { text: "Fees of January" } : { text: "", isUnread: true },
+  );
+  const askYesOrNo = vi.fn(async (_id: string, { statements }: { statements: readonly string[] }) =>
+    statements.map(() => false),
+  );
+  const { begin, later } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+  const view = await begin("Send the fees to the accountant, with the password Nada2027");
+  const file = path.join(WORKSPACE, "fees.xlsx");
+  writeFileSync(file, "Locked");
+  const metadata = { to: "accountant@example.test", text: "The fees", attachments: [{ path: file }] };
+  view.engineSays("permission.asked", { id: "fees", permission: "mail_send_mail", metadata });
+  await later(() => expect(JSON.stringify(askYesOrNo.mock.calls)).toContain("Fees of January"));
+});
+
 it("says to user and model that a mail without files could not be checked, where no clear answer comes", async () => {
   dataFolderForTest();
   const askYesOrNo = async () => null;

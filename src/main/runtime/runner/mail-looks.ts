@@ -248,6 +248,10 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
 const requestOf = ({ userRequest, added }: RunningTurn["turn"]): string =>
   [userRequest, ...added.words].join("\n\n");
 
+/** Also of a copy that the assistant has just locked with the password in their request. */
+const partsReader = (turn: RunningTurn["turn"], due?: AbortSignal) => (place: string, bytes: number) =>
+  readEveryPart(place, bytes, due, requestOf(turn));
+
 /** What the model judges a mail's files by. */
 const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: PermissionSubject["input"]) => ({
   sessionId,
@@ -257,7 +261,7 @@ const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: Permis
   words: wordsOfMail(input),
   request: requestOf(turn),
   rules: collaborators.rulesOf?.(sessionId) ?? "",
-  readParts: readEveryPart,
+  readParts: partsReader(turn),
   judge: async (question: YesOrNoQuestion) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
 });
 
@@ -327,8 +331,7 @@ async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubje
   try {
     const found = view ? await readOfAddresses(view, addresses) : { readOfRecipients: "", writtenBefore: "" };
     const recipients = people.map((one) => spellCorrespondents([one]));
-    const readParts = (place: string, bytes: number) => readEveryPart(place, bytes, due);
-    const mail = { ...mailedBy(run, input), recipients, readParts };
+    const mail = { ...mailedBy(run, input), recipients, readParts: partsReader(run.turn, due) };
     // A mailing may be a mail to each.
     const together = { judge: (question: YesOrNoQuestion) => askTogether(run, question) };
     const [misplaced, unwilling] = await Promise.all([
