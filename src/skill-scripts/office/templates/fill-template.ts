@@ -217,7 +217,7 @@ function fillPlaces(
       return formulas.partFrom(textFor(name));
     });
     if (filled === before || paragraph.localName !== "p") continue;
-    keepNumbers(paragraph, directionSet(paragraph, styles));
+    keepNumbers(paragraph, directionSet(paragraph, styles), styles);
     keepNumbersWhole(paragraph, styles);
   }
   if (missing.size)

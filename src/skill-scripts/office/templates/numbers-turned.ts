@@ -80,7 +80,7 @@ export function mendNumbersGivenAgain(
   for (const paragraph of again.length ? paragraphs : []) {
     const text = textOfParagraph(paragraph);
     if (paragraph.localName === "p" && again.some((phrase) => text.includes(phrase)))
-      keepNumbers(paragraph, directionSet(paragraph, styles), again.filter(isNumber));
+      keepNumbers(paragraph, directionSet(paragraph, styles), styles, again.filter(isNumber));
   }
 }
 
@@ -98,7 +98,7 @@ export function mendTrackedNumbers(
     const isReversed = directionSet(paragraph, styles) === "rtl";
     const turned = named.length && (isReversed || turnsNumbers(text)) ? named : [];
     if (text === before.get(paragraph) && !turned.length) continue;
-    if (isReversed) writeNumbersAgain(paragraph, turned, tracking);
+    if (isReversed) writeNumbersAgain(paragraph, turned, { styles, tracking });
     else
       for (const phrase of turned) {
         const [run] = runsAt(paragraph, linesOfParagraph(paragraph).indexOf(phrase), phrase.length);
@@ -113,7 +113,11 @@ interface Tracked {
   readonly tracking: Tracking;
 }
 
-function writeNumbersAgain(paragraph: Element, again: readonly string[], tracking: Tracking): void {
+function writeNumbersAgain(
+  paragraph: Element,
+  again: readonly string[],
+  how: Pick<Tracked, "styles" | "tracking">,
+): void {
   const pieces = piecesAndBreaksOf(paragraph).map((piece) => {
     const text = textOfPiece(piece);
     return { text: formulaAround(piece) ? "\n".repeat(text.length) : text, isFresh: isNew(piece) };
@@ -129,13 +133,16 @@ function writeNumbersAgain(paragraph: Element, again: readonly string[], trackin
     const isMeant =
       fresh.slice(at, at + number.length).includes(true) ||
       again.some((phrase) => phrase.includes(number) || number.includes(phrase));
-    if (isMeant)
-      writeAgain(runsAt(paragraph, at, number.length), index > 1 ? between : `أ${between}`, tracking);
+    if (isMeant) writeAgain(runsAt(paragraph, at, number.length), index > 1 ? between : `أ${between}`, how);
   }
 }
 
 /** As a whole: Word goes by the run that each part of a number stands in, and an old one stays as it is. */
-function writeAgain(runs: readonly Element[], between: string | undefined, tracking: Tracking): void {
+function writeAgain(
+  runs: readonly Element[],
+  between: string | undefined,
+  { styles, tracking }: Pick<Tracked, "styles" | "tracking">,
+): void {
   const written = runs.map((run) => {
     if (isNew(run)) return run;
     const copy = run.cloneNode(true) as Element;
@@ -149,7 +156,7 @@ function writeAgain(runs: readonly Element[], between: string | undefined, track
   for (const [index, run] of written.entries()) {
     const [text] = elementsIn(run, "t");
     if (text) setText(text, withDigitsInOrder(text.textContent ?? "", index ? undefined : between));
-    runFromLeft(run);
+    runFromLeft(run, styles);
   }
   // The old number is read before the new one, and not between its parts.
   const first = marks[0] ?? null;

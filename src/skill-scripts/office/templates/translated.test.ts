@@ -63,11 +63,16 @@ test("an Arabic quotation in an English letter is one piece, and is changed by t
   expect(await texts("b.docx")).toContain(`Please print this on all boxes: ${changed}. \u200e3,500 labels.`);
 });
 
-test("a telephone number in an Arabic form looks like the words around it", async () => {
+test.each([
+  ["by itself", true],
+  ["as the file has it", false],
+])("a telephone number in an Arabic form looks like the words around it: %s", async (_, isOwn) => {
   const { at, write, run } = desk();
-  const look = { rightToLeft: true, size: 60, sizeComplexScript: 28, font: { ascii: "Serif", cs: "Naskh" } };
-  const words = new TextRun({ text: "هاتف {{phone}} والمبلغ 250", ...look });
+  const look = { size: 60, sizeComplexScript: 28, font: { ascii: "Serif", cs: "Naskh" } };
+  const text = "هاتف {{phone}} والمبلغ 250";
+  const words = new TextRun({ text, rightToLeft: true, ...(isOwn && look) });
   const form = new Document({
+    ...(!isOwn && { styles: { default: { document: { run: look } } } }),
     sections: [{ children: [new Paragraph({ bidirectional: true, children: [words] })] }],
   });
   writeFileSync(at("a.docx"), await Packer.toBuffer(form));

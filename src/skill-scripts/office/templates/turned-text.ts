@@ -16,6 +16,7 @@ import { elementLike, elementsIn, type OfficePackage } from "../office-package.t
 import { isReversedSheet, sheetParts } from "../sheets/sheet-text.ts";
 import { asRemark } from "../sheets/texts-of-cells.ts";
 import { inheritedAlignment } from "../slides/alignment.ts";
+import { settingsFor } from "../word/faces.ts";
 import { formatsFor } from "./new-paragraphs.ts";
 import {
   childOf,
@@ -43,6 +44,10 @@ const AFTER_SIZE = [
   ...["highlight", "u", "effect", "bdr", "shd", "fitText", "vertAlign", "rtl", "cs", "em", "lang"],
   ...["eastAsianLayout", "specVanish", "oMath", "rPrChange"],
 ];
+const AFTER_TYPEFACE = [
+  ...["b", "bCs", "i", "iCs", "caps", "smallCaps", "strike", "dstrike", "outline", "shadow", "emboss"],
+  ...["imprint", "noProof", "snapToGrid", "vanish", "webHidden", "color", "spacing", "w", "kern", "position"],
+];
 const BEHIND = {
   pBdr: [
     ...["shd", "tabs", "suppressAutoHyphens", "kinsoku", "wordWrap", "overflowPunct", "topLinePunct"],
@@ -52,6 +57,7 @@ const BEHIND = {
   right: ["end", "between", "bar"],
   bidi: AFTER_BIDI,
   jc: [...AFTER_JC, "rPr", "sectPr", "pPrChange"],
+  rFonts: [...AFTER_TYPEFACE, "sz", "szCs", ...AFTER_SIZE],
   sz: ["szCs", ...AFTER_SIZE],
   szCs: AFTER_SIZE,
   rtl: ["cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"],
@@ -96,7 +102,7 @@ export async function turnText(
   for (const { paragraph, direction, old, text } of compared.flat()) {
     if (text === before.get(paragraph) || fromRight.has(paragraph)) continue;
     const now = old === "rtl" ? direction : "ltr";
-    if (!tracking) keepNumbers(paragraph, now);
+    if (!tracking) keepNumbers(paragraph, now, styles);
     else if (now === "ltr") keepNumbersInPlace(paragraph, isNew);
   }
   if (file.has("xl/workbook.xml")) await turnSheets(file, before);
@@ -313,9 +319,9 @@ async function turnOnSlide(
   if (isReversed) keepNumbersInOrder(paragraph);
 }
 
-function keepNumbersInOrder(paragraph: Element, named?: readonly string[]): void {
+function keepNumbersInOrder(paragraph: Element, styles: Document | null = null, named?: readonly string[]) {
   if (paragraph.prefix === "w") {
-    for (const run of keepDigitsInOrder(paragraph, null, named)) runFromLeft(run);
+    for (const run of keepDigitsInOrder(paragraph, null, named)) runFromLeft(run, styles);
     return;
   }
   const pieces = piecesAndBreaksOf(paragraph);
@@ -326,17 +332,34 @@ function keepNumbersInOrder(paragraph: Element, named?: readonly string[]): void
   }
 }
 
-export function runFromLeft(run: Element): void {
+/** It still looks like the Arabic words around it, wherever these have that from. */
+export function runFromLeft(run: Element, styles: Document | null): void {
   const settings = settingsOf(run, "rPr");
   const reversed = childOf(settings, "rtl");
-  if (reversed && isOn(reversed.getAttribute("w:val"))) formatAsArabic(settings);
+  if (reversed && isOn(reversed.getAttribute("w:val"))) {
+    const [piece = run] = elementsIn(run, "t");
+    const seen = settingsFor(styles)(piece);
+    const [typeface, size] = [seen.get("cs"), seen.get("szCs")];
+    if (typeface && typeface !== seen.get("ascii")) {
+      const fonts = childOf(settings, "rFonts") ?? insertInOrder(settings, "rFonts");
+      fonts.setAttribute(OF_THEME.test(typeface) ? "w:cstheme" : "w:cs", typeface);
+    }
+    if (size && (childOf(settings, "sz") || size !== seen.get("sz"))) set(settings, "szCs", size);
+    formatAsArabic(settings);
+  }
   set(settings, "rtl", "0");
 }
+const OF_THEME = /^(?:major|minor)[A-Z]/;
 
 /** Those that Arabic words in the same line would turn, and the `named` ones. */
-export function keepNumbers(paragraph: Element, direction: Direction, named?: readonly string[]): void {
+export function keepNumbers(
+  paragraph: Element,
+  direction: Direction,
+  styles: Document | null = null,
+  named?: readonly string[],
+): void {
   if (direction === "ltr") keepNumbersInPlace(paragraph, undefined, named);
-  else keepNumbersInOrder(paragraph, named);
+  else keepNumbersInOrder(paragraph, styles, named);
 }
 
 /** Of a workbook's cells. In an Arabic one, they run from the right. */

@@ -39,6 +39,22 @@ export function typefacesIn(styles: Document | null): (piece: Element) => string
 
 /** The typeface stands first. */
 function looksIn(styles: Document | null): (piece: Element) => string[] {
+  const settingsOf = settingsFor(styles);
+  return (piece) => {
+    const text = piece.textContent ?? "";
+    const isArabic = hasReversedLetter(text);
+    const names = [
+      isArabic ? "cs" : hasChinese(text) ? "eastAsia" : "ascii",
+      ...SEEN,
+      ...(isArabic ? SEEN_IN_ARABIC : []),
+    ];
+    const seen = settingsOf(piece);
+    return names.map((name) => (seen.get(name) ?? "").replace(NOT_SET, ""));
+  };
+}
+
+/** All that holds for a piece of text, in each script. */
+export function settingsFor(styles: Document | null): (piece: Element) => Settings {
   const all = styles ? elementsIn(styles, "style") : [];
   const byId = new Map(all.map((one) => [one.getAttribute("w:styleId"), one]));
   const isUsual = (one: Element) =>
@@ -60,20 +76,12 @@ function looksIn(styles: Document | null): (piece: Element) => string[] {
     (format && childOf(format, name)?.getAttribute("w:val")) ?? "";
   return (piece) => {
     const [paragraph, format] = [nearest(piece, ["p"]), childOf(piece.parentNode as Element, "rPr")];
-    const text = piece.textContent ?? "";
-    const isArabic = hasReversedLetter(text);
-    const seen = new Map([
+    return new Map([
       ...settingsIn(defaults && childOf(defaults, "rPr")),
       ...ofStyle(styleIn(paragraph ? childOf(paragraph, "pPr") : undefined, "pStyle") || usual),
       ...ofStyle(styleIn(format, "rStyle")),
       ...settingsIn(format),
     ]);
-    const names = [
-      isArabic ? "cs" : hasChinese(text) ? "eastAsia" : "ascii",
-      ...SEEN,
-      ...(isArabic ? SEEN_IN_ARABIC : []),
-    ];
-    return names.map((name) => (seen.get(name) ?? "").replace(NOT_SET, ""));
   };
 }
 
