@@ -90,7 +90,7 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
   const all: Conversion[] = [];
   do {
     const source = call.input();
-    const output = call.output(...OUTPUTS);
+    const output = call.formOf(source, ...OUTPUTS);
     const from = extensionOf(source);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
     const content = await readDocument(source);

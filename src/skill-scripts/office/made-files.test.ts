@@ -11,7 +11,8 @@ import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Command } from "../base/index.ts";
-import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
+import { convertDocument } from "./convert-document.ts";
 import { lockOf, noteWritten } from "./made-files.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
@@ -154,6 +155,23 @@ test("two conversations that give their documents one name hear of each other be
   expect(await makeFor("two", "By June.")).toMatchObject({ ok: true });
   expect(await makeFor("one", "By July.")).toMatchObject(refused);
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "the PDF of a letter is made anew at once, whichever conversation has made it",
+  async () => {
+    const { at, run } = desk({ "a.md": "By May.", "b.md": "Other", "c.json": { May: "June" } });
+    for (const name of ["a", "b"]) await run(makeWordDocument, `${name}.md ${name}.docx`);
+    const convertFor = async (conversation: string, source: string) => {
+      const env = { ...process.env, TOVIX_SESSION_ID: conversation };
+      const { stdout } = await runCommand(convertDocument, { cwd: at(""), env, args: [source, "a.pdf"] });
+      return JSON.parse(stdout);
+    };
+    expect(await convertFor("one", "a.docx")).toMatchObject({ ok: true });
+    await run(replaceText, "a.docx c.json a.docx");
+    expect(await convertFor("two", "a.docx")).toMatchObject({ ok: true });
+    expect(await convertFor("three", "b.docx")).toMatchObject({ error: "ANOTHERS_WORK" });
+  },
+);
 
 test("a file in another workspace can be changed where only its own folder may be written", async () => {
   const { at, run, write } = desk({ "a.md": "By May.", "june.json": { May: "June" } });

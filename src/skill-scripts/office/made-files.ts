@@ -14,7 +14,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { CHANGES_LIST, MAKINGS_LIST, makingLine } from "../../shared/blackened-files/index.ts";
+import { CHANGES_LIST, MAKINGS_LIST, makingLine, makingsIn } from "../../shared/blackened-files/index.ts";
 import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
@@ -56,17 +56,28 @@ function identityOf(file: string): string {
 
 /**
  * False once for a file that another conversation made last: both may have called theirs `v2`, and neither would hear of
- * the other. Who asks again means it.
+ * the other. Who asks again means it, and so does who converts the same `source` anew.
  */
-export function isFreeFor(file: string, conversation: string): boolean {
+export function isFreeFor(file: string, conversation: string, source = ""): boolean {
   if (!conversation) return true;
   const [makerNote, askerNote] = [`${noteOf(file)}.maker`, `${noteOf(file)}.asker`];
   const [maker, asker] = [makerNote, askerNote].map((note) => existsSync(note) && readFileSync(note, "utf8"));
-  const isFree = !existsSync(file) || !maker || [maker, asker].includes(conversation);
+  const isFree =
+    !existsSync(file) || !maker || [maker, asker].includes(conversation) || isMadeOf(file, source);
   mkdirSync(path.dirname(makerNote), { recursive: true });
   writeFileSync(isFree ? makerNote : askerNote, conversation);
   if (isFree) rmSync(askerNote, { force: true });
   return isFree;
+}
+
+/** As it is now, of that file alone. */
+function isMadeOf(file: string, source: string): boolean {
+  const [folder, made] = [workFolderOf(file), digestOf(readFileSync(file))];
+  const list = path.join(folder, MAKINGS_LIST);
+  return makingsIn(source && existsSync(list) ? readFileSync(list, "utf8") : "").some(
+    ({ made: one, places = [] }) =>
+      one === made && places.length === 1 && path.join(folder, places[0] ?? "") === source,
+  );
 }
 
 /** Whether a conversation was shown the same of the file the last time. Else it is noted, for when it asks again. */

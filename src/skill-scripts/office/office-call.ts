@@ -189,15 +189,20 @@ export class OfficeCall {
     return file === source ? file : this.free(file);
   }
 
+  /** Of a command that gives a file another form, such as a letter its PDF. */
+  formOf(source: string, ...extensions: string[]): string {
+    return this.free(this.#file(extensions), source);
+  }
+
   /** The same file, if it may be written. */
-  free(file: string): string {
+  free(file: string, source?: string): string {
     if (this.#inputs.includes(file))
       throw refusal(
         "SAME_FILE",
         `${file} is what the result is made from. Name another file for the result, last. To change that file itself, then move the result to its name.`,
       );
     if (!isAsMade(file)) throw othersWork("CHANGED_SINCE", CHANGED_SINCE(file), file);
-    if (!isFreeFor(file, setting(this.env, "TOVIX_SESSION_ID")))
+    if (!isFreeFor(file, setting(this.env, "TOVIX_SESSION_ID"), source))
       throw refusal("ANOTHERS_WORK", ANOTHERS_WORK(file));
     return file;
   }
