@@ -37,6 +37,8 @@ const FIGURE_MARGINS = 0.12;
 /** In inches. A higher box would look empty. */
 const MOST_FIGURE_MARGINS = 1;
 const LEAST_FIGURE = 26;
+/** By the usual ones: bold figures and signs in Verdana. */
+const WIDE_LETTERS = 1.25;
 const LEAST_LABEL = 16;
 /** Of text beside other text, a chart or a picture. */
 export const LEAST_IN_COLUMN = 16;
@@ -157,7 +159,8 @@ export function addFigures(
   const heightFor = (value: number, label: number) =>
     (value * 1.25) / 72 + Math.max(...figures.map((one) => heightOf(one.label, label, width)));
   const fits = (value: number, label: number) => heightFor(value, label) <= box.h * (1 - FIGURE_MARGINS);
-  const widest = Math.max(...figures.map(({ value }) => lineWidth(value)));
+  const widest =
+    Math.max(...figures.map(({ value }) => lineWidth(value))) * (look.mayBeWide ? WIDE_LETTERS : 1);
   const onALine = Math.floor(72 * Math.min(box.h, width / widest));
   const most = Math.max(onALine, LEAST_FIGURE);
   // Labels give way until the figures can be larger than the text of the slide.

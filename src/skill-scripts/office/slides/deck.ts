@@ -118,6 +118,8 @@ export interface DeckLook {
   readonly largest: number;
   /** What each text of a slide is set with. */
   readonly type: { readonly fontFace: string; readonly lang: string; readonly rtlMode: boolean };
+  /** Its letters may be wider than usual: the computer that shows it has typefaces that this one lacks. */
+  readonly mayBeWide: boolean;
 }
 
 /** In inches. */

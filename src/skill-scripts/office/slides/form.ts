@@ -41,6 +41,8 @@ interface DeckForm {
   readonly hasPictureLayout: boolean;
   /** What its titles show, else its theme. */
   readonly accent: string | undefined;
+  /** Of its texts. */
+  readonly typeface: string;
   /** Puts these slides in place of its own, and answers their names. */
   take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<string[]>;
 }
@@ -130,9 +132,9 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   // What every new text of the template is written in.
   const [textStyle] = elementsIn(master.part, "bodyStyle").flatMap((one) => elementsIn(one, "lvl1pPr"));
   const [textColour] = textStyle ? elementsIn(textStyle, "solidFill") : [];
-  const accent = elementsIn(await themeOf(form, master.name), "accent1").flatMap((one) =>
-    elementsIn(one, "srgbClr"),
-  )[0];
+  const theme = await themeOf(form, master.name);
+  const [accent] = elementsIn(theme, "accent1").flatMap((one) => elementsIn(one, "srgbClr"));
+  const [typeface] = elementsIn(theme, "minorFont").flatMap((one) => elementsIn(one, "latin"));
   return {
     size: { width, height },
     frame,
@@ -140,6 +142,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     accent:
       shownColour([...(await slidesOf(form)), ...layouts.map(({ part }) => part), master.part], width) ??
       accent?.getAttribute("val")?.toUpperCase(),
+    typeface: typeface?.getAttribute("typeface") ?? "",
     async take(made, plans, footer) {
       await dropSlides(form);
       const copier = new PartCopier(form, made);

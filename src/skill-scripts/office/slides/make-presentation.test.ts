@@ -120,8 +120,8 @@ test.each([
 });
 
 /** Of the letters in which each of these texts stands. */
-async function sizesIn(deck: object, texts: readonly string[]): Promise<number[]> {
-  const made = await madeFrom(JSON.stringify(deck));
+async function sizesIn(deck: object, texts: readonly string[], template?: JSZip | null): Promise<number[]> {
+  const made = await madeFrom(JSON.stringify(deck), template);
   const slides = await Promise.all(
     (made?.file(/slides\/slide\d+\.xml$/) ?? []).map((one) => one.async("string")),
   );
@@ -162,6 +162,23 @@ test("what stands alone on a slide grows with its room: a number fills it, a sma
   expect(await sizesIn({ slides }, texts)).toEqual([expect.toSatisfy((size) => size > 150), 28, 28]);
   expect((await sizesIn({ slides, textSize: 28 }, texts)).slice(1)).toEqual([44, 44]);
   expect((await sizesIn({ slides, textSize: 16 }, texts)).slice(1)).toEqual([16, 16]);
+});
+
+test("key figures stay on their line in a wide typeface, which the user's computer may have and this one lacks", async () => {
+  const figures = ["39.4 l", "+18%"].map((value) => ({ value, label: "in town" }));
+  const deck = { slides: [{ title: "Fuel", figures }] };
+  const company = await madeFrom(JSON.stringify({ ...deck, font: "Verdana" }));
+  const sizes = await Promise.all([
+    sizesIn(deck, ["39.4 l"], await madeFrom(JSON.stringify(deck))),
+    sizesIn({ ...deck, font: "Verdana" }, ["39.4 l"]),
+    sizesIn(deck, ["39.4 l"], company),
+  ]);
+  const [usual = 0, ...wide] = sizes.flat();
+  /** Of "+18%" in bold Verdana, by the size of its letters. */
+  const width = 0.867 + 2 * 0.711 + 1.272;
+  const room = 5.5 * 72;
+  expect(usual * width).toBeGreaterThan(room);
+  for (const size of wide) expect([size > 90, size * width < room]).toEqual([true, true]);
 });
 
 test("a picture fills a slide of its own above its caption, several share the room without covering each other, and a usual slide has its title", async () => {

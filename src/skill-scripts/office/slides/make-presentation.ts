@@ -73,9 +73,10 @@ export const makePresentation = officeCommand(
     const direction = directionOf([title, ...slides.map((slide) => slide.title)].join("\n"));
     const rtlMode = direction === "rtl";
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
+    const mayBeWide = ![LATIN_FONT, CJK_FONT].includes(form?.typeface ?? fontFace);
     const lookFrom = (side: Direction): DeckLook => {
       const lang = language ?? ((isChinese && "zh-CN") || (side === "rtl" && "ar-SA") || "en-US");
-      return { accent, points, largest, type: { fontFace, rtlMode: side === "rtl", lang } };
+      return { accent, points, largest, type: { fontFace, rtlMode: side === "rtl", lang }, mayBeWide };
     };
     const sides = slides.map((plan) => directionOfSlide(plan, direction));
 
