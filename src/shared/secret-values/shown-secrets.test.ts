@@ -325,6 +325,10 @@ it.each([
     "set_cells 每天营业额.xlsx",
     '"1月!A10": "A: 12.9 | B: 1366 | C: 441 | D: 421",\n"1月!A32": "A: 12.31 | B: 1697 | C: 547 | D: 495 | E: 6570"',
   ],
+  [
+    "compare.py a.xlsx b.xlsx",
+    "Assumptions!B3: 6.9   ->   7.1\nMonths!G8: =B8*P_Single+C8*P_Day → 211946.5   ->   221946.5\nMonths!E12: (empty)   ->   905",
+  ],
   ["a.xlsx", "| شاي | ٢١٠٠ |\n| بن | ٥٦٦٢ |\n| سكر | ٣١٢٫٥ |"],
   ["a.xlsx", "| Item code | Name |\n| 1001 | Rice |\n| 1003 | Oil |\n| 1002 | Tea |\n| 1004 | Salt |"],
   ["mv", "renamed '/home/a/Tovix Workbench/2027年1月.docx', /home/a/Tovix Workbench/2. Mahnung.pdf"],

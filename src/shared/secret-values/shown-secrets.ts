@@ -160,8 +160,9 @@ const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
 
 /** By what stands around it. */
 const EXPLAINED = [
-  // Cells of a workbook, in formulas and where our scripts name them.
-  /(?:^|[|;,\t(`])\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
+  // Cells of a workbook, in formulas and where our scripts name them, or a comparison what has changed there.
+  /(?:^|[|;,\t(`]|![A-Z]{1,3}\d+:)\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
+  /⟦[^!⟧]+![A-Z]{1,3}\d+⟧: \S/,
   /["'`][^"'`]*⟦[^!⟧]+![A-Z]{1,3}\d[:A-Z\d⟧]*(?:["'`]| \()/,
   // Files, also their copies, and commits.
   /⟧(?: \([^()]{1,20}\)| \d{1,3})+\.[a-z][a-z\d]{1,4}(?![\p{L}\d])/iu,
