@@ -98,6 +98,7 @@ export class CellStyles {
   readonly #paints = new Map<string, string>();
   /** By the fill's number. */
   readonly #fillColours = new Map<string, string>();
+  #hasMarks: boolean | undefined;
 
   private constructor(book: Document, styles: Document | null) {
     const [properties] = elementsIn(book, "workbookPr");
@@ -248,6 +249,12 @@ export class CellStyles {
   #isPlain = (style: string | undefined): boolean =>
     this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") === "0" ||
     this.#formats[Number(style ?? 0)] === "General";
+
+  /** Plain, or with marks between thousands where other figures have them. */
+  ofCounts(): string | undefined {
+    this.#hasMarks ??= this.#styles.some((_, style) => this.numberFormat(String(style)).includes("#,##0"));
+    return this.#hasMarks ? this.withFormat("0", "#,##0", "3") : "0";
+  }
 
   takesDays = (style: string | undefined): boolean => this.#isPlain(style) || this.isOfDays(style);
 

@@ -57,10 +57,17 @@ test("names on a new sheet begin on the left, also where the others have figures
   const newSheet = [
     ["Weekday", "Delay"],
     ["Monday", 5],
+    ["Lines", "=COUNTIF(Lines!B:B,5)"],
+    ["All", "=SUM(Lines!B2:B3)"],
+    ["Half", "=B4*0.5"],
+    ["Year", 2027],
   ];
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Days: { newSheet } }));
   await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
   const added = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
   const sides = ["A1", "A2", "B1", "B2"].map((cell) => added.getWorksheet("Days")?.getCell(cell));
   expect(sides.map((cell) => cell?.alignment?.horizontal)).toEqual(["left", "left", "right", "right"]);
+  // Sums and counts may be thousands, and have marks as on the other sheets.
+  const formats = ["B3", "B4", "B5", "B6"].map((cell) => added.getWorksheet("Days")?.getCell(cell).numFmt);
+  expect(formats).toEqual(["#,##0", "#,##0", undefined, undefined]);
 });

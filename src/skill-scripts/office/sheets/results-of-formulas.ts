@@ -17,6 +17,8 @@ const CELLS_LOOKED_AT = 20;
 
 const TYPED: Figure = { kind: "typed" };
 const COUNT: Figure = { kind: "number", style: "0" };
+/** Of things, which may be thousands. */
+const MANY: Figure = { kind: "number", places: 0 };
 const TEXT: Figure = { kind: "text" };
 const RATIO: Figure = { kind: "ratio" };
 const DAY: Figure = { kind: "day" };
@@ -85,7 +87,8 @@ const LIKE_ARGUMENTS: Readonly<Record<string, readonly [first: number, last?: nu
   ...{ SUMIFS: [0, 1], AVERAGEIFS: [0, 1], MINIFS: [0, 1], MAXIFS: [0, 1], SUMIF: [-1], AVERAGEIF: [-1] },
   XLOOKUP: [2, 3],
 };
-const COUNTING = /^(?:COUNT\w*|ROWS?|COLUMNS?|MATCH|RANK.*|YEAR|MONTH|DAY|DAYS|WEEKDAY|NETWORKDAYS|LEN)$/;
+const COUNTING_THINGS = /^(?:COUNT\w*|ROWS|COLUMNS)$/;
+const COUNTING = /^(?:ROW|COLUMN|MATCH|RANK.*|YEAR|MONTH|DAY|DAYS|WEEKDAY|NETWORKDAYS|LEN)$/;
 /** To whole numbers, unless they are told otherwise. */
 const ROUNDING = /^(?:INT|TRUNC|ROUND(?:UP|DOWN)?)$/;
 const GIVING_DAYS = /^(?:TODAY|DATE|EDATE|EOMONTH|WORKDAY)$/;
@@ -149,6 +152,7 @@ function resultOf(formula: string, ofCells: (cells: string) => Result): Result {
       if (!takes(/^,$/)) given.push(expression());
       if (at === before) at += 1;
     }
+    if (COUNTING_THINGS.test(name)) return MANY;
     if (COUNTING.test(name)) return COUNT;
     if (GIVING_DAYS.test(name)) return DAY;
     if (name === "SUMPRODUCT") return given.reduce(multiplied, TYPED);
@@ -232,6 +236,7 @@ export async function withResults(
     let style: string | undefined;
     if (result.kind === "day") style = styles.styleFor("2026-01-31", "0");
     else if (result.kind === "share") style = styles.withFormat("0", "0.0%");
+    else if (result.kind === "number") style = styles.ofCounts();
     return style ? { ...result, style } : result;
   };
   const ofChange = ({ column, row, value, format }: Change, sheet: string): Result => {

@@ -44,6 +44,9 @@ export interface ColumnLook {
   readonly isAsked?: boolean;
 }
 
+/** It has no more decimals than what it sums, and may be longer. */
+const SUM_OR_COUNT = /^=\s*(?:SUM|COUNT)(?:A|IFS?)?\([^()]*\)$/i;
+
 const nameOf = ({ column, row }: { readonly column: number; readonly row: number }) => cellName(column, row);
 
 /** In characters. */
@@ -812,6 +815,8 @@ export class Sheet {
       // Whether it is a share or a multiple, only its heading tells.
       return toCheck(isKept ? style : this.#styles.withFormat(style, "#,##0.00"));
     }
+    if (isNew && gives.kind === "number" && SUM_OR_COUNT.test(value))
+      return this.#styles.withFormatOf(style, gives.style);
     // A price of 9.99 times 3 pieces.
     const isRounded = isOfNeighbour && (gives.places ?? 0) > (shown.places ?? Number.POSITIVE_INFINITY);
     if (gives.kind === shown.kind && gives.unit === shown.unit && !isRounded) return style;
