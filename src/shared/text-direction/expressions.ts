@@ -1,5 +1,8 @@
-/* What keeps its order among Arabic words: numbers with signs, powers and units, formulas, and limits. */
-import { amountsBehindNames } from "./amounts.ts";
+/*
+ * What keeps its order among Arabic words: numbers with signs, powers and units, formulas, and limits. A line is read from the
+ * right, each piece in the order in which it was written, and a foreign piece from the left. So only what other programs would
+ * turn is kept, and never more than one piece: kept together, two numbers would stand beside each other's words.
+ */
 import { isSize } from "./numbers.ts";
 import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
 
@@ -8,7 +11,7 @@ import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
  * right in Arabic.
  */
 const IS_EXPRESSION =
-  /^(?:[-−+±<>≤≥≈~√#]|°\p{L}|%(?:\d+\$)?[a-z])|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]| [/·] |^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
+  /^(?:[-−+±<>≤≥≈~√#]|°\p{L}|%(?:\d+\$)?[a-z])|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
 /** It runs from the left by itself. */
 const IS_PROSE = /^\p{L}.* \p{L}+ \p{L}/su;
 /** It says the same from either side, as in "3 × 5 = 15 دينار". */
@@ -22,12 +25,12 @@ const HAS_ARROW_TO_LEFT = /[←⇐⟵]$/;
 const IS_VARIABLE = /^(?![وف])\p{L}\p{M}*$/u;
 /** As 06-5551234 or 2027-001: it counts nothing, so no unit stands behind it. */
 const IS_REFERENCE = /^\+|(?:^|[(/–-])[0٠۰]\p{Nd}/u;
-const IS_TIMES = /^[×*·]$/;
+const IS_STROKE = /^[-–/·]$/;
+const IS_OF_FORMULA = /^(?:[=≡∝+−×÷*±]|10[⁻^\p{No}].*|.*[→⇒⟶⇌←⇐⟵].*)$/u;
+const IS_TIMES = /^[×*]$/;
 const IS_NUMBER = /^[-−+]?[\d.,]+$/;
 
 const isComparison = (token: Token | undefined) => IS_COMPARISON.test(token?.text ?? "");
-
-const NAME_AT_END = /\p{sc=Latin}[^\p{sc=Arabic}\p{sc=Hebrew}\n،؛]*$/u;
 
 /** What stands between two Arabic words, or between commas and brackets. */
 interface Stretch {
@@ -36,27 +39,58 @@ interface Stretch {
   readonly after: Token | undefined;
   /** With the words before it, as the end of "2 ≤ الحرارة ≤ 8" is. */
   readonly isCompared: boolean;
-  /** It begins behind a foreign word with its stop, as in "No. 12-B" or "Tel.: +962", and belongs to that. */
-  readonly isNamed: boolean;
+}
+
+const isBetween = ({ kind }: Token) => kind === "arabic" || kind === "border";
+
+/**
+ * Strokes and dashes with blanks around them part what people write side by side: "065341200 / WhatsApp 0795550011". In a
+ * formula, as in "V / (10 × m) = 3", and between units, as in "5 mg / ml", they belong to one thing.
+ */
+function partingStrokes(stretch: readonly Token[]): Token[] {
+  if (stretch.some(({ text }) => IS_OF_FORMULA.test(text))) return [];
+  return stretch.filter(({ text }, index) => {
+    const [before, next, behind] = [stretch[index - 1], stretch[index + 1], stretch[index + 2]];
+    if (!IS_STROKE.test(text) || !before || !next) return false;
+    const isWord = /^\p{L}+$/u.test(next.text) && (!behind || isJoint(behind));
+    return !isWord || (next.kind === "word" && !/\p{L}$/u.test(before.text));
+  });
+}
+
+function withStrokesAsBorders(tokens: readonly Token[]): Token[] {
+  const strokes = new Set<Token>();
+  let stretch: Token[] = [];
+  for (const token of [...tokens, undefined]) {
+    if (token && !isBetween(token)) stretch.push(token);
+    else {
+      for (const stroke of partingStrokes(stretch)) strokes.add(stroke);
+      stretch = [];
+    }
+  }
+  return tokens.map((token) => (strokes.has(token) ? { ...token, kind: "border" } : token));
 }
 
 function stretchesOf(tokens: readonly Token[]): Stretch[] {
   const stretches: Stretch[] = [];
   let [start, isCompared] = [0, false];
   for (const [index, token] of [...tokens, undefined].entries()) {
-    if (token && token.kind !== "arabic" && token.kind !== "border") continue;
+    if (token && !isBetween(token)) continue;
     const own = tokens.slice(start, index);
-    const [name, stop] = [tokens[start - 2], tokens[start - 1]];
-    const isNamed =
-      /\p{sc=Latin}$/u.test(name?.text ?? "") &&
-      /^[.:]+$/.test(stop?.text ?? "") &&
-      endOf(name as Token) === stop?.start;
-    if (own.length) stretches.push({ tokens: own, before: stop, after: token, isCompared, isNamed });
+    if (own.length) stretches.push({ tokens: own, before: tokens[start - 1], after: token, isCompared });
     if (own.length || token?.kind === "border")
       isCompared = token?.kind === "arabic" && isComparison(own.at(-1));
     start = index + 1;
   }
   return stretches;
+}
+
+const hasNumber = ({ tokens }: Stretch) => tokens.some(({ text }) => /\p{Nd}/u.test(text));
+
+/** As in "WhatsApp 0795550011 / 065341200". The dash before a number may be that of "Open 9:00 - 17:00". */
+function isBesideNext(stretch: Stretch, next: Stretch | undefined): boolean {
+  if (!next || stretch.after !== next.before || !(hasNumber(stretch) || hasNumber(next))) return false;
+  const isRange = /^[-–]$/.test(next.before?.text ?? "") && !/^\p{L}/u.test(next.tokens[0]?.text ?? "");
+  return /^[-–/·|،؛]$/.test(next.before?.text ?? "") && !isRange;
 }
 
 /**
@@ -109,10 +143,12 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     const goesOn = isNext && /^\d\/\d$/.test(token.text);
     // In a list, the unit of the last one is that of all.
     if (isNext && !goesOn && /^\d/.test(token.text) && token.kind !== "code") return phrases;
+    // As in "Tel.: +962", unlike "5ml:3–4 مل".
+    const isNamed = /\p{L}[.:]+$/u.test(before?.text ?? "") && endOf(before as Token) < token.start;
     const isCode =
-      (token.kind === "code" && before?.kind !== "relation") ||
+      (token.kind === "code" && before?.kind !== "relation" && !isNamed) ||
       (before?.kind === "code" && (IS_REFERENCE.test(before.text) || !/^[\p{L}%‰°=]/u.test(token.text)));
-    // As in "2027 · 18:00" or "160 × 85 × 74 cm". A product says the same from either side, but for a power of ten.
+    // As in "160 × 85 × 74 cm". A product says the same from either side, but for a power of ten.
     const isListed =
       IS_TIMES.test(before?.text ?? "") &&
       isProduct &&
@@ -152,12 +188,14 @@ const withoutLooseEnds = (phrase: readonly Token[]): Token[] => {
  */
 export function partsInOrder(text: string, named?: readonly string[]): string[] {
   const parts: string[] = [];
-  const amounts = amountsBehindNames(text);
   let end = 0;
-  for (const stretch of stretchesOf(tokensOf(text, named))) {
+  const stretches = stretchesOf(withStrokesAsBorders(tokensOf(text, named)));
+  for (const [index, stretch] of stretches.entries()) {
     const groups = groupsOf(stretch);
     // Side by side, foreign ones would run from the left again.
-    const areMany = groups.filter((group) => group.some(({ text }) => /\p{L}/u.test(text))).length > 1;
+    const areMany =
+      isBesideNext(stretch, stretches[index + 1]) ||
+      groups.filter((group) => group.some(({ text }) => /\p{L}/u.test(text))).length > 1;
     for (const group of groups) {
       const isBeforeWord = group === groups.at(-1) && stretch.after?.kind === "arabic";
       const phrases = phrasesOf(group).map(withoutLooseEnds);
@@ -165,14 +203,12 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
         const [first] = phrase;
         const last = phrase.at(-1);
         if (!first || !last) continue;
-        const isNamed = stretch.isNamed && first === stretch.tokens[0] && !amounts.has(first.start);
-        const [name = ""] = (isNamed && NAME_AT_END.exec(text.slice(end, first.start))) || [];
         const own = text.slice(first.start, endOf(last));
         const isOfWords = isBeforeWord || groups.length > 1;
         const isApart =
           (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
         if (!isApart && !isKept(phrase, own, isOfWords)) continue;
-        parts.push(text.slice(end, first.start - name.length), name + own);
+        parts.push(text.slice(end, first.start), own);
         end = endOf(last);
       }
     }

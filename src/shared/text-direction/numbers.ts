@@ -7,7 +7,7 @@ const DIGIT = "[\\d٠-٩۰-۹¼-¾⅐-⅞]";
 const NUMBER = `${DIGIT}+(?:[.,:/٫٬]${DIGIT}+)*`;
 /** As in "+971 (0)50", "(04) 338" or "(21)4500". Other brackets are those of a sentence. */
 const BEGINNING = `\\+${NUMBER} ?\\(${NUMBER}\\) ?|\\([+0٠]${NUMBER}\\) ?|\\(${NUMBER}\\)(?=${DIGIT})|\\+`;
-const JOINT = "[%٪°]?(?:[ _\\u2011–-]| [\\u2011–:-] )";
+const JOINT = "[%٪°]?(?:[ _\\u2011–-]| [\\u2011–:/-] )";
 /** In a file's name, words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway. */
 const GROUPS = new RegExp(
   `(?<![\\p{sc=Latin}\\p{N}][ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})[/_=?&–-])(?:${BEGINNING})?${NUMBER}(?:${JOINT}${NUMBER}|\\(${NUMBER}\\))*(?:\\.\\p{sc=Latin}+\\d?)?(?!\\p{N}|[/_–-](?!\\p{sc=Arabic})|[.,:/]\\p{N})`,
@@ -20,11 +20,15 @@ const FIGURE = "[\\d۰-۹¼-¾]{1,2}(?:[.,]\\d{1,2}|/\\d)?";
  * would be taken in the evening.
  */
 const SERIES = new RegExp(
-  `(?<![\\p{N}.,:/\\u2011–-])(${FIGURE}(?:(?: ?[\\u2011–-] ?| / )${FIGURE}){2,})(?!\\p{N}|[.,:/\\u2011–-]\\p{N}| [/\\u2011–-] \\p{N})`,
+  `(?<![\\p{N}.,:/\\u2011–-])(${FIGURE}(?:(?:[\\u2011–-]${FIGURE}){2,}|(?: [\\u2011–-] ${FIGURE}){2,}|(?: / ${FIGURE}){2,}))(?!\\p{N}|[.,:/\\u2011–-]\\p{N}| [/\\u2011–-] \\p{N})`,
   "u",
 );
+/** As before "ذكور - إناث - المجموع: 9 - 8 - 17", which is read from their side. */
+const NAMES_IN_ROW = /\p{L} [\u2011–/-] \p{L}[^\p{N}\n]* [\u2011–/-] \p{L}[^\p{N}\n]*$/u;
+const LONGEST_ROW = 100;
 /** A blank that doesn't break joins what is one number, and " : " a ratio. */
-const BETWEEN = /((?<!:) (?:[\u2011–-] )?(?!:))/u;
+const BETWEEN = /((?<!:) (?:[\u2011–/-] )?(?!:))/u;
+const STROKE_BETWEEN = /( [\u2011–/-] )/u;
 /** As in 04/224 5566. */
 const AREA = /^[0٠]\p{Nd}{1,2}\/(?=\p{Nd}{3}$)/u;
 const FEWEST_DIGITS = 7;
@@ -32,6 +36,8 @@ const FEWEST_DIGITS = 7;
 const IS_PART = /^(?:[+(]|[0٠۰]\p{Nd})/u;
 /** Hundreds of millions to the last digit are rarer than several prices. */
 const MILLIONS = /^\p{Nd}{1,2}(?: \p{Nd}{3})+$/u;
+
+const digitsOf = (text: string): string => text.replace(/\P{Nd}/gu, "");
 
 /** By the check digit of a card. */
 function isCard(number: string): boolean {
@@ -49,21 +55,36 @@ function isCard(number: string): boolean {
  * Whether numbers with nothing but a blank or a dash between them are the groups of one. Marks look like a telephone number, so
  * where nothing tells, they are several, and stand as in any other program: "78 80 65" is read from the right.
  */
-function isOneNumber(written: readonly string[]): boolean {
-  const words = written.map((word) => word.replace(/[\u00a0\u202f]/g, " "));
+function isOneNumber(written: string): boolean {
+  const groups = written.split(BETWEEN).filter((_, place) => place % 2 === 0);
+  const words = groups.map((group) => group.replace(/[\u00a0\u202f]/g, " "));
   const [first = "", second = ""] = words;
+  // "1500 - 2000" are two, unlike "04 - 224 5566".
+  if (STROKE_BETWEEN.test(written) && !/^[+(0٠۰]\P{Zs}{0,5} [\u2011–-]/u.test(written)) return false;
   const isOfGroups = words.every((word) =>
     /^[+()\p{Nd}\u2011– -]+(?:[.,]\p{Nd}{1,2})?(?:\.\p{L}+\d?)?$/u.test(word.replace(AREA, "")),
   );
   if (!isOfGroups) return false;
+  // A whole number ends there, but for a file's name such as "2026-09-04 05.44.txt".
+  if (digitsOf(first).length >= FEWEST_DIGITS && !/\p{L}\d?$/u.test(written)) return false;
   // As in "9912 3456" or "12 500", but not in "في 2026 15 طالبًا".
   if (words.length === 2)
     return second.length > 2 && (second.length >= first.length || /^[0٠۰]|[^\p{Nd} ]/u.test(first));
   const number = words.join(" ");
-  if ((number.match(/\p{Nd}/gu) ?? []).length < FEWEST_DIGITS) return false;
+  if (digitsOf(number).length < FEWEST_DIGITS) return false;
   return words.some((word) => IS_PART.test(word)) || MILLIONS.test(number) || isCard(number);
 }
-const IS_JOINED = /\p{N}[%٪°)]?(?:[ _(\u2011–-]| : )[ (\u2011–-]*\p{N}|\)\p{N}|[٠-٩][¼-¾⅐-⅞]/u;
+
+/** With what stands between them. */
+function numbersIn(written: string, before: string): string[] {
+  if (isOneNumber(written)) return [written];
+  const series = written.split(SERIES);
+  return (series.length > 1 && NAMES_IN_ROW.test(before) ? [written] : series)
+    .flatMap((part, place) => (place % 2 ? part : part.split(STROKE_BETWEEN)))
+    .flatMap((part) => (isOneNumber(part) || isSeries(part) ? part : part.split(BETWEEN)));
+}
+
+const IS_JOINED = /\p{N}[%٪°)]?(?:[ _(\u2011–-]| : )[ (\u2011–/-]*\p{N}|\)\p{N}|[٠-٩][¼-¾⅐-⅞]/u;
 
 /**
  * With the numbers that are written in groups at odd places. A range is understood from either side, but a turned number is
@@ -79,11 +100,9 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
   const typed = text.replace(/[\u00a0\u202f]/g, " ");
   let end = 0;
   for (const { 0: groups, index } of typed.matchAll(GROUPS)) {
-    const written = text.slice(index, index + groups.length);
-    const isOne = isOneNumber(written.split(BETWEEN).filter((_, place) => place % 2 === 0));
-    const pieces = written.split(SERIES).flatMap((part, place) => (place % 2 ? part : part.split(BETWEEN)));
     let start = index;
-    for (const { length } of isOne ? [groups] : pieces) {
+    const before = text.slice(Math.max(0, index - LONGEST_ROW), index);
+    for (const { length } of numbersIn(text.slice(index, index + groups.length), before)) {
       const number = typed.slice(start, start + length);
       if (IS_JOINED.test(number)) {
         parts.push(text.slice(end, start), text.slice(start, start + length));

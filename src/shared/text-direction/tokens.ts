@@ -22,14 +22,17 @@ export const isJoint = (token: Token | undefined) => /^(?:relation|operator)$/.t
  * With its vowel marks, the stroke of "لـ", by which a foreign word is tied, and the sign of "°م". "٪" is a sign as "%" is.
  */
 const ARABIC = /°?(?:(?!٪)[\p{sc=Arabic}\p{sc=Hebrew}\u0640]\p{M}*)+/uy;
-/** Within a number or a name they part nothing. */
+/** Within a number or a name they part nothing, but a stroke does in "065341200/WhatsApp 0795550011". */
 const MARK =
-  /[\n\t،؛؟"“”„«»‹›`]|[.,:;!?…]{1,3}(?=[\s*_'"”»›`]|$)|(?<!\S)[*_']{1,3}(?=\S)|(?<=[^\s\d])[*_']{1,3}(?!\S)/y;
+  /\/(?=\+\p{Nd}|\p{Lu}\p{Ll})(?<=(?<![^\s(])\+?\p{Nd}[\p{Nd}.,:/-]*\/)|[\n\t،؛؟"“”„«»‹›`]|[.,:;!?…]{1,3}(?=[\s*_'"”»›`]|$)|(?<!\S)[*_']{1,3}(?=\S)|(?<=[^\s\d])[*_']{1,3}(?!\S)/uy;
 const BLANK = /^(?:[^\S\n\t]|[\u200e\u200f\u202b\u202c\u2066-\u2069])/;
 /** As [4.0 ; 4.6], or ]4.6 ; 14] where an end is left out. */
 const INTERVAL = /[[\]] ?[-−+]?\d[\d.,]* ?[;,] ?[-−+]?[\d∞][\d.,]* ?[[\]]/y;
 
 const LETTERS = /[A-Za-z]+/y;
+/** With its stop, as in "No. 12" or "Tel.: +962". */
+const NAME_OF_NUMBER = /^\p{Lu}(?:\p{Ll}{1,3}\.|\p{Ll}+\.?:)$/u;
+const STOP_OF_NAME = /[.:]+(?= [+(]?\p{Nd})(?<=\p{sc=Latin}[.:]+)/uy;
 
 /** As in "قال «5 mg now, 40 mg daily.»". One that begins and ends with a letter runs from the left by itself. */
 const isForeignSentence = (quoted: string): boolean =>
@@ -41,6 +44,7 @@ const KINDS: readonly (readonly [Kind, RegExp])[] = [
   ["relation", /^(?:[=≠≡∝∈<>≤≥≈]|\P{N}{0,5}[→⇒⟶←⇐⟵⇌⇄↔⇔]|<?[-=]{1,2}>|[<>]=)$/u],
   ["operator", /^[-−–+×÷*/·±∓]$/],
   ["unit", /^[%‰٪°↑↓\p{Sc}]$/u],
+  ["word", NAME_OF_NUMBER],
   // "2-propanol" is one name. As one expression, both forms take ten times as long to compile.
   ["word", /(?<!\p{L}|\d-)\p{L}*(?:\p{Lu}\p{Ll}|\p{Ll}{4})\p{Ll}/u],
   ["word", /(?:[@_]|\.\p{L})\p{L}/u],
@@ -94,6 +98,18 @@ export function tokensOf(text: string, named: readonly string[] = []): Token[] {
   const { amounts, codes, brackets } = wholesIn(text, named);
   const isList = /^\s*(?:[A-Za-z]|\d{1,2})- /.test(text);
 
+  /** Of a name that goes on with its number. In "Concor: 6 حبات", that is of the Arabic word, and "45 JOD. 2027-001" are two things. */
+  const lengthOfStop = (start: number, place: number) => {
+    const length = lengthOf(STOP_OF_NAME, text, place);
+    const next = place + length + 1;
+    if (!length || amounts.has(next)) return 0;
+    const name = text.slice(start, place + length);
+    const isUnit = /^\p{L}+\.$/u.test(name)
+      ? /^\p{N}+$/u.test(tokens.at(-1)?.text ?? "")
+      : name.endsWith(".");
+    return NAME_OF_NUMBER.test(name) || (codes.has(next) && !isUnit) ? length : 0;
+  };
+
   const isBorder = (place: number) =>
     BLANK.test(text.charAt(place)) || lengthOf(ARABIC, text, place) > 0 || lengthOf(MARK, text, place) > 0;
 
@@ -121,6 +137,8 @@ export function tokensOf(text: string, named: readonly string[] = []): Token[] {
     let end = start;
     while (end < text.length && (end === start || !amounts.has(end))) {
       const whole = codes.get(end) || lengthOf(LETTERS, text, end) || lengthOf(INTERVAL, text, end);
+      const stop = whole ? 0 : lengthOfStop(start, end);
+      if (stop) return end + stop;
       if (!whole && isBorder(end)) break;
       const length = whole || lengthOfBrackets(start, end);
       if (!length && /[()[\]]/.test(text.charAt(end)) && !isOfChoice(start, end)) break;

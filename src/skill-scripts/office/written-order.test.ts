@@ -16,6 +16,12 @@ const LINES = [
   "الهاتف | 06 555 1234 | (WhatsApp) | أو | 079 555 4321",
   "هاتف | 06-5551234 | WA 079-5554321",
   "للمكتب | Tel.: +962 6 555 1234 | أو | 06-5551234",
+  "هاتف المدرسة | 065341200 | / | WhatsApp 0795550011",
+  "للاستفسار | WhatsApp 0795550011 | · | 065341200 | / | Fax 065341201",
+  "القسط | 1500 | / | Bus 240",
+  "ذكور / إناث: | 52 | / | 49",
+  "ذكور - إناث - المجموع: | 9 | - | 8 | - | 17",
+  "التاريخ: | 2/1/2027 | / | Date: 2 January 2027",
   "رقم | 2027-001 | / | No. 2027-001",
   "رقم العقد: | 2026/4471-09 | Ref. No. 12-B",
   "مستحقات | 2027-001 | USD 500",
@@ -77,7 +83,10 @@ test.skipIf(lacksPrograms("soffice", "chromium"))(
     write("unset.html", page("", typed));
     write("letter.md", typed.join("\n\n"));
     await run(makeWordDocument, "letter.md", "letter.docx");
-    const slides = [typed.slice(0, 7), typed.slice(7)].map((bullets) => ({ title: "المدرسة", bullets }));
+    const slides = [typed.slice(0, 7), typed.slice(7, 14), typed.slice(14)].map((bullets) => ({
+      title: "المدرسة",
+      bullets,
+    }));
     write("talk.json", { title: "المدرسة", slides });
     await run(makePresentation, "talk.json", "talk.pptx");
     const sheets = typed.map((heading, index) => ({
