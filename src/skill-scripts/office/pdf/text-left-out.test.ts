@@ -31,14 +31,35 @@ test.each([
 test.each([
   { what: "its words in another order", line: "يناير قائمة الأسعار-٢٠٢٧" },
   { what: "its letters spread", line: "رRRيRRاRRنRRي رRRاRRعRRسRRأRRلRRا ةRRمRRئRRاRRق-٢ ٠ ٢ ٧" },
-  { what: "some of its words, and others on the next line", line: "يناير\nقائمة\nالأسعار", isMissing: true },
+  { what: "its words on several lines", line: "Price الأسعار قائمة\n٢٠٢٧ - يناير" },
+  { what: "some of its words", line: "يناير\nقائمة\nالأسعار", isMissing: true },
+  {
+    what: "its words far from each other",
+    line: `الأسعار\n${"1\n".repeat(9)}قائمة\n٢٠٢٧ يناير`,
+    isMissing: true,
+  },
 ])(
-  "an Arabic title is told as left out unless a line has all of it: $what",
+  "an Arabic title is told as left out unless lines below each other have all of it: $what",
   ({ line, isMissing = false }) => {
     const answer = textLeftOut([`${RENT}\n${line}\n${KEYS}`], [[TITLE]]);
     expect("textLeftOut" in answer).toBe(isMissing);
   },
 );
+
+test("an invoice in two languages has its heading and its paragraph, also where they take several lines", () => {
+  const texts = [
+    ["المجموع Total (JOD)"],
+    ["يرجى الدفع Please pay خلال أسبوعين within two weeks نقدا in cash"],
+  ];
+  const lines = [
+    "Total المجموع",
+    "(JOD)",
+    "Please pay يرجى الدفع",
+    "within two خلال أسبوعين",
+    "in cash نقدا weeks",
+  ];
+  expect(textLeftOut([lines.join("\n")], texts)).toEqual({});
+});
 
 test("an Arabic text whose lengthening stroke stands elsewhere in the PDF is there", () => {
   const page = `${RENT}\nليفودوباقبل الأكل ب30 ـ دقيقة\n${KEYS}`;

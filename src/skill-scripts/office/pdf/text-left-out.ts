@@ -12,8 +12,10 @@ import { dropUnmarkedNotes } from "../word/notes.ts";
 const STRETCH = 8;
 /** A shorter text is told by too few of them. */
 const LEAST_STRETCHES = 8;
-/** The words of so many letters hardly stand on one line elsewhere, even in another order. */
+/** The words of so many letters hardly stand together elsewhere, even in another order. */
 const LETTERS_TOGETHER = 30;
+/** A heading in a narrow column takes several, and a paragraph goes on in the next one. */
+const LINES_TOGETHER = 4;
 const MAX_LISTED = 10;
 const MAX_LETTERS = 80;
 
@@ -70,7 +72,9 @@ const turned = (word: string) => [...word].reverse().join("");
  */
 function standsOnLines(words: readonly string[], lines: readonly string[]): boolean {
   const letters = new Set(words.join(""));
-  const shown = lines.map((line) => Array.from(line, (one) => (letters.has(one) ? one : "")).join(""));
+  const shown = lines
+    .map((line) => Array.from(line, (one) => (letters.has(one) ? one : "")).join(""))
+    .map((_, at, all) => all.slice(at, at + LINES_TOGETHER).join("\n"));
   const linesWith = (word: string, among: readonly string[]) =>
     among.filter((line) => line.includes(word) || line.includes(turned(word)));
   let [found, all] = [0, 0];
