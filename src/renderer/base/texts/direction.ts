@@ -25,7 +25,8 @@ export function isolatedPath(path: string): string {
 
 /**
  * Among words that run from the right, a path would have its first slash at its end, and an Arabic name takes what
- * follows it in another sentence along. A list of isolated names runs as the sentence does.
+ * follows it in another sentence along. A list of isolated names runs as the sentence does, and so do the marks around a
+ * quoted one: an element with nothing but another one in it would run from the left.
  */
 export const eachIsolated = (
   values: Readonly<Record<string, unknown>>,
@@ -34,7 +35,7 @@ export const eachIsolated = (
   Object.fromEntries(
     Object.entries(values).map(([name, value]) => {
       const text = String(value ?? "");
-      const isOpen = !/^[\u2067\u2068]/.test(text) && (isFromRight || hasArabic(text));
+      const isOpen = !/^[^\p{L}\p{N}]*[\u2067\u2068]/u.test(text) && (isFromRight || hasArabic(text));
       return [name, value != null && isOpen ? isolated(text) : value];
     }),
   );

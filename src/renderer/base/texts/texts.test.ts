@@ -3,7 +3,7 @@ import { fileErrorMessage, getDateLocale, registerTexts, t, tModel } from "./ind
 
 const noTexts = async () => ({ default: {} });
 registerTexts({
-  en: { "test.count": "{count} of {total}", "model.fast.label": "Fast" },
+  en: { "test.count": "{count} of {total}", "test.task": "“{words}”", "model.fast.label": "Fast" },
   "zh-CN": noTexts,
   ar: noTexts,
 });
@@ -12,6 +12,11 @@ test("placeholders are filled with what was given and stay where nothing was", (
   expect(t("test.count", { count: 0 })).toBe("0 of {total}");
   expect(t("test.count")).toBe("{count} of {total}");
   expect([t("test.missing"), t("constructor")]).toEqual(["test.missing", "constructor"]);
+});
+
+test("the quotation marks around an Arabic name stand as the sentence runs", () => {
+  const task = t("test.task", { words: "عرض" });
+  expect(t("test.count", { count: task })).toBe("“\u2068عرض\u2069” of {total}");
 });
 
 test("what has no text of ours keeps its own name", () => {
