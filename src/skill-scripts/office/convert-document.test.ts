@@ -129,6 +129,28 @@ test.skipIf(lacksPrograms("chromium"))(
   },
 );
 
+test.skipIf(lacksPrograms("chromium"))(
+  "a telephone number on a web page stays on one line of its PDF, wherever that ends (needs Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const lines = Array.from(
+      { length: 12 },
+      (_, index) => `<p>${"m".repeat(index + 1)} <b>Tel. 06-5341200</b></p>`,
+    );
+    const style =
+      "@page { size: 60mm 200mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
+    writeFileSync(at("a.html"), `<style>${style}</style>${lines.join("")}`);
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    expect(await run(convertDocument, "a.html a.pdf", env)).toMatchObject({ ok: true });
+    const { document } = await openPdf(readFileSync(at("a.pdf")));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
+    await document.destroy();
+    expect(text.match(/06-5341200/g)).toHaveLength(lines.length);
+    expect(text).toMatch(/Tel\.\s*\n06/);
+  },
+);
+
 test.skipIf(lacksPrograms("soffice"))(
   "a letter that no font has is named, but no Arabic line that stands there, and a link without a style still leads somewhere (needs LibreOffice)",
   async () => {

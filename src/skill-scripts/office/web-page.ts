@@ -8,6 +8,7 @@ import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
 import { shownTexts } from "../web/in-page/shown-texts.ts";
+import { keepNumbersWhole } from "../web/in-page/whole-numbers.ts";
 import { refusal } from "./office-call.ts";
 import { usualPaper } from "./paper.ts";
 import { textsCut } from "./pdf/cut-texts.ts";
@@ -40,6 +41,7 @@ export async function printWebPage(
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });
     const texts = await page.evaluate(shownTexts);
+    await page.evaluate(keepNumbersWhole);
     const content = await page.pdf({
       format: usualPaper(),
       preferCSSPageSize: true,
