@@ -55,8 +55,8 @@ export interface ConversationsWork {
   hasMade(file: string): boolean;
   /** What was said in the turn, by the user and in the calls of its model. */
   readonly words: readonly string[];
-  /** What the tools had answered in this conversation until then. */
-  answersBefore(time: number): readonly string[];
+  /** What the tools had answered in this conversation until then, be it only to calls that name a file. */
+  answersBefore(time: number, file?: string): readonly string[];
 }
 
 let workAtHand: () => readonly ConversationsWork[] = () => [];
@@ -70,9 +70,11 @@ export const findRunning = (): readonly ConversationsWork[] => workAtHand();
 /** What a conversation had read before the user called it private. The files may say more by now, so it's known by the answers. */
 export interface ReadBefore {
   readonly files: readonly string[];
+  /** Those of them that it has surely read: a call has named them, and got something of them. Open files may say some of the same. */
+  readonly opened: readonly string[];
   readonly answers: readonly string[];
 }
-export const NOTHING_READ: ReadBefore = { files: [], answers: [] };
+export const NOTHING_READ: ReadBefore = { files: [], opened: [], answers: [] };
 
 /** By conversation, as somebody has found it last. */
 const readBefore = new Map<string, ReadBefore>();

@@ -383,15 +383,23 @@ function rowsOfSheet(sheet: string) {
 
 /**
  * The columns of which these words of a text say two things or more of one row, in whatever form: a letter has a name and an address, a list of
- * those present the names alone.
+ * those present the names alone. The same words tell one thing: a band may be called after its leader, who has a column of their own.
  */
 export function columnsToldIn(words: readonly string[], cells: RowCells): readonly string[] {
-  const told = new Map<number, Set<Cell>>();
-  for (const [at, word] of words.entries())
-    for (const cell of cells.get(word) ?? [])
-      if (cell.words.every((one, index) => words[at + index] === one))
-        told.set(cell.row, (told.get(cell.row) ?? new Set()).add(cell));
-  const ofRows = [...told.values()].filter(({ size }) => size > 1);
+  const told = new Map<number, { readonly own: Set<Cell>; end: number }>();
+  for (const [at, word] of words.entries()) {
+    const found = (cells.get(word) ?? []).filter((cell) =>
+      cell.words.every((one, index) => words[at + index] === one),
+    );
+    for (const cell of found.toSorted((one, other) => other.words.length - one.words.length)) {
+      const row = told.get(cell.row) ?? { own: new Set(), end: 0 };
+      if (at < row.end) continue;
+      row.own.add(cell);
+      row.end = at + cell.words.length;
+      told.set(cell.row, row);
+    }
+  }
+  const ofRows = [...told.values()].flatMap(({ own }) => (own.size > 1 ? [own] : []));
   return distinct(ofRows.flatMap((own) => [...own].map(({ column }) => column)));
 }
 

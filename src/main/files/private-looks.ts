@@ -534,16 +534,16 @@ async function leaveToMaker(
   }
 }
 
-/** What of this the conversation had read before it became private. Its model goes on getting that. */
+/** What of this the conversation has surely read before it became private. Its model goes on getting that. */
 export async function findReadOf(
   workspace: string,
   listed: readonly string[],
   work: ConversationsWork,
 ): Promise<readonly string[]> {
-  const { files } = await findReadBefore(workspace, work);
+  const { opened } = await findReadBefore(workspace, work);
   return listed.filter((name) => {
     const place = realPathOf(path.join(workspace, name));
-    return files.some((file) => isPathIn(place, file));
+    return opened.some((file) => isPathIn(place, file));
   });
 }
 

@@ -46,18 +46,22 @@ export async function findReadBefore(
       if (answers.size === 0) continue;
       for (const answer of answers) all.add(answer);
       const found = await readAll(await filesIn([place], { skipped: SKIPPED_NAMES }));
-      secrets.push(...found.map((file) => secretOf(file, answers)));
+      secrets.push(...found.map((file) => secretOf(file, answers, () => answersBefore(since, file.place))));
     }
     const told = new Set<Secret>();
+    const opened = new Set<string>();
     const answers: string[] = [];
     // The marks of an answer take longest, so it's held against all files at once.
     for (const answer of all) {
       const found = await findTold(answer, secrets);
-      for (const secret of found) told.add(secret);
+      for (const secret of found) {
+        told.add(secret);
+        if (secret.answersToNaming().includes(answer)) opened.add(secret.place);
+      }
       if (found.length > 0) answers.push(answer);
     }
     const files = secrets.filter((secret) => told.has(secret)).map(({ place }) => place);
-    noteReadBefore(sessionId, { files, answers });
+    noteReadBefore(sessionId, { files, opened: [...opened], answers });
   } catch (error) {
     getLogger("files").warn("what %s had read was not looked for: %s", sessionId, errorMessage(error));
   }
@@ -88,14 +92,18 @@ interface Secret extends ReadFile {
   readonly digest: string;
   /** What tools had answered before it became private. */
   readonly answers: ReadonlySet<string>;
+  /** Those to calls that name it. */
+  readonly answersToNaming: () => readonly string[];
   readonly said: () => { readonly marks: Marks; readonly cells: ReturnType<typeof cellsOfRows> };
 }
 
-function secretOf(file: ReadFile, answers: ReadonlySet<string>): Secret {
+function secretOf(file: ReadFile, answers: ReadonlySet<string>, findNaming: () => readonly string[]): Secret {
   const { text } = file;
   let said: ReturnType<Secret["said"]> | undefined;
+  let naming: readonly string[] | undefined;
   return {
     ...{ ...file, answers, digest: sha256Hex(text) },
+    answersToNaming: () => (naming ??= findNaming()),
     said: () => (said ??= { marks: marksIn(text), cells: cellsOfRows(text) }),
   };
 }

@@ -149,14 +149,18 @@ function workOf(
       return made.has(file);
     },
     words: said.map(textOf),
-    answersBefore(time) {
+    answersBefore(time, file) {
       earlier ??= sessionManager.getConversation(sessionId).flatMap((message) => message.record?.tools ?? []);
-      return [...earlier, ...tools].flatMap(({ startedAt, result }) =>
-        (startedAt ?? 0) < time ? toolResultText(result) : [],
-      );
+      return [...earlier, ...tools]
+        .filter(({ input }) => !file || isNamedIn(JSON.stringify(input), file))
+        .flatMap(({ startedAt, result }) => ((startedAt ?? 0) < time ? toolResultText(result) : []));
     },
   };
 }
+
+/** By its own name, since a command may begin in its folder. */
+const isNamedIn = (json = "", file: string): boolean =>
+  json.includes(JSON.stringify(path.basename(file)).slice(1, -1));
 
 /** The engine tells of a call's start a little late. */
 const TOLERANCE_MS = 1000;
@@ -186,9 +190,9 @@ function endedWorkOf(
     return known;
   };
   let words = "";
-  const isNamed = (name: string) => {
+  const isNamed = (file: string) => {
     words ||= JSON.stringify([work.words, knownCalls().map(({ input }) => input)]);
-    return words.includes(JSON.stringify(name).slice(1, -1));
+    return isNamedIn(words, file);
   };
   return {
     ...work,
