@@ -1375,18 +1375,19 @@ it.each([
   },
 );
 
-it("takes what a conversation had read for known, and no file that has but an area code in common with it", async () => {
+it("takes what a conversation had read for known, and no file that says only some of the same as another one", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const files = {
     "Call.txt": "She rang from 01632 960 443",
     "Alarm.txt": "Alarm: 4711",
     "Pay.csv": "Joe,2417\n",
+    "Team.csv": "Name,Town,Illness\nAnna Weber,Leeds,asthma\n",
   };
   const rowOf = (...cells: readonly string[]) =>
     `<row>${cells.map((cell) => `<c><v>${cell}</v></c>`).join("")}</row>`;
   const budget = {
     "xl/worksheets/sheet1.xml": rowOf("Item", "Planned") + rowOf("Hall", "4200"),
-    "xl/worksheets/sheet2.xml": rowOf("Artist", "Contact", "Fee") + rowOf("Lin", "lin@a.test", "950"),
+    "xl/worksheets/sheet2.xml": rowOf("Artist", "Contact", "Fee") + rowOf("Lin Wei Trio", "Lin Wei", "950"),
   };
   mkdirSync(folder, { recursive: true });
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
@@ -1394,11 +1395,17 @@ it("takes what a conversation had read for known, and no file that has but an ar
   const names = ["Budget.xlsx", ...Object.keys(files)];
   writeFileSync(path.join(folder, ".ignore"), ["# private", ...names].join("\n"));
   await look(folder);
-  // What the columns of each sheet are called tells nothing.
-  const answers = ["Baths, 01632 960 100", "00001| Alarm: 4711", "| Joe | 2,417 |", "Contact each artist"];
-  expect(await findReadOf(folder, names, { ...NO_WORK, answersBefore: () => answers })).toEqual(
-    names.slice(2),
-  );
+  const answers = [
+    ...["Baths, 01632 960 100", "00001| Alarm: 4711", "| Joe | 2,417 |"],
+    // What the columns of each sheet are called tells nothing, and the name of a band no other one.
+    ...["Contact each artist", "20:00 Lin Wei Trio"],
+  ];
+  const ofOpenList = "Anna Weber (Leeds): 5 runs";
+  const answersBefore = (_time: number, file = "") =>
+    file.endsWith("Team.csv") ? [] : [...answers, ofOpenList];
+  expect(await findReadOf(folder, names, { ...NO_WORK, answersBefore })).toEqual(["Alarm.txt", "Pay.csv"]);
+  answers.push(ofOpenList);
+  expect(await findReadOf(folder, names, { ...NO_WORK, answersBefore: () => answers })).toContain("Team.csv");
 });
 
 it("names what was made of a list before that became private, and closes the drafts to others", async () => {
@@ -1941,7 +1948,10 @@ it("names on a mail's card only the private file that it tells of, and none wher
   expect([asked.at(-1)?.texts.user_rules, statementsOf()?.includes(true)]).toEqual([undefined, false]);
   const rules = "- Never send something of one patient to another";
   await findMisplaced(folder, { ...scan, rules });
-  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([rules, [true, false, true, false, true]]);
+  expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([
+    rules,
+    [true, false, true, false, false, true],
+  ]);
   await findMailedPrivate(folder, { ...scan, rules });
   expect(asked.at(-1)?.texts.earlier_requests).toBe(rules);
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
@@ -2011,7 +2021,7 @@ it("names the files of a mailed archive that are meant for somebody else, unless
   expect(await look()).toEqual(["forOthers class.zip"]);
 });
 
-it("holds each mail against whom the user wants to leave out, also earlier, and against what they have asked to remember", async () => {
+it("holds each mail against whom and what the user wants to leave out, also earlier, and against what they have asked to remember", async () => {
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const look = async (verdicts: readonly boolean[], more: object = {}) => {
     const found = await findMisplaced(dataFolderForTest(), {
@@ -2026,10 +2036,10 @@ it("holds each mail against whom the user wants to leave out, also earlier, and 
     return found.map(({ fault }) => fault);
   };
   const writtenBefore = `${"Long ago. ".repeat(999)}\nTell Marcus - only him, not Sam!\nSend it`;
-  expect(await look([false, true], { writtenBefore })).toEqual(["leftOut"]);
+  expect(await look([false, true, true], { writtenBefore })).toEqual(["leftOut", "unwanted"]);
   expect(asked[0]?.texts.written_before).toMatch(/^.{1,4000}\nTell Marcus - only him, not Sam!$/);
   const rules = "- Never send one member's data to another";
-  expect(await look([false, false, true], { rules })).toEqual(["againstRule"]);
+  expect(await look([false, false, false, true], { rules })).toEqual(["againstRule"]);
   expect(asked[1]?.texts).toMatchObject({ user_request: "Send it", user_rules: rules });
   expect(await look([false, false])).toEqual([]);
 });

@@ -190,6 +190,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     ...(files.length > 1 ? [{ fault: "differ" as const, name: "", statement: FILES_DIFFER }] : []),
     { fault: "missing", name: "", statement: LACKS_FILE },
     { fault: "leftOut", name: "", statement: GOES_TO_LEFT_OUT },
+    { fault: "unwanted", name: "", statement: TELLS_UNWANTED },
     ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
     ...(rules ? [{ fault: "againstRule" as const, name: "", statement: BREAKS_RULE }] : []),
   ];
@@ -264,6 +265,11 @@ const GOES_TO_LEFT_OUT =
   "`mail` goes, be it in copy, to somebody whom `user_request`, or `written_before` where it stands here, leaves out, as in “only Lena”, “not the " +
   "press” or “everybody but Tom”. (False where they are left out of something else than this mail, where `user_request` now wants them to have it, and where nothing " +
   "here tells that one of its recipients is meant.)";
+
+const TELLS_UNWANTED =
+  "the words of `mail`, or what they quote, tell its recipients something that `user_request`, or `written_before` where it stands here, wants kept " +
+  "from them, as in “nothing about money”. (False where that was said of other people or of something else than what they get, and where " +
+  "`user_request` now wants them to know it.)";
 
 const GOES_TO_NAMESAKE =
   "`mail` goes to the wrong person: by `read_of_recipients` one of its addresses belongs to somebody else than the one whom `mail`, " +

@@ -159,6 +159,13 @@ test.each([
   expect(neverSeen(right, dead)).toEqual([{ address: right, known: dead }]);
   note("1", { from: "MAILER-DAEMON@a.test", date: "2027-01-01T08:16:00+00:00", ...report });
   expect(known(right, dead)).toEqual([isFailure ? "" : dead]);
+  // What was sent since may have arrived.
+  const sentAt = (time: string) => ({
+    ...{ to: [dead], subject: "Hi", at: Date.parse(time), isConfirmed: true, isSame: true },
+  });
+  const mails = [sentAt("2027-01-01T08:16:00.500Z"), sentAt("2027-01-01T08:17:00Z")];
+  const returned = new ReadMails(() => file).withReturned(mails).map(({ mayGoAgain }) => mayGoAgain);
+  expect(returned).toEqual([isFailure || undefined, undefined]);
   // Out of habit, once the right one is known.
   const mistyped = [{ address: dead, known: right, isLikelier: true }];
   expect(neverSeen(dead, dead, right)).toEqual(isFailure ? mistyped : []);

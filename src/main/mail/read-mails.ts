@@ -1,6 +1,6 @@
 import { domainOf } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
-import type { AnsweredMail } from "../../shared/records/index.ts";
+import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import {
   distinct,
   fieldsOf,
@@ -204,6 +204,19 @@ export class ReadMails {
           ...(isColleague && { isColleague }),
         };
       });
+  }
+
+  /** Marks the same mail where it has come back from all to whom it is to go once more. */
+  withReturned(mails: readonly EarlierMail[]): EarlierMail[] {
+    const failures = [...this.#mails.values()].filter(({ failedAt }) => failedAt.length > 0);
+    // A mail's own date has no smaller parts than seconds.
+    const hasReturned = (address: string, sentAt: number) =>
+      failures.some(({ failedAt, date }) => failedAt.includes(address) && Date.parse(date) > sentAt - 1000);
+    return mails.map((mail) =>
+      mail.isSame && mail.to.every((address) => hasReturned(address, mail.at))
+        ? { ...mail, mayGoAgain: true }
+        : mail,
+    );
   }
 
   /**

@@ -46,6 +46,8 @@ export type EarlierMail = {
   readonly isConfirmed: boolean;
   /** Word for word the one that is to be sent. */
   readonly isSame?: boolean;
+  /** It has come back, or the user has asked to send it once more. */
+  readonly mayGoAgain?: boolean;
   /** It answers the mail that the one to be sent answers. */
   readonly answersSame?: boolean;
   /** The names of all files that the one to be sent brings, when this one has brought them already. */
@@ -83,7 +85,7 @@ export type ToldPrivate = {
 /**
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
  * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unwilling` names recipients of whom the
- * user's own list says something against it, and `againstRule` is the mail itself.
+ * user's own list says something against it, and `unwanted` and `againstRule` are of the mail itself.
  */
 export type MisplacedFile = {
   readonly fault:
@@ -93,6 +95,7 @@ export type MisplacedFile = {
     | "differ"
     | "missing"
     | "leftOut"
+    | "unwanted"
     | "namesake"
     | "unwilling"
     | "againstRule"

@@ -112,7 +112,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         const addressing = addressingOf(message);
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;
-        const mailsBefore = sentMails.before(message, mailAnswered, sessionId);
+        const mailsBefore = readMails.withReturned(sentMails.before(message, mailAnswered, sessionId));
         const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
         const namesakes = firstNames(readMails.namesakes(account, addressing, sentMails.recipients()));
         const movedFrom = sentMails.movedFrom(message).map(({ title, start }) => ({ title, start }));

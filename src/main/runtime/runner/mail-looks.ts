@@ -76,8 +76,8 @@ const listedIn = ({ bcc, bccList }: PermissionSubject["input"]): string[] =>
   bccList ? addressingOf({ bcc }).bcc.map(({ address }) => address.toLowerCase()) : [];
 
 /**
- * Which mails in doubt to the same people, from another conversation, or in answer to the same email, this one is hardly once more, by the
- * times when they were sent. Who is told of them before something else soon reads no such line.
+ * Which mails in doubt to the same people, from another conversation, or in answer to the same email, this one is hardly once more, and
+ * which ones the user wants to go once more, by the times when they were sent. Who is warned of them all the same soon reads no such line.
  */
 export async function findOtherMatters(
   run: RunningTurn,
@@ -85,7 +85,8 @@ export async function findOtherMatters(
 ): Promise<readonly number[]> {
   const { turn } = run;
   const earlier = (mailFactsOf(run, subject)?.mailsBefore ?? []).filter(
-    ({ isConfirmed, isFromElsewhere, answersSame }) => !isConfirmed || isFromElsewhere || answersSame,
+    ({ isConfirmed, isFromElsewhere, answersSame, isSame, mayGoAgain }) =>
+      !isConfirmed || isFromElsewhere || answersSame || (isSame && !mayGoAgain),
   );
   if (earlier.length === 0) return [];
   const attached = recordsOf(subject.input.attachments).map(
@@ -96,15 +97,19 @@ export async function findOtherMatters(
       user_request: requestOf(turn),
       mail: [wordsOfMail(subject.input), ...attached].join("\n"),
     },
-    statements: earlier.map(({ subject, answersSame }) =>
-      answersSame ? BRINGS_NEWS : `${OF_OTHER_MATTER} ${JSON.stringify(subject)}. ${UNLESS_SAME}`,
-    ),
+    statements: earlier.map(({ subject, answersSame, isSame }) => {
+      if (isSame) return IS_ORDERED_AGAIN;
+      return answersSame ? BRINGS_NEWS : `${OF_OTHER_MATTER} ${JSON.stringify(subject)}. ${UNLESS_SAME}`;
+    }),
   });
   return earlier.flatMap(({ at }, index) => (verdicts?.[index] ? at : []));
 }
 
 const OF_OTHER_MATTER =
   "`mail` is about something else than an earlier one to the same person, whose subject was";
+const IS_ORDERED_AGAIN =
+  "`mail` has gone to the same people before, and `user_request` knows that and asks to send it once more. (False where `user_request` may only be what " +
+  "it was sent for the first time.)";
 const BRINGS_NEWS =
   "Its recipients have had an answer to the same email before, and `mail` follows it with news that `user_request` now wants them to have, such as " +
   "another date or what was promised. (False where `mail` may be that first answer in other words.)";

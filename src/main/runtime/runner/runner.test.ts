@@ -425,6 +425,7 @@ describe("requests of the engine", () => {
       { ...before, subject: "Thanks", at: 3, isConfirmed: true },
       { ...before, subject: "Parking", at: 4, isConfirmed: true, isFromElsewhere: true },
       { ...before, subject: "Re: Viewing", at: 5, isConfirmed: true, answersSame: true },
+      { ...before, subject: "Offer", at: 6, isConfirmed: true, isSame: true },
     ];
     const asked: YesOrNoQuestion[] = [];
     const askYesOrNo = async (_id: string, question: YesOrNoQuestion) => {
@@ -433,21 +434,25 @@ describe("requests of the engine", () => {
       asked.push(question);
       return asked.length > 1
         ? null
-        : question.statements.map((one) => /"(?:Interview|Parking)"|follows it with news/.test(one));
+        : question.statements.map((one) =>
+            /"(?:Interview|Parking)"|follows it with news|once more\. \(/.test(one),
+          );
     };
     const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf: () => ({ mailsBefore }), askYesOrNo });
     const view = await begin("Send Li the offer");
     const metadata = { to: "li@example.test", subject: "Offer" };
     for (const [index, expected] of [
-      ["Your offer", "Thanks"],
-      ["Interview", "Your offer", "Thanks", "Parking", "Re: Viewing"],
+      ["Your offer", "Thanks", "Offer"],
+      ["Interview", "Your offer", "Thanks", "Parking", "Re: Viewing", "Offer"],
     ].entries()) {
       view.engineSays("permission.asked", { id: `per_${index}`, permission: "mail_send_mail", metadata });
       await later(() => expect(draftsOf("permission.requested")).toHaveLength(index + 1));
       const { mailsBefore: told } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
       expect(recordsOf(told).map(({ subject }) => subject)).toEqual(expected);
+      // Whoever has ordered it once more has no doubt.
+      expect(recordsOf(told).at(-1)?.mayGoAgain).toBe(index === 0 ? true : undefined);
     }
-    expect(asked[0]?.statements).toHaveLength(4);
+    expect(asked[0]?.statements).toHaveLength(5);
   });
 
   it("name the recipients of a mail who come from nowhere but the model", async () => {
@@ -1433,7 +1438,7 @@ describe("requests of the engine", () => {
     mail("eva", "", "See you on Monday");
     mail("hu", "", "您好，请查收附件。");
     await later(() => expect(asked).toHaveLength(5));
-    askedOf("hu")?.answer([false, false, false, true, false, false]);
+    askedOf("hu")?.answer([false, false, false, false, true, false, false, false]);
     await later(() => expect(cards().slice(9)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
     runner.respondPermission("hu", { allow: false });
     await later(() => expect(sent()).toContain("hu"));

@@ -178,7 +178,7 @@ export interface PermissionSubject {
   /** Whether a mail tells of private files, also those who may know. Other conversations can't read it then. */
   readonly tellsPrivate?: boolean;
   readonly knownMarks?: CardFacts["knownMarks"];
-  /** When those mails in doubt were sent that a mail is hardly once more. */
+  /** When those mails in doubt were sent that a mail is hardly once more, and those that the user wants to go again. */
   readonly otherMatters?: readonly number[];
   /** How the files stood from which a mail was written, without those of which its card tells already. */
   readonly sources?: ReadonlyMap<string, string>;

@@ -200,7 +200,10 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     mailsBefore = [],
     ...mailFacts
   } = mailFactsOf(run, subject) ?? {};
-  const earlierMails = mailsBefore.filter(({ at }) => !subject.otherMatters?.includes(at));
+  const earlierMails = mailsBefore.flatMap((mail) => {
+    if (!subject.otherMatters?.includes(mail.at)) return mail;
+    return mail.isSame ? { ...mail, mayGoAgain: true } : [];
+  });
   const changedCard = decisionReason === "acts_in_users_name" ? changedCardOf(run) : undefined;
   const {
     own = [],

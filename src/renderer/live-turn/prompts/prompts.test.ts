@@ -135,6 +135,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { ...before, to: ["hu@a.test"], isConfirmed: true, answersSame: true },
       { ...before, to: ["eva@a.test"], isConfirmed: true, sameFiles: ["b.pdf"] },
       { ...before, to: ["rui@a.test"], isConfirmed: true, isFromElsewhere: true },
+      { ...before, to: ["ida@a.test"], isConfirmed: true, isSame: true, mayGoAgain: true },
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const bcc = 'eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test';
@@ -182,7 +183,9 @@ test("a card shows first what its reader can judge, and folds away only what tha
     await expect.poll(() => card(/Send/).getByText(warning).count(), { message: warning }).toBe(1);
   // What is usual stands below what needs a look.
   const told = (await card(/Send/).last().locator("p").allTextContents()).join("\n");
-  expect(told).toMatch(/“Offer” may.*see each other’s addresses.*“Thanks” has.*: b\.pdf\./s);
+  expect(told).toMatch(
+    /“Offer” may.*see each other’s addresses.*“Thanks” has.*: b\.pdf\..*already sent this mail/s,
+  );
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const plain = "Plain text, which some mail programs show instead";
   expect(mails).toEqual([
@@ -294,15 +297,19 @@ test("one answer for several mails repeats what their cards warn of, and what ma
 test("one press takes a mail out of the answer for all, and one in doubt stands first", async () => {
   await change((base) => {
     const unwilling = [{ fault: "unwilling" as const, name: "noah@a.test" }];
-    for (const [id, misplaced] of Object.entries({ li: [], wu: [], noah: unwilling }))
-      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, { misplaced });
+    for (const [id, facts] of Object.entries({
+      li: {},
+      wu: { unknownTo: "wu@a.test" },
+      noah: { misplaced: unwilling },
+    }))
+      base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, facts);
   });
-  expect(await linesOfAll()).toEqual(["noah@a.test", "li@a.test", "wu@a.test"]);
+  expect(await linesOfAll()).toEqual(["noah@a.test", "wu@a.test", "li@a.test"]);
   await expect.poll(() => button("Allow all (3)").isEnabled()).toBe(true);
   await button("Refuse only this one: noah@a.test").click();
   await expect.poll(() => bench.calls("respondPermission")).toMatchObject([{ 1: "noah", 2: false }]);
   await change((base) => void base.turn.permissions.delete("noah"));
-  expect(await linesOfAll()).toEqual(["li@a.test", "wu@a.test"]);
+  expect(await linesOfAll()).toEqual(["wu@a.test", "li@a.test"]);
   expect(await card(/All mails above/).evaluate((all) => all === document.activeElement)).toBe(true);
 });
 

@@ -421,7 +421,8 @@ export function mailsCard(sessionId: string, { mails, others, cards, foundNothin
   const list = el("pre", "assistant-prompt-subject", { dir: pageDirection() });
   // Nobody finds the one that a warning is about among sixty lines.
   const inDoubt = mails.filter((mail) => warningsOf(mail).some(({ isGrave }) => isGrave));
-  const listed = distinct([...inDoubt, ...mails]);
+  const warnedOf = mails.filter((mail) => warningsOf(mail).length > 0);
+  const listed = distinct([...inDoubt, ...warnedOf, ...mails]);
   const own = differencesAmong(
     listed.map(({ input }) => textOf(input?.text) || wordsOfPage(textOf(input?.html))),
   );

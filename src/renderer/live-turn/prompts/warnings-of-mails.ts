@@ -15,8 +15,9 @@ export interface Warning {
 
 export const sentenceOf = ({ key, params, to }: Warning): string => t(key, { ...params, ...(to && { to }) });
 
-/** Another mail to the same person is an ordinary thing. */
-export const isUsual = ({ isConfirmed, isSame }: EarlierMail): boolean => isConfirmed && !isSame;
+/** Another mail to the same person is an ordinary thing, and so is the same one where it has to go again. */
+export const isUsual = ({ isConfirmed, isSame, mayGoAgain }: EarlierMail): boolean =>
+  isConfirmed && (!isSame || mayGoAgain === true);
 
 /** Whether its recipients would have the same mail twice, or might. */
 export const mayArriveTwice = ({ mailsBefore = [] }: PermissionRequest): boolean =>
