@@ -73,7 +73,7 @@ function leadingTextsOf(timeline: readonly TimelineEntry[]): TextEntry[] {
  * does when the step was the last one because the turn was stopped: "I'll add the totals" is no answer then.
  */
 const isBackAtWork = (turn: CutTurn): boolean =>
-  isCutAtStep(turn, (entry) => isAside(entry) || (turn.final !== null && isMail(entry)));
+  isCutAtStep(turn, (entry) => isAside(entry) || (turn.final !== null && hasCard(entry)));
 
 type CutTurn = Pick<LiveTurn, "timeline" | "final">;
 
@@ -83,8 +83,9 @@ function isCutAtStep({ timeline, final }: CutTurn, isPassedOver: (entry: Timelin
   return isCut && (latest?.kind === "tool" || latest?.kind === "thinking");
 }
 
-/** What is said with a mail, as that another one is a fraud, the user reads while they decide about its card. */
-const isMail = (entry: TimelineEntry): boolean => entry.kind === "tool" && entry.name === "mail_send_mail";
+/** What is said with a mail or a question, as that a bill is wrong, the user reads while they decide about its card. */
+const hasCard = (entry: TimelineEntry): boolean =>
+  entry.kind === "tool" && ["mail_send_mail", "question"].includes(entry.name);
 
 export const wasStoppedAtWork = (turn: CutTurn): boolean => turn.final !== null && isCutAtStep(turn, isAside);
 

@@ -100,10 +100,12 @@ test("a turn that was stopped at a step has no answer, and says that it is not f
   expect(getRenderableTimeline(stopped)).toMatchObject([{ text: plan }, { name: "read" }]);
   expect(endingAsText(stopped)).toBe(SENTENCES.en["code.STOPPED_AT_WORK"]);
   const warning = "That mail is a fraud.";
-  const mail = { name: "mail_send_mail", input: {} };
-  const beside = turnOf({ said: [read, warning, mail, mail], told: warning, type: "turn.interrupted" });
-  expect(buildTurnViewModel(beside).narrative).toMatchObject({ text: warning, ending });
-  expect(getRenderableTimeline(beside)).toHaveLength(3);
+  for (const name of ["mail_send_mail", "question"]) {
+    const card = { name, input: {} };
+    const beside = turnOf({ said: [read, warning, card, card], told: warning, type: "turn.interrupted" });
+    expect(buildTurnViewModel(beside).narrative).toMatchObject({ text: warning, ending });
+    expect(getRenderableTimeline(beside)).toHaveLength(3);
+  }
   // What was said last is still the answer, as far as it came.
   expect(
     narrativeOf({ said: [read, "Half an answ"], told: "Half an answ", type: "turn.interrupted" }),
