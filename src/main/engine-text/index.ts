@@ -2,7 +2,12 @@ export { answerLanguage } from "./answer-language.ts";
 export * from "./budget/context-budget.ts";
 export * from "./budget/token-estimate.ts";
 export * from "./intent-relevance.ts";
-export { CONTINUATION_STARTS, isInternalRecoveryPromptText } from "./internal-turn.ts";
+export {
+  CONTINUATION_STARTS,
+  isInternalRecoveryPromptText,
+  isSystemsOwn,
+  SECOND_PASS,
+} from "./internal-turn.ts";
 export {
   addLayersToEngineText,
   addTaskContractToEngineText,

@@ -1,12 +1,15 @@
 import { expect, it } from "vitest";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
+import { addLayersToEngineText, SECOND_PASS } from "../../engine-text/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { readOfAddresses } from "./named-recipients.ts";
 
 it("tells of a reminder only what the user is reminded of: the words around it would seem to leave somebody out", async () => {
   const prompt = "Write to everybody but Wendy";
   const text = buildTaskPrompt({ title: "Newsletter", prompt, reminds: true, dueAt: "2027-01-04 09:00" });
-  const said = [text, "Send it now"].map((one) => ({
+  // The application's own notices would push out what the user has said.
+  const own = addLayersToEngineText("Check the files once more", { executionConstraints: SECOND_PASS });
+  const said = [text, own, "Send it now"].map((one) => ({
     info: { role: "user" },
     parts: [{ type: "text", text: one }],
   }));

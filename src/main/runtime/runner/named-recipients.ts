@@ -11,7 +11,7 @@ import {
   textOf,
 } from "../../../shared/values/index.ts";
 import { recognisedParts } from "../../documents/index.ts";
-import { extractLayerText } from "../../engine-text/index.ts";
+import { extractLayerText, isSystemsOwn } from "../../engine-text/index.ts";
 import { knownAddressLike } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
@@ -163,7 +163,7 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
     if (part.type === "text") {
       const text = isUsers ? normal(part.text) : "";
       const { recognised, rest } = recognisedParts(text);
-      const written = extractLayerText(text, USER_LAYER) || rest;
+      const written = isSystemsOwn(text) ? "" : extractLayerText(text, USER_LAYER) || rest;
       return { written, recognised, read: rest, asked: written };
     }
     const { input, output, error } = fieldsOf(part.state);

@@ -1,4 +1,4 @@
-import { addLayersToEngineText } from "../../engine-text/index.ts";
+import { addLayersToEngineText, SECOND_PASS } from "../../engine-text/index.ts";
 import type { TurnRecovery } from "../model/index.ts";
 import { boundedText } from "./evidence-context.ts";
 import { isSecondPass } from "./replaced-answer.ts";
@@ -6,8 +6,6 @@ import { isSecondPass } from "./replaced-answer.ts";
 const MAX_GUIDANCE_CHARS = 16_000;
 const MAX_KIND_CHARS = 64;
 
-const ADDITION =
-  "The user keeps your earlier answer to this request and reads the next one below it: give what is new or corrected, and do not repeat the rest.";
 const INTERNAL_SENTENCE =
   "This is an internal automatic recovery continuation. Do not present it as a new user request or quote this marker.";
 
@@ -21,7 +19,7 @@ export function applyInternalRecoveryLayer(engineText: string, recovery?: TurnRe
     "</tovix_internal_turn>",
   ].join("\n");
   const guidance = boundedText(recovery.guidance ?? "", MAX_GUIDANCE_CHARS);
-  const addition = isSecondPass(recovery.kind) && ADDITION;
+  const addition = isSecondPass(recovery.kind) && SECOND_PASS;
   return addLayersToEngineText(engineText, {
     executionConstraints: [marker, addition, guidance].filter(Boolean).join("\n\n"),
   });
