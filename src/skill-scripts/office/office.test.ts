@@ -2124,8 +2124,12 @@ test("a heading stands over all columns, and the table below it reads its own ro
   // So that a narrow list can be read from the wall, and still stands on one page.
   expect(made?.pageSetup).toMatchObject({ fitToPage: false, horizontalCentered: true });
   expect(made?.pageSetup.scale).toBeGreaterThan(140);
-  // Sheets of one workbook print alike, and one of these has no such room.
-  expect((await sheet("c.xlsx", "S"))?.pageSetup).toMatchObject({ fitToPage: true });
+  // Beside its data, too, and these stand below their title.
+  expect((await sheet("c.xlsx", "S"))?.pageSetup).toEqual(made?.pageSetup);
+  expect((await sheet("c.xlsx", "Notes"))?.pageSetup).toMatchObject({
+    fitToPage: true,
+    horizontalCentered: true,
+  });
 });
 
 test("in a budget the sections and sums stand out, nobody sorts them apart, and no total counts them twice", async () => {

@@ -128,11 +128,16 @@ test.skipIf(lacksPrograms("soffice"))(
       { header: "Loans", format: "integer" },
       { header: "Most", formula: '=IF(B{row}>5,"Centre","North, with its mobile library")' },
       { header: "Twice", formula: "=2*B{row}" },
+      { header: "Open", total: '=COUNTIF(E2:E2,"yes")' },
     ];
-    const sheets = [{ name: "S", columns, rows: [["May", 4]] }];
+    const sheets = [{ name: "S", columns, rows: [["May", 4, null, null, "yes"]] }];
     const { workbook } = await madeWorkbook(sheets, { PATH: process.env.PATH });
-    const sides = ["C1", "C2", "D1", "D2"].map((cell) => workbook.worksheets[0]?.getCell(cell));
-    expect(sides.map((cell) => cell?.alignment.horizontal)).toEqual(["left", "left", "right", "right"]);
+    const sides = ["C1", "C2", "D1", "D2", "E3"].map((cell) => workbook.worksheets[0]?.getCell(cell));
+    expect(sides.map((cell) => cell?.alignment.horizontal)).toEqual([
+      ...["left", "left", "right", "right"],
+      // A count of words stands below these.
+      "left",
+    ]);
     expect(workbook.worksheets[0]?.getColumn(3).width).toBeGreaterThan(31);
   },
 );

@@ -86,6 +86,24 @@ test("the months of a rota look alike, whether or not one of them has a remark",
   expect(await looksOf(null, null)).toEqual([true, true, ["1月!备注", "2月!备注"]]);
 });
 
+test("a list is laid out for the letters that the longest of its series leaves it, and no heading above amounts breaks for larger ones", async () => {
+  const list = (name: string, count: number, last: string, cell: string | number = "陈雨") => ({
+    ...{ name, heading: `2026年第四季度前台统计（${name}合计，人次）` },
+    columns: ["类别", "10月", "11月", last].map((header) => ({ header })),
+    rows: Array.from({ length: count }, () => ["文学", cell, cell, cell]),
+  });
+  const looksOf = async (...sheets: object[]) =>
+    (await madeWorkbook(sheets)).workbook.worksheets.map((sheet) => ({
+      ...{ scale: sheet.pageSetup.scale, isInOneLine: sheet.getRow(1).height === 28.8 },
+    }));
+  const names = list("滨河馆", 5, "合计");
+  const sheets = [list("城东馆", 5, "12月"), list("总馆", 40, "12月"), names, list("三馆", 5, "全年", 1687)];
+  const [short, , alone, amounts] = await looksOf(...sheets);
+  expect([short, amounts?.isInOneLine]).toEqual([{ scale: 100, isInOneLine: true }, true]);
+  expect([alone]).toEqual(await looksOf(names));
+  expect(alone?.scale).toBeGreaterThan(125);
+});
+
 test("where nobody signs, amounts keep the room for larger ones", async () => {
   const amounts = Array.from({ length: 7 }, (_, index) => ({ header: `Sum ${index}`, format: "decimal" }));
   const rows = [["Ann Lee", ...amounts.map(() => 300.5)]];
@@ -124,7 +142,7 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     { scale: fitted, hasFilter: false, hasRoom: true },
     { scale: 90, hasFilter: false, hasRoom: false },
     { scale: fitted, hasFilter: true, hasRoom: false },
-    { scale: fitted, hasFilter: false, hasRoom: false },
+    { scale: 164, hasFilter: false, hasRoom: false },
   ]);
 });
 

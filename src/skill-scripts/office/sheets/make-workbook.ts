@@ -210,7 +210,10 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     // The library writes "Unknown" in an empty one's place.
     workbook.creator = " ";
     workbook.lastModifiedBy = " ";
-    const all: ReturnType<typeof addSheet>[] = [];
+    const all: (ReturnType<typeof addSheet> & {
+      readonly sheet: Sheet;
+      readonly series: readonly Sheet[];
+    })[] = [];
     for (const sheet of sheets) {
       const printed = { title: title ?? (sheet.heading ? "" : fileName), ...sheet };
       const isAlike = (one: Sheet) => one.heading && headersOf(one) === headersOf(sheet);
@@ -223,11 +226,12 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
       if (added.letters) printedLetters[sheet.name] = added.letters;
       if (added.isNarrowList) narrowLists.push(sheet.name);
       needsResults ||= added.needsResults;
-      all.push(added);
+      all.push({ ...added, sheet, series });
     }
-    // Side by side, one would look like a poster.
-    const most = Math.max(100, Math.min(...all.map((one) => one.scale)));
-    for (const { worksheet, scale, fillPage } of all) {
+    for (const { worksheet, scale, fillPage, series } of all) {
+      // Beside the others of its series, one would look like a poster.
+      const scales = all.flatMap((one) => (series.includes(one.sheet) ? one.scale : []));
+      const most = Math.max(100, Math.min(...scales));
       const own = Math.min(scale, most);
       // Excel makes a sheet that is to fit its page only smaller, and by its width.
       if (own !== 100) Object.assign(worksheet.pageSetup, { scale: own, fitToPage: false });
@@ -356,7 +360,8 @@ function addSheet(
       fitToPage: true,
       fitToHeight: 0,
       printTitlesRow: `1:${top}`,
-      horizontalCentered: Boolean(heading),
+      // As its title does, above it.
+      horizontalCentered: true,
     },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
@@ -446,7 +451,9 @@ function addSheet(
       rightToLeft ? "rtl" : "ltr",
       body.map(({ value }) => (typeof value === "string" ? value : "")),
     );
-    return { cells, width, format, side, isFigures: body.some(isFigure) };
+    const isFigures = body.some(isFigure);
+    const isWords = !isFigures && body.some(({ value }) => value);
+    return { cells, width, format, side, isFigures, isWords };
   });
   const needOf = (index: number) => {
     const { cells = [], width = 0 } = filled[index] ?? {};
@@ -468,8 +475,10 @@ function addSheet(
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
   const headingHeight = (width: number) =>
     HEADING_ROOM * HEADING_POINTS * linesOfHeading(heading ?? "", width);
+  // The longest of a series decides how large all of them print.
+  const mostRows = Math.max(...look.series.map((one) => one.rows.length));
   const lettersWith = (tried: readonly number[], isAcross: boolean) => {
-    const heights = Array.from({ length: rows.length + (hasTotals ? 2 : 1) }, (_, row) => {
+    const heights = Array.from({ length: mostRows + (hasTotals ? 2 : 1) }, (_, row) => {
       const lines = filled.map(({ cells }, index) =>
         cells[row] ? linesOf(cells[row], tried[index] ?? 0, widthOfText) : 1,
       );
@@ -499,9 +508,10 @@ function addSheet(
   const isTurned = worthIt * givenBy(!isWide) > (givenBy(isWide) || WORTH_ANOTHER_PAGE);
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
+  const isToFile = hasAmounts && hasChinese(heading ?? "");
   const widths = withRoomForHeading(widthsOn(isOnSide), heading ?? "", {
     ...{ columns: freeBoxes.length ? freeBoxes : free, page: pageWidth(isOnSide) },
-    lettersWith: (tried) => (isForWall ? lettersWith(tried, isOnSide) : 0),
+    lettersWith: (tried) => (isForWall && !isToFile ? lettersWith(tried, isOnSide) : 0),
   });
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = sumOf(widths);
@@ -542,13 +552,14 @@ function addSheet(
     const dress = marks.get(row - 1) ?? role;
     const target = worksheet.getRow(top + row);
     let lines = 1;
-    for (const [index, { cells, format, side, isFigures }] of filled.entries()) {
+    for (const [index, { cells, format, side, isFigures, isWords }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
       const width = widths[index] ?? 0;
       // A figure may later take the place of "absent", or of nothing.
       const isForFigure = role === "body" && isFigures && !["text", undefined].includes(format);
-      const isRight = role === "header" ? isFigures : isFigure(cell) || isForFigure;
+      // How many entries a column of words has stands below these.
+      const isRight = role === "header" ? isFigures : (isFigure(cell) && !isWords) || isForFigure;
       const needed = linesOf(cell, width, widthOfText);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
