@@ -89,7 +89,8 @@ async function lookForSources(
     if (open.length === 0) break;
   }
   const doubted = open.map(({ address }) => address);
-  const left = doubted.filter((address) => !typed.has(address));
+  const written = all.map((source) => source.written).join("\n");
+  const left = doubted.filter((address) => !typed.has(address) && !isInParts(address, written));
   const colleagues = addresses.flatMap(({ address, isColleague }) =>
     isColleague && listed.has(address) && !recognised.has(address) ? address : [],
   );
@@ -193,6 +194,12 @@ function patternOf(address: string): RegExp {
 function finderOf(address: string): (text: string) => boolean {
   const whole = patternOf(address);
   return (text) => whole.test(text);
+}
+
+/** For several colleagues, many write what follows their names only once: "chen, li and wu, all @example.test". */
+function isInParts(address: string, text: string): boolean {
+  const at = address.lastIndexOf("@");
+  return [address.slice(0, at), address.slice(at)].every((part) => patternOf(part).test(text));
 }
 
 /**
