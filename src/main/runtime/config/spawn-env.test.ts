@@ -174,6 +174,14 @@ test("a script reads every digit of an order number from a database, and the oth
   ]);
 });
 
+test("a script draws the QR code of a poster", () => {
+  const script = `
+    const QRCode = require("qrcode");
+    QRCode.toBuffer("https://example.test").then((png) => console.log(JSON.stringify(png.toString("latin1", 1, 4))));
+  `;
+  expect(printedBy(script)).toBe("PNG");
+});
+
 test("a presentation that a script has made doesn't name the library to its recipients", () => {
   const script = `
     const Presentation = require("pptxgenjs");

@@ -61,7 +61,7 @@ export const ARABIC_GUIDE: AgentGuideTexts = {
   ],
   envTitle: "الاعتماديات وفحص القدرات (مهم)",
   envNote: [
-    "`node` هو بيئة التشغيل الأساسية للتطبيق، ويستطيع نص `.cjs` أن يحمّل بـ `require` (لا بـ `import`) المكتبات docx, exceljs, fast-csv, pptxgenjs, pdfkit, pdf-lib, mammoth, jszip, better-sqlite3, sharp. لا تفترض وجود Python أو أي مكتبة أو برنامج آخر: افحص أولًا (`require.resolve` و`command -v`).",
+    "`node` هو بيئة التشغيل الأساسية للتطبيق، ويستطيع نص `.cjs` أن يحمّل بـ `require` (لا بـ `import`) المكتبات docx, exceljs, fast-csv, pptxgenjs, pdfkit, pdf-lib, mammoth, jszip, better-sqlite3, sharp، و qrcode لرموز QR. لا تفترض وجود Python أو أي مكتبة أو برنامج آخر: افحص أولًا (`require.resolve` و`command -v`).",
     "للجداول وملفات Word وPowerPoint وPDF والصور وأتمتة المتصفح والوسائط، افحص القدرة الحالية واستخدمها إذا نجح الفحص، وإلا فابحث عن حزمة اعتماديات مناسبة.",
     'أداة Read المدمجة في المحرك ليست محللًا لملفات PDF أو Office. وعندما تجيب بعبارة «Unsupported Document» عن ملف PDF، فاستخدم استخراج المستندات الذي يجريه التطبيق قبل الإرسال، أو فهرس المستندات، أو `node "$TOVIX_EXTRACT_SCRIPT" --text FILE…` الذي يقرأ PDF وملفات Office والرسائل والمسوح، وعدة ملفات في استدعاء واحد. ويحفظ `node "$TOVIX_EXTRACT_SCRIPT" --attachments FOLDER MAIL` مرفقات ملف بريد من نوع `.eml` أو `.msg`.',
     "ثبّت القدرات القياسية الناقصة أو أصلحها عبر حزم الاعتماديات، ويفضَّل بأداتي `runtime_pack_list` و`runtime_pack_install`، وإلا فاقرأ دليل `tovix-runtime-packs`. الحزم هي: معالجة المستندات (libreoffice وpro-pdf وpandoc)، ومعالجة الصور (pillow وopencv وrapidocr وrembg)، وأتمتة المتصفح (web-automation)، ومعالجة الوسائط (ffmpeg).",

@@ -63,7 +63,7 @@ export const ENGLISH_GUIDE: AgentGuideTexts = {
   ],
   envTitle: "Dependencies and Capability Probing (Important)",
   envNote: [
-    "`node` is the application's base runtime. A `.cjs` script can `require` (not `import`) docx, exceljs, fast-csv, pptxgenjs, pdfkit, pdf-lib, mammoth, jszip, better-sqlite3, sharp. Do not assume Python or any other library or program: probe first (`require.resolve`, `command -v`).",
+    "`node` is the application's base runtime. A `.cjs` script can `require` (not `import`) docx, exceljs, fast-csv, pptxgenjs, pdfkit, pdf-lib, mammoth, jszip, better-sqlite3, sharp and, for QR codes, qrcode. Do not assume Python or any other library or program: probe first (`require.resolve`, `command -v`).",
     "For spreadsheets, Word and PowerPoint files, PDF, images, browser automation and media, probe the current capability and use it when the probe succeeds; otherwise look for a matching dependency pack.",
     'The engine\'s built-in Read tool is no PDF or Office parser. When it answers "Unsupported Document" for a PDF, use the application\'s pre-send document extraction, the document index, or `node "$TOVIX_EXTRACT_SCRIPT" --text FILE…`, which reads PDF, Office files, mails and scans, several in one call. `node "$TOVIX_EXTRACT_SCRIPT" --attachments FOLDER MAIL` saves what is attached to an `.eml` or `.msg` file.',
     "Install or repair missing standard capabilities through the dependency packs, preferably with the `runtime_pack_list` and `runtime_pack_install` tools; otherwise read the `tovix-runtime-packs` guide. The packs are: document processing (libreoffice, pro-pdf, pandoc), image processing (pillow, opencv, rapidocr, rembg), browser automation (web-automation) and media processing (ffmpeg).",

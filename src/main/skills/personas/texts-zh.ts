@@ -59,7 +59,7 @@ export const CHINESE_GUIDE: AgentGuideTexts = {
   ],
   envTitle: "依赖与能力探测（重要）",
   envNote: [
-    "`node` 是应用自带的基础运行时，`.cjs` 脚本可以 `require`（不能 `import`）docx、exceljs、fast-csv、pptxgenjs、pdfkit、pdf-lib、mammoth、jszip、better-sqlite3、sharp。不要假定已有 Python 或其他库和程序：先探测（`require.resolve`、`command -v`）。",
+    "`node` 是应用自带的基础运行时，`.cjs` 脚本可以 `require`（不能 `import`）docx、exceljs、fast-csv、pptxgenjs、pdfkit、pdf-lib、mammoth、jszip、better-sqlite3、sharp，以及生成二维码的 qrcode。不要假定已有 Python 或其他库和程序：先探测（`require.resolve`、`command -v`）。",
     "处理表格、Word 和 PowerPoint 文件、PDF、图像、浏览器自动化和媒体时，先探测当前能力，探测成功就使用；否则查找匹配的依赖包。",
     '引擎内置的 Read 工具不是 PDF 或 Office 解析器。当它对 PDF 返回“Unsupported Document”时，改用应用在发送前的文档提取、文档索引，或用 `node "$TOVIX_EXTRACT_SCRIPT" --text FILE…` 读取 PDF、Office 文件、邮件和扫描件，一次调用可读多个文件。`node "$TOVIX_EXTRACT_SCRIPT" --attachments FOLDER MAIL` 保存 `.eml` 或 `.msg` 邮件文件中的附件。',
     "缺少标准能力时，通过依赖包安装或修复：优先使用 `runtime_pack_list` 和 `runtime_pack_install` 工具，否则阅读 `tovix-runtime-packs` 指南。依赖包包括：文档处理（libreoffice、pro-pdf、pandoc）、图像处理（pillow、opencv、rapidocr、rembg）、浏览器自动化（web-automation）和媒体处理（ffmpeg）。",
