@@ -11,6 +11,12 @@ test.each<[string, string[], unknown, (string | null)[]]>([
   ["several, one left open", ["A?", "B?"], report('"A?"="x, y", "B?"="Unanswered"'), ["x, y", null]],
   ["in a scheduled run", ["A?"], report(`"A?"="${NOBODY_ANSWERS_NOW}"`), [null]],
   ["stopped", ["A?"], "Tool execution aborted", [null]],
+  [
+    "never shown",
+    [],
+    'The question tool was called with invalid arguments: SchemaError(Missing key\n  at ["description"]).',
+    [],
+  ],
 ])("what was asked and answered: %s", (_name, questions, content, answers) => {
   const input = { questions: questions.map((question) => ({ question })) };
   const found = exchangesOf({ input, result: { content } });

@@ -14,6 +14,8 @@ export interface Exchange {
 
 /** So the engine reports a question that was passed over, and one of a turn that nobody watches. */
 const LEFT_OPEN = ["Unanswered", NOBODY_ANSWERS_NOW];
+/** And so one that lacked something. The model asks it anew, and nobody has seen this one. */
+const NEVER_ASKED = "The question tool was called with invalid arguments";
 
 /**
  * The engine reports the answers in one sentence, as `"Which colour?"="Green", "How many?"="Two".` An answer may
@@ -23,6 +25,7 @@ export function exchangesOf({ input, result }: Pick<ToolEntry, "input" | "result
   const asked = recordsOf(input.questions).filter(({ question }) => textOf(question));
   const questions = asked.map(({ question }) => textOf(question));
   const report = textOf(recordOf(result)?.content) || textOf(result);
+  if (report.startsWith(NEVER_ASKED)) return [];
   let from = 0;
   return asked.map(({ options, multiple }, index) => {
     const question = questions[index] ?? "";
