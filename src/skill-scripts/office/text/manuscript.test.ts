@@ -139,6 +139,11 @@ test("a text says how wide the columns of a table are, such as those of weekdays
   });
 });
 
+test("an empty line on the right leaves its room, as for a seal", async () => {
+  const { blocks } = await manuscriptOf('a\n\n<p align="right">\u3000</p>\n\nb', "a.md", ".");
+  expect(blocks.map((block) => wordsOf(block).trim())).toEqual(["a", "", "b"]);
+});
+
 test("photos wider than the page share it, and words beside a large one stay legible", async () => {
   const pair = await tableWith("12cm", ["Before", "After"], ["PHOTO", "PHOTO"]);
   expect(pair.letters[0]).toBeGreaterThan(20);

@@ -264,7 +264,9 @@ const markdown = new Marked(emphasis, {
           .replace(/(?<=\S)<br\s*\/?>[ \t]*\n/gi, "\n")
           .trim();
         const marks = /^h/i.test(tag) ? `${"#".repeat(Number(tag[1]))} ` : "";
-        return { type: "aligned", raw, align, tokens: this.lexer.blockTokens(marks + text, []) };
+        // An empty line, as room for a seal.
+        const shown = text || (/[\u00a0\u3000]/.test(inner) ? "&nbsp;" : "");
+        return { type: "aligned", raw, align, tokens: this.lexer.blockTokens(marks + shown, []) };
       },
     },
     {
