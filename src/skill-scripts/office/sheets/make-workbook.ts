@@ -501,7 +501,10 @@ function addSheet(
   const hasAmounts = filled.slice(1).some(({ isFigures }) => isFigures);
   /** What a page that way gives: room to those who write on it, and else large letters. */
   const givenBy = (isAcross: boolean) => {
-    if (freeBoxes.length) return Math.min(...freeBoxes.map((index) => widthsOn(isAcross)[index] ?? 0));
+    if (freeBoxes.length) {
+      const given = widthsOn(isAcross);
+      return Math.min(...freeBoxes.map((index) => given[index] ?? 0));
+    }
     return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).letters : 0;
   };
   const worthIt = !freeBoxes.length ? 1 : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
@@ -625,14 +628,17 @@ function addSheet(
     freeBoxes.some((index) => (widths[index] ?? 0) < handWidth) ||
     (isForm && hasRoomBeside.includes(false));
   if (page?.isFitted) worksheet.pageSetup.fitToHeight = 1;
+  const setHeights = (linesWith: (own: number) => number) => {
+    for (const [row, lines] of linesOfRows.entries()) {
+      const target = worksheet.findRow(top + row + 1);
+      if (target) target.height = rowHeight(top + row + 1, linesWith(lines));
+    }
+  };
   const spreadRows = (room: number) => {
     // People add a row later, which is to have its place too.
     const each = Math.floor((room - 2 * LINE_HEIGHT) / ((rows.length + 1) * PART_OF_LINE * LINE_HEIGHT));
     const more = Math.min(MOST_LINES_FREE, each * PART_OF_LINE);
-    for (const [row, lines] of more > 0 ? linesOfRows.entries() : []) {
-      const target = worksheet.findRow(top + row + 1);
-      if (target) target.height = rowHeight(top + row + 1, lines + more);
-    }
+    if (more > 0) setHeights((lines) => lines + more);
   };
   return {
     worksheet,
@@ -661,10 +667,7 @@ function addSheet(
       while (least > 1 && isTooHigh()) least -= PART_OF_LINE;
       // Much lower rows than somebody wants are worse than a second page.
       if (least === sheet.lines || least <= sheet.lines / 2) return;
-      for (const [row, lines] of linesOfRows.entries()) {
-        const target = worksheet.findRow(top + row + 1);
-        if (target) target.height = rowHeight(top + row + 1, Math.max(lines, least));
-      }
+      setHeights((lines) => Math.max(lines, least));
     },
     toFillIn: freeBoxes.map((index) => `${name}!${columns[index]?.header}`),
     early: rangesOf(early),
