@@ -1,7 +1,7 @@
 /* A browser prints a page without the letters that lie beyond its paper, or beyond a box that cuts them off. */
 import { hasTextFromTheRight } from "../../../shared/pdf-glyphs/index.ts";
 import { shortList } from "../short-list.ts";
-import { hasMarks, lettersOf } from "./text-left-out.ts";
+import { hasMarks, lettersOf, wordsOf } from "./text-left-out.ts";
 
 /** In letters. Of a longer text, its ends tell whether it is there: a new page may begin between them. */
 const END = 8;
@@ -14,10 +14,7 @@ const CUT =
 
 /** A PDF may have the words of an Arabic line in any order, so its longest one stands for it. */
 const longestWord = (text: string) =>
-  text
-    .split(/[^\p{L}\p{N}]+/u)
-    .map(lettersOf)
-    .reduce((longest, word) => (word.length > longest.length ? word : longest));
+  wordsOf(text).reduce((longest, word) => (word.length > longest.length ? word : longest), "");
 
 /** A typeface may have one glyph for two Chinese letters, and the PDF then names the other one. */
 const withoutUnknown = (letters: string, known: ReadonlySet<string>): string =>

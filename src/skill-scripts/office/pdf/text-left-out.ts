@@ -58,7 +58,7 @@ const stretchesOf = (text: string): string[] => {
   );
 };
 
-const wordsOf = (text: string) =>
+export const wordsOf = (text: string) =>
   text
     .split(/[^\p{L}\p{N}]+/u)
     .map(lettersOf)
