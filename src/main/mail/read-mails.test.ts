@@ -238,8 +238,11 @@ test.each([
 
 test("who has an address of a provider that anybody uses has no colleagues there", () => {
   const mails = new ReadMails(() => path.join(folderForTest(), "read-mails.json"));
-  const customers = addressingOf({ to: "li@gmail.com, wu@gmail.com" });
-  expect(mails.introducesStrangers({ id: "a", account: "ann@gmail.com" }, customers)).toBe(true);
+  // Their names hold that of their provider.
+  for (const from of ["Oliver <oliver@live.com>", "Clive <clive@live.com>"])
+    mails.note("a", { uid: from, mailbox: "INBOX" }, { from, to: "ann@gmail.com" });
+  for (const to of ["li@gmail.com, wu@gmail.com", "oliver@live.com, clive@live.com"])
+    expect(mails.introducesStrangers({ id: "a", account: "ann@gmail.com" }, addressingOf({ to }))).toBe(true);
 });
 
 test("whoever has written under the same name from elsewhere is named, until the user has written to one", () => {

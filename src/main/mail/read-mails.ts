@@ -283,12 +283,15 @@ function houseOf(mail: ReadMail): string {
   return hasColleague ? domainOf(sender) : "";
 }
 
-/** Those who write in their firm's name, as "Lynn at Gorse Print" does from gorseprint.com. */
+/** Those who write in their firm's name, as "Lynn at Gorse Print" does from gorseprint.com. Oliver has none at live.com. */
 const writersForHouse = ({ from }: ReadMail): string[] =>
   readRecipients(from).people.flatMap(({ name, address }) => {
-    const [firm = ""] = domainOf(address).toLowerCase().split(".");
+    const domain = domainOf(address).toLowerCase();
+    const [firm = ""] = domain.split(".");
     const signs = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
-    return signs(firm) && signs(name).includes(signs(firm)) ? address.toLowerCase() : [];
+    return signs(firm) && !isProvider(domain) && signs(name).includes(signs(firm))
+      ? address.toLowerCase()
+      : [];
   });
 
 /** Mail servers report under these names. Their report may also say what became of the mail, as that it is only late. */
