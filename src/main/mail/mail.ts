@@ -180,9 +180,9 @@ export function createMail(options: MailOptions): Mail {
         }
         const asked = readQuery(query);
         const executor = await executorOf(account);
-        if (action === "attachment" && sentMails.keepsFrom(reader)) {
-          const { message } = fieldsOf(await executor.read(asked));
-          if (sentMails.isClosedTo(reader, message)) throw new Error(CLOSED_MAIL);
+        if (action === "attachment") {
+          const isClosed = sentMails.closedTo(reader);
+          if (isClosed?.(fieldsOf(await executor.read(asked)).message)) throw new Error(CLOSED_MAIL);
         }
         const result = await executor[action](asked);
         if (action === "read") {
@@ -196,7 +196,8 @@ export function createMail(options: MailOptions): Mail {
           readMails.noteListed(account.id, asked.mailbox, messages);
         }
         if (action === "test") noteLogin(account, "connected");
-        return { ok: true, ...withoutClosed(result, (mail) => sentMails.isClosedTo(reader, mail)) };
+        const isClosed = sentMails.closedTo(reader);
+        return { ok: true, ...(isClosed ? withoutClosed(result, isClosed) : result) };
       } catch (error) {
         const isRefused = error instanceof MailError && error.reason === "login";
         if (action === "test" || isRefused) noteLogin(account, "failed");

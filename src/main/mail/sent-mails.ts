@@ -267,24 +267,18 @@ export class SentMails {
     if (!this.#document.readOr([]).some(isKnown)) return;
     const withCopy = (ids: readonly string[]) => (ids.includes(sessionId) ? [...ids, copyId] : ids);
     this.#change((mails) =>
-      mails.map(({ readers, ...mail }) => ({
-        ...{ ...mail, sessionIds: withCopy(mail.sessionIds) },
-        ...(readers && { readers: withCopy(readers) }),
+      mails.map((mail) => ({
+        ...mail,
+        sessionIds: withCopy(mail.sessionIds),
+        ...(mail.readers && { readers: withCopy(mail.readers) }),
       })),
     );
   }
 
-  /** Whether there may be mails that this conversation can't read, since others have told something private there. */
-  keepsFrom(reader: string): boolean {
-    return this.#document.readOr([]).some((mail) => isClosedTo(mail, reader)) && keepsPrivate();
-  }
-
-  /** Whether a mail that was found is one of these. */
-  isClosedTo(reader: string, found: unknown): boolean {
-    const isMeant = whetherFound(found);
-    return (
-      this.#document.readOr([]).some((mail) => isClosedTo(mail, reader) && isMeant(mail)) && keepsPrivate()
-    );
+  /** Tells the mails that this conversation can't read, since others have told something private there. Null where there are none. */
+  closedTo(reader: string): ((found: unknown) => boolean) | null {
+    const closed = this.#document.readOr([]).filter((mail) => isClosedTo(mail, reader));
+    return closed.length > 0 && keepsPrivate() ? (found) => closed.some(whetherFound(found)) : null;
   }
 
   /** The user lets this conversation read it. */
