@@ -19,9 +19,9 @@ export type WebWrite = {
 /** What an "always" answer covers in its conversation. The card names it, and no more is remembered. */
 export type GrantScope = {
   /**
-   * Changes in a folder, reading there, a program with its action, what Git reads from a host, the pages of a host, acting on them, exactly this
-   * call, all that a tool does, what commands change in a workspace that no version holds, or passwords and keys in
-   * what the assistant reads.
+   * Changes in a folder, reading there, a program with its action, what Git reads from a host, the pages of a host,
+   * acting on them, exactly this call, all that a tool does, what commands change in a workspace that no version holds,
+   * or passwords and keys in what the assistant reads.
    */
   kind:
     | "folder"
@@ -106,13 +106,13 @@ export type MisplacedFile = {
   readonly folder?: string;
 };
 
-/** Commits of one author, with the latest one's subject. */
 /** What an attached file has beside its text: comments, tracked changes or speaker notes, by the code of their warning. */
 export type KnownMarks = {
   readonly file: string;
   readonly code: "FILE_COMMENTS" | "FILE_CHANGES" | "FILE_NOTES";
 };
 
+/** Commits of one author, with the latest one's subject. */
 export type LostOnServer = { readonly author: string; readonly count: number; readonly subject: string };
 
 export type PermissionRequest = {
