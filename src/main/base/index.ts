@@ -13,6 +13,7 @@ export * from "./marked-zip-names.ts";
 export * from "./passing-files.ts";
 export * from "./path-guard.ts";
 export * from "./process-tree.ts";
+export * from "./prompt-share.ts";
 export * from "./records.ts";
 export * from "./redact.ts";
 export * from "./refilled-folders.ts";

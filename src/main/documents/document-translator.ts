@@ -2,13 +2,12 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import type { Attachment, UnreadSource } from "../../shared/records/index.ts";
 import { PLAIN_TEXT_EXTENSIONS } from "../../shared/text-files/index.ts";
 import { firstUnits, foldLongLines } from "../../shared/values/index.ts";
-import { getLogger } from "../base/index.ts";
+import { beginningOf, getLogger, sharesOf } from "../base/index.ts";
 import { appendExtractedContext, escapeLocalPathText } from "../engine-text/index.ts";
 import { documentFormatOf } from "./document-format.ts";
 import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
 import type { ExtractedText, ExtractOptions } from "./extract-text.ts";
 import { type FileKnowledge, failureNotice, largeDocumentNotice } from "./notices.ts";
-import { beginningOf, sharesOf } from "./prompt-share.ts";
 import {
   buildDocumentQueryIndex,
   type DocumentText,

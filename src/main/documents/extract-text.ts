@@ -8,13 +8,20 @@ import { LOCKED_FILE, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../sh
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
-import { decodeText, errorMessage, isPlainText, killProcessTree, statOrNull } from "../base/index.ts";
+import {
+  decodeText,
+  errorMessage,
+  everyPartOf,
+  isPlainText,
+  killProcessTree,
+  sharesOf,
+  statOrNull,
+} from "../base/index.ts";
 import { extractorScriptPath, folderVariables } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
 import type { PackedFile } from "./extractor/packed-files.ts";
-import { everyPartOf, hasRoomForEach, sharesOf } from "./prompt-share.ts";
 import { DUE_VARIABLE, PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
@@ -133,8 +140,7 @@ function plainText(bytes: Buffer): ExtractedText {
 
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
- * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it, also
- * since it has too many pages. With `signal` it reads on until that comes. A password may stand in what the user has `told`.
+ * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it. With `signal` it reads on until that comes. A password may stand in what the user has `told`.
  */
 export async function readEveryPart(
   filePath: string,
@@ -154,7 +160,7 @@ export async function readEveryPart(
   if (!read.ok)
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
   const isRead = !read.unread || read.isUnreadTyped === true;
-  return { text: everyPartOf(read.text, bytes), isUnread: !isRead || !hasRoomForEach(read.text, bytes) };
+  return { text: everyPartOf(read.text, bytes), isUnread: !isRead };
 }
 
 const NOT_READ = "[This could not be read.]";

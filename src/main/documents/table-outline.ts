@@ -4,7 +4,7 @@
  */
 
 import { foldLongLines } from "../../shared/values/index.ts";
-import { sharesOf } from "./prompt-share.ts";
+import { sharesOf } from "../base/index.ts";
 
 /** In UTF-8 bytes, of the whole document. A short sheet, such as a summary, is shown whole. */
 const MAX_OUTLINE_BYTES = 16_000;

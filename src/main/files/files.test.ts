@@ -2000,6 +2000,35 @@ it("holds a mailed contract against the other one of its name, and says where th
   expect((await look(own)).found).toEqual([]);
 });
 
+it("shows all that mailed letters say, and of a pile that is too long both ends of each page, which the card then says", async () => {
+  const remark = "MK: not for Landry!";
+  const scanOf = (pages: number) =>
+    Array.from(
+      { length: pages },
+      (_none, at) => `## Page ${at + 1}\n\n${"Dear Sir. ".repeat(250)}${remark} ${at + 1}.`,
+    );
+  const look = async (pages: number, mostTaken: number) => {
+    let seen = 0;
+    const found = await findMisplaced(dataFolderForTest(), {
+      ...{ sessionId: "here", request: "Mail him the letters", writtenBefore: "", rules: "" },
+      ...{ words: "The letters are attached.", readOfRecipients: "" },
+      files: [{ path: "/b/scan.pdf", filename: "" }],
+      readParts: async () => ({ text: scanOf(pages).join("\n\n") }),
+      judge: async ({ texts, statements, isWhole }) => {
+        const shown = texts.file_1 ?? "";
+        seen = shown.split(remark).length - 1;
+        return isWhole && shown.length < mostTaken ? statements.map(() => false) : null;
+      },
+    });
+    return { found, seen };
+  };
+  const part = [{ fault: "uncheckedPart", name: "scan.pdf" }];
+  expect(await look(24, 300_000)).toEqual({ found: [], seen: 24 });
+  expect(await look(320, 300_000)).toEqual({ found: part, seen: 320 });
+  // A model with a small window takes less.
+  expect(await look(24, 50_000)).toEqual({ found: part, seen: 24 });
+});
+
 it("names the files of a mailed archive that are meant for somebody else, unless that is most of it", async () => {
   const packed = ["class/list.xlsx", "class/my notes.txt", "class/letter.docx", "class/plan.xlsx"];
   const look = async (...meant: string[]) => {

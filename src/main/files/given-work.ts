@@ -62,6 +62,8 @@ export interface GivenWork {
   judge(question: {
     readonly texts: Readonly<Record<string, string>>;
     readonly statements: readonly string[];
+    /** Else long texts lose their ends. */
+    readonly isWhole?: boolean;
   }): Promise<readonly boolean[] | null>;
 }
 

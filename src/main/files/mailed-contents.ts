@@ -2,7 +2,7 @@ import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
 import { distinct, lastUnits } from "../../shared/values/index.ts";
-import { realPathOf, WORK_FOLDER } from "../base/index.ts";
+import { everyPartOf, realPathOf, sharesOf, WORK_FOLDER } from "../base/index.ts";
 import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
 import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
@@ -25,10 +25,9 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
   readonly words: string;
   /** What the user has asked to remember, which a request seldom repeats. */
   readonly rules: string;
-  /** Something of each part of a file, with what is hidden there, and of each file `packed` in an archive. Empty where that can't be told. */
+  /** What a file says, with what is hidden there, and each file `packed` in an archive. Empty where that can't be told. */
   readonly readParts: (
     place: string,
-    bytes: number,
   ) => Promise<{ readonly text: string; readonly isUnread?: boolean; readonly packed?: readonly string[] }>;
 }
 
@@ -106,7 +105,7 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
 }
 
 const wholeTextOf = async (place: string, { readParts }: Pick<Mailed, "readParts">): Promise<string> =>
-  isArchiveFilePath(place) ? (await readParts(place, Infinity)).text : await textOf(place);
+  isArchiveFilePath(place) ? (await readParts(place)).text : await textOf(place);
 
 /** The same of files alone, for a mail of which nobody knows the conversation. */
 export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate | null {
@@ -122,8 +121,10 @@ export function findAttachedPrivate(files: readonly MailedFile[]): ToldPrivate |
   return { of, files: found.map(({ name }) => name), inWords: false };
 }
 
-/** In bytes, of one file and of all together: a line at least of each page of a court's bundle. */
-const MOST_SHOWN = { ofEach: 16_000, ofAll: 60_000 };
+/** In bytes, of all files together: a hundred letters, which are some 50,000 tokens. */
+const MOST_SHOWN = 200_000;
+/** For a model that takes less at once, and gave no answer. */
+const SHOWN_TO_SMALL = 40_000;
 /** Of what each of two states of a file says alone. */
 const MOST_COMPARED_CHARS = 2000;
 /** Of a file whose parts can't be told. */
@@ -148,7 +149,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   const linesBefore = mail.writtenBefore.split("\n").filter((line) => !request.includes(line));
   const before = lastUnits(linesBefore.join("\n"), MOST_BEFORE_CHARS);
   const { places } = findPrivatePlaces(workspace, sessionId);
-  const share = Math.min(MOST_SHOWN.ofEach, MOST_SHOWN.ofAll / files.length);
+  const mostChars = Math.min(MOST_COMPARED_CHARS, SHOWN_TO_SMALL / 2 / files.length);
   const around =
     files.length > 0
       ? await filesAround(
@@ -160,16 +161,17 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     const own = ownNameOf(place);
     const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
     if (places.some((closed) => isPathIn(closed, place)))
-      return { name, text: names, isUnread: false, packed: [] };
+      return { name, head: names, text: "", isUnread: false, packed: [] };
     const begin = () =>
       isArchiveFilePath(place) ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS);
     const [parts, other] = await Promise.all([
-      readParts(place, share),
-      findOtherState(place, { around, words, mostChars: Math.min(MOST_COMPARED_CHARS, share / 2) }),
+      readParts(place),
+      findOtherState(place, { around, words, mostChars }),
     ]);
-    const text = [names, ...(other ? [other.differences] : []), parts.text || (await begin())].join("\n\n");
+    const head = [names, ...(other ? [other.differences] : [])].join("\n\n");
+    const text = parts.text || (await begin());
     const { isUnread = false, packed = [] } = parts;
-    return { name, text, isUnread, packed, ...(other && { folder: other.folder }) };
+    return { name, head, text, isUnread, packed, ...(other && { folder: other.folder }) };
   });
   const found = await Promise.all(read);
   const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
@@ -199,12 +201,22 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     ...(before && { written_before: before }),
     ...(rules && { user_rules: rules }),
     ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
-    ...Object.fromEntries(found.map(({ text }, index) => [`file_${index + 1}`, text])),
   };
-  const verdicts = await judge({
-    texts,
-    statements: faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || "")),
-  });
+  const statements = faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || ""));
+  const sizes = found.map(({ text }) => Buffer.byteLength(text));
+  const ask = async (room: number) => {
+    const shares = sharesOf(sizes, room);
+    const shown = found.map(({ head, text }, index) => {
+      const part = everyPartOf(text, shares[index] ?? 0);
+      return [`file_${index + 1}`, part ? `${head}\n\n${part}` : head];
+    });
+    const question = { texts: { ...texts, ...Object.fromEntries(shown) }, isWhole: true };
+    const cut = found.filter((_file, index) => (shares[index] ?? 0) < (sizes[index] ?? 0));
+    return { question, cut, verdicts: await judge({ ...question, statements }) };
+  };
+  const first = await ask(MOST_SHOWN);
+  const isLong = sizes.reduce((sum, size) => sum + size, 0) > SHOWN_TO_SMALL;
+  const { question, cut, verdicts } = first.verdicts || !isLong ? first : await ask(SHOWN_TO_SMALL);
   if (!verdicts) return uncheckedMail(files);
   const told = faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault);
   /** Nobody looks through thirteen files for the one that is meant. */
@@ -213,14 +225,16 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     const packed = found[index]?.packed ?? [];
     if (packed.length < 2 || packed.length > MOST_ASKED_ABOUT) return [fault];
     const statements = packed.map((name) => `In \`file_${index + 1}\`, ${JSON.stringify(name)} ${IS_MEANT}`);
-    const rulings = await judge({ texts, statements });
+    const rulings = await judge({ ...question, statements });
     const meant = packed.filter((_name, at) => rulings?.[at]);
     if (meant.length === 0 || meant.length > MOST_NAMED) return [fault];
     return meant.map((name) => ({ ...fault, name: path.basename(name) }));
   };
   return [
     ...(await Promise.all(told.map(namePacked))).flat(),
-    ...(found.some(({ isUnread }) => isUnread) ? uncheckedMail(files) : []),
+    ...(found.some(({ isUnread }) => isUnread)
+      ? uncheckedMail(files)
+      : cut.map(({ name }) => ({ fault: "uncheckedPart" as const, name }))),
   ];
 }
 

@@ -100,6 +100,7 @@ export type MisplacedFile = {
     | "unwilling"
     | "againstRule"
     | "unchecked"
+    | "uncheckedPart"
     | "uncheckedWords";
   readonly name: string;
   /** Where the other state of the file lies that seems to be meant. */

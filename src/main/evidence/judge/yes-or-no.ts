@@ -14,6 +14,8 @@ const REPLY = /\{[^{}]*\}/g;
 export interface YesOrNoQuestion {
   readonly texts: Readonly<Record<string, string>>;
   readonly statements: readonly string[];
+  /** Somebody has seen to it that the texts are not too long. Else each loses what goes beyond some pages. */
+  readonly isWhole?: boolean;
 }
 
 /** Null when the judge gives no clear reply. Never rejects. */
@@ -26,13 +28,13 @@ export type AskYesOrNo = (
 export async function askYesOrNo(
   gateway: Pick<JudgeGateway, "ask">,
   sessionId: string,
-  { texts, statements }: YesOrNoQuestion,
+  { texts, statements, isWhole = false }: YesOrNoQuestion,
   signal?: AbortSignal,
   timeoutMs = TIMEOUT_MS,
 ): Promise<readonly boolean[] | null> {
   const user = [
     ROLE,
-    ...inTags(texts, MAX_TEXT_CHARS),
+    ...inTags(texts, isWhole ? Infinity : MAX_TEXT_CHARS),
     "For each statement, decide whether it is true:",
     ...statements.map((statement, index) => `${index + 1}. ${statement}`),
     `Reply with ONLY this JSON, with one value for each statement, and no other text: {"true":[${statements.map(() => "true|false").join(",")}]}`,

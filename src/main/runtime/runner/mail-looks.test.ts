@@ -7,15 +7,19 @@ import { makeRunner, WORKSPACE } from "./runner-fixture.ts";
 
 vi.mock(import("../../documents/index.ts"), { spy: true });
 
-it("reads a mail's scans while its card is open, and 20 seconds more once it is allowed", async () => {
+it("reads a mail's scans to their end, also once it is allowed, unless its card is gone", async () => {
   dataFolderForTest();
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   const reading = new Map<string, AbortSignal>();
+  let endReading: (() => void) | undefined;
   vi.mocked(readEveryPart).mockImplementation(async (file, _bytes, signal) => {
     if (!signal) return { text: "" };
     reading.set(path.basename(file), signal);
-    await new Promise((end) => signal.addEventListener("abort", end));
+    await new Promise<void>((end) => {
+      signal.addEventListener("abort", () => end());
+      if (file.endsWith("li.pdf")) endReading = end;
+    });
     return { text: "", isUnread: true };
   });
   const askYesOrNo = async (_id: string, { statements }: { statements: readonly string[] }) =>
@@ -32,10 +36,9 @@ it("reads a mail's scans while its card is open, and 20 seconds more once it is 
   const ended = () => [...reading].flatMap(([name, { aborted }]) => (aborted ? name : []));
   vi.advanceTimersByTime(120_000);
   runner.respondPermission("li", { allow: true });
-  vi.advanceTimersByTime(19_000);
-  expect(ended()).toEqual([]);
-  vi.advanceTimersByTime(1000);
-  expect(ended()).toEqual(["li.pdf"]);
+  vi.advanceTimersByTime(120_000);
+  expect([ended(), view.respondPermission.mock.calls]).toEqual([[], []]);
+  endReading?.();
   // It is shown again, since nobody could read it.
   await later(() =>
     expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
@@ -45,7 +48,8 @@ it("reads a mail's scans while its card is open, and 20 seconds more once it is 
   );
   runner.respondPermission("wu", { allow: false, words: "Not today" });
   vi.advanceTimersByTime(1000);
-  expect(ended().sort()).toEqual(["li.pdf", "wu.pdf"]);
+  expect(ended()).toEqual(["wu.pdf"]);
+  await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(1));
 });
 
 it("reads a copy that was just locked with the password in the user's words, as one that can be checked", async () => {
@@ -65,25 +69,31 @@ it("reads a copy that was just locked with the password in the user's words, as 
   await later(() => expect(JSON.stringify(askYesOrNo.mock.calls)).toContain("Fees of January"));
 });
 
-it("says to user and model that a mail without files could not be checked, where no clear answer comes", async () => {
-  dataFolderForTest();
-  const askYesOrNo = async () => null;
-  const rulesOf = () => "- Never tell one family about another";
-  const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo, rulesOf });
-  const view = await begin("Answer Priya");
-  const metadata = { to: "priya@example.test", text: "Tom has his lesson on Monday." };
-  view.engineSays("permission.asked", { id: "priya", permission: "mail_send_mail", metadata });
-  await later(() =>
-    expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
-      misplaced: [{ fault: "uncheckedWords" }],
-    }),
-  );
-  runner.respondPermission("priya", { allow: false });
-  await later(() =>
-    expect(view.respondPermission).toHaveBeenCalledWith(
-      "priya",
-      expect.objectContaining({ message: expect.stringContaining("nobody could check what it says") }),
-      expect.anything(),
-    ),
-  );
-});
+it.each(["", "Why?"])(
+  "says to user and model, whatever they answer, that a mail could not be checked",
+  async (words) => {
+    dataFolderForTest();
+    const askYesOrNo = async () => null;
+    const rulesOf = () => "- Never tell one family about another";
+    const { runner, begin, later, draftsOf } = makeRunner(
+      { permissionMode: "full" },
+      { askYesOrNo, rulesOf },
+    );
+    const view = await begin("Answer Priya");
+    const metadata = { to: "priya@example.test", text: "Tom has his lesson on Monday." };
+    view.engineSays("permission.asked", { id: "priya", permission: "mail_send_mail", metadata });
+    await later(() =>
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+        misplaced: [{ fault: "uncheckedWords" }],
+      }),
+    );
+    runner.respondPermission("priya", { allow: false, words });
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "priya",
+        expect.objectContaining({ message: expect.stringContaining("nobody could check what it says") }),
+        expect.anything(),
+      ),
+    );
+  },
+);

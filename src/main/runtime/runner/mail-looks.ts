@@ -254,8 +254,8 @@ const requestOf = ({ userRequest, added }: RunningTurn["turn"]): string =>
   [userRequest, ...added.words].join("\n\n");
 
 /** Also of a copy that the assistant has just locked with the password in their request. */
-const partsReader = (turn: RunningTurn["turn"], due?: AbortSignal) => (place: string, bytes: number) =>
-  readEveryPart(place, bytes, due, requestOf(turn));
+const partsReader = (turn: RunningTurn["turn"], due?: AbortSignal) => (place: string) =>
+  readEveryPart(place, Infinity, due, requestOf(turn));
 
 /** What the model judges a mail's files by. */
 const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: PermissionSubject["input"]) => ({
@@ -312,17 +312,12 @@ const HOLDS_MAIL =
   "`words`, which the user has written just after they allowed `mail`, ask to stop or change this very mail. (False where they speak of another mail or of something else.)";
 
 const LOOK_EVERY_MS = 1000;
-/** A mail that the user has allowed waits no longer for its scans. While its card is open they are read to their end. */
-const LONGEST_WAIT_MS = 20_000;
 
-/** Comes when nobody waits any more for what a mail's scans say. */
+/** Comes when nobody waits any more for what a mail's scans say. One that the user has allowed goes out when they are read to their end. */
 function whenDue({ turn }: RunningTurn, requestId: string) {
   const due = new AbortController();
-  let waited = 0;
   const timer = setInterval(() => {
-    const pending = turn.pendingPermissions.get(requestId);
-    if (pending && turn.allowedMails.has(pending)) waited += LOOK_EVERY_MS;
-    if (!pending || waited >= LONGEST_WAIT_MS) due.abort();
+    if (!turn.pendingPermissions.has(requestId)) due.abort();
   }, LOOK_EVERY_MS);
   return { signal: due.signal, end: () => clearInterval(timer) };
 }

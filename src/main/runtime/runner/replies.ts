@@ -58,14 +58,27 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   unwilling: "seems not to be meant to get it, by what the user's own list says there",
   againstRule: "its words or its recipients seem to break a rule that the user has asked to remember",
   unchecked: "nobody could check whether its files are the right ones",
+  uncheckedPart: "is so long that nobody has checked all of it",
   uncheckedWords: "nobody could check what it says and to whom it goes",
 };
 
-/** The card said so to the user, who may have refused for that. */
+/** The card said so to the user, who may have refused for that, or ask about it. */
 async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promise<string> {
-  const { misplaced = [], outdated = [], mailFrom = "", mailAnswered, unknownTo, mistypedTo } = facts;
+  const {
+    misplaced = [],
+    outdated = [],
+    blackened = [],
+    mailFrom = "",
+    mailAnswered,
+    unknownTo,
+    mistypedTo,
+  } = facts;
   const answersOthers = mailAnswered?.isOthers && !unknownTo && !mistypedTo;
   const told = [
+    ...blackened.map(
+      ({ name, copy }) =>
+        `what was taken out of ${JSON.stringify(copy)} may still be readable in ${JSON.stringify(name)}`,
+    ),
     ...outdated.map(
       ({ name, source }) =>
         `${JSON.stringify(name)} was made before ${JSON.stringify(source)} was last changed`,
@@ -89,7 +102,7 @@ async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string):
     return `${JSON.stringify(name)} has ${kinds.join(", ")}`;
   });
   return told.length > 0
-    ? `The files hold what the user may not have thought of, which may be the reason: ${told.join("; ")}. Offer the user a copy without that, or one that is right.`
+    ? `The files hold what the user may not have thought of, which may be the reason: ${told.join("; ")}. Offer the user a copy without that, or one that is right, if they mean that.`
     : "";
 }
 
@@ -125,7 +138,9 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
       const { publishes = [], publishesUnclear = [] } = waiting.facts;
       const ofPush = describePushCard(run.engine.cwd ?? "", publishes, publishesUnclear);
       const message = [toldInWords(words), ofPush, news].filter(Boolean).join(" ");
-      withdraw(run, id, waiting, { reply: "reject", message });
+      const isMail = SENDING_TOOLS.includes(waiting.subject.toolName);
+      const tellAfter = () => tellDoubtsAboutMail(waiting);
+      withdraw(run, id, waiting, { reply: "reject", message, ...(isMail && { tellAfter }) });
     }
     return true;
   }

@@ -299,6 +299,7 @@ describe("requests of the engine", () => {
     objectTo("per_2");
     writeFileSync(file, "// Welcome.");
     expect(await ask(3)).toEqual([true, ["letter 1.cjs"]]);
+    await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(2));
   });
 
   it("take a push for the same as before the user wrote only while it sends the same commits", async () => {

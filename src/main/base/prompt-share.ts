@@ -27,21 +27,25 @@ const MOST_BLOCKS = 60;
 /** Each page, sheet or attached file, and else the chapters. */
 const partsOf = (text: string): string[] => text.split(/\n\n(?=## )/);
 
-/** Whether something of each page can be shown in so many bytes. */
-export const hasRoomForEach = (text: string, bytes: number): boolean =>
-  (text.match(/^## Page \d/gm) ?? []).length * LEAST_SHOWN <= bytes;
-
 /**
  * Something of every part of a text, in so many bytes: short ones are whole, and of a long one there is the beginning of each block, as of a
- * table its head and first rows.
+ * table its head and first rows, and its end, where people write their remarks.
  */
 export const everyPartOf = (text: string, bytes: number): string =>
   shareOut(partsOf(text), bytes, bytes / LEAST_SHOWN, (part, share) =>
-    shareOut(part.split("\n\n"), share, Math.min(MOST_BLOCKS, share / LEAST_SHOWN), (block, room) => {
-      const shown = beginningOf(block, room);
-      return shown === block ? block : `${shown} […]`;
-    }),
+    shareOut(part.split("\n\n"), share, Math.min(MOST_BLOCKS, share / LEAST_SHOWN / 2), endsOf),
   );
+
+function endsOf(block: string, room: number): string {
+  if (Buffer.byteLength(block) <= room) return block;
+  const half = Math.floor(room / 2);
+  // Begins with a whole letter.
+  const end = Buffer.from(block)
+    .subarray(-half)
+    .toString()
+    .replace(/^\uFFFD+/, "");
+  return `${beginningOf(block, half)} […] ${end}`;
+}
 
 function shareOut(
   texts: readonly string[],
