@@ -19,6 +19,8 @@ export interface Making {
   readonly from: readonly string[];
   /** Where those stood, in the same order and as seen from the work folder: the whole workspace may move. */
   readonly places?: readonly string[];
+  /** For each page, which of those it comes from, and which page it is there. All count from 0. Absent where that isn't known. */
+  readonly pages?: readonly (readonly [source: number, page: number])[] | undefined;
   /** The new file's name, when something was blackened in it or taken out of it that can be read in those. */
   readonly blackened?: string;
 }
@@ -42,31 +44,81 @@ export const makingLine = (making: Making): string => `${unsearchable(making)}\n
 
 export const makingsIn = (list: string): Making[] =>
   list.split("\n").map((line) => {
-    const { made, from, places, blackened } = readUnsearchable(line);
+    const { made, from, places, pages, blackened } = readUnsearchable(line);
     return {
       made: textOf(made),
       from: listOf(from).map(textOf),
       places: listOf(places).map(textOf),
+      pages: pages
+        ? listOf(pages).map((page) => [Number(listOf(page)[0]), Number(listOf(page)[1])] as const)
+        : undefined,
       blackened: textOf(blackened),
     };
   });
 
+/** Of a file, or null for all of it. */
+type Pages = ReadonlySet<number> | null;
+
+/** Those of a source that stand on these pages of what was made. */
+const takenFrom = ({ pages }: Making, source: number, shown: Pages): Pages =>
+  pages
+    ? new Set(pages.flatMap(([from, page], at) => (from === source && (shown?.has(at) ?? true) ? page : [])))
+    : null;
+
+/** Those of what was made that show these pages of a source. */
+const madeWith = ({ pages }: Making, source: number, shown: Pages): Pages =>
+  pages
+    ? new Set(pages.flatMap(([from, page], at) => (from === source && (shown?.has(page) ?? true) ? at : [])))
+    : null;
+
+/** By digest, the files that may show something of another one, with the pages that do. */
+class Found {
+  readonly #pages: Map<string, Pages>;
+
+  constructor(digest: string) {
+    this.#pages = new Map([[digest, null]]);
+  }
+
+  has(digest: string): boolean {
+    return this.#pages.has(digest);
+  }
+
+  addSources(making: Making): void {
+    const shown = this.#pages.get(making.made);
+    if (shown === undefined) return;
+    for (const [index, source] of making.from.entries()) this.#add(source, takenFrom(making, index, shown));
+  }
+
+  addMade(making: Making): void {
+    for (const [index, source] of making.from.entries()) {
+      const shown = this.#pages.get(source);
+      if (shown !== undefined) this.#add(making.made, madeWith(making, index, shown));
+    }
+  }
+
+  #add(digest: string, pages: Pages): void {
+    const known = this.#pages.get(digest);
+    if (known === null || pages?.size === 0) return;
+    this.#pages.set(digest, pages && new Set([...(known ?? []), ...pages]));
+  }
+}
+
 /**
  * The name of the latest copy with something black that may be readable in this file, or "". It may come by way of others: a photo
- * is put into a PDF first, and a letter is printed once more to be sent.
+ * is put into a PDF first, and a letter is printed once more to be sent. Of a bundle whose open page was exchanged it is nowhere.
  */
 export function blackenedCopyOf(digest: string, list: string): string {
   const makings = makingsIn(list);
   const open = makings.filter(({ blackened }) => !blackened);
   // Two files with the same cover sheet have nothing else in common, so only what has one source is another form of that.
-  const [forms, within] = [new Set([digest]), new Set([digest])];
-  for (const { made, from } of open.toReversed()) {
-    if (forms.has(made) && from.length === 1) for (const source of from) forms.add(source);
-    if (within.has(made)) for (const source of from) within.add(source);
+  const [forms, within] = [new Found(digest), new Found(digest)];
+  for (const making of open.toReversed()) {
+    if (making.from.length === 1) forms.addSources(making);
+    within.addSources(making);
   }
-  for (const { made, from } of open) {
-    if (from.some((source) => forms.has(source))) forms.add(made);
-    if (from.length === 1 && from.some((source) => within.has(source))) within.add(made);
+  for (const making of open) {
+    forms.addMade(making);
+    if (making.from.length === 1) within.addMade(making);
   }
   const isReadable = (source: string) => forms.has(source) || within.has(source);
   return makings.findLast(({ blackened, from }) => blackened && from.some(isReadable))?.blackened ?? "";

@@ -14,7 +14,13 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { CHANGES_LIST, MAKINGS_LIST, makingLine, makingsIn } from "../../shared/blackened-files/index.ts";
+import {
+  CHANGES_LIST,
+  MAKINGS_LIST,
+  type Making as MadeFile,
+  makingLine,
+  makingsIn,
+} from "../../shared/blackened-files/index.ts";
 import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
@@ -150,14 +156,19 @@ export function noteTakenOut(file: string, content: Uint8Array, former: Uint8Arr
 const changesAround = (file: string): string => path.join(workFolderOf(file), CHANGES_LIST);
 
 /** `isBlackened` when something that can be read in the sources is black in the file. */
-export function noteSources(file: string, sources: readonly string[], isBlackened = false): void {
+export function noteSources(
+  file: string,
+  sources: readonly string[],
+  isBlackened = false,
+  pages?: MadeFile["pages"],
+): void {
   const [made = "", ...from] = [file, ...sources].map((one) => digestOf(readFileSync(one)));
   const folder = workFolderOf(file);
   const list = path.join(folder, MAKINGS_LIST);
   mkdirSync(path.dirname(list), { recursive: true });
   const places = sources.map((source) => path.relative(folder, source));
   const blackened = isBlackened && { blackened: path.basename(file) };
-  appendFileSync(list, makingLine({ made, from, places, ...blackened }));
+  appendFileSync(list, makingLine({ made, from, places, pages, ...blackened }));
 }
 
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */

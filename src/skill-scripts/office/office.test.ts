@@ -1885,6 +1885,8 @@ test("every file that may show what was taken out of a copy is known, also by wa
     "blacken scan.pdf black.pdf --box 1,0,0,9,9",
     "merge photo.png cover.pdf both.pdf",
     "merge black.pdf cover.pdf ready.pdf",
+    "pages both.pdf 2 rest.pdf",
+    "merge black.pdf rest.pdf exchanged.pdf",
   ])
     expect(await run(editPdf, line)).toMatchObject({ ok: true });
   const list = readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8");
@@ -1897,7 +1899,7 @@ test("every file that may show what was taken out of a copy is known, also by wa
     );
   for (const name of ["photo.png", "scan.pdf", "both.pdf"]) expect(copyOf(name), name).toBe("black.pdf");
   expect(copyOf("report.docx")).toBe("open.docx");
-  for (const name of ["black.pdf", "ready.pdf", "cover.pdf", "open.docx"])
+  for (const name of ["black.pdf", "ready.pdf", "cover.pdf", "rest.pdf", "exchanged.pdf", "open.docx"])
     expect(copyOf(name), name).toBe("");
 });
 

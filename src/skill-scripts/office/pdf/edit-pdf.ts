@@ -4,6 +4,7 @@ import { access, constants, rm } from "node:fs/promises";
 import path from "node:path";
 import { PDFDict, PDFDocument, PDFName, PDFNumber, type PDFPage, PDFStream } from "pdf-lib";
 import * as z from "zod";
+import type { Making } from "../../../shared/blackened-files/index.ts";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
@@ -91,6 +92,8 @@ interface Edited {
   /** What the user must know of it, whatever the model says. `{name}` stands for the file's name. */
   readonly tellUser?: string;
   readonly picturesMadeSmaller?: readonly string[];
+  /** Where its pages come from, unless they are those of the first file. */
+  readonly taken?: Making["pages"];
 }
 
 const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
@@ -107,12 +110,13 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   if (!edit) throw call.misuse();
   // The work may take a minute.
   await access(folderThere(path.resolve(call.cwd, call.lastWord)), constants.W_OK);
-  const { pdf, unfinished, draft: word, tellUser, ...told } = await edit(call);
+  const { pdf, unfinished, draft: word, tellUser, taken, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
   const draft = word ? draftOf(final, word, call.cwd) : final;
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
-  noteSources(output, call.inputs, edit === blacken);
+  const pages = taken ?? pdf.getPageIndices().map((page) => [0, page] as const);
+  noteSources(output, call.inputs, edit === blacken, pages);
   if (!unfinished && draft !== final && isAsMade(draft))
     await rm(path.dirname(draft), { recursive: true, force: true });
   const text = tellUser?.replace("{name}", () => path.basename(final));
@@ -166,13 +170,16 @@ async function merge(call: OfficeCall) {
     sources.push(picture);
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
-  for (const source of sources) {
+  const taken: [source: number, page: number][] = [];
+  for (const [index, source] of sources.entries()) {
     if (!("pdf" in source)) {
       await addPhoto(merged, source, paper);
+      taken.push([index, 0]);
       continue;
     }
     const { pdf, content } = source;
     const pages = pdf.getPageIndices();
+    for (const page of pages) taken.push([index, page]);
     bookmarks.push(...(await bookmarksOf(pdf, content, pages, merged.getPageCount())));
     for (const page of await merged.copyPages(pdf, pages)) fitScan(merged.addPage(page), paper);
   }
@@ -181,7 +188,7 @@ async function merge(call: OfficeCall) {
   if (call.inputs.length === 1 && extensionOf(first) === ".pdf") throw call.misuse();
   writeBookmarks(merged, bookmarks);
   return {
-    pdf: merged,
+    ...{ pdf: merged, taken },
     ...(madeSmaller.length > 0 && { picturesMadeSmaller: shortList(madeSmaller, MOST_TOLD) }),
   };
 }
@@ -243,7 +250,7 @@ async function takePages(call: OfficeCall) {
   const taken = await PDFDocument.create({ updateMetadata: false });
   for (const page of await taken.copyPages(source, indices)) taken.addPage(page);
   writeBookmarks(taken, await bookmarksOf(source, content, indices));
-  return { pdf: taken };
+  return { pdf: taken, taken: indices.map((page) => [0, page] as const) };
 }
 
 async function stamp(call: OfficeCall) {
