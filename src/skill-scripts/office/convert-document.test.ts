@@ -121,6 +121,11 @@ test.skipIf(lacksPrograms("chromium"))(
     });
     writeFileSync(at("c.html"), "<p>Offers</p>");
     expect(await run(convertDocument, "c.html Poster.pdf", env)).toHaveProperty("title", "Poster");
+    const labels = '<p style="width: 100mm; padding: 0 5mm">Ann Lee';
+    writeFileSync(at("wide.html"), page(labels));
+    expect(await run(convertDocument, "wide.html wide.pdf", env)).toMatchObject({
+      shownSmaller: expect.stringContaining("at 90% of its size"),
+    });
     const none = { PATH: "", TOVIX_SHELL_BROWSER: at("missing") };
     expect(await run(convertDocument, "a.html c.pdf", none)).toMatchObject({
       error: "NO_BROWSER",

@@ -14,12 +14,19 @@ import { usualPaper } from "./paper.ts";
 import { textsCut } from "./pdf/cut-texts.ts";
 import { lettersMissing } from "./pdf/missing-letters.ts";
 import { pagesOf } from "./pdf/page-ends.ts";
+import { openPdf } from "./pdf/shown-pages.ts";
 import { shortList } from "./short-list.ts";
 
 export const WEB_PAGES = [".html", ".htm"];
 
 const NOT_LOADED =
   "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there.";
+
+/** A browser makes a page that is too wide for its paper smaller, up to a point. */
+const shownSmaller = (percent: number) =>
+  `The page is wider than its paper allows, so the browser has printed it at ${percent}% of its size. Where sizes matter, as on labels, cards or what is cut out, don't hand it over like that: make it fit (padding and borders add to a width, unless \`box-sizing: border-box\` is set), and convert it again.`;
+/** In percent. Less may come from rounding. */
+const LEAST_SMALLER = 99.5;
 
 /** What the agent must know of it comes along. A page without a title gets the name of its PDF. */
 export async function printWebPage(
@@ -49,6 +56,7 @@ export async function printWebPage(
     });
     // These are only hints, and the PDF is there.
     const pages = await pagesOf(content).catch(() => null);
+    const percent = await printedPercent(content).catch(() => 100);
     return {
       content,
       toCheck: {
@@ -58,11 +66,26 @@ export async function printWebPage(
             pages.map(({ text }) => text),
             texts,
           )),
+        ...(percent < LEAST_SMALLER && { shownSmaller: shownSmaller(Math.floor(percent)) }),
         ...(notLoaded.size > 0 && { notLoaded: { parts: shortList([...notLoaded]), note: NOT_LOADED } }),
       },
     };
   } finally {
     await browser.close();
+  }
+}
+
+/** A browser's PDF begins each page with what turns the pixels of a web page, 96 for an inch, into points. */
+async function printedPercent(pdf: Buffer): Promise<number> {
+  const { document, library } = await openPdf(pdf);
+  try {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    const [ofPaper = 1, ofPage] = fnArray.flatMap((code, index) =>
+      code === library.OPS.transform ? Number(argsArray[index]?.[0]) : [],
+    );
+    return ofPage ? (100 * ofPaper * ofPage * 96) / 72 : 100;
+  } finally {
+    await document.destroy();
   }
 }
 

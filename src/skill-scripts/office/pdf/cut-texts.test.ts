@@ -35,7 +35,8 @@ test.skipIf(lacksPrograms("chromium")).each([
   const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
   const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.html", "a.pdf"], env });
   const note = expect.stringContaining("Don't hand it over like that");
-  expect(JSON.parse(stdout)).toEqual({
+  const { shownSmaller: _, ...told } = JSON.parse(stdout);
+  expect(told).toEqual({
     ...{ ok: true, output: path.join(cwd, "a.pdf"), title: "a" },
     ...(texts && { textsCut: { texts, note } }),
   });
