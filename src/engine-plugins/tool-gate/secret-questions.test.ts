@@ -40,6 +40,19 @@ it("asks once for calls that read the same, and shows the values when the user a
   expect(ask.mock.calls).toEqual([[["API_KEY=…"]]]);
 });
 
+it("hides each secret of a diff with code after a refusal, and shows none to the model that judges them", async () => {
+  const code = "+  run(a);\n".repeat(9);
+  const diff = (session: string, token: string) =>
+    `diff --git a/a.ts b/a.ts\n@@ -0,0 +1,9 @@\n${code}+SESSION_SECRET=${session}\n+CARRIER_TOKEN=${token}`;
+  const result = { output: diff("hR7-kai-2026", KEY) };
+  const findSecrets = vi.fn(findAll);
+  const ask = vi.fn(async () => ({ allow: false }));
+  await new SecretQuestions().check(call, result, [], { ask, findSecrets });
+  expect(excerptsOf(findSecrets)).toEqual([expect.not.stringMatching(/hR7|9f86/)]);
+  expect(ask.mock.calls).toEqual([[["SESSION_SECRET=…", "CARRIER_TOKEN=…"]]]);
+  expect(result.output.split("\n\n")[0]).toBe(diff("[hidden by Tovix]", "[hidden by Tovix]"));
+});
+
 it("lets a model decide without the values, once for the same lines", async () => {
   const questions = new SecretQuestions();
   const text = `name = Kx9-beta2\npassword: Segel42!\nbuild: ${KEY}`;

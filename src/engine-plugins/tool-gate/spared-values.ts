@@ -60,10 +60,10 @@ export function shownIn(told: Conversation): (candidate: Candidate) => boolean {
       parts.flatMap((part) =>
         shownBy(part)
           .split(/\\n|\r?\n/)
-          .map(withoutNumber),
+          .map(bareLine),
       ),
     );
-    return lines.has(withoutNumber(around.join(value)));
+    return lines.has(bareLine(around.join(value)));
   };
 }
 
@@ -78,7 +78,12 @@ export function titlesIn(text: string): (candidate: Candidate) => boolean {
   };
 }
 
-const withoutNumber = (line: string): string => line.replace(LINE_NUMBER, "").trim();
+/** A diff shows a line that the model has read with a sign before it. */
+const bareLine = (line: string): string =>
+  line
+    .replace(LINE_NUMBER, "")
+    .replace(/^[-+>\s]+/, "")
+    .trim();
 
 const MOST_WORDS = 200;
 const MOST_FOLDERS = 10;

@@ -453,6 +453,7 @@ it.each([
   ],
   ["style.css", "body { font: 15px/1.5 system-ui; margin: 0 }\nh1 { font: 1.5rem/1.2em Inter }"],
   ["codes.py", "    code = base64.b32encode(raw)"],
+  ["state.py", "def run(x):\n    return f(x)\nclass State:\n    RUNNING = 'running'\n    go(x)"],
   ["door.html", "<td>{{ e.code|lower }}</td>\n<td>{{ order.total | money }}</td>\n{% if e.name|lower %}"],
   ["ci.yml", "steps:\n  - uses: actions/checkout@v4\n  - uses: actions/setup-python@v5"],
   [
@@ -493,6 +494,42 @@ it.each([
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);
+});
+
+const CODE = `${"  run(a);\n".repeat(12)}`;
+const NOTES = [
+  ["SESSION_SECRET=", "hR7-kai-2026"],
+  ["SECRET_KEY=", "keyboardcat"],
+  ["  password: ", "winter"],
+  ["Router: ", "Mondsee-88"],
+];
+
+it.each([
+  ["a diff", (line: string) => `+${line}`],
+  ["grep", (line: string) => `srv/.env.hall:12:${line}`],
+  ["grep -C", (line: string) => `srv/.env.hall-12-${line}`],
+  ["cat -n", (line: string) => `    12\t${line}`],
+  ["a quote", (line: string) => `> > ${line}`],
+  ["a list", (line: string) => `- \`${line}\``],
+  ["a table", (line: string) => `| hall | ${line} |`],
+  ["a log", (line: string) => `2026-12-31T02:04:59.123Z INFO ${line}`],
+  ["a record", (line: string) => JSON.stringify({ output: `${CODE}12\t${line}` })],
+])("raises beside code what a line sets, also in %s", (_, print) => {
+  for (const [name, value] of NOTES)
+    expect(hide("a", CODE + print(`${name}${value}`))).toBe(CODE + print(`${name}?`));
+});
+
+it("reads notes and tables in a diff as they are in their files", () => {
+  const diffOf = (file: string, text: string) =>
+    `diff --git a/${file} b/${file}\n+++ b/${file}\n@@ -1 +1,9 @@\n${text.replace(/^(?=.)/gm, "+")}`;
+  const diff = (notes: string, table: string) =>
+    diffOf("a.ts", CODE) + diffOf("hall.md", notes) + diffOf("b.csv", table) + diffOf("b.ts", CODE);
+  expect(
+    hide(
+      "git diff",
+      diff("The scanner's password is winter\nPIN:\n4821\n", "site,user,password\ngmail,ann,starfish\n"),
+    ),
+  ).toBe(diff("The scanner's password is ?\nPIN:\n?\n", "site,user,password\ngmail,ann,?\n"));
 });
 
 it("raises nothing in the guides that come with the application", () => {

@@ -68,9 +68,18 @@ export const PRIVATE_KEY =
 /** The words that open a purse of coins stand alone. */
 const PURSE_WORDS = /^[\s\d.:]*((?:[a-z]{3,8}[ ,]+){11,23}[a-z]{3,8})\s*$/;
 
+/**
+ * Whatever stands before a setting, such as a file's name, a time or the sign of a list, it is the same one. Only behind a word or
+ * a bracket a program declares something, or calls it.
+ */
+const BEFORE_SETTING = String.raw`(?<!(?<!\\)(?:[\w.$(]|\p{Ll}\s{1,9}))`;
+const AFTER_SETTING = String.raw`(?:[\s|\x60]|\\?"[}\]]+)*$`;
+
 /** As programs find them in their environment. Whatever a person has set there may be a word too. */
-const SETTING =
-  /^\s*(?:export |ENV |- )?([A-Z][A-Z\d_]{2,60})\s?=\s?(["']?)([^\s"'`$(/][^"'`$(/]{4,200}?)\2(?:\s+#.*|\s*)$/;
+const SETTING = new RegExp(
+  String.raw`${BEFORE_SETTING}(?:export |ENV )?([A-Z][A-Z\d_]{2,60})\s?=\s?(["']?)([^\s"'\x60$(/][^"'\x60$(/]{4,200}?)\2(?:\s+#.*|${AFTER_SETTING})`,
+  "u",
+);
 
 /** Also with what it is for, or since when: "Password (new)". */
 const NAME = String.raw`[*_(]{0,3}\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}?(?: \([^()]{1,30}\))?\\?["'\x60]?`;
@@ -87,7 +96,7 @@ const PLACES = {
   phrase: String.raw`${NAME}${COLON}(?<phrase>[\p{L}\p{N}]+(?:,? [\p{L}\p{N}]+){1,5})(?=\s*$)`,
   named:
     String.raw`${NAME}(?:${COLON}|\s(?=["„“«])|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
-    String.raw`(?:[„“«]\s?(?<inQuotes>[^„“”«»]{3,60}?)\s?[“”»]|(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[)（），。<]))`,
+    String.raw`(?:[„“«]\s?(?<inQuotes>[^„“”«»]{3,60}?)\s?[“”»]|(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[|(#;]|[,;]\s|[)（），。<]))`,
   // As in "739 204" or "7-3-9-1".
   grouped: String.raw`(?<grouped>(?<![\p{N}.,:/-])\p{Nd}{1,5}(?:[ -]\p{Nd}{1,5}){1,5}(?![\p{L}\p{N}]|[.,:/-]\p{N}))`,
   sign: String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
@@ -100,8 +109,14 @@ const UNNAMED_PLACE = new RegExp(Object.values({ ...PLACES, phrase: "(?!)", name
 export const changeCandidates = (text: string, source: string, change: Change): string =>
   changeInPieces(text, source, change).join("");
 
+/** Where `git diff` or `head` goes on with another file: notes beside code are still notes. */
+const NEXT_FILE = /(?<=^|\n|\\n)(?=diff --git |==> \S)/;
+
 /** Gives the text as its lines, long ones in several pieces, and what separates them. */
-export function changeInPieces(text: string, source: string, change: Change): string[] {
+export const changeInPieces = (text: string, source: string, change: Change): string[] =>
+  text.split(NEXT_FILE).flatMap((file) => changeInFile(file, source, change));
+
+function changeInFile(text: string, source: string, change: Change): string[] {
   // Spares looking for them in each line.
   const hasNames = namesCode(text);
   const hasLocks = namesLock(text);
@@ -209,7 +224,10 @@ const AMOUNT = /(?<![\d.,])\d[\d.,]*[.,]\d\d(?![\d.,])/g;
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
 /** As in YAML: a command may print that beside a program. */
-const PLAIN_SETTING = /^[\s-]*[\w.-]+\s?[:=]\s?[^\s"'`()[\]{},;]+$/;
+const PLAIN_SETTING = new RegExp(
+  String.raw`(?:${BEFORE_SETTING}[\w.\-]+\s?[:=]\s?|\s[\w.\-]+=)[^\s"'\x60()[\]{},;]+${AFTER_SETTING}`,
+  "u",
+);
 
 /** Somebody's words in a record. */
 const IS_TEXT = /^\s*[[{]*\s*"[^"]*"\s*:\s*"/;
@@ -238,11 +256,9 @@ function changeInPart(
 ): string {
   const isLikely = (value: string, name: string) =>
     isList || isKeyLike(value) || namesSecret(name) || namesKey(name);
-  const changeWhole = (value: string, name: string, isSeen = false) => {
-    const [before, after] = [
-      line.slice(0, line.indexOf(value)),
-      line.slice(line.indexOf(value) + value.length),
-    ];
+  const changeWhole = (value: string, name: string, isSeen = false, from = 0) => {
+    const start = line.indexOf(value, from);
+    const [before, after] = [line.slice(0, start), line.slice(start + value.length)];
     const around = [row[0] + before, after + row[1]] as const;
     return before + change({ value, name, isLikely: isSeen || isLikely(value, name), around }) + after;
   };
@@ -257,9 +273,13 @@ function changeInPart(
     return changeWhole(whole, label);
   const [, words] = PURSE_WORDS.exec(line) ?? [];
   if (words) return changeWhole(words, label, true);
-  const [, setting = "", quote, set = ""] = SETTING.exec(line) ?? [];
-  const isAssigned = isCode && !quote && line.includes(" = ");
-  if (!isAssigned && /\p{L}/u.test(set) && couldBePassword(set)) return changeWhole(set, setting);
+  const found = SETTING.exec(line);
+  const [, setting = "", quote, set = ""] = found ?? [];
+  // So programs name their own words too: "RUNNING = 'running'".
+  const isAssigned =
+    isCode && line.includes(" = ") && !(quote && (namesPassword(setting) || namesKey(setting)));
+  if (!isAssigned && /\p{L}/u.test(set) && couldBePassword(set))
+    return changeWhole(set, setting, false, line.indexOf("=", found?.index));
   const isSetting = PLAIN_SETTING.test(line);
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
   const hasPassword = hasNames && namesPassword(line);

@@ -22,6 +22,7 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
   let label = "";
   let lock = "";
   let linesBelow = 0;
+  const signBefore = signsIn(text);
   return text
     .split(/((?:^|\r?\n)\[exit code \d[^\n]*|\\n|\r?\n)/)
     .flatMap((line, index) =>
@@ -34,14 +35,15 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
       const isTotal = PRINTED.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
       if (isTotal || PRINTED.test(piece) || LINES_READ.test(piece)) return [piece];
       const number = numberBefore(piece, [pieces[index - 2], next]);
-      const line = piece.slice(number.length);
+      const lead = number + signBefore(piece.slice(number.length));
+      const line = piece.slice(lead.length);
       const cells = table ? line.split(table.separator) : [];
       // Empty cells at the end may be missing.
       const row = cells.length > 1 ? table : null;
       table = (hasNames ? tableOf(line, next) : null) ?? row;
       if (row && table === row)
         return [
-          number,
+          lead,
           ...cells.map((text, index) => ({
             ...{ text, label: row.names[index] ?? "", lock: "", isCell: true },
             row: [cells.slice(0, index).join(""), cells.slice(index + 1).join("")] as const,
@@ -55,7 +57,7 @@ export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (s
       // It may stand above several numbers.
       if (/\p{L}/u.test(line) && !isIssuedNumber(line.trim())) label = isLabel(line) ? nameIn(line) : "";
       const isCell = table !== null;
-      return [number, { text: line, label: isCell ? "" : above, lock, isCell, row: ["", ""] }];
+      return [lead, { text: line, label: isCell ? "" : above, lock, isCell, row: ["", ""] }];
     });
 }
 
@@ -71,12 +73,22 @@ export const LINE_NUMBER = /^(?:\d+: )?A\d+: (?=\|)|^\d+: /;
 /** What it says below them. */
 const LINES_READ = /^\((?:End of file|Showing lines|Output capped)\b/;
 
-/** `grep` does too, and marks so those around what it has found. A combination may begin like that. */
+/** `grep` does too, maybe behind the file's name, and marks so those around what it has found. A combination may begin like that. */
 function numberBefore(line: string, around: readonly (string | undefined)[]): string {
-  const [found = ""] = /^\d+[:-](?!\d)/.exec(line) ?? [];
-  const isNext = (other = "") =>
-    /^\d+[:-]/.test(other) && Math.abs(parseInt(other, 10) - parseInt(found, 10)) === 1;
-  return LINE_NUMBER.exec(line)?.[0] ?? (around.some(isNext) ? found : "");
+  const [found = "", number] = FOUND_LINE.exec(line) ?? [];
+  const isNext = (other = "") => Math.abs(Number(FOUND_LINE.exec(other)?.[1]) - Number(number)) === 1;
+  const isNumbered = !/^\d/.test(line.slice(found.length)) && around.some(isNext);
+  return LINE_NUMBER.exec(line)?.[0] ?? (isNumbered ? found : "");
+}
+
+const FOUND_LINE = /^(?:[^\s:]*[./][^\s:]*?[:-])?(\d+)[:-]/;
+
+/** What a diff or a quote sets before each line. Elsewhere a figure may have such a sign itself. */
+function signsIn(text: string): (line: string) => string {
+  const sign = /(?:^|\n|\\n)@@ -\d/.test(text)
+    ? /^(?:\+\+|--|[+-])/
+    : /^(?:(?:> ?)+|\+{1,2}(?!\d)|-(?![-\d]))/;
+  return (line) => sign.exec(line)?.[0] ?? "";
 }
 
 /** Files as `ls` lists them, how much Git has changed in each, and the headings of our own extractor. */
@@ -157,8 +169,10 @@ export function comparedIn(text: string): (value: string) => boolean {
 
 function columnsOf(text: string) {
   const columns = new Map<string, string[]>();
-  for (const line of text.split(/\\n|\r?\n/)) {
-    const cells = line.replace(LINE_NUMBER, "").split(CELL_END);
+  const signBefore = signsIn(text);
+  for (const each of text.split(/\\n|\r?\n/)) {
+    const line = each.replace(LINE_NUMBER, "");
+    const cells = line.slice(signBefore(line).length).split(CELL_END);
     for (const [index, cell] of cells.entries()) {
       const name = `${cells.length} ${index}`;
       const column = columns.get(name) ?? [];
