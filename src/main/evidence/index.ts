@@ -20,6 +20,7 @@ export { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "./ledger/attem
 export {
   checksRunBy,
   type FailedTests,
+  failedEndOf,
   failedTestsIn,
   hidesFailedCheck,
   possibleChecksOf,

@@ -26,6 +26,8 @@ export type EvidenceEvent = {
   readonly path?: string;
   readonly lines?: readonly [first: number, last: number] | null;
   readonly command?: string;
+  /** The step of the command that alone has failed. */
+  readonly failedEnd?: string;
 };
 
 /** How much of the attached documents or images reached the model. */

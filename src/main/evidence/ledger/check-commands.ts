@@ -1,6 +1,10 @@
 import { basename } from "node:path";
 import { FAILED_STEP } from "../../../shared/engine-plugins/index.ts";
+import type { ToolRecord } from "../../../shared/records/index.ts";
+import { readToolInput } from "../../../shared/turn/index.ts";
+import { fieldsOf } from "../../../shared/values/index.ts";
 import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
+import { toolResultText } from "./tool-outcome.ts";
 
 const CHECKS = {
   tests:
@@ -83,6 +87,23 @@ export const isCheck = (name: string): boolean => Object.hasOwn(CHECKS, name);
 export function hidesFailedCheck(command: string, output: string): boolean {
   if (failedStepsIn(output).some((step) => checksRunBy(step).length > 0)) return true;
   return /[|;\n]/.test(command) && FAILURE_SUMMARY.test(output.slice(-SUMMARY_CHARS));
+}
+
+/** The step that runs whatever has come of those before it. */
+const LAST_STEP = /[^\s\\&|]\s*[;\n]\s*([^;\n]+)$/;
+/** Such a last step may hand on the exit code of an earlier one. */
+const PASSES_ON = /^(?:exit|return|done|fi|esac|wait|\}|\))(?: |$)|\$\?/;
+
+/**
+ * The last step of a shell command, where it alone has failed by all that is known: `npm test; curl localhost` ends with the exit
+ * code of `curl`, and says in a line of its own when the tests have failed.
+ */
+export function failedEndOf({ input, metadata, result, status = "", isError }: ToolRecord): string {
+  const command = readToolInput(input, "command").trim();
+  const isExit = Number(fieldsOf(metadata).exit) > 0 && !isError && !/fail|error|cancel/i.test(status);
+  const [, step = ""] = (isExit && !/(?:^|[\s;])set -/.test(command) && LAST_STEP.exec(command)) || [];
+  if (!step || PASSES_ON.test(step) || hidesFailedCheck(command, toolResultText(result))) return "";
+  return parseShellCommand(step).complete ? step : "";
 }
 
 /** The steps of a shell command that have failed on the way to its end, and may have been checks. */

@@ -11,6 +11,11 @@ it.each([
   ["failed, and only the lint is clean", [bash("npm test", "", 1), bash("npm run lint")], false],
   ["failed behind a pipe", [bash("npm test 2>&1 | tail -5", "Tests  2 failed | 3 passed")], false],
   ["passed behind a pipe", [bash("npm test | tail", "0 failed, 5 passed")], true],
+  ["passed before the server was found down", [bash("npm test; curl localhost", "5 passed", 7)], true],
+  ["failed before that", [bash("npm test; curl localhost", "[exit code 1: npm test]", 7)], false],
+  ["may have failed before that", [bash("npm test &&\ncurl localhost", "", 7)], false],
+  ["failed at the end", [bash("git status; npm test", "", 1)], false],
+  ["passed on their failure", [bash("npm test; code=$?; rm -r tmp; exit $code", "", 1)], false],
   ["were only named", [bash("cat vitest.config.ts && npm install jest")], false],
 ])("tests that %s prove the work: %s", (_, tools, proven) => {
   expect(summaryOf(tools).hasVerificationEvidence).toBe(proven);

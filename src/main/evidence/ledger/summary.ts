@@ -67,9 +67,11 @@ export function summarize(
 /** The last run of each kind of check counts: neither an earlier green run nor a clean lint makes up for red tests. */
 function checksStand(runs: readonly EvidenceEvent[]): boolean {
   const latest = new Map(
-    runs.flatMap(({ command = "", success }) =>
-      checksRunBy(command).map((check) => [check, success] as const),
-    ),
+    runs.flatMap(({ command = "", success, failedEnd }) => {
+      const isGood = (check: string) =>
+        success || (failedEnd !== undefined && !checksRunBy(failedEnd).includes(check));
+      return checksRunBy(command).map((check) => [check, isGood(check)] as const);
+    }),
   );
   return latest.size > 0 && [...latest.values()].every(Boolean);
 }
@@ -101,10 +103,11 @@ function coverageOf(
 /** The summary outlives the turn, and a command may hold a key or a whole file. */
 function forStorage(event: LedgerEvent): LedgerEvent {
   if (!("tool" in event)) return event;
-  const { command, query } = event;
+  const { command, query, failedEnd } = event;
   return {
     ...event,
     ...(command && { command: maskedExcerpt(command, MAX_COMMAND_CHARS) }),
     ...(query && { query: maskedExcerpt(query, MAX_COMMAND_CHARS) }),
+    ...(failedEnd && { failedEnd: maskedExcerpt(failedEnd, MAX_COMMAND_CHARS) }),
   };
 }

@@ -3,7 +3,7 @@ import type { EvidenceEvent, ToolRecord } from "../../../shared/records/index.ts
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { firstUnits, type LooseRecord, textOf } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
-import { checksRunBy, hidesFailedCheck } from "./check-commands.ts";
+import { checksRunBy, failedEndOf, hidesFailedCheck } from "./check-commands.ts";
 import { extractPathCandidates } from "./paths.ts";
 import { hasSucceeded, reportsFailure, toolResultText } from "./tool-outcome.ts";
 
@@ -21,7 +21,8 @@ export function normalizeToolEvidence(tool: ToolRecord): EvidenceEvent {
   const name = tool.name?.toLowerCase() || "unknown";
   const observation = observe(name, tool);
   const success = hasSucceeded(tool) && !failedUnnoticed(observation, tool);
-  return { tool: name, success, timestamp: Date.now(), ...observation };
+  const failedEnd = observation.kind === "verification" ? failedEndOf(tool) : "";
+  return { tool: name, success, timestamp: Date.now(), ...observation, ...(failedEnd && { failedEnd }) };
 }
 
 function failedUnnoticed(observation: Observation, tool: ToolRecord): boolean {

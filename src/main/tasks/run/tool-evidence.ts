@@ -11,6 +11,7 @@ import { distinct, firstText } from "../../../shared/values/index.ts";
 import { WORK_FOLDER } from "../../base/index.ts";
 import {
   attemptsOf,
+  failedEndOf,
   failedTestsIn,
   hidesFailedCheck,
   possibleChecksOf,
@@ -43,6 +44,7 @@ export function buildTaskToolEvidence(tool: ToolRecord, earlier: readonly ToolEv
   // The engine calls a shell command "done" whatever its exit code.
   const output = ranProgram ? toolResultText(tool.result) : "";
   const hasFailed = hasFailedExitCode(tool) || hidesFailedCheck(command, output);
+  const failedEnd = ranProgram ? failedEndOf(tool) : "";
   const failedTests = hasFailed ? failedTestsIn(output) : undefined;
   const status = hasFailed ? "failed" : tool.status || "done";
   const isWriting = resolveToolSemantics(tool).evidenceKind === "file_write";
@@ -65,6 +67,7 @@ export function buildTaskToolEvidence(tool: ToolRecord, earlier: readonly ToolEv
     ...(ran.length > 0 && { ran }),
     ...(!ranProgram && { ranNoProgram: true }),
     ...(tellsOfTests(output) && { ranTests: true }),
+    ...(failedEnd && { failedEnd: safeText(wordsOfCommand(failedEnd), PART_CHARS) }),
     ...(failedTests && { failedTests }),
     ...(changedCode && { changedCode }),
     ...(programs.length > 0 && { programs }),

@@ -22,6 +22,8 @@ export type ToolEvidence = {
   readonly ranNoProgram?: true;
   /** It says itself how many tests have passed, whatever the command is called. */
   readonly ranTests?: true;
+  /** The words of its last step, where that alone has failed. */
+  readonly failedEnd?: string;
   /** By what a failed run of tests says. */
   readonly failedTests?: FailedTests;
   /** Checks that ran before this call prove nothing of what it wrote. */

@@ -123,6 +123,11 @@ it.each<[string, ToolRecord[], string]>([
     [bash("git push", 1), bash("git push --set-upstream a b")],
     "verified",
   ],
+  [
+    "tests that passed before a server was found down",
+    [call("edit", { filePath: "a.ts" }), bash("npm test; curl localhost:4400", 7)],
+    "observed",
+  ],
   ["tests that were mended", [bash("npm test", 1), bash("npx vitest run")], "verified"],
   [
     "a script with a method of that name",

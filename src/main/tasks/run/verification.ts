@@ -108,10 +108,13 @@ function extractionVerdict({
 
 const succeeded = ({ status }: ToolEvidence): boolean => !/fail|error/i.test(status);
 
+const hasPassed = (check: Vocabulary, run: ToolEvidence): boolean =>
+  succeeded(run) || (run.failedEnd !== undefined && !check.occursIn(run.failedEnd));
+
 /** Those that failed in the last run of tests; undefined where nothing tells. */
 export function failedTestsAfter(evidence: readonly ToolEvidence[]): FailedTests | undefined {
   const last = evidence.findLast((run) => !run.ranNoProgram && isRunOf(TESTS, run));
-  return last && (succeeded(last) ? { count: 0, lines: [] } : last.failedTests);
+  return last && (hasPassed(TESTS, last) ? { count: 0, lines: [] } : last.failedTests);
 }
 
 function failureOf(
@@ -138,24 +141,24 @@ function findingsOf(input: VerificationInput): Findings {
   const { evidence, evidenceSummary: summary, fileChangeCount, artifactCount } = input;
   const programRuns = evidence.filter(({ ranNoProgram }) => !ranNoProgram);
   // The last run of each kind of check decides: a good build doesn't make up for tests that still fail.
-  const lastChecks = CHECKS.flatMap((check) => programRuns.findLast((run) => isRunOf(check, run)) ?? []);
+  const lastChecks = CHECKS.flatMap((check) => {
+    const run = programRuns.findLast((run) => isRunOf(check, run));
+    return run ? [{ run, isGood: hasPassed(check, run) }] : [];
+  });
+  const failed = lastChecks.flatMap(({ run, isGood }) => (isGood ? [] : run));
   // The ledger also reads the output: `npm test | tail` exits with 0 when tests fail.
   const checksFailed =
-    !lastChecks.every(succeeded) ||
-    Boolean(summary?.hasVerificationEvidence === false && summary.counts.verifications);
+    failed.length > 0 || Boolean(summary?.hasVerificationEvidence === false && summary.counts.verifications);
   const claimsTests = input.evidenceGateAssessment?.claimsTests;
-  const proofs = lastChecks.filter((run) => !claimsTests || isRunOf(TESTS, run));
+  const proofs = lastChecks.filter(({ run }) => !claimsTests || isRunOf(TESTS, run));
   const lastChange = evidence.findLastIndex((entry) => entry.changedCode && succeeded(entry));
   const hasFiles = Boolean(fileChangeCount || artifactCount);
   return {
     wroteProgram: evidence.some((entry) => entry.programs?.some(isForUser) && succeeded(entry)),
     isProgramUntried: hasFiles && leavesProgramUntried(evidence),
-    checksPassed: !checksFailed && proofs.some((check) => evidence.indexOf(check) > lastChange),
+    checksPassed: !checksFailed && proofs.some(({ run }) => evidence.indexOf(run) > lastChange),
     checksFailed,
-    failure: failureOf(
-      lastChecks.filter((run) => !succeeded(run)),
-      input,
-    ),
+    failure: failureOf(failed, input),
     hasFiles,
     hasEvidence: evidence.some(succeeded),
   };
