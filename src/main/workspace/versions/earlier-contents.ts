@@ -15,19 +15,23 @@ import {
 import { ensureWorkFolder } from "../../base/index.ts";
 import { noteCopy } from "../../config/index.ts";
 import { findPrivateAmong, findPrivatePlaces } from "../../files/index.ts";
-import { contentOf, mapFew } from "./disk.ts";
+import { blobIdOf, contentOf, mapFew } from "./disk.ts";
 import type { IgnoredFiles } from "./ignored-files.ts";
 import { readStored, withoutPrivate } from "./lost-files.ts";
 import { staysInside } from "./policy.ts";
+import type { SavedMeanwhile } from "./saved-meanwhile.ts";
 import type { FoundContent, KeptFile, StoredFile, VersionStore } from "./store.ts";
 import { dateBack } from "./written-time.ts";
 
 /** The latest. The user finds older ones under "Versions". */
-const MOST_COPIES = 20;
+const MOST_COPIES = 40;
+/** So many of them were saved between two versions. */
+const MOST_BESIDE = 20;
 
 interface Place {
   readonly store: VersionStore;
   readonly ignored: IgnoredFiles;
+  readonly saved: SavedMeanwhile;
   readonly root: string;
 }
 
@@ -72,7 +76,10 @@ export async function copyEarlier(
 }
 
 /** The latest first. */
-async function findContents({ store, ignored }: Place, file: string): Promise<readonly EarlierContent[]> {
+async function findContents(
+  { store, ignored, saved }: Place,
+  file: string,
+): Promise<readonly EarlierContent[]> {
   const [latest] = await store.history(1);
   const paths = new Set([file, PASSED_OVER_LIST]);
   const all = latest && (await store.pastContents(paths, latest.id));
@@ -85,13 +92,23 @@ async function findContents({ store, ignored }: Place, file: string): Promise<re
     // An earlier version tells when something else was written.
     return kept && { ...kept, writtenAt: (await store.writtenTimes(id, 1)).get(file) };
   };
+  const readable = <Found extends Pick<FoundContent, "version" | "digest">>(one: Found) => ({
+    ...one,
+    read: reading(one.version, last && new Map([[file, { ...last, digest: one.digest }]])),
+  });
   const known = new Set(past.map(({ digest }) => digest));
-  const beside = ((await store.pastBeside?.(file)) ?? []).filter(({ digest }) => !known.has(digest));
+  const inMemory = await mapFew(saved.statesOf(file), async ({ content, changedAt }) => ({
+    ...{ digest: await blobIdOf(content), size: content.length, foundAt: changedAt },
+    read: async () => ({ content, mode: last?.mode, writtenAt: changedAt }),
+  }));
+  const beside = [...((await store.pastBeside?.(file)) ?? []).map(readable), ...inMemory];
+  // A program may empty a file before it writes there.
+  const fresh = beside.filter(({ digest, size }) => size > 0 && !known.has(digest));
   const contents = [
-    ...[...beside, ...past].map(({ version, digest, foundAt }) => ({
+    ...[...pickBeside(fresh), ...past.map(readable)].map(({ digest, foundAt, read }) => ({
       foundAt,
       isClosed: foundAt <= opened.at && digest !== opened.digest,
-      read: reading(version, last && new Map([[file, { ...last, digest }]])),
+      read,
     })),
     ...(await ignored.contentsOf(file)).map(({ revision, foundAt, until = Date.now() }) => ({
       foundAt,
@@ -100,6 +117,23 @@ async function findContents({ store, ignored }: Place, file: string): Promise<re
     })),
   ];
   return contents.toSorted((one, other) => other.foundAt - one.foundAt);
+}
+
+/** Whoever types beside a job saves many. So beside the latest, those are taken from which most has gone. */
+function pickBeside<State extends Pick<FoundContent, "digest" | "foundAt"> & { readonly size: number }>(
+  states: readonly State[],
+): readonly State[] {
+  const latestFirst = (one: State, other: State) => other.foundAt - one.foundAt;
+  // Later versions have it from the first one.
+  const first = new Map(states.toSorted(latestFirst).map((one) => [one.digest, one]));
+  const all = [...first.values()].toSorted(latestFirst);
+  const latest = all.slice(0, MOST_BESIDE / 2);
+  const earlier = all.slice(latest.length).map((one, index) => {
+    const next = all[latest.length + index - 1];
+    return { one, gone: one.size - (next?.size ?? 0) };
+  });
+  const shrunk = earlier.toSorted((one, other) => other.gone - one.gone).slice(0, MOST_BESIDE / 2);
+  return [...latest, ...shrunk.map(({ one }) => one)];
 }
 
 /** When a version first found the file open again that had been private, and what it held then. */
@@ -153,5 +187,7 @@ const CLOSED =
 
 const nothingEarlier = (file: string): Pick<GateVerdict, "allow" | "message"> => ({
   allow: false,
-  message: `There is nothing else for you that ${JSON.stringify(file)} has held. Is this its path in the workspace? ${CLOSED}`,
+  message:
+    `Of what ${JSON.stringify(file)} has held, nothing else is kept for you. Is this its path in the workspace? What was saved and ` +
+    `deleted between two versions may be in none: git may have it, or "Undo" in the program where the user writes. ${CLOSED}`,
 });

@@ -20,7 +20,6 @@ import { readLost, readOwners } from "./past-contents.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import { blobsIn } from "./repository.ts";
 import {
-  BEFORE_COMMANDS,
   type Comparison,
   differences,
   type FoundContent,
@@ -350,20 +349,14 @@ export class WorkspaceGit implements VersionStore {
     });
   }
 
-  async pastBeside(path: string): Promise<Omit<FoundContent, "isUsers" | "isMade">[]> {
-    const lost = await readLost(this);
-    // Beside a job, each state of a file is saved.
-    const meant = (await this.#besides(HISTORY_LIMIT)).filter(
-      ({ id, turnId }) => turnId === BEFORE_COMMANDS || lost.get(id)?.includes(path),
-    );
-    const input = meant.map(({ id }) => `${id}:${path}\n`).join("");
+  async pastBeside(path: string) {
+    const besides = await this.#besides(HISTORY_LIMIT);
+    const input = besides.map(({ id }) => `${id}:${path}\n`).join("");
     const found = (await this.#vault.run(["cat-file", "--batch-check"], { input })).split("\n");
-    const contents = meant.flatMap(({ id, timestamp }, index) => {
-      const [, digest] = /^(\w+) blob /.exec(found[index] ?? "") ?? [];
-      return digest ? { digest, version: id, foundAt: timestamp } : [];
+    return besides.flatMap(({ id, timestamp }, index) => {
+      const [, digest, size] = /^(\w+) blob (\d+)/.exec(found[index] ?? "") ?? [];
+      return digest ? { digest, version: id, foundAt: timestamp, size: Number(size) } : [];
     });
-    // The latest of each content: of many, only those that stood there last are read.
-    return [...new Map(contents.reverse().map((one) => [one.digest, one])).values()];
   }
 
   async touchedSince(id: string): Promise<string[]> {

@@ -1151,17 +1151,28 @@ export class RepositoryCopies {
 
   /**
    * Those of the contents that git has had since they were saved: in a commit, in a stash, or since it checked them out itself.
-   * That an older commit has one too says nothing: whoever deletes what came later has it again.
+   * That an older commit has one too says nothing: whoever deletes what came later has it again. Each with the id by which git
+   * knows it, which is another one where somebody had gone on with it first (`isIn`).
    */
-  async hadSince<Saved extends SavedContent>(files: readonly Saved[]): Promise<Saved[]> {
-    if (files.length === 0) return [];
+  async hadSince<Saved extends SavedContent>(
+    files: readonly Saved[],
+    isIn: (one: Saved, later: Buffer) => boolean,
+  ): Promise<ReadonlyMap<Saved, string>> {
+    if (files.length === 0) return new Map();
     const since = Math.floor(Math.min(...files.map(({ changedAt }) => changedAt)) / 1000);
     const made = await this.#recentContents(["--reflog", `--since=${since}`, ...(await this.#autostashes())]);
     const held = idsIn(made);
     const tips = distinct((await this.#tips()).flatMap(({ id, at }) => (at >= since ? id : [])));
     const names = tips.slice(0, LATEST_TIPS).flatMap((tip) => files.map(({ file }) => `${tip}:${file}`));
     for (const id of await this.#contentsIn(this.#live, names)) held.add(id);
-    return files.filter(({ before }) => held.has(before));
+    const laterOf = ({ file, before }: Saved) =>
+      held.has(before) ? [] : [...(made.get(file) ?? [])].slice(0, COMPARED_STATES);
+    const later = await this.read(distinct(files.flatMap(laterOf)));
+    const known = files.map((one) => {
+      const isLater = (id: string) => isIn(one, later.get(id) ?? Buffer.alloc(0));
+      return [one, held.has(one.before) ? one.before : laterOf(one).find(isLater)] as const;
+    });
+    return new Map(known.flatMap(([one, id]) => (id ? [[one, id] as const] : [])));
   }
 
   /**

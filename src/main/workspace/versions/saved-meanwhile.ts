@@ -142,6 +142,11 @@ export class SavedMeanwhile {
     });
   }
 
+  /** What was saved in a file, the latest first. While commands run, no version has it. */
+  statesOf(file: string): readonly SavedState[] {
+    return (this.#files.get(file)?.states ?? []).toReversed();
+  }
+
   /** Answers those of the files that hold something new. Never throws. */
   async read(root: string, changed: readonly string[]): Promise<readonly string[]> {
     const found = this.#found;

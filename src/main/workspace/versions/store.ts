@@ -114,8 +114,10 @@ export interface VersionStore {
   savedBeside?(turnId: string): Promise<string | null>;
   /** Of these versions, those that alone have what something has cost the user. The newest first. */
   withLost?(): Promise<WorkspaceVersion[]>;
-  /** What others may have saved in a file before a command or tool went on, and what was lost there. */
-  pastBeside?(path: string): Promise<readonly Omit<FoundContent, "isUsers" | "isMade">[]>;
+  /** What a file has held outside of the history, the latest first, with the size in bytes. */
+  pastBeside?(
+    path: string,
+  ): Promise<readonly (Omit<FoundContent, "isUsers" | "isMade"> & { readonly size: number })[]>;
   filesOf(id: string): Promise<StoredFiles>;
   /** When the files of a version were last written, as far as it or those before it tell: so many `versions`, or all. */
   writtenTimes(id: string, versions?: number): Promise<ReadonlyMap<string, number>>;

@@ -118,7 +118,7 @@ import {
   restoreFiles,
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
-import { SavedMeanwhile, saveContents } from "./saved-meanwhile.ts";
+import { type LostContent, SavedMeanwhile, saveContents } from "./saved-meanwhile.ts";
 import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
@@ -542,9 +542,13 @@ export class WorkspaceVersionService {
         )
         .catch(without(""));
       const back = await workspace.saved.takeLost(store, root, { since, isOthers }).catch(without([]));
-      const aside = await this.#askRepositories(root, back, (project, own) => project.hadSince(own));
-      await notePast(store, "excused", aside);
-      const passedOver = back.filter((one) => !aside.includes(one) && !isMeant(one.file));
+      const aside = await this.#findHadSince(store, root, back);
+      await notePast(
+        store,
+        "excused",
+        [...aside].map(([one, before]) => ({ ...one, before })),
+      );
+      const passedOver = back.filter((one) => !aside.has(one) && !isMeant(one.file));
       const thrown = await this.#lastCommitted(root, away).catch(without([]));
       await notePast(
         store,
@@ -568,6 +572,23 @@ export class WorkspaceVersionService {
       if (named.some((file) => leftBy(path.join(folder, file)) === "either")) told.push(MAYBE_OTHERS);
       return told.filter(Boolean).join("\n");
     });
+  }
+
+  /** Of what was written over, that which is safe in git, with the id by which git knows it. */
+  async #findHadSince(store: VersionStore, root: string, lost: readonly LostContent[]) {
+    const found = new Map<LostContent, string>();
+    const ids = lost.flatMap(({ before, from }) => [before, from]);
+    const texts = ids.length > 0 ? await this.#readVersioned(store, root, ids) : new Map<string, Buffer>();
+    const piecesAt = (id: string) => piecesOf(texts.get(id) ?? Buffer.alloc(0));
+    await this.#askRepositories(root, lost, async (project, own) => {
+      const had = await project.hadSince(own, ({ before, from }, later) => {
+        const [saved, written] = [piecesAt(before), piecesOf(later)];
+        return saved.length > 0 && written.length > 0 && !isPassedOver(piecesAt(from), saved, written);
+      });
+      for (const [{ given }, id] of had) found.set(given, id);
+      return [];
+    });
+    return found;
   }
 
   /** With the last commit's content of each file, which whatever the user has made of it goes back to. */
@@ -1965,8 +1986,8 @@ export class WorkspaceVersionService {
 
   /** For the model, which is about to read what a file of the folder held before. */
   copyEarlier(folder: string, file: string): ReturnType<typeof copyEarlier> {
-    const { ignored } = this.#workspace(folder);
-    return this.#read(folder, (store, root) => copyEarlier({ store, ignored, root }, file));
+    const { ignored, saved } = this.#workspace(folder);
+    return this.#read(folder, (store, root) => copyEarlier({ store, ignored, saved, root }, file));
   }
 
   /** When the files of a version were last written, as far as that is known. Never throws. */

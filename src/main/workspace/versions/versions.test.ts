@@ -1174,11 +1174,10 @@ test("git: what the user saves while a background job runs is kept, and told whe
     return isAtWork;
   };
   await service.saveBesideJobs(root, areAtWork);
-  const latest = () => readFileSync(at(`${VAULT}/refs/beside/latest`), "utf8");
   const save = async (name: string, content: string) => {
-    const before = existsSync(at(`${VAULT}/refs/beside/latest`)) && latest();
     write(name, content);
-    await expect.poll(() => existsSync(at(`${VAULT}/refs/beside/latest`)) && latest()).not.toBe(before);
+    const show = ["--git-dir", at(VAULT), "show", `refs/beside/latest:${name}`];
+    await expect.poll(() => String(spawnSync("git", show).stdout)).toBe(content);
   };
   // The folder has come since the job began.
   write("shifts/may.md", "Niamh has the early one.\n");
@@ -1193,17 +1192,24 @@ test("git: what the user saves while a background job runs is kept, and told whe
   const plan = "one\nNiamh has sent the holiday list, so the second crane stands still on Monday.\n";
   await save("plan.md", plan);
   write("docs/on-call.md", made);
+  // Whoever has deleted it themselves may ask for it before any command runs.
+  const earlier = at(".tovix-work/earlier/docs/on-call.md");
+  expect(await service.copyEarlier(root, "docs/on-call.md")).toEqual({ allow: true });
+  expect(readdirSync(earlier).map((name) => readFileSync(path.join(earlier, name), "utf8"))).toEqual([mine]);
   const told = await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`);
   expect(told).toContain('without what had been saved there since: "docs/on-call.md". ');
   const [, command = "false"] = /with `(.+)`, and/.exec(told) ?? [];
   execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
   expect(readFileSync(at(`${copiesIn(told)}/docs/on-call.md`), "utf8")).toBe(mine);
-  // Nor has it cost what a stash has.
-  await save("docs/on-call.md", mine);
+  // Nor has it cost what a stash has, where somebody has gone on with it first.
+  const first = mine.replace("Aoife", "Cormac");
+  for (const text of [made, first, first.replace("500", "900")]) await save("docs/on-call.md", text);
   git("stash", "-q");
   expect(readFileSync(at("docs/on-call.md"), "utf8")).toBe(made);
   expect((await service.findStashed(root, capturedAt)).aside).toEqual(["docs/on-call.md", "plan.md"]);
   expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
+  const lost = fields(await service.history(root)).versions.filter(({ files }) => files);
+  expect(lost).toHaveLength(1);
   git("stash", "pop", "-q");
   // What the user writes after its end, and takes back, it has not cost.
   isAtWork = false;
@@ -1212,6 +1218,20 @@ test("git: what the user saves while a background job runs is kept, and told whe
   await expect.poll(() => looks).toBeGreaterThan(before);
   write("plan.md", plan);
   expect(await service.describeLossSince(root, Date.now(), new Set(), `${capturedAt}`)).toBe("");
+});
+
+test("git: among the many states of a file that somebody types in, the model gets the one from which most has gone", async () => {
+  const { root, at, write, service, begin } = setUp("git", { notes: "# Quay\n" });
+  await begin();
+  const lost = "# Quay\nNiamh has the key of the second crane until Monday.\n";
+  const typed = Array.from({ length: 24 }, (_, count) => `# Quay\n${"one more word ".repeat(count + 1)}`);
+  for (const text of [lost, ...typed]) await service.keepReplaced(root, "notes", Buffer.from(text));
+  write("notes", "# Quay, with all that was typed");
+  await service.copyEarlier(root, "notes");
+  const copies = readdirSync(at(".tovix-work/earlier/notes"));
+  const held = copies.map((name) => readFileSync(at(`.tovix-work/earlier/notes/${name}`), "utf8"));
+  expect(held).toEqual(expect.arrayContaining(["# Quay\n", lost, typed.at(-1)]));
+  expect(held.length).toBeLessThan(typed.length);
 });
 
 test("git: what is saved while a command runs is kept, and told where the command writes without having seen it", async () => {
