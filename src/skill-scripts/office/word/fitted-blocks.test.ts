@@ -6,18 +6,20 @@ import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testin
 import { convertDocument } from "../convert-document.ts";
 import { OfficePackage } from "../office-package.ts";
 import { joinDocuments } from "./join-documents.ts";
+import { blocksOffPaper } from "./off-the-paper.ts";
 
 const MARGIN = 720;
 const UNITS = 635;
 const PIXEL = 15;
 
+function table(...columnWidths: number[]): Table {
+  const cells = columnWidths.map((size) => ({ width: { size, type: "dxa" as const } }));
+  const children = cells.map((cell) => new TableCell({ ...cell, children: [new Paragraph("Pens")] }));
+  return new Table({ columnWidths, rows: [new TableRow({ children })] });
+}
+
 /** Its text was written for 10,800 twips across, as Letter has them. */
 function priceList(width: number): Promise<Buffer> {
-  const table = (...columnWidths: number[]) => {
-    const cells = columnWidths.map((size) => ({ width: { size, type: "dxa" as const } }));
-    const children = cells.map((cell) => new TableCell({ ...cell, children: [new Paragraph("Pens")] }));
-    return new Table({ columnWidths, rows: [new TableRow({ children })] });
-  };
   const picture = (across: number, high: number) =>
     new ImageRun({ type: "png", data: PNG, transformation: { width: across / PIXEL, height: high / PIXEL } });
   const margin = { top: MARGIN, bottom: MARGIN, left: MARGIN, right: MARGIN };
@@ -65,6 +67,29 @@ test("a finished file gets another paper, and what was as wide as its text is so
     pictures: [small, 900],
   });
   expect(await widthsOn("A3")).toMatchObject({ tabs: [600, large], pictures: [large, 900] });
+});
+
+/** Width, height and margin of the page, and its columns. */
+test.each([
+  ["of a test in two", [22_110, 15_307, 850, 2], 9845, "A4", 7339],
+  ["set by hand", [23_811, 16_838, 850, 2], 13_607, "A3", 10_696],
+  ["between wide margins", [11_906, 16_838, 1800, 1], 8306, "A5", 5844],
+] as const)("a table fits into its column: %s", async (name, sheet, wide, paper, fitted) => {
+  const [width, height, side, count] = sheet;
+  const cwd = scratchFolder();
+  const page = { size: { width, height }, margin: { left: side, right: side } };
+  const properties = { page, column: { count, space: 720 } };
+  const bytes = await Packer.toBuffer(new Document({ sections: [{ properties, children: [table(wide)] }] }));
+  const told = await blocksOffPaper(await OfficePackage.open(bytes, "a.docx"));
+  expect(told).toEqual(
+    name === "set by hand" ? { offThePaper: expect.objectContaining({ blocks: ["Pens"] }) } : {},
+  );
+  writeFileSync(path.join(cwd, "a.docx"), bytes);
+  const args = ["a.docx", "b.docx", "--paper", paper];
+  const { stdout } = await runCommand(joinDocuments, { cwd, args });
+  expect(JSON.parse(stdout)).not.toHaveProperty("offThePaper");
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+  expect(await file.text("word/document.xml")).toContain(`<w:gridCol w:w="${fitted}"/>`);
 });
 
 test.skipIf(lacksPrograms("soffice"))(

@@ -1,4 +1,4 @@
-/* What stood on pages of one size, on pages of another: letters and margins stay, and what is measured across the page fits. */
+/* What stood on pages of one size, on pages of another: letters stay, and what is measured across the page fits. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
@@ -7,14 +7,19 @@ import { sizeOf } from "./exchanged-pictures.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
 import { picturesIn } from "./pictures.ts";
 
-/** For the text of a page, in twips. */
+/** For text, in twips. */
 interface Room {
+  /** Of a column. */
   readonly width: number;
+  /** Of all columns with what lies between them. */
+  readonly across: number;
   readonly height: number;
 }
 
 /** Of a drawing. */
-export const UNITS_PER_TWIP = 635;
+const UNITS_PER_TWIP = 635;
+/** Between columns that name none. */
+const USUAL_GAP = 720;
 /** Programs leave a table a little narrower than the text that it stands below. */
 const AS_WIDE = 0.97;
 /** Of the text's width. What begins further in was set to a place on the page, such as a signature. */
@@ -22,13 +27,30 @@ const FAR_IN = 1 / 3;
 
 const numberIn = (one: Element | undefined, name: string) => Number(one?.getAttribute(name));
 
+const gapOf = (columns: Element | undefined) => Number(columns?.getAttribute("w:space") ?? USUAL_GAP);
+
+/** Nobody knows in which column a block will stand, so that of uneven ones the widest counts. */
+function widthOfColumn(columns: Element | undefined, across: number): number {
+  const uneven = /^(?:0|false|off)$/.test(columns?.getAttribute("w:equalWidth") ?? "")
+    ? childrenOf(columns as Element).map((one) => [numberIn(one, "w:w"), numberIn(one, "w:space")] as const)
+    : [];
+  const all = uneven.reduce((sum, [width, gap]) => sum + width + gap, 0);
+  // A share, since they are made to fit later.
+  if (all) return (across * Math.max(...uneven.map(([width]) => width))) / all;
+  const count = numberIn(columns, "w:num") || 1;
+  return (across - (count - 1) * gapOf(columns)) / count;
+}
+
+const marginOf = (section: Element, name: string) =>
+  Math.abs(numberIn(childOf(section, "pgMar"), `w:${name}`)) || 0;
+
 function roomOn(section: Element): Room {
-  const [size, margins] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
-  const side = (name: string) => Math.abs(numberIn(margins, `w:${name}`)) || 0;
-  return {
-    width: numberIn(size, "w:w") - side("left") - side("right") - side("gutter"),
-    height: numberIn(size, "w:h") - side("top") - side("bottom"),
-  };
+  const size = childOf(section, "pgSz");
+  const without = (side: string, ...names: string[]) =>
+    names.reduce((rest, name) => rest - marginOf(section, name), numberIn(size, side));
+  const across = without("w:w", "left", "right", "gutter");
+  const width = widthOfColumn(childOf(section, "cols"), across);
+  return { width, across, height: without("w:h", "top", "bottom") };
 }
 
 const scale = (one: Element, name: string, factor: number) => {
@@ -36,10 +58,30 @@ const scale = (one: Element, name: string, factor: number) => {
   if (value) one.setAttribute(name, String(Math.round(value * factor)));
 };
 
-export const widthOfTable = (table: Element): number =>
+const widthOfTable = (table: Element): number =>
   childrenOf(childOf(table, "tblGrid") ?? table)
     .filter(({ localName }) => localName === "gridCol")
     .reduce((sum, column) => sum + numberIn(column, "w:w"), 0);
+
+/** It may lie over several columns. */
+const isFloating = (table: Element) => childOf(childOf(table, "tblPr"), "tblpPr") !== undefined;
+
+/** Whether it goes on beyond the edge of the paper, or over the next column. */
+export function isCutOff(block: Element, section: Element): boolean {
+  const { width, across } = roomOn(section);
+  const settings = childOf(block, "tblPr");
+  const own = isFloating(block) ? across : width;
+  const gap = own < across ? gapOf(childOf(section, "cols")) : Number.POSITIVE_INFINITY;
+  const isOver = (end: number, side = "right") => end - own > Math.min(gap, marginOf(section, side));
+  if (!settings) return elementsIn(block, "inline").some((one) => isOver(sizeOf(one).width / UNITS_PER_TWIP));
+  // It follows the paper by itself.
+  if (childOf(settings, "tblW")?.getAttribute("w:type") === "pct") return false;
+  const ofTable = widthOfTable(block);
+  // It reaches as far on both sides.
+  if (valOf(childOf(settings, "jc")) === "center") return isOver((own + ofTable) / 2);
+  const indent = numberIn(childOf(settings, "tblInd"), "w:w") || 0;
+  return isOver(indent + ofTable, childOf(settings, "bidiVisual") ? "left" : "right");
+}
 
 /** The outermost one. */
 function tableAround(one: Element): Element | null {
@@ -65,15 +107,16 @@ function resizePicture(picture: Element, factor: number): void {
 function fitBlocks(blocks: readonly Element[], from: Room, to: Room): void {
   const across = to.width / from.width;
   if (!(across > 0 && Number.isFinite(across))) return;
-  const factorOf = (width: number) => {
-    const factor = to.width / (width || to.width);
-    return width > AS_WIDE * from.width ? factor : Math.min(1, factor);
+  const factorOf = (width: number, floats: boolean) => {
+    const side = floats && AS_WIDE * width > from.width ? "across" : "width";
+    const factor = to[side] / (width || to[side]);
+    return width > AS_WIDE * from[side] ? factor : Math.min(1, factor);
   };
   const all = (name: string) =>
     blocks.flatMap((block) => [...(block.localName === name ? [block] : []), ...elementsIn(block, name)]);
   const ofTables = new Map<Element | null, number>();
   for (const table of all("tbl").filter((one) => !nearest(one, ["tbl"]))) {
-    const factor = factorOf(widthOfTable(table));
+    const factor = factorOf(widthOfTable(table), isFloating(table));
     ofTables.set(table, factor);
     for (const one of ["gridCol", "tblW", "tblInd", "tcW"].flatMap((name) => elementsIn(table, name)))
       if (!/pct|auto/.test(one.getAttribute("w:type") ?? "")) scale(one, "w:w", factor);
@@ -81,7 +124,9 @@ function fitBlocks(blocks: readonly Element[], from: Room, to: Room): void {
   for (const picture of blocks.flatMap(picturesIn)) {
     const { width, height } = sizeOf(picture);
     const ofTable = ofTables.get(tableAround(picture));
-    const factor = ofTable ? Math.min(1, ofTable) : factorOf(width / UNITS_PER_TWIP);
+    const factor = ofTable
+      ? Math.min(1, ofTable)
+      : factorOf(width / UNITS_PER_TWIP, elementsIn(picture, "anchor").length > 0);
     resizePicture(picture, Math.min(factor, to.height / (height / UNITS_PER_TWIP || 1)));
   }
   for (const place of all("positionH").flatMap((one) => childOf(one, "posOffset") ?? []))
@@ -91,31 +136,36 @@ function fitBlocks(blocks: readonly Element[], from: Room, to: Room): void {
   for (const indent of all("ind"))
     for (const name of ["left", "start", "right", "end", "firstLine"])
       if (numberIn(indent, `w:${name}`) > FAR_IN * from.width) scale(indent, `w:${name}`, across);
-  for (const column of all("col")) for (const name of ["w:w", "w:space"]) scale(column, name, across);
+  for (const column of all("col"))
+    for (const name of ["w:w", "w:space"]) scale(column, name, to.across / from.across);
 }
+
+const withoutColumns = (room: Room): Room => ({ ...room, width: room.across });
 
 /** What stands on every page, and where its styles set tab stops. */
 const AROUND = /^word\/(?:styles|header\d*|footer\d*)\.xml$/;
 
-/** To be called before pages get another size. Its answer after that makes fit what stands on them. */
+/** Its answer makes fit what stands on the pages after they got another size, and else only what is cut off there. */
 export async function watchRoom(file: OfficePackage): Promise<() => void> {
   const body = bodyOf(await file.part(MAIN));
+  const parts = await Promise.all(file.names(AROUND).map((name) => file.part(name)));
+  const around = parts.flatMap(({ documentElement }) => documentElement ?? []);
   const main = mainSection(body);
-  const around = await Promise.all(file.names(AROUND).map((name) => file.part(name)));
   const stretches: { section: Element; before: Room; blocks: Element[] }[] = [];
   let blocks: Element[] = [];
   for (const block of childrenOf(body)) {
     blocks.push(block);
     const section = sectionIn(block);
     if (!section) continue;
-    if (section === main) blocks.push(...around.flatMap(({ documentElement }) => documentElement ?? []));
     stretches.push({ section, before: roomOn(section), blocks });
     blocks = [];
   }
   return () => {
-    for (const stretch of stretches) {
-      const room = roomOn(stretch.section);
-      if (room.width !== stretch.before.width) fitBlocks(stretch.blocks, stretch.before, room);
+    for (const { section, before, blocks } of stretches) {
+      const room = roomOn(section);
+      const isSame = room.width === before.width;
+      fitBlocks(isSame ? blocks.filter((block) => isCutOff(block, section)) : blocks, before, room);
+      if (section === main && !isSame) fitBlocks(around, withoutColumns(before), withoutColumns(room));
     }
   };
 }

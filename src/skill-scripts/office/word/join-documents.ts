@@ -28,7 +28,7 @@ const COMMENTS_LEFT_OUT =
   "The new file has none of these comments. They are still in the files that it was made from.";
 
 const PAPER_CHANGED =
-  "These files were written on another paper. Their margins are as they were, so look at wide tables and pictures there, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
+  "These files were written on another paper. Wide tables and pictures were made to fit, and margins are narrower on a smaller paper: look at the pages, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
 
 const FORMS = ["FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]", "FILE.docx OUTPUT.docx --paper A4"];
 

@@ -26,6 +26,16 @@ export function setPaper(size: Element, [short = 0, long = 0]: readonly number[]
   size.removeAttribute("w:code");
 }
 
+/** Enough for a hand, and for every printer. */
+const LEAST_MARGIN = twips(36);
+
+/** Those of a large paper would leave little of a small one. */
+function narrowMargins(margins: Element | undefined, factor: number): void {
+  for (const one of margins?.attributes ?? [])
+    if (Number(one.value) > LEAST_MARGIN)
+      one.value = String(Math.max(LEAST_MARGIN, Math.round(Number(one.value) * factor)));
+}
+
 const inCm = (side: number) => Math.round((side / twips(72)) * 25.4) / 10;
 
 /**
@@ -43,10 +53,17 @@ export async function setOnePaper(
     const own = sidesOf(childOf(mainSection(bodyOf(text)), "pgSz"));
     if (!own[0]) continue;
     wanted ??= own;
-    if (isAlike(own, wanted)) continue;
-    changed.push(index);
+    const isThere = isAlike(own, wanted);
+    if (isThere && !named) continue;
     const fitAgain = await watchRoom(file);
-    for (const size of elementsIn(text, "pgSz")) if (isAlike(sidesOf(size), own)) setPaper(size, wanted);
+    if (!isThere) {
+      changed.push(index);
+      const factor = Math.min(1, Math.max(...wanted.map((side, place) => side / (own[place] ?? side))));
+      for (const size of elementsIn(text, "pgSz").filter((one) => isAlike(sidesOf(one), own))) {
+        setPaper(size, wanted);
+        narrowMargins(childOf(size.parentNode as Element, "pgMar"), factor);
+      }
+    }
     fitAgain();
   }
   return { paper: `${(wanted ?? []).map(inCm).join(" × ")} cm`, changed };
