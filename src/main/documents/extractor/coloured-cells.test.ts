@@ -80,6 +80,19 @@ test.each<[string, readonly string[], readonly string[]]>([
     ).slice(0, 9),
     [0, 1, 2, 3, 4, 5, 6, 7].map((day) => `- red, D${day}: ${day % 2 ? "Bo (C" : "Mei (B"}${day + 2})`),
   ],
+  [
+    "days off between the shifts of others",
+    [
+      "Day Mei Bo",
+      "01-07 early off:R",
+      "01-08 late late",
+      "01-09 early late",
+      "01-10 off:R early",
+      "01-11 late late",
+    ],
+    ["- red, 01-07: Bo (C2)", "- red, 01-10: Mei (B5)"],
+  ],
+  ["a numbered list", ["No Name Paid", "1 Ann :G", "2 Bo :", "3 Cy :"], ["- green, Ann: Paid (C2)"]],
   ["a table's look", [...invoices((row) => (row % 2 ? ":Y" : "")), "*Total:R 78:R :R"], []],
   ["one look for a whole table", invoices(() => ":Y"), []],
 ])("the colours of %s", (_, rows, lines) => {

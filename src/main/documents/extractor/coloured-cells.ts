@@ -26,6 +26,8 @@ interface Table {
   readonly heads: readonly ColouredRow[];
   /** What stands below them, without a total. */
   readonly body: readonly ColouredRow[];
+  /** Whose texts name the rows, from 0. */
+  readonly names: number;
 }
 
 /** Cells of one colour, with columns from 0. */
@@ -53,6 +55,8 @@ const MAX_NAME = 30;
 const MAX_COLOURS = 24;
 /** Of a column. Else "the rest" would be hard to find between the others. */
 const LEAST_REST = 0.66;
+/** Of the rows. Two people may have the same name. */
+const LEAST_NAMES = 0.8;
 /** Fewer may be chance. */
 const LEAST_STRIPES = 4;
 /** Of the coloured rows. Those that were sorted or put in later disturb the stripes. */
@@ -95,8 +99,23 @@ function tablesIn(rows: readonly ColouredRow[]): Table[] {
       rows: part,
       heads: heads.flatMap((index) => part[index] ?? []),
       body: hasTotal ? body.slice(0, -1) : body,
+      names: columnOfNames(body),
     };
   });
+}
+
+/** Before names there may be numbers. What stands there again and again, such as a shift beside its date, names no row. */
+function columnOfNames(body: readonly ColouredRow[]): number {
+  const width = body.reduce((most, { texts }) => Math.max(most, texts.length), 0);
+  let first: number | undefined;
+  for (let column = 0; column < width; column += 1) {
+    const texts = body.flatMap(({ texts, names = texts }) => names[column]?.trim() || []);
+    if (!texts.length) continue;
+    const areWords = texts.filter((text) => /\p{L}/u.test(text)).length * 2 > texts.length;
+    if (areWords && (first === undefined || new Set(texts).size > LEAST_NAMES * body.length)) return column;
+    first ??= column;
+  }
+  return first ?? 0;
 }
 
 /** Each as large as it has its colour throughout. */
@@ -228,7 +247,7 @@ function listOf(told: Places, tableLength: number): string {
 function linesOf(colour: string, places: readonly Place[]): string[] {
   const byRows = new Map<string, string[]>();
   for (const place of places) {
-    const rows = fromTo(rowName(place.first), rowName(place.last));
+    const rows = fromTo(rowName(place.table, place.first), rowName(place.table, place.last));
     const columns = columnNames(place);
     addTo(
       byRows,
@@ -247,12 +266,8 @@ function cellsOf({ first, last, from, to, isRest }: Place): string {
 const fromTo = (first: string, last: string) =>
   first === last || !first || !last ? first || last : `${first} to ${last}`;
 
-/** Before a name there may be a number. */
-const rowName = ({ texts, names = texts }: ColouredRow): string =>
-  shorten(
-    names.find((text) => /\p{L}/u.test(text ?? "")) ?? names.find((text) => text?.trim()) ?? "",
-    MAX_NAME,
-  );
+const rowName = ({ names: column }: Table, { texts, names = texts }: ColouredRow): string =>
+  shorten(names[column]?.trim() || (names.find((text) => text?.trim()) ?? ""), MAX_NAME);
 
 /** Empty for whole rows. */
 function columnNames({ table: { heads, body }, from, to }: Place): string {
