@@ -239,7 +239,7 @@ function complaints(issue: z.core.$ZodIssue, place: readonly PropertyKey[] = [])
       told: issues.flatMap((each) => complaints(each, path)),
     }))
     .sort((one, other) => Number(one.isOther) - Number(other.isOther) || one.told.length - other.told.length);
-  return nearest?.told ?? [`${path.join(".")}: ${issue.message}`];
+  return nearest?.told ?? [path.length ? `${path.join(".")}: ${issue.message}` : issue.message];
 }
 
 /** Such as a text where a record was given. */

@@ -1706,7 +1706,10 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
   await run(editPdf, "merge poster.svg large.pdf --paper A3");
   const [large] = (await PDFDocument.load(readFileSync(at("large.pdf")))).getPages();
   expect(Math.round(large?.getHeight() ?? 0)).toBe(1191);
-  expect(await run(editPdf, "merge poster.svg e.pdf --paper A9")).toMatchObject({ ok: false });
+  expect(await run(editPdf, "merge poster.svg e.pdf --paper A9")).toMatchObject({
+    ok: false,
+    message: expect.stringMatching(/^--paper: expected A3/),
+  });
   // The output was forgotten.
   expect(await run(editPdf, "merge a.pdf d.pdf")).toMatchObject({ error: "USAGE" });
 });
