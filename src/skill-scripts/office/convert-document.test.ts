@@ -135,12 +135,12 @@ test.skipIf(lacksPrograms("chromium"))(
 );
 
 test.skipIf(lacksPrograms("chromium"))(
-  "a telephone number on a web page stays on one line of its PDF, wherever that ends (needs Chromium)",
+  "telephone numbers on a web page stay on one line of its PDF, wherever that ends (needs Chromium)",
   async () => {
     const { at, run } = desk();
     const lines = Array.from(
       { length: 12 },
-      (_, index) => `<p>${"m".repeat(index + 1)} <b>Tel. 06-5341200</b></p>`,
+      (_, index) => `<p>${"m".repeat(index + 1)} <b>Tel. 06-5341200, 06-5341201</b></p>`,
     );
     const style =
       "@page { size: 60mm 200mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
@@ -151,7 +151,7 @@ test.skipIf(lacksPrograms("chromium"))(
     const { items } = await (await document.getPage(1)).getTextContent();
     const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
     await document.destroy();
-    expect(text.match(/06-5341200/g)).toHaveLength(lines.length);
+    expect(text.match(/06-534120[01]/g)).toHaveLength(2 * lines.length);
     expect(text).toMatch(/Tel\.\s*\n06/);
   },
 );
