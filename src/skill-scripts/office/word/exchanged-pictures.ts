@@ -27,6 +27,7 @@ import { figureInTable } from "./figure-in-table.ts";
 import { bare, hasText, linesIn, picturesIn, picturesOver, takePictureOut } from "./pictures.ts";
 
 const UNITS_PER_POINT = 12_700;
+export const UNITS_PER_TWIP = UNITS_PER_POINT / 20;
 const UNITS_PER_PIXEL = 9525;
 const WORDS_STAY = refusal(
   "CAPTION_WITHOUT_PICTURE",

@@ -46,7 +46,9 @@ test("a finished file gets another paper, and what was as wide as its text is so
     const args = ["a.docx", `${paper}.docx`, "--paper", paper];
     const { stdout } = await runCommand(joinDocuments, { cwd, args });
     expect(JSON.parse(stdout)).toEqual({
-      ...{ ok: true, output: path.join(cwd, `${paper}.docx`), paper: expect.stringContaining("cm") },
+      ok: true,
+      output: path.join(cwd, `${paper}.docx`),
+      paper: expect.stringContaining("cm"),
     });
     const file = await OfficePackage.open(readFileSync(path.join(cwd, `${paper}.docx`)), "a.docx");
     const text = await file.text("word/document.xml");

@@ -3,7 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { bodyOf, childOf, childrenOf, MAIN, valOf } from "./blocks.ts";
-import { sizeOf } from "./exchanged-pictures.ts";
+import { sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
 import { picturesIn } from "./pictures.ts";
 
@@ -16,8 +16,6 @@ interface Room {
   readonly height: number;
 }
 
-/** Of a drawing. */
-const UNITS_PER_TWIP = 635;
 /** Between columns that name none. */
 const USUAL_GAP = 720;
 /** Programs leave a table a little narrower than the text that it stands below. */

@@ -8,7 +8,7 @@ import { runWith } from "../templates/tracked-changes.ts";
 import { manuscriptOf } from "../text/manuscript.ts";
 import { copyLinks, rename } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { markSized, narrowTo, resize, sizeLike, unmarkSized } from "./exchanged-pictures.ts";
+import { markSized, narrowTo, resize, sizeLike, UNITS_PER_TWIP, unmarkSized } from "./exchanged-pictures.ts";
 import { numberDrawings } from "./form.ts";
 import { packed } from "./make-document.ts";
 import { picturesIn } from "./pictures.ts";
@@ -19,7 +19,6 @@ const PICTURE = /!\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\((?:[^()\n]|\([^()\n]*\))+\)|<
 const FIRST_PLACE = 0xf_f000;
 const PLACE = /[\u{FF000}-\u{FFFFD}]/u;
 const PLACES_ALONE = /^[\u{FF000}-\u{FFFFD}\s]+$/u;
-const EMUS_PER_TWIP = 635;
 /** Of a cell, on both sides. */
 const PADDING_TWIPS = 320;
 
@@ -94,5 +93,5 @@ function fitIntoColumn(picture: Element, place: Element): void {
   const [other] = others.flatMap((one) => (one ? picturesIn(one) : []));
   if (other) resize(picture, sizeLike(other, picture, Number.POSITIVE_INFINITY));
   const [width] = elementsIn(cell, "tcW");
-  narrowTo((Number(width?.getAttribute("w:w")) - PADDING_TWIPS) * EMUS_PER_TWIP, picture);
+  narrowTo((Number(width?.getAttribute("w:w")) - PADDING_TWIPS) * UNITS_PER_TWIP, picture);
 }

@@ -9,7 +9,7 @@ import { childOf, linesOfParagraph, nearest } from "../templates/paragraphs.ts";
 import { runsAt } from "../templates/tracked-changes.ts";
 import { type Manuscript, NAME_ALONE, plainText, type Span } from "../text/manuscript.ts";
 import { NO_PICTURE, OLD_PICTURE } from "./captions.ts";
-import { exchangePicture, narrowTo, resize, sizeLike } from "./exchanged-pictures.ts";
+import { exchangePicture, narrowTo, resize, sizeLike, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
 import {
   bare,
   hasText,
@@ -22,7 +22,6 @@ import {
 } from "./pictures.ts";
 
 const MARK = /\[(?:No p|P)icture\]/g;
-const EMUS_PER_TWIP = 635;
 
 const notCertain = (old: number, named: number) =>
   refusal(
@@ -165,7 +164,7 @@ export function bringOldPictures(fresh: readonly Element[], old: readonly Elemen
     const [width] = elementsIn(nearest(paragraph, ["tc"]) ?? paragraph, "tcW");
     if (drawing) resize(drawing, sizeLike(picture, drawing, room));
     const placed = drawing ?? copy;
-    if (width) narrowTo(Number(width.getAttribute("w:w")) * EMUS_PER_TWIP, placed);
+    if (width) narrowTo(Number(width.getAttribute("w:w")) * UNITS_PER_TWIP, placed);
   }
   return { ...lines, left };
 }
