@@ -135,6 +135,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   const theme = await themeOf(form, master.name);
   const [accent] = elementsIn(theme, "accent1").flatMap((one) => elementsIn(one, "srgbClr"));
   const [typeface] = elementsIn(theme, "minorFont").flatMap((one) => elementsIn(one, "latin"));
+  const layoutOf = { cover, section, picture: picture ?? bare, content: bare };
   return {
     size: { width, height },
     frame,
@@ -148,7 +149,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       const copier = new PartCopier(form, made);
       /** Undefined where the layout's own size has room for them all. */
       const smallerTitles = (kind: SlidePlan["layout"]) => {
-        const layout = { cover, section, picture: picture ?? bare, content: bare }[kind];
+        const layout = layoutOf[kind];
         const sizes = titlePointsOf(layout);
         const points = pointsFor(titlesIn(plans, kind), sizes, boxFor(layout, isTitle) ?? title);
         return points < sizes.usual ? points : undefined;
@@ -162,8 +163,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       const names: string[] = [];
       for (const [index, plan] of plans.entries()) {
         const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
-        const usual = isList ? text : bare;
-        const layout = { cover, section, picture: picture ?? bare, content: usual }[plan.layout];
+        const layout = isList ? text : layoutOf[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
         dress(await form.part(name), layout, { isList, footer });
         const points = titlePoints[plan.layout];
