@@ -29,6 +29,9 @@ const ONLY_READS = /^(?:list|fetch [\da-f]+ \S+|stateless-connect git-upload-pac
 const MOST_ERROR_CHARS = 1000;
 /** In characters, before the server is called. */
 const MOST_ASKED = 10_000;
+/** What their sockets are called. Nobody gets anything there without a key, so no command has to be kept from them. */
+const SOCKET_NAME = "tovix-git-";
+export const isOfGitServers = (socket: string): boolean => path.basename(socket).startsWith(SOCKET_NAME);
 /** The socket and the key by which a command gets here. */
 export const WAY_VARIABLE = "TOVIX_GIT_SERVERS";
 
@@ -93,22 +96,19 @@ read -r capabilities && printf 'connect\\n\\n' && read -r connect service && ech
  * leaves the machine, to a host that the user has agreed to.
  */
 export interface GitServers {
-  /** Where it listens. */
-  readonly socket: string;
   /** For a command in this workspace. None where its repository names no server. */
   variablesFor(workspace: string): Readonly<Record<string, string>>;
   close(): void;
 }
 
 export async function openGitServers(): Promise<GitServers> {
-  const socket = path.join(realPathOf(tmpdir()), `tovix-git-${randomUUID().slice(0, 8)}`);
+  const socket = path.join(realPathOf(tmpdir()), SOCKET_NAME + randomUUID().slice(0, 8));
   /** By key. */
   const workspaces = new Map<string, string>();
   const server = createServer({ allowHalfOpen: true }, (caller) => hear(caller, workspaces));
   await new Promise<void>((resolve, reject) => server.once("error", reject).listen(socket, resolve));
   server.unref();
   return {
-    socket,
     variablesFor(workspace) {
       const names = [...gitServersOf(workspace).keys()];
       if (names.length === 0) return {};

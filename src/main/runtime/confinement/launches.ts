@@ -31,7 +31,7 @@ import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
 import { dataToClose } from "./closed-data.ts";
-import { type GitServers, openGitServers, WAY_VARIABLE } from "./git-servers.ts";
+import { type GitServers, isOfGitServers, openGitServers, WAY_VARIABLE } from "./git-servers.ts";
 import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
@@ -314,8 +314,7 @@ function confine(
   );
   // Through them a command would get others to act for it. An empty folder stands in place of `/run`.
   const sockets = listeningSockets().filter(
-    (socket) =>
-      !socket.startsWith("/run/") && !isInClosedData(found.data, socket) && socket !== gitServers?.socket,
+    (socket) => !socket.startsWith("/run/") && !isInClosedData(found.data, socket) && !isOfGitServers(socket),
   );
   freePlacesOf(sockets);
   return {
