@@ -3,7 +3,7 @@ import * as z from "zod";
 import type { SheetArea, Span } from "../../../shared/engine-plugins/index.ts";
 import { refusal } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
-import { type addChart, chartSchema } from "./charts.ts";
+import { type addChart, chartSchema, type Place } from "./charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
 import { areasIn, formulaAfter, type Removal } from "./moved-cells.ts";
@@ -35,6 +35,7 @@ const insertColumnSchema = z.strictObject({
 });
 const newSheetSchema = z.strictObject({ newSheet: newRowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
+const chartGoneSchema = z.strictObject({ chart: z.null() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
 /** The last one goes up as well. */
@@ -69,6 +70,7 @@ export const changesSchema = z
       valueSchema,
       lookSchema,
       chartSchema,
+      chartGoneSchema,
       insertSchema,
       insertColumnSchema,
       newSheetSchema,
@@ -92,6 +94,8 @@ export interface SheetRequest {
   /** By column. */
   readonly looks: Map<number, ColumnLook>;
   charts: Parameters<typeof addChart>[2][];
+  /** The corners of charts that go. */
+  chartsGone: Place[];
   areas: AreaLook[];
   readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
   readonly newColumns: (Insertion & {
@@ -252,7 +256,8 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
   const requests = new Map<string, SheetRequest>();
   const requestFor = (sheet: string) => {
     const request: SheetRequest = requests.get(sheet) ?? {
-      ...{ changes: [], looks: new Map(), charts: [], areas: [], insertions: [], newColumns: [], lists: [] },
+      ...{ changes: [], looks: new Map(), charts: [], chartsGone: [], areas: [] },
+      ...{ insertions: [], newColumns: [], lists: [] },
     };
     requests.set(sheet, request);
     return request;
@@ -272,7 +277,7 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       throw isLook
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
         : noSuchCell(place, sheets);
-    const { changes, looks, charts, insertions, newColumns, lists } = requestFor(sheet);
+    const { changes, looks, charts, chartsGone, insertions, newColumns, lists } = requestFor(sheet);
     const column = columnNumber(letters);
     const columnsOf = (values: Rows): Span => [
       column,
@@ -285,7 +290,9 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       continue;
     }
     if (typeof given === "object" && given !== null && "chart" in given) {
-      charts.push({ place: { sheet, column, row: Number(digits) }, chart: given });
+      const corner = { sheet, column, row: Number(digits) };
+      if (!given.chart || given.replace) chartsGone.push(corner);
+      if (given.chart) charts.push({ place: corner, chart: given });
       continue;
     }
     if (typeof given === "object" && given !== null && "insert" in given) {
@@ -447,6 +454,7 @@ function makeRoom(request: SheetRequest): void {
     rows: [down(area.rows[0]), down(area.rows[1])],
     ...("like" in area && { like: down(area.like) }),
   }));
+  request.chartsGone = request.chartsGone.map(moved);
   request.charts = request.charts.map(({ place, chart }) => {
     const of = [...insertions, ...newColumns].reduce(
       (cells, one) => formulaAfter(cells, one.sheet, one, () => true),

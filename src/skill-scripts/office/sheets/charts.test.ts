@@ -130,6 +130,34 @@ test("no chart hides another one, and the answer names the cells under each", as
   expect(await set({ M1: lines, A30: lines })).toMatchObject({ chartsAdded: 2 });
 });
 
+test("a chart is exchanged for another or taken out by its corner, also where it moves in the same run", async () => {
+  const { set, part } = await book(DEPOTS);
+  const [bars, pie] = [
+    { chart: "column", of: "A1:B3" },
+    { chart: "pie", of: "A1:B3" },
+  ];
+  await set({ F2: bars, F30: bars });
+  expect(await set({ F2: pie })).toMatchObject({
+    error: "CHARTS_OVERLAP",
+    message: expect.stringContaining('"replace": true'),
+  });
+  expect(await set({ F3: { chart: null } })).toMatchObject({
+    error: "NO_SUCH_CHART",
+    charts: ["S!F2", "S!F30"],
+  });
+  expect(await set({ F2: { ...pie, replace: true }, A2: { insert: [["York", 7]] } })).toMatchObject({
+    chartsRemoved: 1,
+    chartsAdded: 1,
+    chartsCover: [expect.stringMatching(/^S!F3:/)],
+  });
+  expect(await part(CHART)).toContain("<c:pieChart>");
+  expect(await set({ F3: { chart: null } })).toMatchObject({ chartsRemoved: 1 });
+  expect(await part(CHART)).toBe("");
+  expect(await part("xl/charts/chart2.xml")).toContain("<c:barChart>");
+  expect((await part("xl/drawings/drawing1.xml")).match(/<c:chart /g)).toHaveLength(1);
+  expect(await part("[Content_Types].xml")).not.toContain("chart1.xml");
+});
+
 test("a chart that is wider than what a sheet shows reaches to its end", async () => {
   const { set, change } = await book(DEPOTS);
   await change("xl/worksheets/sheet1.xml", (xml) =>

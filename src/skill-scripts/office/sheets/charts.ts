@@ -42,13 +42,15 @@ export const chartSchema = z
     max: z.number().optional(),
     /** By the names of series, or by labels where there is one series. */
     colours: z.record(z.string(), colourSchema).default({}),
+    /** The one whose corner is there goes. */
+    replace: z.boolean().optional(),
     ...lineFields,
   })
   .refine(({ chart, ...lines }) => hasLineToBegin(chart, lines), NO_LINE_TO_BEGIN);
 type Chart = z.infer<typeof chartSchema>;
 
 /** Where its upper left corner lies, counted from 1. */
-interface Place {
+export interface Place {
   readonly sheet: string;
   readonly column: number;
   readonly row: number;

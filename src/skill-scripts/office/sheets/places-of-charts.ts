@@ -1,9 +1,10 @@
 /* A chart is asked for by its corner alone, and who asks sees neither how far it reaches nor what lies under it. */
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { haveCellInCommon, type SheetArea } from "../../../shared/engine-plugins/index.ts";
 import { refusal } from "../office-call.ts";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { drawingOf, EMU_PER_CM } from "./charts.ts";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { dropLeftovers, linksOf } from "../package-links.ts";
+import { drawingOf, EMU_PER_CM, type Place } from "./charts.ts";
 import { listedCells } from "./listed-cells.ts";
 import { widthBefore } from "./page-width.ts";
 import { heightsAbove } from "./row-heights.ts";
@@ -30,10 +31,10 @@ export async function placesOfCharts(
     const xml = await workbook.text(part);
     const drawing = await workbook.part(await drawingOf(workbook, part));
     const above = heightsAbove(xml);
-    const areas = elementsIn(drawing, "*")
-      .filter((one) => /^(?:one|two)CellAnchor$/.test(one.localName ?? ""))
-      .filter((anchor) => elementsIn(anchor, "graphicFrame").length)
-      .map((anchor) => ({ sheet, ...cellsUnder(anchor, (column) => widthBefore(xml, column), above) }));
+    const areas = anchorsWith("graphicFrame", drawing).map((anchor) => ({
+      sheet,
+      ...cellsUnder(anchor, (column) => widthBefore(xml, column), above),
+    }));
     // The new ones stand last.
     const before = areas.length - sheets.filter((one) => one === sheet).length;
     const added = areas.slice(before);
@@ -53,11 +54,50 @@ export async function placesOfCharts(
   if (pairs.length)
     throw refusal(
       "CHARTS_OVERLAP",
-      `Nothing was written. A chart would hide a part of another: ${pairs.join(", ")}. "chartsCover" has the cells that each new one needs. Move their corners apart.`,
+      `Nothing was written. A chart would hide a part of another: ${pairs.join(", ")}. "chartsCover" has the cells that each new one needs. Move their corners apart. To exchange a chart for another, name the corner of the old one and add "replace": true. { "chart": null } there takes it out.`,
       { chartsCover: covered },
     );
   return { chartsCover: covered, ...(hidden.length && { hiddenByCharts: listedCells(hidden) }) };
 }
+
+/** `parts` names each sheet's part. */
+export async function removeCharts(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  corners: readonly Place[],
+): Promise<void> {
+  for (const { sheet, column, row } of corners) {
+    const part = await drawingOf(workbook, parts.get(sheet) ?? "");
+    // In a group, other things would go with it.
+    const charts = anchorsWith("chart", await workbook.part(part))
+      .filter((anchor) => !elementsIn(anchor, "grpSp").length)
+      .map((anchor) => ({ anchor, corner: cellName(lineIn(anchor, "col"), lineIn(anchor, "row")) }));
+    const gone = charts.filter(({ corner }) => corner === cellName(column, row));
+    if (!gone.length)
+      throw refusal(
+        "NO_SUCH_CHART",
+        `Nothing was written. No chart has its upper left corner in ${sheet}!${cellName(column, row)}. "charts" has the corners of those on this sheet.`,
+        { charts: charts.map(({ corner }) => `${sheet}!${corner}`) },
+      );
+    const ids = gone.flatMap(({ anchor }) =>
+      elementsIn(anchor, "chart").map((one) => one.getAttribute("r:id")),
+    );
+    const links = elementsIn(await linksOf(workbook, part), "Relationship");
+    remove(
+      ...gone.map(({ anchor }) => anchor),
+      ...links.filter((one) => ids.includes(one.getAttribute("Id"))),
+    );
+  }
+  if (corners.length) await dropLeftovers(workbook);
+}
+
+const anchorsWith = (name: string, drawing: Document) =>
+  elementsIn(drawing, "*").filter(
+    (one) => /^(?:one|two)CellAnchor$/.test(one.localName ?? "") && elementsIn(one, name).length,
+  );
+
+/** The first that it covers. */
+const lineIn = (anchor: Element, name: "col" | "row") => Number(elementsIn(anchor, name)[0]?.textContent) + 1;
 
 const nameOf = ({ sheet, columns, rows }: SheetArea) =>
   `${sheet}!${cellName(columns[0], rows[0])}:${cellName(columns[1], rows[1])}`;

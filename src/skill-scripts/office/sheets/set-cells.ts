@@ -72,7 +72,7 @@ import { addSheet, dressLike } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, printsOf } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
-import { placesOfCharts } from "./places-of-charts.ts";
+import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
@@ -235,6 +235,8 @@ async function changeAll(
   const ofRequests = new Map([...parts].filter(([sheet]) => requests.has(sheet)));
   const prints = await printsOf(workbook, ofRequests);
   await makeRoom(workbook, parts, requests, newColumns, styles);
+  const chartsGone = [...requests.values()].flatMap((request) => request.chartsGone);
+  await removeCharts(workbook, parts, chartsGone);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
   for (const [sheet, request] of requests)
@@ -309,6 +311,7 @@ async function changeAll(
   return {
     set: count,
     ...(isToCompute && { recalcNeeded: true }),
+    ...(chartsGone.length && { chartsRemoved: chartsGone.length }),
     ...(charts.length && { chartsAdded: charts.length, ...underCharts }),
     ...(looksChanged && { looksChanged }),
     ...onPaper,
