@@ -29,6 +29,7 @@ const SMALL_EDGE = 100;
 const TILES = 10;
 const DARKEST_PAPER = 128;
 const GRAIN = 1.03;
+const LIGHT_INK = 0.75;
 const FORMATS = "It must be a PNG, JPEG, SVG, WebP, GIF, TIFF, AVIF or HEIC.";
 /** Of a signature or a seal. A portrait leaves less of its ground. */
 const LEAST_PAPER = 2 / 3;
@@ -147,6 +148,19 @@ export async function isSamePicture(old: Uint8Array, fresh: Uint8Array): Promise
   const isJpeg = fresh[0] === 0xff;
   const again = await packed(old, isJpeg ? "jpg" : "png").catch(() => null);
   return again !== null && Buffer.compare(again.data, fresh) === 0;
+}
+
+/** Such as a white logo without a ground of its own, which paper would hide. */
+export async function isForDarkGround({ data }: Picture): Promise<boolean> {
+  if ((await sharp()(data).stats()).isOpaque) return false;
+  const [onBlack = 0, onWhite = 0] = await Promise.all(
+    ["black", "white"].map(async (background) => {
+      const laid = await sharp()(data).flatten({ background }).toColourspace("b-w").png().toBuffer();
+      return (await sharp()(laid).stats()).channels[0]?.mean ?? 0;
+    }),
+  );
+  const covered = 255 - (onWhite - onBlack);
+  return onBlack > LIGHT_INK * covered;
 }
 
 /** A scanned signature or seal with its paper as white as can be. Any other picture stays as it is. */

@@ -74,6 +74,8 @@ const slideSchema = z
     chart: chartSchema.optional(),
     /** Several share the room. */
     image: z.union([z.string().transform((file) => [file]), z.array(z.string()).min(1)]).optional(),
+    /** Of a cover. */
+    logo: z.string().optional(),
     source: z.string().optional(),
     notes: z.string().optional(),
   })
@@ -84,11 +86,12 @@ const slideSchema = z
     "a slide takes one of table, chart and image, with or without bullets or lines, or else columns",
   )
   .refine(
-    ({ layout, title, subtitle, notes, ...content }) =>
-      layout === "content"
+    ({ layout, title, subtitle, notes, logo, ...content }) =>
+      (layout === "cover" || !logo) &&
+      (layout === "content"
         ? !subtitle
-        : Object.keys(content).join() === (layout === "picture" ? "image" : ""),
-    'a cover or section has only title, subtitle and notes, a "picture" slide its "image" too, and only they have a subtitle',
+        : Object.keys(content).join() === (layout === "picture" ? "image" : "")),
+    'a cover or section has only title, subtitle and notes, a cover its "logo" too, a "picture" slide its "image" too, and only they have a subtitle',
   );
 
 export const deckSchema = z.strictObject({

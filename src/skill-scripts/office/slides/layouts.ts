@@ -12,6 +12,10 @@ const LARGE_TITLE: Box = { x: 1, y: 1.7, w: 11.33, h: 2 };
 
 const SUBTITLE: Box = { x: 1, y: 4.25, w: 11.33, h: 1.5 };
 
+/** Across the foot of a cover: most logos are made for paper, and its colour would hide them. */
+export const LOGO_GROUND: Box = { x: 0, y: 6.1, w: 13.333, h: 1.4 };
+export const LOGO: Box = { x: 1, y: 6.35, w: 11.33, h: 0.9 };
+
 const TITLE_POINTS = 28;
 
 /** Of a slide that its pictures fill, down to their caption. */

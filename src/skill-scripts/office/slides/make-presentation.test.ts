@@ -181,6 +181,23 @@ test("key figures stay on their line in a wide typeface, which the user's comput
   for (const size of wide) expect([size > 90, size * width < room]).toEqual([true, true]);
 });
 
+test.each([
+  ["a dark logo on a light ground", "#123", true],
+  ["a white logo on the cover itself", "#fff", false],
+])("a cover shows %s, also in a deck made after it", async (_, fill, hasGround) => {
+  const files = {
+    "logo.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="100"><circle cx="50" cy="50" r="40" fill="${fill}"/></svg>`,
+  };
+  const plan = (slide: object) => JSON.stringify({ slides: [{ title: "Soil", logo: "logo.svg", ...slide }] });
+  const deck = await madeFrom(plan({ layout: "cover" }), null, files);
+  for (const made of [deck, await madeFrom(plan({ layout: "cover" }), deck, files)]) {
+    const slide = (await made?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+    expect(slide.match(/<p:pic>/g)).toHaveLength(1);
+    expect(/<\/a:prstGeom><a:solidFill>/.test(slide)).toBe(hasGround);
+  }
+  expect(await madeFrom(plan({ layout: "section" }), null, files)).toBeNull();
+});
+
 test("a picture fills a slide of its own above its caption, several share the room without covering each other, and a usual slide has its title", async () => {
   const drawing = (width: number, height: number) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="9" height="9"/></svg>`;

@@ -5,7 +5,7 @@ import { type Direction, directionOf, directionWithin } from "../../../shared/te
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, shownNumbersQuoted, writeMade } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
-import { loadPicture, type Picture } from "../picture.ts";
+import { fitInto, isForDarkGround, loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
 import { standOnSide } from "./alignment.ts";
@@ -28,7 +28,7 @@ import {
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
 import { readDeckForm } from "./form.ts";
-import { defineLayouts, layoutName, PICTURES, usualFrame } from "./layouts.ts";
+import { defineLayouts, LOGO, LOGO_GROUND, layoutName, PICTURES, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
@@ -99,10 +99,16 @@ export const makePresentation = officeCommand(
       defineLayouts(deck, { ...lookFrom(side), largest: most }, footer ?? usualFooter ?? "", slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
+      const hasRoomForLogo = !form || form.hasPictureLayout;
+      if (plan.logo && !hasRoomForLogo)
+        warnings.push(
+          `Slide ${index + 1} is without its logo: the template decides what stands on a cover. Leave "logo" out.`,
+        );
+      const logo = plan.logo && hasRoomForLogo ? [plan.logo] : [];
       const pictures = await Promise.all(
-        (plan.image ?? []).map((name) => loadPicture(name, source, call.cwd)),
+        (plan.image ?? logo).map((name) => loadPicture(name, source, call.cwd)),
       );
-      if (!addSlide(deck, plan, pictures, lookFrom(sides[index] ?? direction), frame))
+      if (!(await addSlide(deck, plan, pictures, lookFrom(sides[index] ?? direction), frame)))
         warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
       const formula = wordsIn({ ...plan, notes: "" }).flatMap((text) => [...formulasIn(text, () => true)])[0];
       if (formula)
@@ -153,20 +159,22 @@ function directionOfSlide(
 }
 
 /** False when something on it will not fit. */
-function addSlide(
+async function addSlide(
   deck: PptxGenJS,
   plan: SlidePlan,
   pictures: readonly Picture[],
   look: DeckLook,
   frame: Frame,
-): boolean {
+): Promise<boolean> {
   const { layout, title, subtitle = " ", source, notes } = plan;
   const slide = deck.addSlide({ masterName: layoutName(deck, layout, look) });
   slide.addText(title, { placeholder: "title", ...typeOf(look, title) });
   if (notes) slide.addNotes(notes);
   if (layout !== "content") {
     slide.addText(subtitle, { placeholder: "body", ...typeOf(look, subtitle) });
-    if (pictures.length > 0) addPictures(slide, pictures, PICTURES, { altText: title, look });
+    const [logo] = layout === "cover" ? pictures : [];
+    if (logo) await addLogo(slide, logo, look);
+    else if (pictures.length > 0) addPictures(slide, pictures, PICTURES, { altText: title, look });
     return true;
   }
   if (source)
@@ -184,6 +192,15 @@ function addSlide(
     addContents(slide, plan, pictures, look, room) &&
     heightOf(title, titlePoints.least, heading.w) <= heading.h
   );
+}
+
+/** Below the beginning of the title. */
+async function addLogo(slide: PptxGenJS.Slide, logo: Picture, look: DeckLook): Promise<void> {
+  if (!(await isForDarkGround(logo)))
+    slide.addShape("rect", { ...LOGO_GROUND, fill: { color: COLOURS.paper } });
+  const { width: w } = fitInto(logo, LOGO.w, LOGO.h);
+  const x = look.type.rtlMode ? LOGO.x + LOGO.w - w : LOGO.x;
+  addPictures(slide, [logo], { ...LOGO, x, w }, { altText: "Logo", look });
 }
 
 /** Figures stand on top. Below them, bullets stand beside a table, chart or picture. */
