@@ -140,7 +140,8 @@ function plainText(bytes: Buffer): ExtractedText {
 
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
- * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it. With `signal` it reads on until that comes. A password may stand in what the user has `told`.
+ * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it.
+ * With `signal` it reads on until that comes. A password may stand in what the user has `told`.
  */
 export async function readEveryPart(
   filePath: string,

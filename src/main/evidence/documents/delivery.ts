@@ -58,14 +58,15 @@ async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDelivery
   const hasOnlyMoved = produced.length > 0 && made.length === 0;
   const isDocumentWork = requiresDocumentDelivery(contract) && !hasOnlyMoved;
   const looks = looksOf(request);
-  const documents: Artifact[] = [];
-  for (const document of documentArtifacts(made))
-    if (isDocumentWork || (await owesChecks(document, request, looks))) documents.push(document);
-  if (!isDocumentWork && documents.length === 0)
-    return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
   const artifacts: ArtifactDeliveryCheck[] = [];
   // One by one: each may be read whole.
-  for (const document of documents) artifacts.push(await assessArtifact(document, looks));
+  for (const document of documentArtifacts(made)) {
+    const structure = await structureCheck(document.path, document.ext);
+    if (isDocumentWork || !structure.ok || (await owesChecks(document, request, looks)))
+      artifacts.push(await assessArtifact(document, structure, looks));
+  }
+  if (!isDocumentWork && artifacts.length === 0)
+    return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
   const missing: DeliveryCheck[] =
     artifacts.length > 0 ? distinct(artifacts.flatMap((artifact) => artifact.missing)) : ["output_file"];
   const ok = missing.length === 0;
@@ -81,16 +82,15 @@ async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDelivery
 }
 
 /**
- * However the request was worded: what is broken, what the turn has made anew with a program for documents, and pages that the model has
- * drawn and not looked at. Of a changed one it has looked at what it changed.
+ * However the request was worded: what the turn has made anew with a program for documents, and pages that the model has drawn and not
+ * looked at. Of a changed one it has looked at what it changed.
  */
 async function owesChecks(
-  { path, ext }: Artifact,
+  { path }: Artifact,
   { fileChanges }: AnswerRequest,
   { calls, workspacePath }: Looks,
 ): Promise<boolean> {
-  if (!(await structureCheck(path, ext)).ok || bestRendering(path, calls)?.visual.inspected === 0)
-    return true;
+  if (bestRendering(path, calls)?.visual.inspected === 0) return true;
   const wasThere = fileChanges.some(({ filePath, status }) => filePath === path && status === "modified");
   return !wasThere && (await isOfOfficeProgram(path, workspacePath).catch(() => false));
 }
@@ -138,9 +138,12 @@ async function renderingOf(
   return isKnown ? { pageCount, visual: { ...visual, ok: true } } : rendering;
 }
 
-async function assessArtifact({ path, ext }: Artifact, looks: Looks): Promise<ArtifactDeliveryCheck> {
+async function assessArtifact(
+  { path, ext }: Artifact,
+  structure: ArtifactDeliveryCheck["checks"]["structure"],
+  looks: Looks,
+): Promise<ArtifactDeliveryCheck> {
   const { calls, seesPictures, workspacePath } = looks;
-  const structure = await structureCheck(path, ext);
   const rendering = await (seesPictures ? renderingOf(path, looks) : bestRendering(path, calls));
   const { pageCount = 0, visual = { ok: false, inspected: 0, total: 0 } } = rendering ?? {};
   const recalculated =

@@ -197,11 +197,10 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   if (claimsConfirmation(command, line)) return ask("acts_in_users_name");
   const isHeld = canConfine && mode !== "full";
   if (!isHeld && mayWipeHome(command, home)) return ask("may_wipe_home");
+  // Found out once: of a call that reads from a server, git is asked several things.
+  const isOnline = canConfine && needsNetwork(command, cwd);
   const isConfinable =
-    canConfine &&
-    !line.includes(MORE_REACH) &&
-    placesClosedTo(command, context).length === 0 &&
-    !needsNetwork(command, cwd);
+    canConfine && !isOnline && !line.includes(MORE_REACH) && placesClosedTo(command, context).length === 0;
   // To remove files is all that the user allows then: what is kept from commands stays.
   const askToRemove = (reason: RiskReason): Judgement =>
     isConfinable ? { ...ask(reason), reach: "confined" } : ask(reason);
@@ -220,14 +219,14 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   if (risk && !removesOnlyRefilled(command, isScratchOf(cwd, { isConfined: isConfinable })))
     return risk === "deletes" ? askToRemove(risk) : ask(risk);
   const closed = (isOwnProgram ? placesFreeToReach : placesClosedTo)(command, context);
-  if (closed.length > 0) return askToChange(closed, command, context);
+  if (closed.length > 0) return askToChange(closed, command, { home, isOnline });
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
   const git = gitFolderOf(cwd);
-  if (command.asked.some((place) => isFolderOrInside(git, place)) && !needsNetwork(command, cwd))
+  if (command.asked.some((place) => isFolderOrInside(git, place)) && !isOnline)
     return { ...ask("changes_git"), reach: "confined", openFolders: [git] };
   if (isOwnProgram)
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
-  return needsNetwork(command, cwd) ? ask("needs_network") : CONFINED;
+  return isOnline ? ask("needs_network") : CONFINED;
 }
 
 /**
@@ -253,7 +252,7 @@ function reasonWhereNothingHolds(
 function askToChange(
   places: readonly string[],
   command: CommandReading,
-  { cwd, home }: CommandContext,
+  { home, isOnline }: { readonly home: string; readonly isOnline: boolean },
 ): Judgement {
   const asked = command.asked.filter((folder) => places.some((place) => isFolderOrInside(folder, place)));
   const isAsked = (place: string) => asked.some((folder) => isFolderOrInside(folder, place));
@@ -265,8 +264,7 @@ function askToChange(
   // The shell opens connections by names in "/dev".
   const isNoFolder = (folder: string) => isFolderOrInside(folder, home) || isFolderOrInside("/dev", folder);
   const risk = riskAt(places, command);
-  if (openFolders.some(isNoFolder) || needsNetwork(command, cwd))
-    return ask(named.length > 0 ? risk : "wants_more_reach");
+  if (openFolders.some(isNoFolder) || isOnline) return ask(named.length > 0 ? risk : "wants_more_reach");
   return { ...ask(risk), reach: "confined", openFolders };
 }
 

@@ -79,7 +79,8 @@ export const readsServers = ({ calls }: Pick<CommandReading, "calls">): boolean 
 
 /** Of a call that only reads from servers which the workspace's own repository names. Null for any other. */
 function ownHostsReadBy(call: ProgramCall, workspace: string): string[] | null {
-  const servers = readsServer(call) ? gitServersOf(workspace) : new Map();
+  if (!readsServer(call)) return null;
+  const servers = gitServersOf(workspace);
   const { folders, words } = readGitCall(call.words);
   const given = readArguments(words);
   const named = given.operands.find((word) => servers.has(word)) ?? "";
