@@ -86,12 +86,14 @@ export async function tellOverwritten(
   kept.use(call.callID).clear();
   const atStake = [...changed.keys()].filter((file) => earlier.has(file));
   const begun = Math.min(...[...earlier.values()].map(({ at }) => at));
-  const hasSwitched = atStake.length > 0 ? await findSwitched(atStake, begun) : () => false;
+  let hasSwitched: Awaited<ReturnType<typeof findSwitched>> | undefined;
   for (const [file, { content }] of changed) {
     if (isOutside(file, directory)) made.use(call.sessionID).set(file, content);
     const former = earlier.get(file);
     // A log grows by itself, and an addition takes nothing away.
     if (!former || (await beginsWith(file, former.bytes))) continue;
+    // Git may have to go through its whole history for that.
+    hasSwitched ??= await findSwitched(atStake, begun);
     if (hasSwitched(former.bytes, await readFile(file))) continue;
     const unseen = unseenIn(call.sessionID, file);
     const was = digestOf(former.bytes);
