@@ -290,7 +290,7 @@ export class SavedMeanwhile {
   }
 }
 
-/** Makes a version beside the others with what files held, and do no more. */
+/** Makes a version beside the others with what files no longer hold. */
 export async function saveContents(
   store: VersionStore,
   id: string,

@@ -467,21 +467,13 @@ export class WorkspaceVersionService {
       const saved = workspace.baselines.findLast(({ revisionId }) => revisionId === version.id);
       const savedAt = saved?.capturedAt ?? version.timestamp;
       const findGoneWork = () =>
-        findLost(store, root, { listing, savedAt }, async (files) => {
-          const held = await this.#findInGit(store, root, files, {
+        findLost(store, root, { listing, savedAt }, async (files) => [
+          ...(await this.#findInGit(store, root, files, { since, versionOf: () => listing })),
+          ...(await this.#findReplaced(store, root, files, {
+            found: foundBy(baseline, since)?.files,
             since,
-            sizeOf: ({ file }) => listing.stored.get(file)?.size,
-          });
-          const excused = [...held].map(([{ file }, before]) => ({ file, before, version: version.id }));
-          await notePast(store, "excused", excused);
-          return [
-            ...held.keys(),
-            ...(await this.#findReplaced(store, root, files, {
-              found: foundBy(baseline, since)?.files,
-              since,
-            })),
-          ];
-        });
+          })),
+        ]);
       const goneWork = gone.length > 0 ? await findGoneWork() : [];
       const ask = this.#asking(root);
       const saves = await this.#findSavedSince(store, root, baseline, since).catch(without([]));
@@ -630,25 +622,20 @@ export class WorkspaceVersionService {
       project.hadConflicts(own, contents),
     );
     const changed = rewritten.filter((one) => !settled.includes(one));
-    const held = await this.#findInGit(store, root, changed, { since, sizeOf: sizeBefore });
-    await notePast(
-      store,
-      "excused",
-      [...held].map(([{ file }, before]) => ({ file, before, version: saved.id })),
-    );
+    const held = await this.#findInGit(store, root, changed, { since, versionOf });
     return changed.filter((one) => !held.has(one));
   }
 
   /**
-   * Those of the files whose former content a commit or a stash has, each with the id by which git knows that: the disk may have had
-   * it with other line ends.
+   * Those of the files whose former content a commit or a stash has, perhaps with other line ends than the disk had. Each is noted
+   * under the id by which git knows that.
    */
   async #findInGit<Former extends { readonly file: string; readonly before: string }>(
     store: VersionStore,
     root: string,
     files: readonly Former[],
-    { since, sizeOf }: { readonly since: number; sizeOf(one: Former): number | undefined },
-  ): Promise<ReadonlyMap<Former, string>> {
+    { since, versionOf }: { readonly since: number; versionOf(one: Former): RewrittenFile["version"] },
+  ): Promise<ReadonlySet<Former>> {
     const find = async (asked: readonly { file: string; before: string; one: Former }[]) => {
       const held = await this.#askRepositories(root, asked, (project, own) =>
         project.committedBefore(own, since),
@@ -657,9 +644,9 @@ export class WorkspaceVersionService {
     };
     const found = new Map(await find(files.map((one) => ({ file: one.file, before: one.before, one }))));
     const repositoryOf = repositoriesIn(root);
+    const sizeOf = (one: Former) => versionOf(one).stored.get(one.file)?.size ?? 0;
     const texts = files.filter(
-      (one) =>
-        !found.has(one) && (sizeOf(one) ?? 0) <= COMPARED_BYTES && repositoryOf(path.join(root, one.file)),
+      (one) => !found.has(one) && sizeOf(one) <= COMPARED_BYTES && repositoryOf(path.join(root, one.file)),
     );
     for (let at = 0; at < texts.length; at += READ_TOGETHER) {
       const some = texts.slice(at, at + READ_TOGETHER);
@@ -671,7 +658,12 @@ export class WorkspaceVersionService {
       });
       for (const [one, before] of await find(plain.flat())) found.set(one, before);
     }
-    return found;
+    const excused = [...found].map(([one, before]) => ({
+      ...{ file: one.file, before },
+      version: versionOf(one).id,
+    }));
+    await notePast(store, "excused", excused);
+    return new Set(found.keys());
   }
 
   /**
@@ -729,10 +721,7 @@ export class WorkspaceVersionService {
     );
     const commits: Buffer[] = [];
     const setBack = new Set<RewrittenFile>();
-    const held = await this.#findInGit(store, root, [...rewritten, ...back], {
-      since,
-      sizeOf: sizeBefore,
-    });
+    const held = await this.#findInGit(store, root, [...rewritten, ...back], { since, versionOf });
     const unheld = [...rewritten, ...back].filter((one) => !held.has(one));
     await this.#askRepositories(root, unheld, async (project, files) => {
       const [contents, former] = await Promise.all([
@@ -743,8 +732,6 @@ export class WorkspaceVersionService {
       for (const { given } of former) setBack.add(given);
       return [];
     });
-    const excused = [...held].map(([{ file, version }, before]) => ({ file, before, version: version.id }));
-    await notePast(store, "excused", excused);
     const found = foundBy(baseline, since)?.files;
     const gone = await this.#findReplaced(store, root, unheld, { found, since });
     const open = unheld.filter((one) => !gone.includes(one));
@@ -2282,7 +2269,7 @@ const foundNow = (baseline: Baseline | undefined) => ({
   texts: baseline?.texts.at(-1)?.files ?? new Map<string, Buffer>(),
 });
 
-const sizeBefore = ({ file, version }: RewrittenFile): number | undefined => version.stored.get(file)?.size;
+const versionOf = ({ version }: RewrittenFile): RewrittenFile["version"] => version;
 
 const stashRecord = (id: string): PastContent => ({ file: "", before: id, version: "" });
 
