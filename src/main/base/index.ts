@@ -9,7 +9,6 @@ export * from "./json-document.ts";
 export * from "./logger.ts";
 export * from "./loop-rounds.ts";
 export * from "./loopback-server.ts";
-export * from "./marked-zip-names.ts";
 export * from "./passing-files.ts";
 export * from "./path-guard.ts";
 export * from "./process-tree.ts";

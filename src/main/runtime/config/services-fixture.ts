@@ -11,6 +11,7 @@ export const engineConfigServices: EngineConfigServices = {
   ensureRuntimeNodeShim: () => undefined,
   runtimeBinDir: () => "",
   ensureGitLauncher: () => "",
+  ensureZipLauncher: () => undefined,
   getRuntimePathEntries: () => [],
   getRuntimePythonPaths: () => [],
   getRuntimeEnvExtras: () => ({}),

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import JSZip from "jszip";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { platformBundleKey, setHostFacts } from "../../config/index.ts";
@@ -107,6 +108,30 @@ test("a hook finds the user's own programs, and a command those of the applicati
   program("chosen", "formatter", "echo chosen");
   expect(run(`PATH=${at("chosen")}:$PATH; git -c alias.run='!formatter' run`)).toBe("chosen\n");
 });
+
+test.runIf(process.platform === "linux")(
+  "zip marks Chinese names as UTF-8 and finds them again, to change a file or take it out",
+  async () => {
+    vi.stubEnv("PATH", `${at("own-tools")}:/usr/bin:/bin`);
+    const { ensureZipLauncher, runtimeBinDir } = runtimeLocations;
+    const env = build({ ensureZipLauncher, runtimeBinDir });
+    const run = (command: string) => execFileSync("/bin/sh", ["-c", command], { cwd: folder, env });
+    mkdirSync(at("高二"));
+    for (const name of ["名单", "信"]) writeFileSync(at("高二", `${name}.txt`), "old");
+    const byOthers = new JSZip().file("高二/名单.txt", "old").file("高二/信.txt", "old");
+    writeFileSync(at("marked.zip"), await byOthers.generateAsync({ type: "nodebuffer" }));
+    run("zip -qr own.zip 高二");
+    writeFileSync(at("高二", "名单.txt"), "changed");
+    for (const archive of ["own.zip", "marked.zip"]) {
+      run(`zip -q ${archive} 高二/名单.txt; zip -qd ${archive} 高二/信.txt`);
+      // Reads names that are not marked as another character set.
+      const listed =
+        "import sys, zipfile; print(*[f.filename for f in zipfile.ZipFile(sys.argv[1]).filelist])";
+      expect(String(run(`python3 -c '${listed}' ${archive}`)).replace("高二/ ", "")).toBe("高二/名单.txt\n");
+      expect(String(run(`unzip -p ${archive}`))).toBe("changed");
+    }
+  },
+);
 
 test("the user's choices override the product's, and text is UTF-8 whatever the system says", async () => {
   const installed = 'case "$LC_ALL" in de_DE.utf8) echo UTF-8;; *) echo ANSI_X3.4-1968;; esac';

@@ -61,6 +61,7 @@ export function buildAgentSpawnEnv(
   tovixEnv: ProductEnvironment = services.resolveTovixEnv(),
 ): Env {
   services.ensureRuntimeNodeShim();
+  services.ensureZipLauncher();
   const bundle = bundleRuntimeDir();
   return {
     ...pickInheritedEnv(process.env),

@@ -131,6 +131,8 @@ export interface SpawnEnvServices
   runtimeBinDir(): string;
   /** Makes sure that what git starts finds the user's own programs first. Answers the folder for that; empty for none. */
   ensureGitLauncher(): string;
+  /** Makes sure that commands find a `zip` that knows names in any script. */
+  ensureZipLauncher(): void;
   getRuntimePathEntries(): readonly string[];
   getRuntimePythonPaths(): readonly string[];
   getRuntimeEnvExtras(): Readonly<Record<string, string>>;

@@ -25,7 +25,7 @@ import {
   takenAwayBy,
 } from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
-import { filesWrittenBy, linksMadeBy } from "./shell/written-files.ts";
+import { linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -335,12 +335,9 @@ export function filesNamedIn(input: Input, cwd: string): string[] {
   return seenFrom(cwd, files).filter((file) => !file.split(path.sep).includes(WORK_FOLDER));
 }
 
-/** The archives that its calls of `zip` write. It adds the ending to a name that has none. */
-export const filesZippedBy = (input: Input, cwd: string): string[] =>
-  (readCall(input, cwd, homedir())?.calls ?? [])
-    .filter(({ program }) => program === "zip")
-    .flatMap(({ program, words, pathsOf }) => filesWrittenBy(program, words).flatMap(pathsOf))
-    .flatMap((file) => [path.resolve(file), `${path.resolve(file)}.zip`]);
+/** The files and folders that a command's words name, without the folders that it only enters. */
+export const placesNamedIn = (input: Input, cwd: string): string[] =>
+  placesIn((readCall(input, cwd, homedir())?.calls ?? []).filter(({ program }) => program !== "cd"));
 
 /** All that decide what a command does, with the scripts that it runs. */
 export const filesReadBy = (input: Input, cwd: string): string[] =>
@@ -352,10 +349,13 @@ export function foldersOf(input: Input, cwd: string): string[] {
   return command ? patternsOf([...command.touched.slice(0, 1), ...command.entered]) : [cwd];
 }
 
-const filesIn = (calls: CommandReading["calls"]): string[] =>
+const placesIn = (calls: CommandReading["calls"]): string[] =>
   patternsOf(calls.flatMap(({ words, pathsOf }) => words.flatMap(pathsOf)))
     .flatMap(placesMeantBy)
-    .filter((place) => existsSync(place) && statSync(place).isFile());
+    .filter(existsSync);
+
+const filesIn = (calls: CommandReading["calls"]): string[] =>
+  placesIn(calls).filter((place) => statSync(place).isFile());
 
 function placesMeantBy(pattern: string): string[] {
   if (!/[*?]/.test(pattern)) return [pattern];

@@ -9,11 +9,10 @@ import path from "node:path";
 import { isPathIn, PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
-import { markZipNames, realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
+import { realPathOf, WORK_FOLDER, withZipArchive } from "../../base/index.ts";
 import { findPrivatePlaces, isArchiveFilePath } from "../../files/index.ts";
 import { CLOCK_STEP_MS, findWithSecrets, listArchive, readArchiveEntry } from "../../workspace/index.ts";
-import { filesNamedIn, filesZippedBy } from "../policy/index.ts";
-import { failureText, log } from "./background.ts";
+import { filesNamedIn, placesNamedIn } from "../policy/index.ts";
 
 /** An archive's listing takes no longer, but for a huge one. */
 const LOOK_WAIT_MS = 3000;
@@ -45,14 +44,13 @@ export async function tellOfPacked(
   tellUser: (lacking: Lacking) => void,
 ): Promise<string> {
   const archives = await withinTime(newArchives(command), LOOK_WAIT_MS, () => []);
-  await markNamesIn(archives, command);
   const copies = await withinTime(copiesOfAll(command), LOOK_WAIT_MS, () => []);
   const looks = await Promise.all(archives.map(lookInto));
   const listed = looks.map(({ files }) => files);
   const holding = [...archives.filter((_, index) => listed[index]?.some(isOfWorkFolder)), ...copies];
   const lacks = [...archives, ...copies].map((place, index) => ({
     place,
-    names: missingIn(listed[index] ?? null, archives, command),
+    names: missingIn(place, listed[index] ?? null, archives, command),
   }));
   const lacking = {
     places: lacks.flatMap(({ place, names }) => (names.length > 0 ? place : [])),
@@ -71,15 +69,6 @@ export async function tellOfPacked(
     .join("\n");
 }
 
-/** `zip` writes UTF-8 without saying so, and Windows would garble the names. What was downloaded stays as it is. */
-async function markNamesIn(archives: readonly string[], { input, cwd }: EndedCommand): Promise<void> {
-  const zipped = filesZippedBy(input, cwd);
-  for (const archive of archives.filter((one) => zipped.includes(one)))
-    await markZipNames(archive).catch((error) =>
-      log.warn("the names in an archive are not marked as UTF-8: %s", failureText(error)),
-    );
-}
-
 const MOST_NAMED = 20;
 
 const quoted = (names: readonly string[]) =>
@@ -92,11 +81,16 @@ const noteOnMissing = ({ places, names }: Lacking) =>
   `[Tovix: no command can read what the user keeps private, so ${quoted(places)} lacks some of their files and folders (${names.length}). ` +
   "Below your answer they are told which. Don't call it complete.]";
 
+/** By archive, what commands have named so far: a later one may only bring a part of it up to date. */
+const namedFor = new Map<string, readonly string[]>();
+
 /**
- * By their names in the workspace, what is missing among the files of an archive. Where the command names each of these, nobody expects
- * others in there, nor where it holds less than half of what lies beside. Without `files` it is a copy of everything, or too large for less.
+ * By their names in the workspace, what is missing among the files of an archive. Nobody expects others in there where it holds less
+ * than half of what lies beside, nor where commands name one by one what they pack of that. Without `files` it is a copy of
+ * everything, or too large for less.
  */
 function missingIn(
+  packedAs: string,
   files: readonly string[] | null,
   archives: readonly string[],
   { input, cwd, sessionId }: EndedCommand,
@@ -105,20 +99,23 @@ function missingIn(
   const { places } = findPrivatePlaces(cwd, sessionId);
   const names = new Set(files?.flatMap((file) => file.split(/[\\/]/)));
   const apart = [...places, ...archives.map(realPathOf)];
-  const isPacked = (folder: string): boolean => {
+  const named = distinct([...(namedFor.get(packedAs) ?? []), ...placesNamedIn(input, cwd).map(realPathOf)]);
+  if (files) namedFor.set(packedAs, named);
+  const missing = places.filter(
+    (place) => isPathIn(workspace, place) && existsSync(place) && !names.has(path.basename(place)),
+  );
+  const asked = missing
+    .filter((place) => named.some((one) => isPathIn(one, place)))
+    .map((place) => path.dirname(place));
+  const isPacked = (folder: string, isAsked = asked.includes(folder)): boolean => {
     const beside = readdirSync(folder)
       .filter((name) => !name.startsWith("."))
       .filter((name) => !apart.some((place) => isPathIn(place, path.join(folder, name))));
-    if (beside.length === 0 && folder !== workspace) return isPacked(path.dirname(folder));
-    return beside.filter((name) => names.has(name)).length * 2 >= beside.length;
+    if (beside.length === 0 && folder !== workspace) return isPacked(path.dirname(folder), isAsked);
+    const packed = beside.filter((name) => names.has(name));
+    const areChosen = !isAsked && packed.every((name) => named.includes(path.join(folder, name)));
+    return !areChosen && packed.length * 2 >= beside.length;
   };
-  const named = new Set(filesNamedIn(input, cwd).map((file) => path.basename(file)));
-  const areNamed = files?.every((file) => named.has(path.basename(file)));
-  const missing = places
-    .filter((place) => isPathIn(workspace, place) && existsSync(place))
-    .map((place) => ({ place, name: path.basename(place) }))
-    .filter(({ name }) => !names.has(name) && (!areNamed || named.has(name)))
-    .map(({ place }) => place);
   const folders = distinct(missing.map((place) => path.dirname(place))).filter(
     (one) => !files || isPacked(one),
   );
