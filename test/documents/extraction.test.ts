@@ -395,6 +395,23 @@ test("Excel: formulas that nobody has worked out are shown, and zeros that are r
   for (const [file, row] of cases) expect(await extract("sums.xlsx", file)).toContain(row);
 });
 
+test("Excel: results that count from the day of the last saving are not taken for today's", async () => {
+  const ledger = (modified: Date) =>
+    workbookFile((workbook) => {
+      workbook.modified = modified;
+      const overdue = workbook.addWorksheet("Owed");
+      overdue.addRows([[46_317], [46_318], [46_319]]);
+      overdue.fillFormula("B1:B3", "MAX(0,TODAY()-A1)", [32, 31, 30]);
+      overdue.getCell("C1").value = { formula: '"TODAY()"&A1', result: "TODAY()46317" };
+      workbook.addWorksheet("Sums").addRow([{ formula: "MAX(Owed!B1:B3)", result: 32 }]);
+    });
+  const old = await extract("owed.xlsx", ledger(new Date(2026, 10, 22, 12)));
+  expect(old).toMatch(
+    /^\[Some results .* 2026-11-22, not from today: Owed: B1:B3; .*recalc\.cjs.*\]\n\n## Sheet: Owed/,
+  );
+  expect(await extract("owed.xlsx", ledger(new Date()))).toMatch(/^## Sheet: Owed/);
+});
+
 test("Excel: saved values, dates as dates, codes with their zeros, gaps in their columns, notes, and no empty sheet", async () => {
   const file = workbookFile((workbook) => {
     workbook.addWorksheet("Empty");

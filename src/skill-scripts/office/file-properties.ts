@@ -49,6 +49,13 @@ export async function propertiesOf(
   return { properties: Object.fromEntries([...found, ...(more ? [["…", `${more} more`]] : [])]) };
 }
 
+/** Readers take results that depend on the day, such as an age, for those of this one. */
+export async function noteCalculated(workbook: OfficePackage): Promise<void> {
+  if (!workbook.has(ABOUT_FILE)) return;
+  for (const saved of elementsIn(await workbook.part(ABOUT_FILE), "modified"))
+    saved.textContent = new Date().toISOString().replace(/\.\d+/, "");
+}
+
 /** A title that repeats a line of the text goes along with it, as in a translation. */
 export async function followTitle(
   file: OfficePackage,

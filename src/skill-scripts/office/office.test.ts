@@ -3074,6 +3074,7 @@ test.skipIf(process.platform === "win32")(
   async () => {
     const book = async (lookup: string, result?: number) => {
       const workbook = new ExcelJS.Workbook();
+      workbook.modified = new Date("2020-02-02");
       const [sales, other] = ["Sales", "Other"].map((name) => workbook.addWorksheet(name));
       const cell = (formula: string, value = result) => [{ formula, result: value }];
       const hidden = ["IFERROR(A1,0)", 'INDIRECT("A1")', "Late+1", "SUM(A6:A9)+A8"];
@@ -3082,7 +3083,7 @@ test.skipIf(process.platform === "win32")(
       workbook.definedNames.add("Sales!$A$2", "Late");
       return new Uint8Array(await workbook.xlsx.writeBuffer());
     };
-    const { at, sheet } = desk({
+    const { at, part, sheet } = desk({
       "a.xlsx": await book("_xlfn.XLOOKUP(5,A6:A6,A6:A6)"),
       "computed.xlsx": await book("_xlfn.xlookup(5,A6:A6,A6:A6)", 10),
       soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$(dirname "$0")/computed.xlsx" "$6/document.xlsx"',
@@ -3101,6 +3102,8 @@ test.skipIf(process.platform === "win32")(
     // Excel's own result stays.
     expect(await results("Sales")).toEqual([7, 10]);
     expect(await results("Other")).toEqual([10, 10]);
+    // Else ages and days overdue would still be told as those of that day.
+    expect(await part("a.xlsx", "docProps/core.xml")).not.toContain("2020-02-02T");
   },
 );
 

@@ -38,8 +38,8 @@ export async function readDocument(filePath: string, depth = 0): Promise<Reading
 /** Scans that were pasted into a letter, or slides that are pictures, leave nothing but their marks. */
 const WORDLESS = /^## Slide \d+$|\[Picture[^\]\n]*\]/gm;
 
-async function readOffice(file: string | Buffer): Promise<Reading> {
-  const read = await (await import("./office.ts")).readOfficeFile(file);
+async function readOffice(file: string | Buffer, isConverted = false): Promise<Reading> {
+  const read = await (await import("./office.ts")).readOfficeFile(file, isConverted);
   const isWordless = read.text && !read.text.replace(WORDLESS, "").trim();
   return isWordless ? { ...read, unread: "its pictures" } : read;
 }
@@ -63,7 +63,7 @@ async function readPlainText(filePath: string): Promise<Reading> {
 
 async function readConverted(filePath: string, to: "docx" | "xlsx" | "pptx"): Promise<Reading> {
   const { withConverted } = await import("./libre-office.ts");
-  return await withConverted(filePath, to, readOffice);
+  return await withConverted(filePath, to, (copy) => readOffice(copy, true));
 }
 
 /** Reads all that the file unpacks to first: LibreOffice has no limit of its own. */

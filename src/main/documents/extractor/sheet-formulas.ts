@@ -3,8 +3,12 @@ import { isWrittenForUser, ourWords } from "./markdown.ts";
 import { attribute, child, type XmlElement } from "./xml.ts";
 
 const MAX_AREAS = 40;
+/** Outside of texts. A file has the English names, whatever language Excel speaks. */
+const FROM_NOW = /^(?:[^"]|"[^"]*")*?(?<![\w.])(?:TODAY|NOW)\(/i;
 
 type RowRange = [first: number, last: number];
+/** By columns from 0. */
+type Places = Map<number, RowRange[]>;
 
 interface FormulaCell {
   readonly text: string;
@@ -28,8 +32,10 @@ export class SheetFormulas {
   readonly #first = new Map<string, FormulaCell>();
   readonly #zeros: { readonly cells: string[]; readonly formula: FormulaCell }[] = [];
   readonly #ofRows = new Map<number, Record<number, string>>();
-  /** Where one is shown by its result, by columns from 0. */
-  readonly #results = new Map<number, RowRange[]>();
+  /** Where one is shown by its result. */
+  readonly #results: Places = new Map();
+  /** Those of them that count from the day or the moment at which they were worked out. */
+  readonly #fromNow: Places = new Map();
   #isCalculated: boolean;
 
   /** `settings` say how the workbook calculates. Other programs than Excel ask it to do so at the next opening, or give it no number. */
@@ -54,10 +60,10 @@ export class SheetFormulas {
     if (!stored?.text) {
       const shown = cell.attributes.t === "str" && stored ? "" : this.#show(formula);
       if (shown) cells[column] = shown;
-      else this.#addResult(column, row);
+      else this.#addResult(formula);
       return;
     }
-    this.#addResult(column, row);
+    this.#addResult(formula);
     if (hasResult(cell)) this.#isCalculated = true;
     else if (!this.#isCalculated) this.#zeros.push({ cells, formula });
   }
@@ -67,32 +73,18 @@ export class SheetFormulas {
 
   /** Whoever reads their results can't tell them from typed values, and would write over them. */
   tell(): string {
-    const areas: { readonly first: number; last: number; readonly rows: RowRange }[] = [];
-    const lastWith = new Map<string, (typeof areas)[number]>();
-    for (const [column, ranges] of [...this.#results].sort(([one], [other]) => one - other))
-      for (const rows of ranges) {
-        const beside = lastWith.get(rows.join());
-        if (beside?.last === column - 1) beside.last = column;
-        else {
-          const begun = { first: column, last: column, rows };
-          lastWith.set(rows.join(), begun);
-          areas.push(begun);
-        }
-      }
-    const names = areas.slice(0, MAX_AREAS).map(({ first, last, rows: [top, bottom] }) => {
-      const [start, end] = [cellName(first + 1, top), cellName(last + 1, bottom)];
-      return start === end ? start : `${start}:${end}`;
-    });
-    const more = areas.length > MAX_AREAS ? ` and ${areas.length - MAX_AREAS} more places` : "";
-    return names.length ? ourWords(`[Formulas: ${names.join(", ")}${more}.]`) : "";
+    const names = namesOf(this.#results);
+    return names && ourWords(`[Formulas: ${names}.]`);
   }
 
-  #addResult(column: number, row: number): void {
-    const ranges = this.#results.get(column) ?? [];
-    this.#results.set(column, ranges);
-    const last = ranges.at(-1);
-    if (last?.[1] === row - 1) last[1] = row;
-    else ranges.push([row, row]);
+  /** The cells whose results are another day's when they are read later. Empty without any. */
+  get fromNow(): string {
+    return namesOf(this.#fromNow);
+  }
+
+  #addResult({ text, shared, column, row }: FormulaCell): void {
+    addPlace(this.#results, column, row);
+    if (FROM_NOW.test(text || (this.#first.get(shared)?.text ?? ""))) addPlace(this.#fromNow, column, row);
   }
 
   get isCalculated(): boolean {
@@ -104,7 +96,7 @@ export class SheetFormulas {
     if (this.#zeros.length === 0 || (await isCalculated())) return;
     for (const { cells, formula } of this.#zeros)
       cells[formula.column] = this.#show(formula) || (cells[formula.column] ?? "");
-    this.#results.clear();
+    for (const places of [this.#results, this.#fromNow]) places.clear();
   }
 
   #show({ text, shared, column, row }: FormulaCell): string {
@@ -112,4 +104,34 @@ export class SheetFormulas {
     const own = text || (first && shiftedFormula(first.text, column - first.column, row - first.row));
     return own ? `=${own}` : "";
   }
+}
+
+function addPlace(places: Places, column: number, row: number): void {
+  const ranges = places.get(column) ?? [];
+  places.set(column, ranges);
+  const last = ranges.at(-1);
+  if (last?.[1] === row - 1) last[1] = row;
+  else ranges.push([row, row]);
+}
+
+/** "B2:C9, E4" */
+function namesOf(places: Places): string {
+  const areas: { readonly first: number; last: number; readonly rows: RowRange }[] = [];
+  const lastWith = new Map<string, (typeof areas)[number]>();
+  for (const [column, ranges] of [...places].sort(([one], [other]) => one - other))
+    for (const rows of ranges) {
+      const beside = lastWith.get(rows.join());
+      if (beside?.last === column - 1) beside.last = column;
+      else {
+        const begun = { first: column, last: column, rows };
+        lastWith.set(rows.join(), begun);
+        areas.push(begun);
+      }
+    }
+  const names = areas.slice(0, MAX_AREAS).map(({ first, last, rows: [top, bottom] }) => {
+    const [start, end] = [cellName(first + 1, top), cellName(last + 1, bottom)];
+    return start === end ? start : `${start}:${end}`;
+  });
+  const more = areas.length > MAX_AREAS ? ` and ${areas.length - MAX_AREAS} more places` : "";
+  return names.join(", ") + more;
 }

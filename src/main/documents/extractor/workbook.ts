@@ -1,9 +1,10 @@
+import { localDay } from "../../../shared/calendar/index.ts";
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { columnLetters } from "../../../shared/sheet-cells/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
-import { joinParts, ourWords, sheetTable, titledPart } from "./markdown.ts";
+import { advice, joinParts, ourWords, sheetTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { type Reading, rangesText, readEachPart } from "./reading.ts";
@@ -27,7 +28,11 @@ interface CellContext {
   readonly calculation: XmlElement | undefined;
 }
 
-export async function readWorkbook(office: OfficePackage, workbook: string): Promise<Reading> {
+export async function readWorkbook(
+  office: OfficePackage,
+  workbook: string,
+  isConverted: boolean,
+): Promise<Reading> {
   const context = await cellContext(office, workbook);
   const relations = await office.relations(workbook);
   const people = await office.relatedElements(workbook, "person", "person");
@@ -46,6 +51,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     isCalculated = hasResults;
     return hasResults;
   };
+  const fromNow: string[] = [];
   const readSheet = async (sheet: XmlElement) => {
     const rows: string[][] = [];
     const places: number[] = [];
@@ -77,6 +83,7 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     });
     if (formulas.isCalculated) isCalculated = true;
     else await formulas.showUnsolved(isAnyCalculated);
+    if (formulas.fromNow) fromNow.push(`${attribute(sheet, "name")}: ${formulas.fromNow}`);
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const entries = places.map((number, index) => {
       const [cells = [], ofRow = []] = [rows[index], kinds[index]];
@@ -105,7 +112,21 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     ]);
   };
   const names = sheets.map((sheet) => [`Sheet: ${attribute(sheet, "name")}`, sheet] as const);
-  return await readEachPart(names, readSheet);
+  const read = await readEachPart(names, readSheet);
+  // LibreOffice works them out anew as it converts a file, and keeps the day of its last saving.
+  if (isConverted || !fromNow.length) return read;
+  return { ...read, text: joinParts([await oldDaysNote(office, fromNow), read.text]) };
+}
+
+/** Ages, days overdue and days left are stored as they were, and would be taken for today's. */
+async function oldDaysNote(office: OfficePackage, places: readonly string[]): Promise<string> {
+  const [saved] = await office.elements(await office.related("", "core-properties"), "modified");
+  const time = Date.parse(saved?.text ?? "");
+  const day = Number.isNaN(time) ? "" : localDay(new Date(time));
+  if (day === localDay()) return "";
+  return advice(
+    `[Some results count from the day on which the workbook was last saved, ${day ? `${day}, not from today` : "which may not be today"}: ${places.join("; ")}; and all that build on these, on any sheet. For today's, run \`recalc.cjs\` of the skill \`tovix-xlsx\` on a copy, and read that.]`,
+  );
 }
 
 const MAX_HEADING = 40;

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { noteCalculated } from "../file-properties.ts";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
@@ -103,6 +104,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   if (errors.length) await askToCompute(workbook);
   await setToWholeSeconds(workbook);
   await renewFigures(workbook, parts);
+  await noteCalculated(workbook);
   await writeOutput(file, await workbook.save(), { file, content });
   const { figures: asText, words } = await textsPassedOver(workbook);
   const left = [...sheets].flatMap(([name, { cells }]) =>
