@@ -1,10 +1,11 @@
 import { forSearch, placesPattern } from "../../shared/values/index.ts";
 
 /**
- * What a person or the agent has said, and the names of attached files. All else in a conversation is the page's own,
- * or what tools have read.
+ * What a person or the agent has said, also on the card of a schedule, and the names of attached files. All else in a
+ * conversation is the page's own, or what tools have read.
  */
-const SAID = ".runtime-user-text, .runtime-attachment-header > strong, .markdown-body";
+const SAID =
+  ".runtime-user-text, .runtime-attachment-header > strong, .markdown-body, .scheduled-draft-rows [dir=auto]";
 const NOT_SAID =
   ".assistant-renderer-block, .assistant-tool-body, .markdown-code-copy, .markdown-folder, .katex-mathml, summary";
 const BLOCKS = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div";

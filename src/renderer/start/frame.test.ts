@@ -287,13 +287,20 @@ test("the find bar marks and steps through the words that were said, and gives t
   await counter.waitFor({ state: "hidden" });
 });
 
-test("a place that was found opens at its words, also where the conversation's first reading is late", async () => {
+test.each([
+  ["Question 3", ".runtime-user-message[data-turn-id=t2]"],
+  ["chew 2 pills", ".scheduled-draft-prompt"],
+])("a found place opens at its words, also where the first reading is late: %s", async (words, shown) => {
   const { page } = bench;
+  const schedule = { type: "daily", hour: 8, minute: 0 };
+  const draft = { title: "Medicine", prompt: "After breakfast, chew 2 pills", schedule, scheduleText: "" };
+  const scheduledDraft = { status: "pending", source: "agent", originalText: "", createdAt: "", draft };
+  const card = { role: "assistant", content: "Medicine", turnId: "t2", meta: { scheduledDraft } };
   const said = conversation.map((message, index) => ({ ...message, turnId: `t${index >> 1}` }));
-  const hits = [{ sessionId: "two", turnId: "t2", createdAt: 1, line: "Question 3, about the plan" }];
+  const hits = [{ sessionId: "two", turnId: "t2", createdAt: 1, line: words }];
   const given = {
     ...answers,
-    getSessionConversation: { ok: true, conversation: said },
+    getSessionConversation: { ok: true, conversation: said.toSpliced(6, 0, card) },
     searchSaid: { hits },
   };
   await page.evaluate((known: Record<string, unknown>) => {
@@ -303,11 +310,11 @@ test("a place that was found opens at its words, also where the conversation's f
         ? new Promise((resolve) => setTimeout(resolve, 500, known[member]))
         : known[member];
   }, given);
-  await page.locator("#globalSearch").fill("Question 3");
+  await page.locator("#globalSearch").fill(words);
   await page.locator(".said-row").click();
   await expect.poll(() => page.locator(".conversation-find-counter").innerText()).toBe("1 of 1");
   await bench.settle();
-  const place = await page.locator(".runtime-user-message[data-turn-id=t2]").boundingBox();
+  const place = await page.locator(shown).boundingBox();
   expect(place?.y).toEqual(expect.toSatisfy((top) => top > 0 && top < 500));
 });
 
