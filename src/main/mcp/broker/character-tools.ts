@@ -53,7 +53,7 @@ const DESCRIPTION = [
 const STAYS_BEHIND =
   "Conversations that use this character, and the scheduled tasks that run in them, go on with the earlier version until the user presses the button for the newer version, beside the character's name under that conversation. Until then the character is told there what has changed, and takes over facts such as a price, but neither manner nor story. Tell the user which ones these are and how to change them.";
 
-const TASKS_KEEP_WORDS = `Scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. If this change has replaced a fact that they may state, such as a price, call ${SCHEDULE_LIST_TOOL} now. Where one still tells the old one, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
+const TASKS_KEEP_WORDS = `Scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. What this change is about may stand there too, be it a fact, such as a price, or what the character does, asks or leaves out. So call ${SCHEDULE_LIST_TOOL} now. Where a prompt still has it the old way, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
