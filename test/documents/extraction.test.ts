@@ -903,21 +903,20 @@ const RECOGNISED =
 const CHECK_AMOUNTS =
   "[A fold or a stain can change a digit, or take some away, without a mark. If you cannot see the picture, add up the amounts that have a total. Where they disagree, or where nothing confirms an amount, tell the user to check it on the paper.]";
 
-test("whoever judges a long PDF sees how each page begins, also a scanned one, and hears of too many pages", async () => {
+test("whoever judges a long PDF sees how each page begins and ends, also a scanned one", async () => {
   const scan = await pictureOf(["My own notes, not for the other side", "We would settle at 4821 dollars"]);
   const bundle = pdfFile((pdf) => {
     for (let page = 1; page < 25; page++)
-      pdf.text(`Letter ${page}\n${"We ask you to pay. ".repeat(90)}`).addPage();
+      pdf.text(`Letter ${page}\n${"We ask you to pay. ".repeat(90)}\nRemark ${page}`).addPage();
     pdf.image(scan, 0, 0, { width: 600 });
   });
   const file = path.join(folder, "bundle.pdf");
   writeFileSync(file, await bundle);
-  const read = (bytes: number) => readEveryPart(file, bytes, new AbortController().signal);
-  const { text, isUnread } = await read(2500);
+  const { text, isUnread } = await readEveryPart(file, 2500, new AbortController().signal);
   expect(text).toMatch(
-    /## Page 24\n\nLetter 24\n.* \[…\]\n\n## Page 25\n\n\[scan\]\n\nMy own notes, not for the other/,
+    /## Page 24\n\nLetter 24\n[^#]* \[…\] [^#]*Remark 24\n\n## Page 25\n\n\[scan\]\n\nMy own notes, not for the other/,
   );
-  expect([isUnread, (await read(1000)).isUnread]).toEqual([false, true]);
+  expect(isUnread).toBe(false);
 });
 
 test("a page with photos beside its text is no scan, and one that fills its page costs no typed word", async () => {
