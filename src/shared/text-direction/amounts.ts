@@ -17,8 +17,9 @@ const ENDS_OF_NAMES = [
   /\p{sc=Latin}{2}\S* [–—×*/|-]\s+/u,
   /\p{sc=Latin}{2}\S* \d\S* [–—×*/|-]\s+(?=\d{1,2}\s)/u,
 ];
-/** It goes on in "June 5, 2024 في", "Open 9:00 - 17:00 يوميًا" and "Tel.: 065341200 أو". */
-const GOES_ON = /\p{sc=Latin}\.?: (?=[0۰]\d)|\d, (?=(?:19|20)\d\d\s)|(?:\d:|\d\/\d+\/)\d+ [–-] /u;
+/** It goes on in "June 5, 2024 في", "Open 9:00 - 17:00 يوميًا", "Tel.: 065341200 أو" and "Fax (011) 465 2200 أو". */
+const GOES_ON =
+  /\([0۰]\d+\) |\p{sc=Latin}\.?: (?=[0۰]\d)|\d, (?=(?:19|20)\d\d\s)|(?:\d:|\d\/\d+\/)\d+ [–-] /u;
 const NUMBER = "[\\d۰-۹](?:[^\\s\\p{L}]*[\\p{N}%])?";
 const AMOUNT = new RegExp(
   `(?=[\\d۰-۹])(?<=${ENDS_OF_NAMES.map(({ source }) => source).join("|")})(?<!${GOES_ON.source})` +

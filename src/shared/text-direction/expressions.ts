@@ -139,8 +139,8 @@ function phrasesOf(group: readonly Token[]): Token[][] {
     const before = group[index - 1];
     const phrase = phrases.at(-1);
     const isNext = IS_NUMBER.test(before?.text ?? "") && /^[-−+]?\d/.test(token.text);
-    // As in "1 1/2".
-    const goesOn = isNext && /^\d\/\d$/.test(token.text);
+    // As in "1 1/2", or in "WhatsApp 0500 111 222": from its first letter on, a text runs from the left anyway.
+    const goesOn = isNext && (/^\d\/\d$/.test(token.text) || phrase?.some(({ text }) => /\p{L}/u.test(text)));
     // In a list, the unit of the last one is that of all.
     if (isNext && !goesOn && /^\d/.test(token.text) && token.kind !== "code") return phrases;
     // As in "Tel.: +962", unlike "5ml:3–4 مل".

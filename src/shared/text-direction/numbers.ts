@@ -8,9 +8,16 @@ const NUMBER = `${DIGIT}+(?:[.,:/٫٬]${DIGIT}+)*`;
 /** As in "+971 (0)50", "(04) 338" or "(21)4500". Other brackets are those of a sentence. */
 const BEGINNING = `\\+${NUMBER} ?\\(${NUMBER}\\) ?|\\([+0٠]${NUMBER}\\) ?|\\(${NUMBER}\\)(?=${DIGIT})|\\+`;
 const JOINT = "[%٪°]?(?:[ _\\u2011–-]| [\\u2011–:/-] )";
-/** In a file's name, words may be tied to a code, and the ending goes with it. Behind Latin letters, all keeps its order anyway. */
+/**
+ * Before what is no number of its own. Behind Latin letters, all keeps its order anyway, and a sign within "Fax (011) 465 2200"
+ * would take it apart.
+ */
+const GOES_ON =
+  `(?:[\\p{sc=Latin}\\p{N}][ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})(?:[_=?&–-]|/(?!\\+)))\\+?|` +
+  `\\p{sc=Latin}[\\p{N} ()+/–-]{0,30}\\(${NUMBER}\\) ?`;
+/** In a file's name, words may be tied to a code, and the ending goes with it. */
 const GROUPS = new RegExp(
-  `(?<![\\p{sc=Latin}\\p{N}][ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})[/_=?&–-])(?:${BEGINNING})?${NUMBER}(?:${JOINT}${NUMBER}|\\(${NUMBER}\\))*(?:\\.\\p{sc=Latin}+\\d?)?(?!\\p{N}|[/_–-](?!\\p{sc=Arabic})|[.,:/]\\p{N})`,
+  `(?<!${GOES_ON})(?:${BEGINNING})?${NUMBER}(?:${JOINT}${NUMBER}|\\(${NUMBER}\\))*(?:\\.\\p{sc=Latin}+\\d?)?(?!\\p{N}|[/_–-](?![\\p{sc=Arabic}+])|[.,:/]\\p{N})`,
   "gu",
 );
 /** Small, unlike those of a date or a telephone number. */
