@@ -1,7 +1,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { directionOfFirstWord } from "../../../shared/text-direction/index.ts";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
-import { hasReversedLetter } from "../look.ts";
+import { COLOURS, hasReversedLetter, isDark } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import {
   DAY_MS,
@@ -76,6 +76,9 @@ export function isRoundedIn(format: string, value: number): boolean {
   const rest = Math.abs(shown - Number(shown.toFixed(placesIn(code))));
   return rest > LEAST_ROUNDED * Math.max(1, Math.abs(shown));
 }
+
+/** Not for a colour of a theme, which is not known here. */
+const isLight = (colour: string) => /^[\da-f]{6}$/i.test(colour) && !isDark(colour);
 
 /** Of its letters' size. */
 const HEIGHT_OF_LINE = 1.2;
@@ -337,18 +340,21 @@ export class CellStyles {
     if (!this.paintOf(style)) return style;
     return this.#variant(style, "unpainted", (copy) => {
       copy.setAttribute("fillId", "0");
-      const font = this.#fonts[Number(copy.getAttribute("fontId"))];
-      const [colour] = font ? elementsIn(font, "color") : [];
-      const list = font?.parentNode as Element | undefined;
-      if (font && colour && list) {
-        const plain = font.cloneNode(true) as Element;
-        for (const one of elementsIn(plain, "color")) plain.removeChild(one);
-        list.appendChild(plain);
-        copy.setAttribute("fontId", String(this.#fonts.push(plain) - 1));
-        list.setAttribute("count", String(this.#fonts.length));
-      }
+      this.#setPlainLetters(copy);
       return this.#formats[Number(style ?? 0)] ?? "";
     });
+  }
+
+  #setPlainLetters(copy: Element): void {
+    const font = this.#fonts[Number(copy.getAttribute("fontId"))];
+    const [colour] = font ? elementsIn(font, "color") : [];
+    const list = font?.parentNode as Element | undefined;
+    if (!font || !colour || !list) return;
+    const plain = font.cloneNode(true) as Element;
+    for (const one of elementsIn(plain, "color")) plain.removeChild(one);
+    list.appendChild(plain);
+    copy.setAttribute("fontId", String(this.#fonts.push(plain) - 1));
+    list.setAttribute("count", String(this.#fonts.length));
   }
 
   /** The style whose colours most of these have. Of several, the plain one, or else the last. */
@@ -485,13 +491,26 @@ export class CellStyles {
     return this.#aligned(this.#aligned(style, "horizontal", "left"), "indent", "1");
   }
 
-  /** The style that looks like the given one on another background, such as "FFFF00". Null for none. */
+  /**
+   * The style that looks like the given one on another background, such as "FFFF00". Null for none. Light letters that would
+   * vanish there, such as white ones without their red, get the usual colour.
+   */
   filled(style: string | undefined, colour: string | null): string | undefined {
     return this.#variant(style, `on ${colour}`, (copy) => {
+      const former = this.fillOf(style);
+      if (former && !isLight(former) && isLight(colour ?? COLOURS.paper) && this.#hasLightLetters(style))
+        this.#setPlainLetters(copy);
       copy.setAttribute("fillId", colour ? this.#fillNumber(colour) : "0");
       copy.setAttribute("applyFill", "1");
       return this.#formats[Number(style ?? 0)] ?? "";
     });
+  }
+
+  #hasLightLetters(style: string | undefined): boolean {
+    const font = this.#fonts[Number(this.#styles[Number(style ?? 0)]?.getAttribute("fontId"))];
+    const [colour] = font ? elementsIn(font, "color") : [];
+    // Excel writes the white of its palette as the first colour of the theme.
+    return colour?.getAttribute("theme") === "0" || isLight(colour?.getAttribute("rgb")?.slice(-6) ?? "");
   }
 
   /** The colour of a cell. Empty where it has none. */

@@ -74,6 +74,29 @@ test("a colour marks the named cells, empty ones too, and none that looked like 
   expect(again.covered).toEqual({ "Staff & leave!A3": "FFFF00" });
 });
 
+test("white letters on a colour can still be read where it is taken away or gets light, and keep to a dark one", async () => {
+  const white = { color: { argb: "FFFFFFFF" }, bold: true };
+  const letters = [white, { color: { theme: 0 } }, white, white, { color: { argb: "FF0070C0" } }];
+  const { cell } = await changedBook(
+    {
+      S: (sheet) => {
+        for (const [index, font] of letters.entries())
+          Object.assign(sheet.getCell(1, index + 1), { value: "Early", font, fill: coloured("FFFF0000") });
+      },
+    },
+    {
+      "S!A1:B1": { fill: null },
+      "S!C1": { fill: "FFFF00" },
+      "S!D1": { fill: "1F4E79" },
+      "S!E1": { fill: null },
+    },
+  );
+  const colours = ["A1", "B1", "C1", "D1", "E1"].map((place) => cell(place).font?.color?.argb);
+  expect(colours).toEqual([undefined, undefined, undefined, "FFFFFFFF", "FF0070C0"]);
+  expect(cell("B1").font?.color).toBeUndefined();
+  expect(cell("A1").font?.bold).toBe(true);
+});
+
 /** Writes the sheets, changes them, and answers the result with how to read it. */
 async function changedBook(
   sheets: Readonly<Record<string, (sheet: ExcelJS.Worksheet) => void>>,
