@@ -146,6 +146,27 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
   ]);
 });
 
+test("the letters of a short list grow only where people have room to write, or tick", async () => {
+  const list = (name: string, toFillIn: string, more = {}) => ({
+    ...{ name, heading: `家属会${name}`, ...more },
+    columns: `老人 房间 ${toFillIn}`.split(" ").map((header) => ({ header })),
+    rows: Array.from({ length: 12 }, () => ["赵桂兰", "201"]),
+  });
+  const toWrite = "家属 关系 电话 时间 签名";
+  const sheets = [
+    list("Free", toWrite),
+    list("Upright", toWrite, { orientation: "portrait" }),
+    list("Ticks", "一 二 三 四 五 六 日"),
+  ];
+  const { workbook } = await madeWorkbook(sheets);
+  const [free, upright, ticks] = workbook.worksheets.map(({ pageSetup: { scale = 100 }, columns }) => ({
+    ...{ scale, centimetres: (0.19 * scale * (columns[4]?.width ?? 0)) / 100 },
+  }));
+  expect(free?.centimetres).toBeGreaterThan(3.4);
+  expect(upright?.centimetres).toBeGreaterThan(2.6);
+  expect(ticks?.scale).toBeGreaterThan(120);
+});
+
 test("a list of marks stays on its page, with averages that can be told apart, and a plan for the wall fills it", async () => {
   const subjects = ["Sums", "Texts", "Shapes", "All"];
   const marks = (name: string, names: string) => ({

@@ -508,7 +508,17 @@ function addSheet(
     return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).letters : 0;
   };
   const worthIt = !freeBoxes.length ? 1 : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
-  const isTurned = worthIt * givenBy(!isWide) > (givenBy(isWide) || WORTH_ANOTHER_PAGE);
+  // More of them are for ticks.
+  const isForWriting = freeBoxes.length > 0 && freeBoxes.length * HAND_WIDTH <= pageWidth(false);
+  /** An upright page has too little room to write a telephone number, and on its side the list fits one page too. */
+  const isCramped = () => {
+    const others = sumOf(widthsOn(false).filter((_, index) => !freeBoxes.includes(index)));
+    const isTooNarrow = others + freeBoxes.length * HAND_WIDTH > pageWidth(false);
+    return isTooNarrow && lettersWith(widthsOn(true), true) >= 100;
+  };
+  const isTurned =
+    worthIt * givenBy(!isWide) > (givenBy(isWide) || WORTH_ANOTHER_PAGE) ||
+    (isForWriting && !isWide && isCramped());
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
   const isToFile = hasAmounts && hasChinese(heading ?? "");
@@ -613,8 +623,17 @@ function addSheet(
     height += target.height;
     target.commit();
   }
-  const pageOf = (points: number) =>
-    heading ? scaleToFillPage(sheetWidth, points, isOnSide, look.paper) : null;
+  const moreForHands = (room: number) => Math.max(0, Math.floor((room - sheetWidth) / freeBoxes.length));
+  const narrowest = Math.min(...freeBoxes.map((index) => widths[index] ?? 0));
+  const pageOf = (points: number) => {
+    if (!heading) return null;
+    const page = scaleToFillPage(sheetWidth, points, isOnSide, look.paper);
+    let { scale } = page;
+    // Letters grow only as far as that leaves room to write a telephone number.
+    const isTooNarrow = () => (narrowest + moreForHands(page.room(scale))) * scale < 100 * HAND_WIDTH;
+    while (isForWriting && scale > 100 && isTooNarrow()) scale -= 1;
+    return { ...page, scale };
+  };
   if (below.length > 0) {
     const { scale = 100, room } = pageOf(height) ?? {};
     const width = room && freeBoxes.length > 0 ? room(scale) : sheetWidth;
@@ -650,9 +669,8 @@ function addSheet(
         if (isForWall && !hasAmounts) spreadRows(page.height(scale) - height);
         return;
       }
-      const more = Math.floor((page.room(scale) - sheetWidth) / freeBoxes.length);
-      for (const index of more > 0 ? freeBoxes : [])
-        worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + more;
+      for (const index of freeBoxes)
+        worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + moreForHands(page.room(scale));
       const room = page.height(scale);
       const heightWith = (least: number) =>
         sumOf(linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least))));
