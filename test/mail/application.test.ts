@@ -380,7 +380,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       expect(told).toMatch(/joe@example\.test.*`withPrivate`/);
       expect(told).not.toMatch(/Your pay|1,408/);
       await turn([[{ ...readMail, input: { ...readMail.input, withPrivate: true } }]], async () => {
-        await at(".assistant-prompt-card").getByText("tells something private").waitFor(WAIT);
+        await at(".assistant-prompt-card").getByText("something private that").waitFor(WAIT);
         await allow("Allow once")();
       });
       expect(toldToModel()).toContain("1,408");

@@ -196,8 +196,7 @@ export function createMail(options: MailOptions): Mail {
           readMails.noteListed(account.id, asked.mailbox, messages);
         }
         if (action === "test") noteLogin(account, "connected");
-        const isClosed = sentMails.closedTo(reader);
-        return { ok: true, ...(isClosed ? withoutClosed(result, isClosed) : result) };
+        return { ok: true, ...withoutClosed(result, sentMails.closedTo(reader)) };
       } catch (error) {
         const isRefused = error instanceof MailError && error.reason === "login";
         if (action === "test" || isRefused) noteLogin(account, "failed");

@@ -295,7 +295,7 @@ const writersForHouse = ({ from }: ReadMail): string[] =>
   });
 
 /** Mail servers report under these names. Their report may also say what became of the mail, as that it is only late. */
-const tellsOfFailure = (senders: readonly string[], text: string): boolean =>
+export const tellsOfFailure = (senders: readonly string[], text: string): boolean =>
   (senders.some((address) => /^(?:mailer-daemon|postmaster)@/.test(address)) ||
     /^Final-Recipient:/im.test(text)) &&
   !/^Action: *(?!failed)\w/im.test(text);

@@ -1,5 +1,9 @@
+import { writeFileSync } from "node:fs";
 import path from "node:path";
+import { Readable } from "node:stream";
 import { expect, test, vi } from "vitest";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { parseMessage } from "./imap-smtp/parse-message.ts";
 import { mailFixture } from "./mail-fixture.ts";
 import { SentMails } from "./sent-mails.ts";
 
@@ -310,4 +314,57 @@ test("whoever got a copy is known, and has learned of the others, but for a hidd
   const others = ["li@example.test", "wu@example.test"];
   expect(sentMails.acquainted()).toEqual([others]);
   expect(sentMails.recipients()).toEqual([...others, "eva@example.test"]);
+});
+
+test("what answers or returns a mail that tells something private is closed as that is, and other answers are open", async () => {
+  const folder = dataFolderForTest();
+  writeFileSync(path.join(folder, "projects.json"), JSON.stringify({ projects: [{ path: folder }] }));
+  writeFileSync(path.join(folder, ".ignore"), "# private\nDonors.csv\n");
+  const { sentMails } = mailFixture();
+  const gift = { to: "ruth@example.test", subject: "Re: Your gift", text: "You gave us 4,800" };
+  sentMails.begin(gift, { ...HERE, tellsPrivate: true }, { messageId: "<gift@a.test>" })("sent");
+  sentMails.begin({ ...gift, text: "Thank you" }, HERE, { messageId: "<thanks@a.test>" })("sent");
+  const date = new Date(Date.now() + 60 * 60_000).toUTCString();
+  const arrived = (headers: readonly string[], body = "> You gave us 4,800") =>
+    parseMessage(Readable.from([[`Date: ${date}`, "To: ann@a.test", ...headers, "", body].join("\r\n")]));
+  const returned = (id: string) =>
+    arrived(
+      ["From: MAILER-DAEMON@a.test", "Subject: Undelivered", "Content-Type: multipart/report; boundary=b"],
+      [
+        ...["--b", "Content-Type: text/plain", "", "<ruth@example.test>: unknown user"],
+        ...["--b", "Content-Type: message/rfc822", "", `Message-ID:\r\n ${id}`, "", gift.text, "--b--"],
+      ].join("\r\n"),
+    );
+  const fromRuth = { from: "Ruth <RUTH@example.test>", to: "ann@a.test", date };
+  const failure = { from: "postmaster@a.test", date, subject: "Not delivered" };
+  const closed = {
+    answer: await arrived(["From: r@home.test", "Subject: Thanks", "In-Reply-To: <gift@a.test>"]),
+    "answer to an answer": await arrived([
+      ...["From: eva@a.test", "Subject: Thanks", "In-Reply-To: <2@a.test>"],
+      "References: <gift@a.test> <2@a.test>",
+    ]),
+    "returned mail": await returned("<gift@a.test>"),
+    "answer without ids": { ...fromRuth, subject: "AW: Your gift" },
+    "answer of the user's": { from: "ann@a.test", to: fromRuth.from, date, subject: "Re: Your gift" },
+    "returned mail without ids": { ...failure, snippet: "Ruth@example.test was not found" },
+  };
+  const open = {
+    "answer to another mail": await arrived([
+      ...["From: ruth@example.test", "Subject: Re: Your gift", "In-Reply-To: <thanks@a.test>"],
+    ]),
+    "another returned mail": await returned("<thanks@a.test>"),
+    "answer about something else": { ...fromRuth, subject: "Re: Lunch" },
+    "somebody else's answer": { ...fromRuth, from: "eva@a.test", subject: "Re: Your gift" },
+    "earlier answer": { ...fromRuth, subject: "Re: Your gift", date: "2020-01-01T09:00:00Z" },
+    "failure elsewhere": { ...failure, snippet: "eva@a.test was not found" },
+  };
+  const closedTo = (reader: string) =>
+    Object.entries({ ...closed, ...open })
+      .filter(([, mail]) => sentMails.closedTo(reader)?.(mail))
+      .map(([name]) => name);
+  expect(closedTo("elsewhere")).toEqual(Object.keys(closed));
+  expect(closedTo(HERE.sessionId)).toEqual([]);
+  sentMails.letRead("elsewhere", closed["returned mail"]);
+  expect(closedTo("elsewhere")).toEqual([]);
+  expect(closedTo("a third")).toEqual(Object.keys(closed));
 });

@@ -19,6 +19,7 @@ import { userDataPath } from "../config/index.ts";
 import { keepsPrivate } from "../files/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
+import { tellsOfFailure } from "./read-mails.ts";
 import { addressingOf, sentFieldsOf } from "./requests.ts";
 import { findMoved, findUntold, type SentEntry, tellStrayEntries } from "./sent-invitations.ts";
 
@@ -275,22 +276,26 @@ export class SentMails {
     );
   }
 
-  /** Tells the mails that this conversation can't read, since others have told something private there. Null where there are none. */
+  /**
+   * Tells the mails that this conversation can't read, since others have told something private there, and those that answer or return
+   * such a mail: most quote it. Null where there are none.
+   */
   closedTo(reader: string): ((found: unknown) => boolean) | null {
-    const closed = this.#document.readOr([]).filter((mail) => isClosedTo(mail, reader));
-    return closed.length > 0 && keepsPrivate() ? (found) => closed.some(whetherFound(found)) : null;
+    const mails = this.#document.readOr([]);
+    const isClosed = (mail: StartedMail) => isClosedTo(mail, reader);
+    return mails.some(isClosed) && keepsPrivate() ? (found) => sentWith(found, mails).some(isClosed) : null;
   }
 
   /** The user lets this conversation read it. */
   letRead(reader: string, found: unknown): void {
-    const isMeant = whetherFound(found);
-    this.#change((mails) =>
-      mails.map((mail) =>
-        isClosedTo(mail, reader) && isMeant(mail)
+    this.#change((mails) => {
+      const meant = sentWith(found, mails);
+      return mails.map((mail) =>
+        isClosedTo(mail, reader) && meant.includes(mail)
           ? { ...mail, readers: [...(mail.readers ?? []), reader] }
           : mail,
-      ),
-    );
+      );
+    });
   }
 
   /** Also of what is in doubt: the user has agreed to these addresses. */
@@ -383,6 +388,47 @@ const isClosedTo = ({ readers }: StartedMail, reader: string): boolean => reader
 
 /** A mail takes so long to its folder, and clocks differ. */
 const FILED_WITHIN_MS = 15 * 60_000;
+/** Servers try for up to five days to deliver one. */
+const RETURNED_WITHIN_MS = 6 * DAY_MS;
+
+/** Which of these a mail is, or else which it answers or returns. The surest sign that fits any of them decides. */
+function sentWith(found: unknown, mails: readonly StartedMail[]): StartedMail[] {
+  const signs = [whetherFound, whetherNamed, whetherFollowed];
+  return signs.map((sign) => mails.filter(sign(found))).find((meant) => meant.length > 0) ?? [];
+}
+
+function whetherNamed(found: unknown): (mail: StartedMail) => boolean {
+  const { inReplyTo, references, text } = fieldsOf(found);
+  // Some notes of a failure have the headers of the returned mail in their text.
+  const named = [textOf(inReplyTo), ...uniqueStrings(references), textOf(text)].join(" ");
+  return ({ messageId }) => messageId !== "" && named.includes(messageId);
+}
+
+/** Where no id tells it: a later mail among the same people under "Re:" or the like, or a note that one of them was not reached. */
+function whetherFollowed(found: unknown): (mail: StartedMail) => boolean {
+  const { subject, from, to, cc, date, text, snippet } = fieldsOf(found);
+  const addressesOf = (...lists: unknown[]) =>
+    readRecipients(lists).people.map(({ address }) => address.toLowerCase());
+  const people = addressesOf(from, to, cc);
+  const title = plainText(subject).trim();
+  const words = (textOf(text) || textOf(snippet)).toLowerCase();
+  const isFailure = tellsOfFailure(addressesOf(from), words);
+  const time = Date.parse(textOf(date));
+  return ({ at, subject: sent, recipients }) => {
+    if (time < at - FILED_WITHIN_MS) return false;
+    if (isFailure && time < at + RETURNED_WITHIN_MS && recipients.some((address) => words.includes(address)))
+      return true;
+    const matter = sent.replace(ANSWER_SIGNS, "");
+    return (
+      title.endsWith(matter) &&
+      /[:：]\s*$/.test(title.slice(0, title.length - matter.length)) &&
+      people.some((address) => recipients.includes(address))
+    );
+  };
+}
+
+/** "Re:", "AW:", "回复：" and the like, in any language. */
+const ANSWER_SIGNS = /^(?:[^\s:：]{1,5}\s?[:：]\s*)+/;
 
 /** Some providers give a message an id of their own, so there its people, subject and time tell which it is. */
 function whetherFound(found: unknown): (mail: StartedMail) => boolean {

@@ -28,6 +28,7 @@ export async function parseMessage(source: Readable) {
   const attachments: AttachmentEntry[] = [];
   let body: MessageText | undefined;
   let invitation = "";
+  const enclosed: string[] = [];
   for await (const part of partsOf(parser)) {
     if (part.type === "text") {
       body = part;
@@ -35,14 +36,18 @@ export async function parseMessage(source: Readable) {
     }
     const pieces: Buffer[] = [];
     const isInvitation = part.contentType === INVITATION_TYPE && !invitation;
-    attachments.push(await measure(part, isInvitation ? pieces : undefined));
+    const isMail = part.contentType === "message/rfc822";
+    attachments.push(await measure(part, isInvitation || isMail ? pieces : undefined));
     if (isInvitation) invitation = readInvitation(Buffer.concat(pieces));
+    if (isMail)
+      enclosed.push(...idsIn(/^message-id:.*(?:\r?\n[ \t].*)*/im.exec(String(Buffer.concat(pieces)))?.[0]));
   }
 
   const date = headers.get("date");
   const spelled = (name: string) => correspondentsIn(headers, name);
   const html = textOf(body?.html);
   const inReplyTo = textOf(headers.get("in-reply-to"));
+  const references = [...idsIn(headers.get("references")), ...enclosed];
   return {
     date: mailTime(date instanceof Date ? date : undefined),
     subject: textOf(headers.get("subject")),
@@ -51,6 +56,8 @@ export async function parseMessage(source: Readable) {
     ...(headers.has("bcc") && { bcc: spelled("bcc") }),
     messageId: textOf(headers.get("message-id")),
     ...(inReplyTo && { inReplyTo }),
+    // Also the mails that it encloses, as one that comes back does.
+    ...(references.length > 0 && { references }),
     text: await wordsOfMail(body?.text, html, stripHtml),
     html,
     ...(invitation && { invitation }),
@@ -75,6 +82,8 @@ export async function attachmentIn(source: Readable, wanted: string): Promise<Fe
   }
   throw attachmentMissing(wanted, others);
 }
+
+const idsIn = (header: unknown): string[] => String(header ?? "").match(/<[^<>\s]+>/g) ?? [];
 
 function parserOf(source: Readable): MailParser {
   const parser = createMailParser();
