@@ -37,6 +37,21 @@ it.each([
   ],
   ["log.json", String.raw`"Gr\u00fcn2024 caf\u00e9"`, String.raw`"Gr\? caf\u00e9"`],
   ["a.sh", "redis-server --requirepass Mond77see", "redis-server --requirepass ?"],
+  [
+    "labels.js",
+    'fetch("https://labels.test/new?key=Qx81-mmz-55tr&size=2"); get("https://a.test/?api_key=$KEY")',
+    'fetch("https://labels.test/new?key=?&size=2"); get("https://a.test/?api_key=$KEY")',
+  ],
+  [
+    "a.sh",
+    `curl "https://a.test/v1?id=Kx9vT2pQ&token=${KEY}" https://b.test/?pass=winter`,
+    'curl "https://a.test/v1?id=Kx9vT2pQ&token=?" https://b.test/?pass=?',
+  ],
+  [
+    "map.html",
+    '<a href="https://maps.test/js?key=AIzaR7kQ2mX9vLb4TzPf8WnC3sYj&v=3">',
+    '<a href="https://maps.test/js?key=?&v=3">',
+  ],
   ["shop.yml", "url: postgres://shop:Kx9vT2pQ@db:5432/shop", "url: postgres://shop:?@db:5432/shop"],
   ["config.json", '{"user":"kai","password":"Segel boot 42"}', '{"user":"kai","password":"?"}'],
   [

@@ -90,7 +90,7 @@ const COLON = String.raw`[*_]{0,2}\s{0,3}(?:=>|[:=：→])[*_]{0,2}\s{0,9}`;
 const PLACES = {
   // Colors, signs and words as JSON and mails encode them, and bank accounts.
   skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|\\u[\da-f]{4}(?![\p{L}\p{N}])|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=|[a-z]{2}\d\d(?: [a-z\d]{4}){3,7}(?: [a-z\d]{1,3})?(?![\p{L}\d]))`,
-  // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
+  // Else only what is called a key is sought in an address: links are full of what looks like one.
   address: String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
   signIn: String.raw`${SIGN_IN}(?<shown>(?=[^\s"'\x60]*\d)(?=[^\s"'\x60]*[a-z])[^\s"'\x60$<>{}()]{8,2000})`,
   phrase: String.raw`${NAME}${COLON}(?<phrase>[\p{L}\p{N}]+(?:,? [\p{L}\p{N}]+){1,5})(?=\s*$)`,
@@ -105,6 +105,11 @@ const PLACES = {
 const PLACE = new RegExp(Object.values(PLACES).join("|"), "gu");
 /** The same, and much faster, where no password is named. */
 const UNNAMED_PLACE = new RegExp(Object.values({ ...PLACES, phrase: "(?!)", named: "(?!)" }).join("|"), "gu");
+
+/** What an address gives to a service by name, as in "?key=…&size=2". */
+const IN_QUERY = /(?<=[?&#;])([\w.[\]-]{1,60})=([^\s"'<>&#;\\\x60)]{3,2000})/g;
+/** What a letter or a page leads to is often made for each reader, and is to be followed. */
+const LINK = /(?:(?:href|src)=(?:3D)?\\?["']?|\]\()$/i;
 
 export const changeCandidates = (text: string, source: string, change: Change): string =>
   changeInPieces(text, source, change).join("");
@@ -366,6 +371,23 @@ function changeInPart(
 
   let changed = "";
   let end = 0;
+
+  function changeQuery(from: number, length: number): void {
+    const isLink = LINK.test(line.slice(0, from));
+    for (const { 0: set, 1: name = "", 2: value = "", index } of line
+      .slice(from, from + length)
+      .matchAll(IN_QUERY)) {
+      const isNamed = namesPassword(name) || (namesKey(name) && (isOdd(value) || isMachineMade(value)));
+      if (!isIssuedKey(value) && (isLink || !isNamed || !couldBePassword(value))) continue;
+      const start = from + index + set.length - value.length;
+      const around = [row[0] + line.slice(0, start), line.slice(start + value.length) + row[1]] as const;
+      changed +=
+        withoutSteps(end, start) +
+        change({ value, name, isSure: isIssuedKey(value), isLikely: isLikely(value, name), around });
+      end = start + value.length;
+    }
+  }
+
   const places = hasPassword ? PLACE : UNNAMED_PLACE;
   // Folded, each letter keeps its place.
   for (const match of forSearch(line).matchAll(places)) {
@@ -383,6 +405,7 @@ function changeInPart(
       grouped,
       token,
     } = match.groups ?? {};
+    if (address && !inAddress) changeQuery(match.index, match[0].length);
     if (skipped || (address && !inAddress)) continue;
     const named = inAddress ?? shown ?? phrase ?? inQuotes ?? quoted ?? lone;
     const folded = named ?? whole ?? grouped ?? token ?? "";
