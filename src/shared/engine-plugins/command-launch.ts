@@ -1,4 +1,4 @@
-import { TELL_ENDED_PROGRAMS, TELL_FAILED_STEPS } from "./failed-steps.ts";
+import { NOTE_PIPES, TELL_ENDED_PROGRAMS, TELL_FAILED_STEPS } from "./failed-steps.ts";
 
 /** How far a command gets that runs without the user's word, or with it. */
 export type CommandReach =
@@ -34,6 +34,8 @@ export interface CommandLaunch {
   readonly answersByExitCode?: boolean;
   /** The steps of the pipe with which it ends: the shell itself can't name the one that has failed. */
   readonly piped?: readonly string[];
+  /** The programs of its pipes, as in "npm|tail", where it may go on behind one. */
+  readonly pipes?: readonly string[];
   /** It reaches no network. */
   readonly isOffline?: boolean;
   /** Outside of the workspace it can change nothing but temp folders. */
@@ -97,6 +99,7 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
     ...(launch.endsAll ? [TELL_ENDED_PROGRAMS] : []),
     `tovix_piped=(${(launch.piped ?? []).map(quoted).join(" ")})`,
     TELL_FAILED_STEPS,
+    ...(launch.pipes ? [`tovix_pipes=${quoted(launch.pipes.join(" "))}`, NOTE_PIPES] : []),
   ];
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),

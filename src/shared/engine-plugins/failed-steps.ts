@@ -13,15 +13,43 @@ export const TELL_FAILED_STEPS = [
     `[ "$count" = 0 ] || case \${tovix_failed[count - 1]} in "[exit code $1:"*) count=$((count - 1)) ;; esac`,
     `[ "$count" = 0 ] || printf '%s\\n' "\${tovix_failed[@]:0:$((count < 5 ? count : 5))}"`,
     `[ "$count" -le 5 ] || echo "[$((count - 5)) more steps failed]"`,
-    `shift`,
-    `[ "\${#tovix_piped[@]}" = $# ] || tovix_piped=()`,
-    // Whoever writes into a pipe that wants no more is ended with 141.
-    `while [ $# -gt 1 ]; do case $1 in 0 | 141) ;; *) echo "[exit code $1\${tovix_piped:+:} \${tovix_piped:-before a pipe}]" ;; esac`,
-    `shift; tovix_piped=("\${tovix_piped[@]:1}"); done`,
+    `printf %s "\${tovix_noted-}"; shift; tovix_pipe "$@"`,
     `declare -F tovix_left >/dev/null && tovix_left`,
     `}`,
   ].join("; "),
+  [
+    `tovix_pipe() { [ "\${#tovix_piped[@]}" = $# ] || tovix_piped=()`,
+    // Whoever writes into a pipe that wants no more is ended with 141.
+    `while [ $# -gt 1 ]; do case $1 in 0 | 141) ;; *) echo "[exit code $1\${tovix_piped:+:} \${tovix_piped:-before a pipe}]" ;; esac`,
+    `shift; tovix_piped=("\${tovix_piped[@]:1}"); done`,
+    `}`,
+  ].join("; "),
 ].join("; ");
+
+/**
+ * For a line that goes on behind a pipe: the shell forgets its exit codes with the next step, so they are noted before each.
+ * While a pipe begins, those of the one before still stand there: they are new where they have changed, or where all steps of a
+ * pipe that the host has read have begun since. Only these are named, since the shell tells nothing of steps in brackets.
+ */
+export const NOTE_PIPES = `tovix_noted= tovix_next= tovix_step= tovix_codes= tovix_steps=()
+tovix_note() {
+  local codes="\${*:2}" count=$(($# - 1)) names= step told
+  # Our other traps come here too, with the step before them. The pipe at the end is told there, and stays in tovix_next.
+  [ "$1 $codes" != "$tovix_step $tovix_codes" ] || return 0
+  tovix_noted+=$tovix_next tovix_next=
+  if [ "$count" -gt 1 ]; then
+    local tovix_piped=("\${tovix_steps[@]: -count}")
+    for step in "\${tovix_piped[@]-}"; do names+="|\${step%% *}"; done
+    case " $tovix_pipes " in *" \${names:1} "*) ;; *) tovix_piped=() ;; esac
+    if [ "\${#tovix_piped[@]}" != 0 ] || [ "$codes" != "$tovix_codes" ]; then
+      told=$(tovix_pipe "\${@:2}")
+      tovix_next=\${told:+$told$'\\n'} tovix_steps=()
+    fi
+  fi
+  tovix_codes=$codes tovix_step=$1
+  tovix_steps+=("\${1%%$'\\n'*}")
+}
+trap '{ tovix_note "$BASH_COMMAND" "\${PIPESTATUS[@]}"; } 2>/dev/null' DEBUG`;
 
 /**
  * For a command with which all ends that it has started: a server that it has left running has answered until then, and would

@@ -6,7 +6,7 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { stepsPipedBy } from "../policy/index.ts";
+import { pipesIn, stepsPipedBy } from "../policy/index.ts";
 import { confinedWords } from "./linux.ts";
 import { freePlacesOf, listeningSockets } from "./machine.ts";
 import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
@@ -85,6 +85,13 @@ it.each([
   ["cd / && ls 'no such' 2>/dev/null | tail -1", 0, "[exit code 2: ls no such]\n"],
   ["ls / | cat; cd / && ls no 2>/dev/null | cat", 0, "[exit code 2: ls no]\n"],
   ["ls no 2>/dev/null | cat || ls | cat", 0, "[exit code 2 before a pipe]\n"],
+  ["ls no 2>&- | tail -3 && cd / && ls / | cat; true", 0, "[exit code 2: ls no 2>&-]\n"],
+  ["(exit 2) | cat; (exit 3) | cat; true", 0, "[exit code 2 before a pipe]\n[exit code 3 before a pipe]\n"],
+  [
+    "set -eu; ls a 2>&- | cat; ls b 2>&- | tail | cat && test a = b && true; ls c 2>&- | cat; false",
+    1,
+    "[exit code 2: ls a 2>&-]\n[exit code 2: ls b 2>&-]\n[exit code 2: ls c 2>&-]\n",
+  ],
   ["cat <<'E'\nit's\nE\n(exit 4)\ntrue", 0, "[exit code 4: ( exit 4 )]\n"],
   ["for i in 1 2 3 4 5 6 7; do test $i = 0; done; true", 0, "[2 more steps failed]\n"],
   ["! true; false || true; if false; then :; fi; yes | head -1", 0, ""],
@@ -94,8 +101,8 @@ it.each([
   ["echo )", 2, "line 1: `echo )'\n"],
 ])("tells which steps of a command line have failed on the way: %s", (line, code, told) => {
   const shell = execFileSync("which", ["bash"], { encoding: "utf8" }).trim();
-  const piped = stepsPipedBy({ command: line });
-  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {}, piped };
+  const pipes = { piped: stepsPipedBy({ command: line }), pipes: pipesIn({ command: line }) };
+  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {}, ...pipes };
   const run = ["-c", launchScript(launch, []), "launcher", "-c", line];
   const { status, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8", cwd: folderForTest() });
   expect(status).toBe(code);

@@ -23,6 +23,19 @@ export function stepsPipedBy(input: Readonly<Record<string, unknown>>): string[]
   return isSure ? last.map((call) => nameOf(call).split("\n")[0] ?? "") : [];
 }
 
+/**
+ * The programs of each pipe, where a command line may go on behind one. Missing for a loop too, where noting each step would take
+ * long.
+ */
+export function pipesIn(input: Readonly<Record<string, unknown>>): string[] | undefined {
+  const line = commandLineOf(input);
+  const { pipelines } = parseShellCommand(line);
+  if (pipelines.length < 2 || !/[^|]\|[^|]/.test(line) || /\bdo\b.*\bdone\b/s.test(line)) return undefined;
+  return pipelines
+    .filter(({ length }) => length > 1)
+    .map((pipe) => pipe.map(({ words }) => words[0]).join("|"));
+}
+
 /** Whether a command line that ends with 1 has not failed, but answered "no". */
 export function answersByExitCode(input: Readonly<Record<string, unknown>>): boolean {
   const { pipelines, complete } = parseShellCommand(commandLineOf(input));

@@ -50,6 +50,7 @@ import {
   LISTS_PRIVATE,
   mayRunOwnProgram,
   onlyMovesWithin,
+  pipesIn,
   printsOnlyWeb,
   READS_PRIVATE,
   readsGitServers,
@@ -246,6 +247,7 @@ export async function openToolGate(
           printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
           answersByExitCode: answersByExitCode(request.metadata),
           piped: stepsPipedBy(request.metadata),
+          pipes: pipesIn(request.metadata),
         },
       };
     } catch (error) {
