@@ -178,9 +178,11 @@ export class CommandChanges {
     await byHand.whenKnown();
     if (pushes.some(({ mayCommit }) => mayCommit))
       await versions.takeOthersWork(turn.folder, turn, (touched) => others.take(turn, touched));
-    const findTurnsWork = () => others.turnsWork(turn);
-    const atWork = others.atWork(turn);
-    const unsent = await versions.findUnsent(turn.folder, pushes, turn.turnId, findTurnsWork, atWork);
+    const unsent = await versions.findUnsent(turn.folder, pushes, turn.turnId, {
+      findTurnsWork: () => others.turnsWork(turn),
+      atWork: others.atWork(turn),
+      saved: others.savedBeside(turn),
+    });
     const unclear = records
       .of(turn.sessionId)
       .changes.flatMap((one) => (one.entry.userWork === "unclear" ? nameIn(turn.folder, one) : []))

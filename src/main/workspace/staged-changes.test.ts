@@ -313,6 +313,31 @@ describe("a push", () => {
     expect(await turn("t1", () => git("push", "-q"))).toBe("");
   });
 
+  it("names what the user saves during the turn in files on which it works, until that is committed", async () => {
+    git("stash", "-qu");
+    await versions.captureBaseline(folder);
+    const write = async (id: string, name: string, text: string) => {
+      changes.captureBeforeSnapshot("s1", id, "apply_patch", { filePath: at(name) });
+      put(name, text);
+      changes.emitDiffForTool("s1", id, "t1");
+      await moment();
+    };
+    await write("make", "log.md", "# 1.1\n- zones\n");
+    await write("edit", "price.ts", "price.ts 14\n");
+    await write("alone", "later.ts", "later.ts 14\n");
+    expect(await look("t1", true)).toEqual({ committed: [], open: [] });
+    put("log.md", "# 1.1\n- zones\n- draft, not out yet\n");
+    put("price.ts", "price.ts 14\n// half\n");
+    await moment();
+    const open = ["log.md", "price.ts"];
+    expect(await look("t1", true)).toEqual({ committed: [], open });
+    await write("go on", "log.md", "# 1.1\n- zones, weights\n- draft, not out yet\n");
+    expect(await look("t1", true)).toEqual({ committed: [], open });
+    git("add", ...open);
+    git("commit", "-qm", "by the user");
+    expect(await look("t1", true)).toEqual({ committed: [], open: [] });
+  });
+
   it("names no new file of the assistant's that one step has deleted and written anew", async () => {
     git("stash", "-qu");
     const input = { filePath: at("new.ts") };

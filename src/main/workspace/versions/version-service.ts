@@ -330,6 +330,14 @@ interface CommandWatch {
   readonly noteOutside?: (changed: readonly ChangedOutside[]) => Promise<void>;
 }
 
+/** What others have made of the files besides the turn. */
+interface WorkBeside {
+  readonly findTurnsWork: FindTurnsWork;
+  readonly atWork: ReturnType<FindAtWork>;
+  /** Since it began, in those that it has changed as well. */
+  readonly saved: readonly SavedBeside[];
+}
+
 interface Mutation {
   readonly kind: "asked" | "automatic";
   ended: Promise<unknown>;
@@ -943,8 +951,7 @@ export class WorkspaceVersionService {
     folder: string,
     pushes: readonly PlannedPush[],
     turnId: string,
-    findTurnsWork: FindTurnsWork = NO_TURNS.findTurnsWork,
-    atWork: ReturnType<FindAtWork> = new Map(),
+    { findTurnsWork, atWork, saved }: WorkBeside,
   ): Promise<UnsentWork> {
     const workspace = this.#workspace(folder);
     const { root, staged, turns } = workspace;
@@ -974,7 +981,7 @@ export class WorkspaceVersionService {
         conflicts.push(...marked.map((name) => path.posix.join(project, name)));
         if (!mayCommit) continue;
         open.push(...(await staged.findOthers(project, turns.get(turnId)?.begun)));
-        const asked = { project, turnId, findTurnsWork, atWork };
+        const asked = { project, turnId, findTurnsWork, atWork, saved };
         open.push(...(await this.#findOpen(workspace, repository, asked)));
       }
       return [];
@@ -999,12 +1006,8 @@ export class WorkspaceVersionService {
       turnId,
       findTurnsWork,
       atWork,
-    }: {
-      readonly project: string;
-      readonly turnId: string;
-      readonly findTurnsWork: FindTurnsWork;
-      readonly atWork: ReturnType<FindAtWork>;
-    },
+      saved,
+    }: WorkBeside & { readonly project: string; readonly turnId: string },
   ): Promise<readonly string[]> {
     const { root, turns, baselines, listings, staged } = workspace;
     const last = new Map(
@@ -1021,9 +1024,15 @@ export class WorkspaceVersionService {
     const deeper = projects.filter((one) => one !== project && isFolderOrInside(project || ".", one));
     const isAsked = (file: string) =>
       isFolderOrInside(project || ".", file) && !deeper.some((one) => isFolderOrInside(one, file));
-    const open = await this.#read(root, async (store) =>
-      findOpen({ ...(await this.#foundAt(store, root, revision)), findTurnsWork }, repository, last, isAsked),
-    );
+    const open = await this.#read(root, async (store) => {
+      const found = { ...(await this.#foundAt(store, root, revision)), findTurnsWork };
+      // Of a file in which nobody else has written, that is how the turn has found it.
+      const beside = await mapFew(saved, async ({ file, made, from }) => {
+        const ids = from === undefined ? await idsOf(made) : [];
+        return !isAsked(file) || ids.includes(found.files.stored.get(file)?.digest ?? "") ? [] : file;
+      });
+      return [...(await findOpen(found, repository, last, isAsked)), ...beside.flat()];
+    });
     const standing = await mapFew(
       distinct([...open, ...[...atWork.keys()].filter(isAsked)]),
       async (file) => {
