@@ -29,10 +29,13 @@ export const TELL_FAILED_STEPS = [
 /**
  * For a line that goes on behind a pipe: the shell forgets its exit codes with the next step, so they are noted before each.
  * While a pipe begins, those of the one before still stand there: they are new where they have changed, or where all steps of a
- * pipe that the host has read have begun since. Only these are named, since the shell tells nothing of steps in brackets.
+ * pipe that the host has read have begun since. Only these are named, since the shell tells nothing of steps in brackets. At the end
+ * `$_` is what it was, as in "mkdir out && cd $_".
  */
 export const NOTE_PIPES = `tovix_noted= tovix_next= tovix_step= tovix_codes= tovix_steps=()
 tovix_note() {
+  tovix_last=$1
+  shift
   local codes="\${*:2}" count=$(($# - 1)) names= step told
   # Our other traps come here too, with the step before them. The pipe at the end is told there, and stays in tovix_next.
   [ "$1 $codes" != "$tovix_step $tovix_codes" ] || return 0
@@ -49,7 +52,7 @@ tovix_note() {
   tovix_codes=$codes tovix_step=$1
   tovix_steps+=("\${1%%$'\\n'*}")
 }
-trap '{ tovix_note "$BASH_COMMAND" "\${PIPESTATUS[@]}"; } 2>/dev/null' DEBUG`;
+trap '{ tovix_note "$_" "$BASH_COMMAND" "\${PIPESTATUS[@]}"; } 2>/dev/null; : "$tovix_last"' DEBUG`;
 
 /**
  * For a command with which all ends that it has started: a server that it has left running has answered until then, and would

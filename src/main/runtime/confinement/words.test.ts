@@ -92,6 +92,7 @@ it.each([
     1,
     "[exit code 2: ls a 2>&-]\n[exit code 2: ls b 2>&-]\n[exit code 2: ls c 2>&-]\n",
   ],
+  ["mkdir out && cd $_ && ls | cat; pwd | grep -q out$", 0, ""],
   ["cat <<'E'\nit's\nE\n(exit 4)\ntrue", 0, "[exit code 4: ( exit 4 )]\n"],
   ["for i in 1 2 3 4 5 6 7; do test $i = 0; done; true", 0, "[2 more steps failed]\n"],
   ["! true; false || true; if false; then :; fi; yes | head -1", 0, ""],
