@@ -49,7 +49,8 @@ it("reads a mail's scans to their end, also once it is allowed, unless its card 
   runner.respondPermission("wu", { allow: false, words: "Not today" });
   vi.advanceTimersByTime(1000);
   expect(ended()).toEqual(["wu.pdf"]);
-  await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(1));
+  // Words answer both cards that stand open.
+  await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(2));
 });
 
 it("reads a copy that was just locked with the password in the user's words, as one that can be checked", async () => {
