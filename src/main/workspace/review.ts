@@ -19,7 +19,15 @@ import { standsSince } from "./makers.ts";
 import type { RecordedChanges, RejectedChanges } from "./recorded-changes.ts";
 import { hasLines, isPartlyIn, standingOf } from "./standing.ts";
 import { READ_TOGETHER } from "./take-back.ts";
-import { byPlace, findUndone, goesOnWith, isAsBefore, isNext, withLinked } from "./undone-changes.ts";
+import {
+  byPlace,
+  findUndone,
+  goesOnWith,
+  isAsBefore,
+  isNext,
+  takesBack,
+  withLinked,
+} from "./undone-changes.ts";
 import { CLOCK_STEP_MS } from "./versions/index.ts";
 
 const log = getLogger("file-changes");
@@ -113,7 +121,20 @@ export class Review {
     const undone: Change[][] = [];
     for (let from = 0; from < places.length; from += READ_TOGETHER)
       undone.push(...(await this.#findPutBack(sessionId, places.slice(from, from + READ_TOGETHER))));
-    for (const changes of this.#withoutNeeded(sessionId, undone)) this.end(sessionId, changes.filter(isOpen));
+    const ended = this.#withoutNeeded(sessionId, undone);
+    for (const changes of ended) this.end(sessionId, changes.filter(isOpen));
+    const turns = new Set(ended.flat().map(({ entry }) => entry.turnId));
+    turns.delete(turnId);
+    this.#endGoneOf(sessionId, turns);
+  }
+
+  /** What these turns had made and the latest has deleted would come back alone, once their other work is put back. */
+  #endGoneOf(sessionId: string, turns: ReadonlySet<string>): void {
+    for (const changes of byPlace(this.#parts.records.of(sessionId).changes).values()) {
+      const open = changes.filter(isOpen);
+      if (open.some(({ isOwnGone }) => isOwnGone) && changes.some(({ entry }) => turns.has(entry.turnId)))
+        this.end(sessionId, open);
+    }
   }
 
   /** Each with the changes of one file. Answers those that are undone. */
@@ -130,6 +151,7 @@ export class Review {
         const { entry } = change;
         const original = originals.get(change)?.content;
         without = digestOf(without) === entry.digest ? original : withoutChange(entry, without, original);
+        if (!without && index === 0 && takesBack(last, change, present)) without = present;
         return without ? { file, without, present, undone: here.slice(-index - 2) } : [];
       });
     });
@@ -144,11 +166,12 @@ export class Review {
     return found.map(({ undone }) => undone);
   }
 
-  /** Without those that must go back together with another file. Each has the changes of one file. */
+  /** Without those that must go back together with another file that is not put back. Each has the changes of one file. */
   #withoutNeeded(sessionId: string, undone: readonly (readonly Change[])[]): readonly (readonly Change[])[] {
     const all = new Set(undone.flat());
     const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
-    const left = byPlace(open.filter((change) => !all.has(change)));
+    const others = byPlace(open.filter((change) => !all.has(change)));
+    const left = new Map([...others].filter(([, changes]) => !isAsBefore(changes)));
     return undone.filter((changes) => {
       const last = changes.at(-1);
       return !last || !goesOnWith(last, changes, left);

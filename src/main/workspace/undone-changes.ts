@@ -1,4 +1,6 @@
 import { type Change, isEditedMove, requestOf } from "./file-change.ts";
+import type { FileContent } from "./file-content.ts";
+import { hasLines, isPartlyIn } from "./standing.ts";
 
 /** The changes that are up for review, by the place of their file, the oldest first. */
 type OpenChanges = ReadonlyMap<string, readonly Change[]>;
@@ -70,6 +72,18 @@ export function isAsBefore(changes: readonly Change[]): boolean {
   );
   const [first, last] = [changes[0]?.originalDigest, changes.at(-1)?.entry.digest];
   return isUnbroken && first !== undefined && first === last;
+}
+
+/** Whether a change has only taken back the lines of the one before it, also where somebody has written among them. */
+export function takesBack({ entry }: Change, before: Change, present: FileContent): boolean {
+  const linesOf = ({ diff }: Change["entry"], type: string) =>
+    diff.flatMap((line) => (line.type === type ? [line.content ?? ""] : []));
+  const [added, removed] = [linesOf(before.entry, "add"), linesOf(before.entry, "del")];
+  const isOpposite =
+    JSON.stringify([added, removed]) === JSON.stringify([linesOf(entry, "del"), linesOf(entry, "add")]);
+  // Of a line that was moved twice, nobody knows where it belongs.
+  const isMove = removed.some((line) => added.includes(line));
+  return isOpposite && !isMove && hasLines(before.entry) && !isPartlyIn(before.entry, present);
 }
 
 /**
