@@ -193,7 +193,7 @@ describe("judging what the agent wrote", () => {
       });
       expect(contents()).toEqual(["new", "old"]);
       const told = fileVerdicts.toldSince(0, id, workspace);
-      expect(told).toContain('took back your latest changes to "report.txt". ');
+      expect(told).toContain('took back your latest changes to "report.txt", of one task or several. ');
       expect(told).toContain('wanted "data.db" back as before, but a program or job that runs has');
 
       writeFileSync(`${data}-wal`, "rows");
@@ -251,7 +251,10 @@ describe("with versions", () => {
   const reject = async (...filePaths: string[]) => {
     const { sessions } = bench.context;
     const id = sessions.activeSessionId ?? "";
-    const answer = await bench.ask(members.rejectChanges, id, filePaths, null);
+    const latest = bench.context.fileChanges
+      .openChanges(id)
+      .findLast(({ filePath }) => filePaths.includes(filePath));
+    const answer = await bench.ask(members.rejectChanges, id, filePaths, latest?.turnId ?? null);
     const { revision = "" } = answer;
     const names = filePaths.map((filePath) => path.basename(filePath));
     const projectId = sessions.findById(id)?.projectId ?? "";
@@ -337,7 +340,9 @@ describe("with versions", () => {
       bench.context.sessions.activeSessionId ?? "",
       workspace,
     );
-    expect(told).toContain('your latest changes to "1.txt", "2.txt", "3.txt", "4.txt". ');
+    expect(told).toContain(
+      'your latest changes to "1.txt", "2.txt", "3.txt", "4.txt", of one task or several. ',
+    );
   });
 });
 
@@ -356,7 +361,9 @@ it("tells the model where to find what the user may have written in a file that 
   });
   await bench.ask(members.rejectChanges, id, [sure, doubtful], null);
   const told = fileVerdicts.toldSince(0, id, workspace);
-  expect(told).toContain('took back your latest changes to "sure.txt", "doubtful.txt". ');
+  expect(told).toContain(
+    'took back your latest changes to "sure.txt", "doubtful.txt", of one task or several. ',
+  );
   expect(told).toMatch(/ran while "doubtful.txt" changed.* `read` `.tovix-work\/earlier\/PATH`/);
 });
 
@@ -380,7 +387,7 @@ it("tells the model what still stands where the user has saved between its chang
   expect(await told()).toMatch(
     /^Of your changes to "statutes.docx", .* still stands, so it may be half changed/,
   );
-  expect(await told()).toMatch(/^The user took back your latest changes to "statutes.docx"\. (?!.*half)/);
+  expect(await told()).toMatch(/^The user took back your latest changes to "statutes.docx", (?!.*half)/);
   expect(readFileSync(filePath, "utf8")).toBe("\0old");
 });
 

@@ -172,7 +172,7 @@ function describe(verdict: FileVerdict, turn = "Your turn"): string {
     return [
       ...(whole.length > 0
         ? [
-            `The user took back your latest changes to ${nameFiles(folder, whole)}. What stands there now is what they want: do not make the changes again unasked.`,
+            `The user took back your latest changes to ${nameFiles(folder, whole)}, of one task or several. What stands there now is what they want: read it before you go on with it, and do not make the changes again unasked.`,
           ]
         : []),
       ...(inPart.length > 0

@@ -86,9 +86,8 @@ export class Rejects {
   }
 
   /**
-   * Brings files back to before the turn's request, without `turnId` each to before the latest for which it was changed: that
-   * is what the user sees listed. All attempts at a request go, turn by turn. A file that cannot go back all the way stays
-   * as it is. The page is told of each change that is gone.
+   * Brings files back to before the turn's request, without `turnId` to before all that waits for the user: only that is a state
+   * in which they have stood together. It goes turn by turn. The page is told of each change that is gone.
    */
   async reject(
     sessionId: string,
@@ -230,11 +229,9 @@ export class Rejects {
     const { changes, mixed } = this.#parts.records.of(sessionId);
     const named = changes.find(({ entry }) => entry.turnId === turnId);
     const waiting = changes.filter(isOpen);
-    const latest = new Map(waiting.map((change) => [change.location, change]));
-    const open = waiting.filter((change) => {
-      const meant = turnId ? named : latest.get(change.location);
-      return meant && requestOf(change) === requestOf(meant);
-    });
+    const open = turnId
+      ? waiting.filter((change) => named && requestOf(change) === requestOf(named))
+      : waiting;
     /** Where the files stand, and through where they were moved. */
     const places = new Set(filePaths.map((filePath) => this.#parts.records.locate(sessionId, filePath)));
     const errors = new Map<string, string>();
@@ -245,9 +242,12 @@ export class Rejects {
       became: undefined as Attempt["became"],
       error: undefined as string | undefined,
       isStaged: false,
+      // A later task has deleted what an earlier one had made.
+      wasGone: !existsSync(this.#parts.records.locate(sessionId, filePath) ?? ""),
       taken: [] as Change[],
       isGone: true,
       hasMerged: false,
+      comesAgain: false,
     }));
     for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
       const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
@@ -263,11 +263,13 @@ export class Rejects {
       const done = new Map(attempts.map((attempt) => [attempt.change.location, attempt]));
       for (const file of files) {
         const { change, became, error, isGone = false } = done.get(file.place) ?? {};
+        if (change && options.trial && error === "FILE_CHANGED_SINCE")
+          file.comesAgain = comesAgain(change, options.trial);
         const movedFrom = change?.entry.movedFrom;
         file.place = movedFrom ?? file.place;
         file.error ??= error;
         if (!change || error) continue;
-        file.became = movedFrom ? undefined : became;
+        file.became = movedFrom || (file.wasGone && became === "removed") ? undefined : became;
         file.isStaged = placesOf(change).some((place) => done.get(place)?.isStaged);
         file.hasMerged ||= became === "merged";
         file.taken.push(change);
@@ -289,7 +291,7 @@ export class Rejects {
       // What somebody has written on top of the latest change would be mixed up with the ones before.
       const isPartly =
         error === "FILE_CHANGED_SINCE"
-          ? taken.length > 0 && !isNothing && !file.hasMerged
+          ? taken.length > 0 && !isNothing && !file.hasMerged && !file.comesAgain
           : !error && !turnId && mixed.has(location);
       if (isPartly) return resultOf(filePath, null, { became: "partly", turns, isCommitted, isStaged });
       return resultOf(filePath, error, { became, isCommitted, isStaged });
@@ -381,6 +383,7 @@ export class Rejects {
     const contents = own.map((change) => ({
       change,
       file: nameIn(folder, change),
+      since: this.#parts.records.foldersOf(sessionId, change.entry.turnId).workedSince ?? change.changedAt,
       read: () => read(change),
       ...(hasLines(change.entry) && {
         isPartlyIn: (committed: Buffer) => isPartlyIn(change.entry, committed),
@@ -492,6 +495,12 @@ export class Rejects {
     }
     return { ok: results.every(({ ok }) => ok), results };
   }
+}
+
+/** Whether a change that cannot go would only be back in its file, since what had taken it out is gone. */
+function comesAgain({ entry, location }: Change, trial: TrialFiles): boolean {
+  if (!hasLines(entry) || isPartlyIn(entry, contentIfReadable(location) ?? null)) return false;
+  return isPartlyIn(entry, trial.read(location).content ?? null);
 }
 
 /** The user may bring it back. Turns go back one after the other, the latest first. */

@@ -926,7 +926,7 @@ it.each(["commands", "tools"])(
     changes = start();
     await changes.endCommitted("s1");
     expect(listed()).toEqual(names);
-    await changes.rejectChanges("s1", names.map(at), anywhere);
+    await changes.rejectChanges("s1", names.map(at), { ...anywhere, turnId: "t2" });
     expect(names.map(read)).toEqual(["20 points", "20 points, one question more"]);
 
     await change("t3", "24 points", "24 points, new words");
@@ -935,6 +935,49 @@ it.each(["commands", "tools"])(
     expect(listed()).toEqual([]);
   },
 );
+
+describe("taking back all that waits", () => {
+  const sub = (name: string, from: string, to: string) => put(name, `${read(name)}`.replace(from, to));
+  const rejectAll = () => {
+    const files = new Set(changes.openChanges("s1").map(({ filePath }) => filePath));
+    return changes.rejectChanges("s1", [...files], anywhere);
+  };
+
+  it("brings all files to the state before the first task, and keeps what the user has written", async () => {
+    const old = "de 490\n\nrate()\n";
+    for (const name of ["rates.js", "README.md"]) put(name, old);
+    for (const name of ["rates.js", "README.md"]) write("t1", name, old.replace("490\n", "490\nch 1490\n"));
+    write("t2", "rates.js", `${read("rates.js")}`.replace("rate()", "rateFor()"));
+    write("t2", "rates.test.js", "test");
+    put("README.md", `${read("README.md")}mine\n`);
+    await rejectAll();
+    expect(["rates.js", "README.md", "rates.test.js"].map(read)).toEqual([old, `${old}mine\n`, null]);
+  });
+
+  it.each([
+    ["below it", "rate()", "", []],
+    ["in its middle", "throw", "", []],
+    ["in its middle, and more done since", "throw", "usd 990\n", ["rates.js"]],
+  ])(
+    "never brings back what the user has had taken out, with a line of their own %s",
+    async (_, next, more, waiting) => {
+      put("rates.js", "de 490\n\nrate()\n");
+      await runCommandTurn("t1", () => {
+        sub("rates.js", "rate()", "if (over)\nthrow\nrate()");
+        put("rates.test.js", "test");
+      });
+      sub("rates.js", next, `mine\n${next}`);
+      await runCommandTurn("t2", () => {
+        for (const line of ["if (over)\n", "throw\n"]) sub("rates.js", line, "");
+        if (more) sub("rates.js", "\n\n", `\n${more}\n`);
+        rmSync(at("rates.test.js"));
+      });
+      await rejectAll();
+      expect(["rates.js", "rates.test.js"].map(read)).toEqual([`de 490\n${more}\nmine\nrate()\n`, null]);
+      expect([...new Set(changes.openChanges("s1").map(({ fileName }) => fileName))]).toEqual(waiting);
+    },
+  );
+});
 
 it("keeps what the user wrote between two changes of a turn, but not what a command did there", async () => {
   for (const [name, ranBetween] of [
@@ -994,8 +1037,8 @@ it("takes only the later half of a turn's work back where the user has saved a l
   changes = start();
   expect(await reject()).toEqual({
     result: { filePath: at(name), ok: true },
-    open: ["t0"],
-    now: "\0old, title",
+    open: [],
+    now: "\0old",
   });
 });
 
@@ -1720,7 +1763,7 @@ describe("a reject takes back none of the work that another conversation or the 
       [undefined, "anna"],
     ]);
     expect([await reject(ben, "later.xlsx"), await reject(ben, "later.xlsx")]).toEqual([
-      [undefined, "anna again"],
+      ["partly", "anna again"],
       ["FILE_CHANGED_SINCE", "anna again"],
     ]);
     // Of what git ignores there is only a copy from before both.
@@ -2591,12 +2634,14 @@ it("foretells whose changes a commit keeps, also where the user has gone on with
   write("t1", "draft.txt", "one\r\n2\r\n");
   write("t1", "new.txt", "new");
   write("t2", "windows.txt", "one\r\n3\r\n");
+  // No commit has ever had what this takes out.
+  write("t2", "draft.txt", "one\r\n");
   const committed = async (turnId?: string) => {
     const files = ["قائمة.txt", "windows.txt", "typed.txt", "draft.txt", "new.txt"];
     const results = await changes.rejectChanges("s1", files, { ...anywhere, turnId, isTrial: true });
     return results.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : []));
   };
-  expect(await committed()).toEqual(["قائمة.txt", "typed.txt"]);
+  expect(await committed()).toEqual(["قائمة.txt", "windows.txt", "typed.txt"]);
   expect(await committed("t2")).toEqual([]);
 });
 

@@ -77,7 +77,7 @@ export const fileTreeMembers = {
     { sessionId, filePath, content, status },
   ]),
   /**
-   * Brings files back to before the turn's request, without one each to before the latest for which it was changed.
+   * Brings files back to before the turn's request, without one to before all that waits for the user.
    * `revision` is the version that has them as they were.
    */
   rejectChanges: callPacked<

@@ -129,6 +129,8 @@ export interface LastLook {
 export interface HeldContent {
   /** As git names it. */
   readonly file: string;
+  /** When the work on it began. */
+  readonly since: number;
   /** The file as the change has left it. */
   read(): Buffer | null;
   /** Whether a commit has any of its lines. Absent where it has none. */
@@ -924,11 +926,18 @@ export class RepositoryCopies {
 
   /** Which of these changes the last commit has, be it in part. */
   async committed<Held extends HeldContent>(contents: readonly Held[]): Promise<Held[]> {
-    const names = contents.map(({ file }) => `HEAD:${file}`);
-    const ids = await this.#contentsIn(this.#live, names);
+    const idsIn = (commit: string) =>
+      this.#contentsIn(
+        this.#live,
+        contents.map(({ file }) => `${commit}:${file}`),
+      );
+    const ids = await idsIn("HEAD");
+    const { former } = await this.#tipsAround(Math.min(...contents.map(({ since }) => since)));
+    const idsBefore = former ? await idsIn(former.id) : [];
     const isHeld = await mapFew([...contents.entries()], async ([index, held]) => {
       const id = ids[index];
-      if (!id) return false;
+      // What a change has taken out was in no commit where none has been made of the file since.
+      if (!id || id === idsBefore[index]) return false;
       const content = held.read();
       // Without lines of its own, it may have changed only their ends.
       const same = content ? (await idsOf(content)).slice(0, held.isPartlyIn ? 2 : 1) : [];

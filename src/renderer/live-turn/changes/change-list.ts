@@ -36,8 +36,6 @@ export interface ChangeList {
    * several times, the latest change last.
    */
   open(sessionId: string, turnId?: string | null): FileDiff[];
-  /** The same without what was done to a file for earlier requests. */
-  latest(sessionId: string): FileDiff[];
   /** As `requestOf` names it. */
   requestOfTurn(sessionId: string, turnId: string): string;
   inlineDiffs(sessionId: string, turnId?: string | null): InlineDiff[];
@@ -85,11 +83,6 @@ export function createChangeList(): ChangeList {
       const open = openIn(sessionId);
       const request = turnId && requestOfTurn(sessionId, turnId);
       return request ? open.filter((entry) => requestOf(entry) === request) : open;
-    },
-    latest(sessionId) {
-      const open = openIn(sessionId);
-      const requests = new Map(open.map((entry) => [entry.filePath, requestOf(entry)]));
-      return open.filter((entry) => requestOf(entry) === requests.get(entry.filePath));
     },
     inlineDiffs: (sessionId, turnId) =>
       changesOf(sessionId, turnId).flatMap(({ calls }) => [...calls.values()]),

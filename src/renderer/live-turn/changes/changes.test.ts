@@ -129,8 +129,11 @@ test("a task that was tried again is one, goes back as one and keeps its name, a
     });
   });
   await press("Reject all");
-  await expect.poll(question).toContain("created in these changes:\nwoken.xlsx");
-  expect(await question()).toContain("created in “make a table”:\nfirst.xlsx, again.xlsx");
+  await expect
+    .poll(question)
+    .toContain(
+      "created in “make a table”, another task of this conversation:\nfirst.xlsx, woken.xlsx, again.xlsx",
+    );
   await press("Cancel");
   await press("Reject these");
   await bench.page.locator(".confirm-dialog-confirm").click();
@@ -324,19 +327,34 @@ test("the user is asked before one file goes back only as far as an earlier task
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
-test("earlier tasks whose work stays are told in one sentence, in the order in which they were asked for", async () => {
+test("the question before the work of several tasks goes names the first ones, and whose new files go", async () => {
   await change("plan.md", { turnId: "first" });
-  await change("draft.md", { turnId: "second" });
-  for (const name of ["draft.md", "plan.md"]) await change(name);
-  await inPage(({ runtimeStore }) => {
-    runtimeStore.getRuntimeSession("a").committedMessages = ["first", "second"].map((turnId) => ({
+  await change("draft.md", { turnId: "second", status: "added" });
+  for (const name of ["draft.md", "plan.md", "list.md"]) await change(name);
+  await inPage(({ main, pushEvents, runtimeStore }) => {
+    pushEvents("a", "t1", ["turn.completed"]);
+    runtimeStore.getRuntimeSession("a").committedMessages = ["first", "second", "t1"].map((turnId) => ({
       ...{ role: "user", turnId, content: `the ${turnId} one` },
     }));
+    const became: Record<string, string> = { "/ws/draft.md": "removed", "/ws/plan.md": "merged" };
+    main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
+      ok: true,
+      results: filePaths.map((filePath) => ({ filePath, ok: true, became: became[filePath] })),
+    });
   });
+  await bench.page.locator("#diffToggleBtn").click();
+  expect(await textsOf(".diff-file-status")).toEqual(["Changed", "New", "Changed"]);
   await press("Reject all");
   await expect
     .poll(() => textsOf(".diff-fate"))
-    .toContain("What was done there for “the first one”, “the second one” stays until you reject that too.");
+    .toEqual([
+      "Back to the state before “the first one”, “the t1 one”, with what was written there since:\nplan.md, list.md",
+      "To the trash, created in “the second one”:\ndraft.md",
+      "What the files hold now stays in “Versions”.",
+    ]);
+  await bench.page.locator(".confirm-dialog-confirm").click();
+  const all = ["plan.md", "draft.md", "list.md"].map((name) => `/ws/${name}`);
+  await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", all, null]]);
 });
 
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
@@ -432,17 +450,15 @@ test("the question tells each fate once with all its files, and names the tasks 
   await expect
     .poll(() => textsOf(".diff-fate"))
     .toEqual([
-      `${before(nuts)}:\n/ws/2024.jpg\nThe old name and folder come back too.`,
+      `${before(nuts)}, with what was written there since:\n/ws/2024.jpg\nThe old name and folder come back too.`,
       `${before(nuts)}:\nletter.md\nThis may include something that you saved there while a command ran.`,
-      "Back to the state before “its 18.50 after all”:\nmarks.xlsx",
-      `To the trash, created in “${nuts}…”:\na.docx`,
-      "Back to the state before “its 18.50 after all”, with what was written there since:\nplan.md",
+      "Back to the state before “its 18.50 after all”, with what was written there since:\nmarks.xlsx, plan.md",
+      `To the trash, created in “${nuts}…”, “its 18.50 after all”:\na.docx, b.docx, c.docx`,
       "You or another conversation may have saved something there in the middle of “its 18.50 after all”. Only what was done after that goes back, and the rest stays:\nstatutes.docx",
       "Back to the state before “its 18.50 after all”:\nbylaws.docx\nWhat you or another conversation has saved there since goes too.",
       expect.stringMatching(
         /^To the trash, created in “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
       ),
-      "To the trash, created in “its 18.50 after all”:\nb.docx, c.docx",
       "Edited since, and left as it is:\nedited.md\nTo have it back as it was, ask the assistant.",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
       `What was done there for “${nuts}…” stays until you reject that too.`,

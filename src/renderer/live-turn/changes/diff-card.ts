@@ -33,7 +33,8 @@ export interface DiffCard {
 
 /** One changed file: its name opens what has changed, and two buttons judge it. */
 export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: Versions): DiffCard {
-  const { filePath, fileName, status, stats } = entry;
+  const { filePath, fileName, stats } = entry;
+  const status = statusOf(entry);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
   name.append(icon(chevron), labelOf(folderOf(filePath), fileName));
@@ -79,7 +80,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean, versions: V
   header.append(
     name,
     el("span", `diff-file-status ${status}`, {
-      textContent: whatBecame(entry),
+      textContent: whatBecame(entry, status),
     }),
     statsElement(stats),
     actions,
@@ -109,7 +110,13 @@ function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
   return status === "added" && !movedFrom && !types.has("del") && types.size < 2;
 }
 
-function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
+/** One that is new since the user last judged it goes with all that waits, whatever was done to it last. */
+function statusOf({ sessionId, filePath, status }: FileDiff): FileDiff["status"] {
+  if (status !== "modified") return status;
+  return changeList.open(sessionId).find((change) => change.filePath === filePath)?.status ?? status;
+}
+
+function whatBecame({ movedTo, movedFrom }: FileDiff, status: FileDiff["status"]): string {
   if (movedTo) return t("diff.fileMoved", { file: isolatedPath(inWorkspace(movedTo)) });
   if (movedFrom) return t("diff.fileMovedHere", { file: isolatedPath(inWorkspace(movedFrom)) });
   return t(STATUS_TEXTS[status]);

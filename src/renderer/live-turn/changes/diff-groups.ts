@@ -62,8 +62,7 @@ export function createDiffGroups(versions: Versions): (cards: readonly DiffCard[
   return (cards) => {
     // A file keeps its place among the cards, however often it is changed.
     const changes = changeList.open(cards[0]?.entry.sessionId ?? "");
-    const shown = cards.map(({ entry }) => requestOf(entry));
-    const requests = distinct(changes.map(requestOf).reverse()).filter((request) => shown.includes(request));
+    const requests = distinct(changes.map(requestOf).reverse());
     const yours = new Set(cards.filter(({ entry }) => mayBeYours(entry)));
     if (requests.length < 2 && yours.size === 0) return linesOf(cards);
     return requests.flatMap((request) => {

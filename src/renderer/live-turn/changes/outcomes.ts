@@ -89,8 +89,10 @@ const TASK_LENGTH = 40;
 const CUT_WORD = /[\s\p{P}]*\s[^\s\p{Ideographic}]*…$/u;
 
 /** A few by their names, and how many more there are. */
-export function listFiles(names: readonly string[]): string {
-  const named = names.slice(0, NAMED).map(isolatedPath);
+export const listFiles = (names: readonly string[]): string => listSome(names.map(isolatedPath));
+
+function listSome(names: readonly string[]): string {
+  const named = names.slice(0, NAMED);
   const count = names.length - named.length;
   return inOneLine([...named, ...(count > 0 ? [t("diff.moreFiles", { count })] : [])]);
 }
@@ -165,25 +167,28 @@ export function nameTask(firstTurnId: string | undefined, unnamed = "diff.otherT
 
 const mayHoldYours = ({ userWork }: NamedFile): boolean => userWork === "perhaps" || userWork === "unclear";
 
-/** What becomes of a file in one sentence, and then whatever else there is to say. `going` are the changes that go. */
+/**
+ * The text for what becomes of a file, and then whatever else there is to say. `going` are the changes that go. Where something
+ * `staysBeside`, one sentence does for all files that go back.
+ */
 function fateOf(
   { ok, error = "", became, isStaged, isCommitted }: RevertedFile,
   going: readonly NamedFile[],
-): string {
-  // A stop behind the names would stand alone.
-  if (!ok) return t(REASONS[error] ?? "diff.rejectFailed").replace(/\s*\{files\}[.。]?\s*/, "\n");
-  const [first] = going;
-  const isPerhapsYours = became === "removed" && first?.userWork === "unclear";
-  const text = isPerhapsYours ? "diff.fatePerhapsYours" : FATES[became ?? "restored"];
+  staysBeside: boolean,
+): readonly string[] {
+  if (!ok) return [REASONS[error] ?? "diff.rejectFailed"];
+  const isPerhapsYours = became === "removed" && going[0]?.userWork === "unclear";
   const takesSaved = became !== "half" && going.some(({ userWork }) => userWork === "between");
+  const text = isPerhapsYours ? "diff.fatePerhapsYours" : FATES[became ?? "restored"];
+  const isAlike = staysBeside && text === FATES.restored && !going.some(({ userWork }) => userWork);
   return [
-    t(text, { task: nameTask(first && taskOf(first), "diff.theseChanges") }),
+    isAlike ? FATES.merged : text,
     ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
     ...(became !== "removed" && going.some(mayHoldYours) ? [t("diff.fateYours")] : []),
     ...(takesSaved ? [t("diff.fateTakesSaved")] : []),
     ...(isStaged ? [t("diff.rejectStaged")] : []),
     ...(isCommitted ? [t("diff.rejectCommitted")] : []),
-  ].join("\n");
+  ];
 }
 
 /** Many names scroll, so that they push nothing out of sight. */
@@ -224,35 +229,50 @@ export function foretell(
 ): Foretold {
   const histories = historiesOf(changes);
   const allHistories = historiesOf(open);
-  const fates = new Map<string, readonly NamedFile[]>();
+  const tasks = distinct(open.map(taskOf));
+  const staysBeside = foreseen.some(({ ok, became }) => ok && became === "merged");
+  const fates = new Map<string, { readonly files: NamedFile[]; readonly begunIn: Set<string> }>();
   const unusual: boolean[] = [];
+  const tasksGoing: string[] = [];
   const tasksLeft: string[] = [];
+  const staying = new Set(left.map(taskOf));
   for (const result of [...foreseen.filter(({ ok }) => ok), ...foreseen.filter(({ ok }) => !ok)]) {
     const { filePath, ok, became, turns, isStaged, isCommitted } = result;
     const named = files.filter((file) => file.filePath === filePath);
     if (named.length === 0) continue;
     const history = histories.get(filePath) ?? named;
     const going = turns ? history.filter(({ turnId = "" }) => turns.includes(turnId)) : history;
-    const fate = fateOf(result, going);
-    fates.set(fate, [...(fates.get(fate) ?? []), ...named]);
-    if (!ok) continue;
-    const meant = new Set(history.map(({ turnId }) => turnId));
-    const rest = (allHistories.get(filePath) ?? []).filter(({ turnId }) => !meant.has(turnId));
-    tasksLeft.push(...rest.map(taskOf));
+    const key = JSON.stringify(fateOf(result, going, staysBeside));
+    const fate = fates.get(key) ?? { files: [], begunIn: new Set() };
+    fates.set(key, fate);
+    fate.files.push(...named);
+    for (const first of going.slice(0, 1)) fate.begunIn.add(taskOf(first));
+    if (!ok) {
+      for (const change of history) staying.add(taskOf(change));
+      continue;
+    }
+    const gone = new Set(going.map(taskOf));
+    tasksGoing.push(...gone);
+    const rest = (allHistories.get(filePath) ?? []).map(taskOf).filter((task) => !gone.has(task));
+    tasksLeft.push(...rest);
     const staysInPart = became === "partly" || rest.length > 0;
     unusual.push(going.some(({ userWork }) => userWork) || staysInPart || Boolean(isStaged || isCommitted));
   }
   const replaced = foreseen.flatMap(({ filePath, ok, became }) =>
     ok && became !== "removed" ? files.filter((file) => file.filePath === filePath && !file.outside) : [],
   );
-  const tasksOf = (isGoing: boolean) =>
-    foreseen.flatMap(({ filePath, ok }) =>
-      ok === isGoing ? (histories.get(filePath) ?? []).map(taskOf) : [],
-    );
   // Of a program, half of a change would stay that only works as a whole.
-  const staying = new Set([...tasksOf(false), ...left.map(taskOf), ...tasksLeft]);
-  const isHalf = tasksOf(true).some((task) => staying.has(task));
-  const earlier = distinct(open.map(taskOf)).filter((task) => tasksLeft.includes(task));
+  const isHalf = tasksGoing.some((task) => staying.has(task) || tasksLeft.includes(task));
+  const earlier = tasks.filter((task) => tasksLeft.includes(task));
+  const nameTasks = (some: readonly string[], unnamed?: string) =>
+    listSome(distinct(some.map((task) => nameTask(task, unnamed))));
+  const tellFate = (key: string, begunIn: ReadonlySet<string>) => {
+    const [text = "", ...more] = JSON.parse(key) as string[];
+    const begun = tasks.filter((task) => begunIn.has(task));
+    const task = nameTasks(begun, begun.length > 1 ? undefined : "diff.theseChanges");
+    // A stop behind the names would stand alone.
+    return [t(text, { task }).replace(/\s*\{files\}[.。]?\s*/, "\n"), ...more].join("\n");
+  };
   const beside = stagedBeside(foreseen);
   const inGit = [
     ...unfinishedIn(foreseen),
@@ -260,15 +280,9 @@ export function foretell(
   ];
   return {
     details: [
-      ...[...fates].map(([fate, named]) => drawFate(fate, named)),
+      ...[...fates].map(([key, fate]) => drawFate(tellFate(key, fate.begunIn), fate.files)),
       // A task that was broken off may have gone on under another name, and half of its work would stay.
-      ...(earlier.length > 0
-        ? [
-            drawNote(
-              t("diff.otherStays", { task: inOneLine(distinct(earlier.map((task) => nameTask(task)))) }),
-            ),
-          ]
-        : []),
+      ...(earlier.length > 0 ? [drawNote(t("diff.otherStays", { task: nameTasks(earlier) }))] : []),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
       ...(replaced.some((file) => !isTooLarge(file)) ? [drawNote(t("diff.rejectKept"))] : []),

@@ -88,7 +88,7 @@ export interface Versions {
 
 interface Rejection {
   versions: Versions;
-  /** Takes back only what was done for this turn's request. Null for what was done last to each of the files. */
+  /** Takes back only what was done for this turn's request. Null for all that waits. */
   turnId: string | null;
   /** What the same button leaves as it is, although the same task may have changed it. */
   staying?: readonly FileDiff[];
@@ -115,7 +115,7 @@ export async function rejectFileChanges(
   const sessionId = entries[0]?.sessionId ?? "";
   const filePaths = entries.map(({ filePath }) => filePath);
   // Several turns may have changed a file for one request.
-  const changes = turnId ? changeList.open(sessionId, turnId) : changeList.latest(sessionId);
+  const changes = changeList.open(sessionId, turnId);
   const resultsOf = async (answering: ReturnType<typeof client.rejectChanges>) => {
     const answer = await answering.catch(failed);
     return "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer }));
