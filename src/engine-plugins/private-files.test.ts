@@ -3,13 +3,7 @@ import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { refusalIn } from "../shared/engine-plugins/index.ts";
 import { folderForTest } from "../shared/testing/folders.ts";
-import {
-  describePrivateFolder,
-  findPrivatePlace,
-  notesOnList,
-  notesOnRenames,
-  refusalOfPrivate,
-} from "./private-files.ts";
+import { describePrivateFolder, findPrivatePlace, notesOnList, refusalOfPrivate } from "./private-files.ts";
 
 it("keeps closed what another workspace calls private, and open the workspace that lies in such a place", () => {
   const folder = folderForTest();
@@ -80,16 +74,6 @@ it("closes the user's trash as soon as they keep something private, also to tool
   expect(refusalOfPrivate(folder, deleted)).toMatch(
     /^This lies in the user's trash.* call `read` with this path/,
   );
-});
-
-it("says why a program can't rename a file into another folder, only where something is private", () => {
-  const folder = folderForTest();
-  const said = (output: string) => notesOnRenames(folder, { output }).join();
-  const failure = "Error: EXDEV: cross-device link not permitted, rename 'Inbox/1.pdf' -> 'Florist/1.pdf'";
-  expect(said(failure)).toBe("");
-  writeFileSync(path.join(folder, ".ignore"), "# private\nFlorist/Wages\n");
-  expect(said(failure)).toContain("copy the file and delete the old one");
-  expect(said("Inbox/1.pdf -> Florist/1.pdf")).toBe("");
 });
 
 it("says that the application has closed a file, and names no other one", () => {

@@ -213,18 +213,6 @@ function fileOf(item: string): string {
   }
 }
 
-const PARTS_FOLDERS =
-  "[Tovix: the program could not rename a file into another folder (EXDEV), because the user keeps something private in one of the " +
-  "two. Have it copy the file and delete the old one, as `mv` does.]";
-
-/** What lies over a private place makes the folders around it a disk of their own for programs. */
-export function notesOnRenames(directory: string, result: LooseRecord): string[] {
-  const hasFailed = /\bEXDEV\b|cross-device link/i.test(resultText(result) ?? "");
-  if (!hasFailed) return [];
-  const { lists } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
-  return lists.length > 0 ? [PARTS_FOLDERS] : [];
-}
-
 /**
  * Whether a command that has failed, or what it has printed, speaks of something closed to it: a private place, a folder around one, the
  * application's data, the list itself, or `sudo`, which can't run while anything is closed.

@@ -65,7 +65,6 @@ import {
   missingPrivateFiles,
   noteOnPassed,
   notesOnList,
-  notesOnRenames,
   refusalOfPrivate,
   refusalWithCopy,
   STANDS_FOR_PRIVATE,
@@ -458,7 +457,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const launch = launches.get(callID);
       // Added once the rest is checked: in our own words there is nothing to ask about.
       const isCommand = Boolean(launch || jobToolOf(tool));
-      const notes = isCommand ? notesOnRenames(directory, result) : [];
+      const notes = isCommand && RENAME_FAILED.test(resultText(result) ?? "") ? [COPY_INSTEAD] : [];
       // What holds a job names it too.
       const namesHidden = isCommand && JSON.stringify(withoutTokens(args) ?? {}).includes(KEPT_PRIVATE_NAME);
       const aboutPrivate = BRINGS_FILES.test(tool)
@@ -638,6 +637,12 @@ function hasConflictSince(directory: string, time: number): boolean {
 /** The clock for files is so much behind. */
 const CLOCK_STEP_MS = 20;
 
+/** For a command, the temp folder and some folders with something private in them are disks of their own. */
+const RENAME_FAILED = /cross-device link/i;
+const COPY_INSTEAD =
+  "[Tovix: the program could not rename a file into another folder, since to a command the two are different disks. Have it copy " +
+  "the file and delete the old one, as `mv` does.]";
+
 function notesOf(
   result: LooseRecord,
   { note, privateNote }: CommandLaunch,
@@ -662,7 +667,8 @@ function notesOf(
   // What becomes of Git's settings the host tells.
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
   const isConfined = CONFINEMENT_SHOWS.test(others);
-  if (!hasFailed && !isConfined) return [];
+  // Of a file that could not be renamed, another note tells, and there is nothing to ask for.
+  if (!isConfined && (!hasFailed || RENAME_FAILED.test(text))) return [];
   const notePassed = privateNote && !isConfined && passed(text);
   if (notePassed) return [notePassed];
   const about = privateNote && speaksOf(`${command}\n${text}`) ? privateNote : "";

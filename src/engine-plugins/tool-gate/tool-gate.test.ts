@@ -149,14 +149,16 @@ it("says of a failed command that it ran without network, also where only a step
   verdict = { allow: true, launch: { note: "[no network]" } };
   const directory = folderForTest();
   const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
-  const isNoted = async (command: string, output: string, exit = 0, work: () => void = () => undefined) => {
+  const answerTo = async (command: string, output: string, exit = 0, work: () => void = () => undefined) => {
     const call = { tool: "bash", sessionID: "ses_4", callID: `${command} ${output}` };
     const result = { title: "", output, metadata: { exit } };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
     work();
     await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
-    return result.output.includes("[no network]");
+    return result.output;
   };
+  const isNoted = async (...command: Parameters<typeof answerTo>) =>
+    (await answerTo(...command)).includes("[no network]");
   const printing = "wget -q https://a.test; echo exit $?";
   expect(await isNoted("wget -q https://a.test", "", 4)).toBe(true);
   expect(await isNoted(printing, "exit 4\n")).toBe(true);
@@ -166,6 +168,11 @@ it("says of a failed command that it ran without network, also where only a step
   // It has found nothing, which no network changes.
   expect(await isNoted("grep x a; wc -l a", "4 a\n[exit code 1: grep x a]\n")).toBe(false);
   expect(await isNoted("grep x b; wc -l a", "4 a\n[exit code 2: grep x b]\n")).toBe(true);
+  // No answer of the user's would make the temp folder and the workspace one disk.
+  const failure = "OSError: [Errno 18] Invalid cross-device link: '/tmp/new.zip' -> 'new.zip'";
+  expect(await answerTo("python3 make.py", failure, 1)).toMatch(
+    /new.zip'\n\n\[Tovix: [^[]*copy the file and delete the old one, as `mv` does\.\]\n\n\[exit code 1\]$/,
+  );
   // Git has met a conflict, for which nothing was missing.
   mkdirSync(path.join(directory, ".git"));
   const merge = () => writeFileSync(path.join(directory, ".git", "AUTO_MERGE"), "");

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import path from "node:path";
 import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { DataToClose } from "./closed-data.ts";
@@ -57,7 +58,8 @@ const inItsFolder = ({ bwrap, enter }: Pick<LinuxPrograms, "bwrap" | "enter">) =
   ...["/bin/sh", "-c", `exec ${[...enter, '"$0"'].join(" ")} --chdir "$PWD" "$@"`, bwrap],
 ];
 
-type Mount = readonly [option: string, place: string];
+/** What is shown in a place is the place itself where nothing else is named. */
+type Mount = readonly [option: string, place: string, shown?: string];
 
 const each = (option: string, places: readonly string[]) => places.flatMap((place) => [option, place, place]);
 const mounts = (option: string, places: readonly string[]) => places.map((place): Mount => [option, place]);
@@ -67,7 +69,8 @@ const mounts = (option: string, places: readonly string[]) => places.map((place)
  * that folder, as the home folder does, or in it.
  */
 function withDataClosed(changeable: readonly Mount[], open: string, { data }: PrivatePlaces): string[] {
-  const words = (some: readonly Mount[]) => some.flatMap(([option, place]) => each(option, [place]));
+  const words = (some: readonly Mount[]) =>
+    some.flatMap(([option, place, shown = place]) => [option, shown, place]);
   if (!data) return words(changeable);
   const { folder } = data;
   const isOpen = (place: string) => data.open.some((other) => place === other || isInside(place, other));
@@ -83,6 +86,7 @@ function withDataClosed(changeable: readonly Mount[], open: string, { data }: Pr
 export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: ConfinedPlaces): string[] {
   const { workspace, onlyOpen, openFolders, kept, keptFiles, tempFolders, caches } = places;
   const keptInside = kept.filter((place) => isInside(place, workspace));
+  const covered = [...keptInside.filter(isFolder), ...places.privateFolders];
   const rights = ROOT_RIGHTS.filter((right) => !hasPrivate(places) || right !== READS_ALL);
   return [
     ...inItsFolder({ bwrap, enter }),
@@ -103,7 +107,9 @@ export function confinedWords({ bwrap, enter, isRoot }: LinuxPrograms, places: C
       [
         ...mounts("--bind", openFolders),
         [onlyOpen ? "--ro-bind" : "--bind", workspace],
-        ...unmovable(onlyOpen ? [onlyOpen] : [...keptInside.map(path.dirname), ...places.aroundPrivate]),
+        ...(onlyOpen
+          ? mounts("--bind-try", [onlyOpen])
+          : unmovable([...keptInside.map(path.dirname), ...places.aroundPrivate], covered)),
         ...mounts("--ro-bind-try", [...keptInside, ...keptFiles]),
       ],
       "--ro-bind-try",
@@ -131,8 +137,19 @@ const privateWords = ({ privateFolders, privateFiles, privateLists, openCopies =
 
 const hidden = (disks: readonly string[]) => disks.flatMap((disk) => ["--ro-bind", "/dev/null", disk]);
 
-/** A folder that is a mount of its own can't be moved away with what is kept in it. Outer ones come first. */
-const unmovable = (folders: readonly string[]) => mounts("--bind-try", [...new Set(folders)].toSorted());
+/**
+ * A folder on which something is mounted can't be moved away with what is kept in it. From one that is a mount of its own, no program
+ * could rename a file into another folder either. So each is shown in a folder in it that is `covered` afterwards: what covers
+ * that then lies on this one, and nobody sees it. Only where there is none, it is a mount of its own. Outer ones come first.
+ */
+const unmovable = (folders: readonly string[], covered: readonly string[]) =>
+  [...new Set(folders)]
+    .toSorted()
+    .map(
+      (folder): Mount => ["--bind-try", covered.find((place) => isInside(place, folder)) ?? folder, folder],
+    );
+
+const isFolder = (place: string) => statSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false;
 
 const isInside = (place: string, folder: string) => place.startsWith(`${folder}${path.sep}`);
 
@@ -156,7 +173,7 @@ export function openWords(
     ...["--dev-bind", "/", "/"],
     ...foreignSettings.flatMap((folder) => ["--tmpfs", folder]),
     ...hidden(disks),
-    ...withDataClosed(unmovable(places.aroundPrivate), "--bind-try", places),
+    ...withDataClosed(unmovable(places.aroundPrivate, places.privateFolders), "--bind-try", places),
     ...privateWords(places),
     "--",
   ];

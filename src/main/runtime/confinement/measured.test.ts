@@ -751,6 +751,20 @@ describe.skipIf(process.platform !== "linux").each([
     expect(existsSync(path.join(place.home, "made"))).toBe(false);
   });
 
+  it("renames a finished file out of the work folder, beside private ones too, and neither folder itself", async () => {
+    const place = newPlace();
+    place.write("clients/Weber/1.txt", SECRET);
+    place.write(".ignore", "# private\nclients/Weber\n");
+    place.write(".tovix-work/new.txt", "made\n");
+    const rename = `python3 -c 'import os; os.replace(".tovix-work/new.txt", "clients/new.txt")'`;
+    const { output } = await runThere(
+      `${rename} && cat clients/new.txt; mv clients old; mv .tovix-work old`,
+      place,
+    );
+    expect(output).toMatch(/^made\nmv: .*busy\nmv: .*busy\n/);
+    expect(place.isWhole()).toBe(true);
+  });
+
   it("takes no private place away from the list that names it, nor the list", async () => {
     const place = newPlace();
     place.write("clients/Weber/1.txt", SECRET);
