@@ -113,6 +113,13 @@ it("reads from the workspace's own servers, and starts nothing outside that the 
     "Second\nFirst\n",
   );
   expect(existsSync(ran)).toBe(false);
+  // Git prints the port, and the model would be told that it was out of reach.
+  const unseenBy = (readsServers: boolean) =>
+    launches.launchFor({ reach: "confined", workspace, readsServers }).unseenPorts;
+  expect([true, false].map((reads) => unseenBy(reads)?.includes(Number(new URL(web).port)))).toEqual([
+    false,
+    true,
+  ]);
 });
 
 it("reaches no other address, and sends nothing", async () => {

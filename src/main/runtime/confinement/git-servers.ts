@@ -73,6 +73,12 @@ export function gitServersOf(workspace: string): ReadonlyMap<string, string> {
   return new Map(servers.toReversed());
 }
 
+/** The ports that their addresses name. */
+export const gitPortsOf = (workspace: string): number[] =>
+  [...gitServersOf(workspace).values()].flatMap((address) =>
+    URL.canParse(address) ? Number(new URL(address).port) : [],
+  );
+
 /**
  * Git starts this where it would open a connection itself, and waits for each answer until the server speaks. A repository
  * elsewhere may have a remote of the same name on this disk.

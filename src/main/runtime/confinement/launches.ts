@@ -31,7 +31,7 @@ import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
 import { dataToClose } from "./closed-data.ts";
-import { type GitServers, isOfGitServers, openGitServers, WAY_VARIABLE } from "./git-servers.ts";
+import { type GitServers, gitPortsOf, isOfGitServers, openGitServers, WAY_VARIABLE } from "./git-servers.ts";
 import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
@@ -269,6 +269,7 @@ function confine(
 ): Confinement {
   const place = realPathOf(workspace);
   const toServers = (readsServers && gitServers?.variablesFor(place)) || {};
+  const reached = WAY_VARIABLE in toServers ? gitPortsOf(place) : [];
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
   const mayChangeGit = open.includes(gitFolderOf(place));
@@ -332,7 +333,7 @@ function confine(
     ...notesFor(isFull ? "$TMPDIR" : "the temp folder"),
     ...bounds,
     endsAll: true,
-    unseenPorts: shared?.unseenPorts() ?? [],
+    unseenPorts: shared?.unseenPorts().filter((port) => !reached.includes(port)) ?? [],
   };
 }
 
