@@ -48,8 +48,11 @@ interface Parts {
 export class JobLosses {
   readonly #parts: Parts;
   readonly #begun = Date.now();
-  /** By folder, when the last look was, and which jobs it has found at work. */
-  readonly #latest = new Map<string, { readonly at: number; readonly jobs: readonly JobAtWork[] }>();
+  /** By folder, when the last look was, which jobs it has found at work, and what they have written since. */
+  readonly #latest = new Map<
+    string,
+    { readonly at: number; readonly jobs: readonly JobAtWork[]; readonly countWritten: () => number }
+  >();
   readonly #looks = new Map<string, Promise<string>>();
 
   constructor(parts: Parts) {
@@ -67,12 +70,18 @@ export class JobLosses {
     const notLost = new Set([...(meant ?? []), ...known, ...makers.asTakenBack()]);
     const told = await versions.describeLossSince(folder, since, notLost, turnId, {
       ...this.#outsideOf(turnId),
+      isLeftByTurn: (location) => Boolean(makers.of(location, [])),
       leftBy: (location) =>
         isOfJob ? undefined : makers.leftBy({ turnId, folder, startedAt: since }, location),
     });
     const findJobs = () => this.#parts.findJobsAtWork().filter(({ cwd }) => foldersOverlap(cwd, folder));
     const jobs = findJobs();
-    if (jobs.length > 0) void versions.saveBesideJobs(folder, () => findJobs().length > 0);
+    if (jobs.length > 0)
+      void versions.saveBesideJobs(
+        folder,
+        () => findJobs().length > 0,
+        () => countJobWrites(findJobs, folder),
+      );
     if (isOfJob) return told;
     const { whenCompared } = this.#parts;
     const looking = this.#looks.get(folder) ?? whenCompared().then(() => this.#look(folder, jobs));
@@ -93,17 +102,22 @@ export class JobLosses {
   }
 
   async #look(folder: string, jobs: readonly JobAtWork[]): Promise<string> {
-    const latest = this.#latest.get(folder) ?? { at: this.#begun, jobs: [] };
-    this.#latest.set(folder, { at: Date.now(), jobs });
+    const countWritten = countJobWrites(this.#parts.findJobsAtWork, folder);
+    const latest = this.#latest.get(folder) ?? {
+      ...{ at: this.#begun, jobs: [], countWritten: () => Number.POSITIVE_INFINITY },
+    };
+    this.#latest.set(folder, { at: Date.now(), jobs, countWritten });
     // What has ended since then has worked until its end.
     const all = [...latest.jobs, ...jobs];
     if (all.length === 0) return "";
     const since = Math.min(...all.map(({ begun }) => Math.max(begun, latest.at)));
-    const { versions } = this.#parts;
-    return versions.describeLossSince(folder, since, this.#meantSince(folder, since)).catch((error) => {
-      getLogger("file-changes").warn("what jobs have cost is not told: %s", errorMessage(error));
-      return "";
-    });
+    const around = { ...this.#outsideOf(), mostWritten: latest.countWritten() };
+    return this.#parts.versions
+      .describeLossSince(folder, since, this.#meantSince(folder, since), undefined, around)
+      .catch((error) => {
+        getLogger("file-changes").warn("what jobs have cost is not told: %s", errorMessage(error));
+        return "";
+      });
   }
 
   /** The files that stand as some turn has left them, or where the user has taken that back. */

@@ -24,6 +24,7 @@ import type { FileDiff } from "../../shared/channels/index.ts";
 import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
 import { beforeMove, findPrivatePlaces, lookForPrivatePlaces } from "../files/index.ts";
@@ -31,6 +32,7 @@ import { type ChangingCall, callThatChanged, lastChangeOf, usersPartIn } from ".
 import type { EndedWork } from "./found-files.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 import type { JobAtWork } from "./job-losses.ts";
+import { SavedMeanwhile } from "./versions/saved-meanwhile.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
 const LATIN1 = Buffer.from("Gr\xfc\xdfe\n", "latin1");
@@ -3734,6 +3736,86 @@ it.each([
     const copies = at(".tovix-work/earlier/hall.md");
     const held = readdirSync(copies).map((copy) => readFileSync(path.join(copies, copy), "utf8"));
     expect(held.toSorted()).toEqual([page, mine].toSorted());
+  },
+);
+
+it("takes no file for written over beside a server where the assistant has set it back, or the user while that wrote next to nothing", async () => {
+  const page = "# The hall\n\nAisle F is being rebuilt until March.\n";
+  const longer = `${page}Returns go through aisle E meanwhile.\n`;
+  let written = 0;
+  for (const name of ["tool.md", "hand.md", "server.md"]) put(name, page);
+  const { capturedAt } = await versions.captureBaseline(folder);
+  jobsAtWork = [{ id: "server", cwd: folder, begun: capturedAt, countWritten: () => written }];
+  const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
+  /** The names of the files of which the next command tells. */
+  const tellAfter = async (work: () => void) => {
+    reading.mockClear();
+    work();
+    await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
+    await run("look", "t1", () => undefined, "ls");
+    const told = await changes.describeLossSince(folder, Date.now(), new Set(), "t1");
+    return distinct(told.match(/(?<=")\w+\.md(?=")/g) ?? []);
+  };
+  await run("look", "t1", () => undefined, "ls");
+  await changes.describeLossSince(folder, Date.now(), new Set(), "t1");
+  await pause(100);
+  const add = () => {
+    write("t1", "tool.md", longer);
+    for (const name of ["hand.md", "server.md"]) put(name, longer);
+  };
+  expect(await tellAfter(add)).toEqual([]);
+  const takeOut = () => {
+    write("t1", "tool.md", page);
+    put("hand.md", page);
+  };
+  expect(await tellAfter(takeOut)).toEqual([]);
+  const serverWrites = () => {
+    written += 1000;
+    put("server.md", page);
+  };
+  expect(await tellAfter(serverWrites)).toEqual(["server.md"]);
+});
+
+it.each([
+  ["taken the user's open line along", "git switch -q -m main", false],
+  ["taken that along beside a server", "git switch -q -m main", true],
+  ["thrown that away", "git switch -q -f main", false],
+])(
+  "tells of a loss after git has switched the branch only where it is one: it has %s",
+  async (_, command, hasServer) => {
+    const git = (line: string) =>
+      execFileSync("/bin/sh", ["-c", line.replaceAll("git ", "git -c user.name=A -c user.email=a@b.test ")], {
+        cwd: folder,
+      });
+    const api =
+      "# API\n\nGET /items lists all items.\nGET /stock lists the stock by its place.\n\nAsk Mira.\n";
+    put("api.md", api);
+    git("git init -qb main; git add .; git commit -qm 1; git switch -qc release");
+    put("api.md", api.replace("all items", "the items and their units").replace("by its place", "by item"));
+    git("git commit -qam 2; git switch -q main");
+    const { capturedAt } = await versions.captureBaseline(folder);
+    if (hasServer)
+      jobsAtWork = [
+        { id: "server", cwd: folder, begun: capturedAt, countWritten: () => Number.POSITIVE_INFINITY },
+      ];
+    const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: capturedAt };
+    const tellAfter = async (line: string) => {
+      const end = await changes.holdUnkept(folder, [], { ...turn, id: line, input: { command: line } });
+      const since = Date.now();
+      await pause(20);
+      git(line);
+      const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), "t1"), end()]);
+      return told;
+    };
+    expect(await tellAfter("git switch -q release")).toBe("");
+    await pause(100);
+    const mine = "Or ask Tom.\n";
+    put("api.md", read("api.md") + mine);
+    await pause(500);
+    const told = await tellAfter(command);
+    expect([read("api.md"), told.includes('"api.md"')]).toEqual(
+      command.includes("-m") ? [api + mine, false] : [api, true],
+    );
   },
 );
 

@@ -948,13 +948,23 @@ export class RepositoryCopies {
 
   /** What the last commit had of a file by then and has of it now, where that differs. */
   async committedSince(file: string, since: number) {
-    const { former } = await this.#tipsAround(since);
-    // What is to be merged is in no commit yet.
-    if (!former || (await findUnfinished(this.#live))) return null;
-    const ids = await this.#contentsIn(this.#live, [`${former.id}:${file}`, `HEAD:${file}`]);
+    const [ids = []] = await this.#idsSince([{ file }], since);
     const contents = await this.read(distinct(ids).filter(Boolean));
     const [before, now] = ids.map((id) => contents.get(id));
     return before && now && before !== now ? { before, now } : null;
+  }
+
+  /** Of each file, the id of what the last commit had of it by then, and of what it has now. None where it is still the same commit. */
+  async #idsSince(
+    files: readonly { readonly file: string }[],
+    since: number,
+  ): Promise<readonly (readonly string[])[]> {
+    const { former, later } = await this.#tipsAround(since);
+    // What is to be merged is in no commit yet.
+    if (!former || later.length === 0 || (await findUnfinished(this.#live))) return [];
+    const names = files.flatMap(({ file }) => [`${former.id}:${file}`, `HEAD:${file}`]);
+    const ids = await this.#contentsIn(this.#live, names);
+    return files.map((_, index) => ids.slice(2 * index, 2 * index + 2));
   }
 
   /**
@@ -1134,22 +1144,32 @@ export class RepositoryCopies {
     return files.filter((_, index) => isConflict[index]);
   }
 
-  /**
-   * Those of the files whose former content is not lost: a commit or a stash has it, or what the user had changed there still stands
-   * in the file, on top of what was pulled since then.
-   */
+  /** Those of the files whose former content is not lost: a commit or a stash has it, or the file still has what was open there. */
   async keepsFormer<
     Former extends Pick<RewrittenContent, "file" | "before"> & { readBefore(): Promise<Buffer | null> },
   >(files: readonly Former[], since: number): Promise<Former[]> {
     const held = await this.committedBefore(files, since);
-    const isKept = await mapFew(files, async (one) => {
-      if (held.includes(one)) return true;
-      const { before } = (await this.committedSince(one.file, since)) ?? {};
-      const present = before && (await contentOf(path.join(this.#root, one.file)));
+    const open = files.filter((one) => !held.includes(one));
+    return [...held, ...(await this.hasTakenAlong(open, since))];
+  }
+
+  /**
+   * Those of the files in which all that was open by then still stands, on top of what git has brought since: it has pulled, or
+   * switched the branch.
+   */
+  async hasTakenAlong<Former extends { readonly file: string; readBefore(): Promise<Buffer | null> }>(
+    files: readonly Former[],
+    since: number,
+  ): Promise<Former[]> {
+    const ids = files.length > 0 ? await this.#idsSince(files, since) : [];
+    const isThere = await mapFew([...files.entries()], async ([index, one]) => {
+      const [before, now] = ids[index] ?? [];
+      if (!before || !now || before === now) return false;
+      const present = await contentOf(path.join(this.#root, one.file));
       const former = present && (await one.readBefore());
-      return former && mergeTexts(before, present, former)?.equals(present);
+      return former && mergeTexts(await this.#contentOf(before), present, former)?.equals(present);
     });
-    return files.filter((_, index) => isKept[index]);
+    return files.filter((_, index) => isThere[index]);
   }
 
   /** Whether branches, tags and stashes have all of these contents, and not only git's logs. */

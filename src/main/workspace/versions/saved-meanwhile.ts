@@ -23,6 +23,8 @@ import { examineFiles, type ProtectedFile } from "./walk.ts";
 interface SavedState {
   readonly content: Buffer;
   readonly changedAt: number;
+  /** In bytes, all that jobs had written by then. */
+  readonly jobsWrote: number;
 }
 
 interface SavedFile {
@@ -43,6 +45,10 @@ interface LookedAt {
   readonly since: number;
   /** Of what another conversation has written, its own commands are told. */
   readonly isOthers: (file: string) => boolean;
+  /** Whether the command can have written what changed then. Never where only jobs are looked at. */
+  readonly mayBeOfCommand: (changedAt: number) => boolean;
+  /** Whether a file stands as the assistant has left it. */
+  readonly isLeftByTurn: (file: string) => boolean;
 }
 
 interface PassedOver {
@@ -80,6 +86,9 @@ export class SavedMeanwhile {
   readonly #areCommandsRunning: () => boolean;
   /** Null where none has run since the last look at what was lost. */
   #areJobsAtWork: (() => boolean) | null = null;
+  #countFromNow: (() => () => number) | undefined;
+  #countSince: (() => number) | undefined;
+  #jobsWrote = 0;
   #found: FoundFolder | null = null;
   #watchers = new Map<string, FSWatcher>();
   #timer: NodeJS.Timeout | undefined;
@@ -90,8 +99,17 @@ export class SavedMeanwhile {
     this.#areCommandsRunning = areCommandsRunning;
   }
 
-  noteJobs(areAtWork: () => boolean): void {
+  /** `countFromNow` answers what tells how many bytes the jobs have written since. */
+  noteJobs(areAtWork: () => boolean, countFromNow?: () => () => number): void {
     this.#areJobsAtWork = areAtWork;
+    this.#countFromNow = countFromNow;
+  }
+
+  /** Where nobody knows, they may have written any file meanwhile. */
+  #countJobWrites(): number {
+    this.#jobsWrote += Math.min(this.#countSince?.() ?? DOCUMENT_BYTES, DOCUMENT_BYTES);
+    this.#countSince = this.#countFromNow?.();
+    return this.#jobsWrote;
   }
 
   /** What the user saves when nothing runs is no work that something could have cost. */
@@ -152,8 +170,9 @@ export class SavedMeanwhile {
     const found = this.#found;
     if (!found) return [];
     const known = changed.filter((file) => found.stored.has(file) || found.texts.has(file));
+    const jobsWrote = known.length > 0 ? this.#countJobWrites() : 0;
     const reading = examineFiles(root, known).then((files) =>
-      mapFew(files, async (file) => ((await this.#readOne(file, found)) ? file.relative : [])),
+      mapFew(files, async (file) => ((await this.#readOne(file, found, jobsWrote)) ? file.relative : [])),
     );
     const saved = await reading.catch((error) => {
       getLogger("workspace-version").warn("what was saved is not known: %s", errorMessage(error));
@@ -162,7 +181,7 @@ export class SavedMeanwhile {
     return saved.flat();
   }
 
-  async #readOne(file: ProtectedFile, { id, texts }: FoundFolder): Promise<boolean> {
+  async #readOne(file: ProtectedFile, { id, texts }: FoundFolder, jobsWrote: number): Promise<boolean> {
     const { relative, absolute, changedAt, size, isClosed } = file;
     if (size > DOCUMENT_BYTES || isClosed) return false;
     const known = this.#files.get(relative);
@@ -173,7 +192,7 @@ export class SavedMeanwhile {
     const { before, version, states } = known ?? { before: texts.get(relative), version: id, states: [] };
     if (!content || (states.at(-1)?.content ?? before)?.equals(content)) return false;
     this.#heldBytes += content.length;
-    this.#files.set(relative, { before, version, states: [...states, { content, changedAt }] });
+    this.#files.set(relative, { before, version, states: [...states, { content, changedAt, jobsWrote }] });
     return true;
   }
 
@@ -210,14 +229,15 @@ export class SavedMeanwhile {
   async #findLost(
     store: VersionStore,
     root: string,
-    { since, isOthers }: LookedAt,
+    { since, isOthers, mayBeOfCommand, isLeftByTurn }: LookedAt,
   ): Promise<ReadonlyMap<string, PassedOver>> {
     const present = await examineFiles(root, [...this.#files.keys()]);
     // A program has mostly written them once, and nobody else.
-    const rewritten = present.flatMap(({ relative: file, absolute, changedAt }) => {
+    const rewritten = present.flatMap((one) => {
+      const { relative: file, changedAt } = one;
       const saved = this.#files.get(file);
       const isSame = saved?.states.length === 1 && saved.states[0]?.changedAt === changedAt;
-      return saved && !isSame && !isOthers(file) ? { ...saved, file, absolute } : [];
+      return saved && !isSame && !isOthers(file) ? { ...saved, file, one } : [];
     });
     if (rewritten.length === 0) return new Map();
     const unread = rewritten.filter(({ before }) => !before);
@@ -226,18 +246,26 @@ export class SavedMeanwhile {
       return [...(await readStored(store, id, files))];
     });
     const stored = new Map(read.flat());
+    const jobsWrote = this.#countJobWrites();
     return withDocumentTexts(async (asText) => {
-      const lost = await mapFew(rewritten, async ({ file, absolute, before, states }) => {
+      const lost = await mapFew(rewritten, async ({ file, one, before, states }) => {
         const found = before ?? stored.get(file)?.content;
-        const present = await contentOf(absolute);
+        const present = await contentOf(one.absolute);
         // A program that writes a file anew leaves its beginning there for a while, or nothing at all.
         const whole = states.filter(
           ({ content }, at) => !isBeginning(content, states[at + 1]?.content ?? present),
         );
-        const all = found ? [{ content: found, changedAt: 0 }, ...whole] : [];
-        const { at, read } = (await this.#findPassedOver(all, present, { since, asText })) ?? {};
-        const [saved, from] = [all[at ?? -1], all[read ?? -1]?.content];
-        return saved && from ? ([[file, { saved, from }]] as const) : [];
+        const all = found ? [{ content: found, changedAt: 0, jobsWrote: 0 }, ...whole] : [];
+        const { at = -1, read = -1 } = (await this.#findPassedOver(all, present, { since, asText })) ?? {};
+        const [saved, from] = [all[at], all[read]?.content];
+        if (!saved || !from) return [];
+        const last = states.at(-1);
+        const end = present && last?.content.equals(present) ? last.jobsWrote : jobsWrote;
+        const written = (all[at + 1]?.jobsWrote ?? end) - saved.jobsWrote;
+        const isOfProgram =
+          mayBeOfCommand(one.changedAt) ||
+          (mayBeOfJobs(one, saved.changedAt, written) && !isLeftByTurn(file));
+        return isOfProgram ? ([[file, { saved, from }]] as const) : [];
       });
       return new Map(lost.flat());
     });
@@ -289,6 +317,16 @@ export class SavedMeanwhile {
     void eachInRounds([...watchers.values()], (watcher) => watcher.close());
   }
 }
+
+/**
+ * Whether jobs that have written so many bytes since a time can have changed the file. A server mostly prints some lines, and then the
+ * user has done it. A file that is older may have been moved there, for which nothing is written.
+ */
+export const mayBeOfJobs = (
+  { size, writtenAt }: Pick<ProtectedFile, "size" | "writtenAt">,
+  since: number,
+  written: number,
+): boolean => written >= size || writtenAt < since - CLOCK_STEP_MS;
 
 /** Makes a version beside the others with what files no longer hold. */
 export async function saveContents(

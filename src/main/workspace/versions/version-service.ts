@@ -118,7 +118,7 @@ import {
   restoreFiles,
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
-import { type LostContent, SavedMeanwhile, saveContents } from "./saved-meanwhile.ts";
+import { type LostContent, mayBeOfJobs, SavedMeanwhile, saveContents } from "./saved-meanwhile.ts";
 import { findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
@@ -238,6 +238,10 @@ interface SentWork {
 interface AroundCommand extends Omit<PlacesOutside, "since"> {
   /** Whether other turns have left a place as it is, and not the command's. */
   readonly leftBy?: (location: string) => "others" | "either" | undefined;
+  /** Whether it stands as any turn has left it. */
+  readonly isLeftByTurn?: (location: string) => boolean;
+  /** How many bytes jobs have written since, where only they are looked at. */
+  readonly mostWritten?: number;
 }
 
 interface FoundAt {
@@ -455,7 +459,12 @@ export class WorkspaceVersionService {
     begun: number,
     meant: ReadonlySet<string> = new Set(),
     turnId?: string,
-    { leftBy = () => undefined, ...outside }: AroundCommand = { folders: [], older: new Set() },
+    {
+      leftBy = () => undefined,
+      isLeftByTurn = () => false,
+      mostWritten = Number.POSITIVE_INFINITY,
+      ...outside
+    }: AroundCommand = { folders: [], older: new Set() },
   ): Promise<string> {
     const workspace = this.#workspace(folder);
     const isOthers = (file: string) => leftBy(path.join(folder, file)) === "others";
@@ -501,7 +510,9 @@ export class WorkspaceVersionService {
       );
       for (const file of untold) listing.told.add(file);
       const overwritten = baseline
-        ? await this.#findWrittenOver(store, listing, { root, since, baseline, isOthers }).catch(without([]))
+        ? await this.#findWrittenOver(store, listing, {
+            ...{ root, since, baseline, isOthers, mostWritten },
+          }).catch(without([]))
         : [];
       const letGo = await takeLetGo(store, root, { since, ask }).catch(without([]));
       const isMeant = (file: string) => meant.has(path.join(folder, file));
@@ -541,14 +552,20 @@ export class WorkspaceVersionService {
           }),
         )
         .catch(without(""));
-      const back = await workspace.saved.takeLost(store, root, { since, isOthers }).catch(without([]));
+      const lookedAt = {
+        ...{ since, isOthers, isLeftByTurn: (file: string) => isLeftByTurn(path.join(folder, file)) },
+        mayBeOfCommand: (at: number) => turnId !== undefined && at >= since - CLOCK_STEP_MS,
+      };
+      const back = await workspace.saved.takeLost(store, root, lookedAt).catch(without([]));
       const aside = await this.#findHadSince(store, root, back);
       await notePast(
         store,
         "excused",
         [...aside].map(([one, before]) => ({ ...one, before })),
       );
-      const passedOver = back.filter((one) => !aside.has(one) && !isMeant(one.file));
+      const unheld = back.filter((one) => !aside.has(one) && !isMeant(one.file));
+      const along = await mapFew(unheld, (one) => this.#findTakenAlong(store, root, [one], one.changedAt));
+      const passedOver = unheld.filter((one) => !along.flat().includes(one));
       const thrown = await this.#lastCommitted(root, away).catch(without([]));
       await notePast(
         store,
@@ -589,6 +606,23 @@ export class WorkspaceVersionService {
       return [];
     });
     return found;
+  }
+
+  /** Those of the files that still have what was open there by then, on top of what git has brought since. */
+  async #findTakenAlong<Former extends { readonly file: string; readonly before: string }>(
+    store: VersionStore,
+    root: string,
+    files: readonly Former[],
+    since: number,
+  ): Promise<readonly Former[]> {
+    const former = files.map((one) => ({
+      ...{ file: one.file, one },
+      readBefore: async () => (await this.#readVersioned(store, root, [one.before])).get(one.before) ?? null,
+    }));
+    const along = await this.#askRepositories(root, former, (project, own) =>
+      project.hasTakenAlong(own, since),
+    );
+    return along.map(({ one }) => one);
   }
 
   /** With the last commit's content of each file, which whatever the user has made of it goes back to. */
@@ -708,19 +742,27 @@ export class WorkspaceVersionService {
       since,
       baseline,
       isOthers,
-    }: { root: string; since: number; baseline: FoundAt; isOthers: (file: string) => boolean },
+      mostWritten,
+    }: {
+      root: string;
+      since: number;
+      baseline: FoundAt;
+      isOthers: (file: string) => boolean;
+      mostWritten: number;
+    },
   ): Promise<RewrittenFile[]> {
     const { revisionId: id, capturedAt } = baseline.found;
     if (!id) return [];
     const { stored, inHistory } = await filesIn(this.#workspace(root), store, id);
-    const isNew = (file?: ProtectedFile) => file !== undefined && file.changedAt >= since;
+    const isNew = (file?: ProtectedFile): file is ProtectedFile =>
+      file !== undefined && file.changedAt >= since;
     const touched = await store.touchedSince(id);
     const rewritten = await findRewritten(
       store,
       root,
       { id, stored },
       touched,
-      (name, file) => isNew(file) && !isOthers(name),
+      (name, file) => isNew(file) && mayBeOfJobs(file, since, mostWritten) && !isOthers(name),
     );
     // What these held may have stood elsewhere until now.
     const replaced = await readPast(store, "replaced");
@@ -730,7 +772,9 @@ export class WorkspaceVersionService {
     const commits: Buffer[] = [];
     const setBack = new Set<RewrittenFile>();
     const held = await this.#findInGit(store, root, [...rewritten, ...back], { since, versionOf });
-    const unheld = [...rewritten, ...back].filter((one) => !held.has(one));
+    const uncommitted = [...rewritten, ...back].filter((one) => !held.has(one));
+    const along = new Set(await this.#findTakenAlong(store, root, uncommitted, since));
+    const unheld = uncommitted.filter((one) => !along.has(one));
     await this.#askRepositories(root, unheld, async (project, files) => {
       const [contents, former] = await Promise.all([
         project.committedContents(files, { isReached: true, since }),
@@ -1276,9 +1320,9 @@ export class WorkspaceVersionService {
   }
 
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
-  async saveBesideJobs(folder: string, areAtWork: () => boolean): Promise<void> {
+  async saveBesideJobs(folder: string, ...jobs: Parameters<SavedMeanwhile["noteJobs"]>): Promise<void> {
     const workspace = this.#workspace(folder);
-    workspace.saved.noteJobs(areAtWork);
+    workspace.saved.noteJobs(...jobs);
     await this.#followSaves(workspace, Date.now(), foundNow([...workspace.turns.values()].at(-1)));
   }
 
