@@ -47,11 +47,18 @@ const RANGE = new RegExp(
 /** Nobody works from 3 to 2: that is a class. */
 const EARLIEST_HOUR = 5;
 
-/** What the agent is told of ranges that may be hours: any other would rise, and is understood from either side. */
+/**
+ * What the agent is told of ranges that may be hours: any other would rise, and is understood from either side. The class 5-1
+ * stands in a list with 4-1.
+ */
 export function rangesThatFall(text: string) {
-  const falling = Array.from(text.matchAll(RANGE)).flatMap(([range, from, to]) =>
-    Number(from) >= EARLIEST_HOUR && Number(from) > Number(to) ? range : [],
-  );
+  const ranges = Array.from(text.matchAll(RANGE), ([range, from, to]) => {
+    return { range, from: Number(from), to: Number(to) };
+  });
+  const falling = ranges.flatMap(({ range, from, to }) => {
+    const isInRow = ranges.some((other) => other.from === from - 1 && other.to === to);
+    return from >= EARLIEST_HOUR && from > to && !isInRow ? range : [];
+  });
   return (
     falling.length > 0 &&
     directionOfLines(text) === "rtl" && {
