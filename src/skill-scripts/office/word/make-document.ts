@@ -831,6 +831,9 @@ const withSumsWhole = (text: string) => text.replace(/(?<=\p{Sc}) (?=\d)|(?<=\d)
 const withUnitsWhole = (text: string) =>
   text.replace(/(?<=\d[.,]\d+) (?=[\p{sc=Arabic}\p{sc=Hebrew}])/gu, "\u00a0");
 
+/** Without a sign before it, LibreOffice draws the words behind it over each other where Arial is missing. */
+const withDotsApart = (text: string) => text.replaceAll("·", "\u200f·");
+
 /** An English sentence or line behind an Arabic one, whose full stop would stand before it. */
 const FOREIGN_AT_END =
   /(?<=(?:^|\n|[.!?؟/|–—]\s)\s*)\p{sc=Latin}[^\n\p{sc=Arabic}\p{sc=Hebrew}]*[.!?](?=\s*(?:\n|$))/gu;
@@ -974,7 +977,8 @@ function paragraph(
       const runs = parts.flatMap((part, index) => {
         const isKept = index % 2 === 1;
         const whole = direction === "ltr" ? withSumsWhole : width ? String : withUnitsWhole;
-        const text = isKept ? withLineEnds(part) : code ? part : whole(part);
+        const words = isReversed ? withDotsApart(part) : part;
+        const text = isKept ? withLineEnds(part) : code ? part : whole(words);
         return text.split("\n").flatMap((line, row) =>
           (code ? [line] : line.split(ROOM)).map((piece, piecePlace) => {
             const room = piecePlace % 2 === 1 && { text: unbroken(piece), language: UNBROKEN };
