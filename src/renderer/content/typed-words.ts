@@ -49,7 +49,7 @@ export function typedWords(host: HTMLElement): string {
     .join("\n\n");
 }
 
-const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f]/g, " ");
+const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f](?![٠-٩])/g, " ");
 
 /** A plain field takes each row for a line of its own, and goes by its first letter. A number alone stays one for a worksheet. */
 function keepRowsInOrder(typed: HTMLElement): void {

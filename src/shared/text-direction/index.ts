@@ -224,6 +224,12 @@ export const isFigure = (text: string): boolean =>
   /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text) && !isRowOfNumbers(text);
 
 /**
+ * They turn what stands beside them as Arabic words do, so each needs a sign on both sides. Only these marks are a part of
+ * the number.
+ */
+export const ARABIC_NUMBER = /[٠-٩]+(?:[.,:/٫٬\u00a0\u202f][٠-٩]+)*/g;
+
+/**
  * For office programs, which go by the characters. Word goes by the run that a number stands in. `before` is what stands
  * before it: right behind a name or another expression, it would follow that as in an English list.
  */
@@ -232,7 +238,8 @@ export function withDigitsInOrder(kept: string, before = "أ"): string {
   const end = /[\p{L}\p{N}](?<![¼-¾⅐-⅞])$/u.test(kept) ? "" : "\u200e";
   // Alone at the end of an Arabic line, the sign of "> 12" would say the opposite. LibreOffice parts it at a wider blank.
   const held = kept.replace(/^([<>≤≥≈±]) (?=\u200e?\p{Nd})/u, "$1\u202f");
-  return start + held.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0") + end;
+  const whole = held.replace(/(?<=\p{Nd}) (?=\p{Nd})/gu, "\u00a0");
+  return start + whole.replace(ARABIC_NUMBER, "\u200e$&\u200e").replace(/^\u200e|\u200e$/g, "") + end;
 }
 
 const FOREIGN_AT_START = /^[^\p{L}\p{N}\u200e\u200f]*(?=[\p{sc=Latin}\p{Nd}])/u;
@@ -404,16 +411,29 @@ function quotedFromTheRight(quoted: string, named?: readonly string[]): string[]
   return [...letters.slice(0, -1), letters.at(-1) + end];
 }
 
+/** The places on both sides of each that stands in a group. */
+function endsOfArabicNumbers(groups: readonly string[]): number[] {
+  const { length } = groups.join("");
+  let start = 0;
+  return groups.flatMap((part, index) => {
+    const own = index % 2 ? [...part.matchAll(ARABIC_NUMBER)] : [];
+    const places = own.flatMap(({ index, 0: number }) => [start + index, start + index + number.length]);
+    start += part.length;
+    return places.filter((place) => place < length);
+  });
+}
+
 /** Letter by letter, for what stands beside quotations. */
 function numbersInPlace(line: string, named?: readonly string[]): string[] {
   const signs = line.split("");
   const mark = (place: number, sign: string) => signs.splice(place, 1, sign + signs[place]);
-  const places = numbersOfLine(line);
+  const groups = withGroupsApart(line, named);
+  const places = [...new Set([...numbersOfLine(line), ...endsOfArabicNumbers(groups)])];
   // A plain one at the end of a line looks right as it is.
   const isPlain = places.length === 1 && /^\+?\p{Nd}+\s*$/u.test(line.slice(places[0]));
   for (const place of isPlain ? [] : places) mark(place, "\u200e");
   let start = 0;
-  for (const [index, part] of withGroupsApart(line, named).entries()) {
+  for (const [index, part] of groups.entries()) {
     const end = start + part.length;
     const isOfLine = places.some((place) => place >= start && place < end);
     // A phrase must not be parted at a number of its own.
@@ -427,7 +447,7 @@ function numbersInPlace(line: string, named?: readonly string[]): string[] {
 }
 
 const SIGNED_EXPRESSION =
-  /[\u200e\u200f]{1,2}(?![\s\p{sc=Arabic}\p{sc=Hebrew}])([^\p{L}\p{N}]?\p{Nd}(?:[ \u00a0-]?\p{Nd})*)?|(?<=[^\p{L}\p{N}\s])\u200e/gu;
+  /[\u200e\u200f]{1,2}(?!\s|(?!\p{Nd})[\p{sc=Arabic}\p{sc=Hebrew}])([^\p{L}\p{N}]?\p{Nd}(?:[ \u00a0-]?\p{Nd})*)?|(?<=[^\p{L}\p{N}\s]|[٠-٩])\u200e/gu;
 
 const HELD_SIGN = /(?<=\u200e[<>≤≥≈±])\u202f/g;
 const EMBEDDED_QUOTATION = /(?<=[«»„“"])\u202b([^\u202a-\u202e\n]*)\u202c\u200e?(?=[«»“”"])/g;
@@ -444,12 +464,12 @@ const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
 
 /** "½١", "kg 5", "°5" and 28-12-2026 tell the same, unlike "C° 5", and "x = 2" stays as it is. */
 const IS_READABLE =
-  /^[\d.,]+$|^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}°]+|°)$|^\p{L}.*[\p{L}\p{N}][.!?]?$/su;
+  /^[\d.,]+$|^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\p{Nd}{4}-\p{Nd}{2}-\p{Nd}{2}|\p{Nd}{2}-\p{Nd}{2}-\p{Nd}{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}°]+|°)$|^\p{L}[^٠-٩]*[\p{L}\p{N}][.!?]?$/su;
 
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string, around?: Direction): boolean {
-  if (!/\p{Nd}/u.test(text) || !hasReversedWord(text)) return false;
-  if (directionOf(text, around) === "ltr") {
+  if (!/[٠-٩]/.test(text) && !(/\p{Nd}/u.test(text) && hasReversedWord(text))) return false;
+  if (/\p{L}/u.test(text) && directionOf(text, around) === "ltr") {
     const line = text.replace(ENDS_IN_FIGURE, "");
     return withNumbersInPlace([line])[0] !== line;
   }
@@ -459,7 +479,8 @@ export function turnsNumbers(text: string, around?: Direction): boolean {
     const before = parts.slice(0, index).join("");
     const isFirst = !/[\p{L}\u200e]/u.test(before);
     const isMeant = index % 2 === 1 && !IS_READABLE.test(part);
-    return isMeant && (BEHIND_WORD.test(before) || (isFirst && /\s/.test(part)));
+    const isTurnedAnywhere = /[٠-٩]/.test(part) && part.replace(ARABIC_NUMBER, "") !== "";
+    return isMeant && (isTurnedAnywhere || BEHIND_WORD.test(before) || (isFirst && /\s/.test(part)));
   });
 }
 
@@ -508,7 +529,7 @@ export function withSignsInLine(line: string, direction: Direction): string {
     return withAllDigitsInOrder(line).replace(/[\u200e\u200f]/g, "");
   const inOrder =
     direction === "rtl"
-      ? withAllDigitsInOrder(line).replace(/(?<=\p{Nd})\u00a0(?=\p{Nd})/gu, " ")
+      ? withAllDigitsInOrder(line).replace(/(?<=\p{Nd})\u00a0(?=\p{Nd})(?![٠-٩])/gu, " ")
       : withNumbersInPlace([line]).join("");
   return inOrder.replace(ADDRESS, (address) => address.replace(/[\u200e\u200f]/g, ""));
 }

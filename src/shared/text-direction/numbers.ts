@@ -9,11 +9,11 @@ const NUMBER = `${DIGIT}+(?:[.,:/٫٬]${DIGIT}+)*`;
 const BEGINNING = `\\+${NUMBER} ?\\(${NUMBER}\\) ?|\\([+0٠]${NUMBER}\\) ?|\\(${NUMBER}\\)(?=${DIGIT})|\\+`;
 const JOINT = "[%٪°]?(?:[ _\\u2011–-]| [\\u2011–:/-] )";
 /**
- * Before what is no number of its own. Behind Latin letters, all keeps its order anyway, and a sign within "Fax (011) 465 2200"
- * would take it apart.
+ * Before what is no number of its own. Behind Latin letters, all but Arabic digits keeps its order anyway, and a sign within
+ * "Fax (011) 465 2200" would take it apart.
  */
 const GOES_ON =
-  `(?:[\\p{sc=Latin}\\p{N}][ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})(?:[_=?&–-]|/(?!\\+)))\\+?|` +
+  `(?:(?:\\p{N}|\\p{sc=Latin}(?![ _–-]?[+(]?[٠-٩]))[ _–-]?|\\p{N}[.,:]|(?<!\\p{sc=Arabic})(?:[_=?&–-]|/(?!\\+)))\\+?|` +
   `\\p{sc=Latin}[\\p{N} ()+/–-]{0,30}\\(${NUMBER}\\) ?`;
 /** In a file's name, words may be tied to a code, and the ending goes with it. */
 const GROUPS = new RegExp(

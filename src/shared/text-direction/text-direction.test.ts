@@ -271,6 +271,10 @@ test.each([
   ],
   [["Raum 2027-014 / غرفة 12"], ["Raum 2027-014 / غرفة 12"]],
   [
+    ["Telefon / الهاتف: ٠٦-٥٣٤٢٢١٠, Klasse ٣-٢"],
+    ["Telefon / الهاتف: \u200e٠٦\u200e-\u200e٥٣٤٢٢١٠\u200e, Klasse \u200e٣\u200e-\u200e٢"],
+  ],
+  [
     ["Offen: ", "بقالة النور", " 95,00 €, مطعم الشام 340 und חשבונית 2026-045 מאפיית כרמל 12"],
     [
       "Offen: ",
@@ -300,6 +304,9 @@ test.each([
       "Schürze / مئزر 36-38",
       "مقاس 36-38",
       "أقل من 25 °C",
+      "٣-٢",
+      "٠٧٩ ٥٥٥ ٠١٤٣ هاتف",
+      "Telefon / هاتف ٠٦-٥٣٤٢٢١٠",
     ],
   ],
   [
@@ -312,6 +319,8 @@ test.each([
       "خصم 25 %",
       "الموعد 2026-12-28",
       "Datum / التاريخ 29.12.2026",
+      "يوم ٢٨-١٢-٢٠٢٦ أو ٢٩/١٢/٢٠٢٦",
+      "الصف \u200e٣\u200e-\u200e٢",
     ],
   ],
 ])("whether a reader sees a number turned is %j for %j", (isTurned, texts) => {
@@ -342,6 +351,7 @@ test("a text for other programs has signs where they would turn it, none in an a
     "784-1971-1305700-2",
     "+968 9912 3456",
     "02/01/2027 - 16:30",
+    "هاتف +٩٦٢ ٧٩ ٥٥٥ ٤٣٢١ أو ٠٦ - ٥٣٤٢٢١٠، الصف ٣-٢ يوم ٦/١/٢٠٢٧",
     "الرابط https://pay.test/?id=2026-031 أو pay.test/12-2026/778",
     "Please pay by 15 January 2027.",
   ];
@@ -353,7 +363,10 @@ test("a text for other programs has signs where they would turn it, none in an a
     "050\u00a0123\u00a04567",
     ...letter.slice(3, 5),
     "+968\u00a09912\u00a03456",
-    ...letter.slice(6),
+    letter[6],
+    // Arabic digits turn what stands beside them, but for "/" and a blank that doesn't break.
+    "هاتف \u200e+\u200e٩٦٢\u00a0٧٩\u00a0٥٥٥\u00a0٤٣٢١ أو \u200e٠٦\u200e - \u200e٥٣٤٢٢١٠، الصف \u200e٣\u200e-\u200e٢ يوم ٦/١/٢٠٢٧",
+    ...letter.slice(8),
   ]);
   expect([withoutOrderSigns(signed), withOrderSigns(signed)]).toEqual([letter.join("\n"), signed]);
   const order = "Print “يُحفظ بين 2–8 °C أو < 5 °C” on 2,500 labels, for “عمر حداد” too.";

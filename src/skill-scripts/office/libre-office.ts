@@ -8,6 +8,7 @@ import { promisify } from "node:util";
 import { CALL_TIME_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { withFormulasKept } from "../../shared/equation-fields/index.ts";
 import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile/index.ts";
+import { ARABIC_NUMBER } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
@@ -182,12 +183,43 @@ async function workbookForOthers(content: Uint8Array): Promise<Print> {
   return { content: await file.save({ isPacked: false }), language: dates.language };
 }
 
+const SET_FROM_RIGHT = /\u202b[^<\u202c]*/g;
+const ARABIC_NUMBER_IN_PARTS = new RegExp(
+  `(?:\\u200e[^\\p{L} \\u200e]+)+\\u200e${ARABIC_NUMBER.source}`,
+  "gu",
+);
+
+/**
+ * Where a chart or a header has a text from the right, LibreOffice draws the parts of "٣-٢" in that order too, whatever signs
+ * stand between them.
+ */
+async function turnArabicNumbers(file: OfficePackage): Promise<boolean> {
+  let isChanged = false;
+  for (const name of file.names(/^(?:xl|ppt)\/(?:charts|worksheets)\/[^/]+\.xml$/)) {
+    const xml = await file.text(name);
+    const turned = xml.replace(SET_FROM_RIGHT, (text) =>
+      text.replace(ARABIC_NUMBER_IN_PARTS, (number) => number.split("\u200e").reverse().join("")),
+    );
+    if (turned === xml) continue;
+    file.write(name, turned);
+    isChanged = true;
+  }
+  return isChanged;
+}
+
+async function slidesForPrint(content: Uint8Array): Promise<Print> {
+  const file = await OfficePackage.open(content, "slides.pptx").catch(() => null);
+  const isTurned = file !== null && (await turnArabicNumbers(file));
+  return { content: isTurned ? await file.save({ isPacked: false }) : content };
+}
+
 /** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
 async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
   const isSet = file !== null && (await setToWholeSeconds(file).catch(() => false));
   const isRestyled = file !== null && (await readFromFirstLetter(file).catch(() => false));
   const isFixed = file !== null && (await fixHeadsAndFoots(file).catch(() => false));
+  const isTurned = file !== null && (await turnArabicNumbers(file));
   const dates = file && (await setLanguageOfDates(file).catch(() => null));
   const language = dates?.language;
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
@@ -196,7 +228,7 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
       file?.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
-  else if (!isSet && !isRestyled && !isFixed && !dates?.isChanged) return { content, language };
+  else if (!isSet && !isRestyled && !isFixed && !isTurned && !dates?.isChanged) return { content, language };
   return { content: (await file?.save({ isPacked: false })) ?? content, language };
 }
 
@@ -206,6 +238,7 @@ const OLD_WORKBOOKS = [".xls", ".ods"];
 const FOR_PRINT: Readonly<Record<string, (content: Uint8Array, draft?: Buffer) => Promise<Print>>> = {
   ...Object.fromEntries(TEXTS.map((extension) => [extension, textForPrint])),
   ...Object.fromEntries(WORKBOOKS.map((extension) => [extension, workbookForPrint])),
+  ".pptx": slidesForPrint,
 };
 const FOR_OTHERS: typeof FOR_PRINT = {
   ...Object.fromEntries(TEXTS.map((extension) => [extension, textForOthers])),

@@ -32,6 +32,10 @@ const LINES = [
   "المبلغ | 1,250.50 JOD | حتى | 15/01/2027",
   "الموقع | https://school.example/a/ | أو | info@school.example",
   "اطبع على ورق | A4 | من برنامج | Python 3.12.1",
+  "من | 14/1/2027 | · | إلى | 21/1/2027 | · | Amman",
+  "هاتف | ٠٦-٥٣٤٢٢١٠ | / | واتساب | +٩٦٢ ٧٩ ٥٥٥ ٤٣٢١",
+  "الصف | ٣-٢ | يوم | ٦/١/٢٠٢٧ | أو | WhatsApp | ٠٧٩٥-١١٢-٣٤٠",
+  "الصف | ٤-١",
 ];
 const typed = LINES.map((line) => line.replaceAll(" | ", " "));
 
@@ -40,11 +44,11 @@ const asShown = (line: string) =>
   line
     .replace(/[\s()\u200e\u200f\u202a-\u202e•]/g, "")
     .replace(/[\u2010\u2011]/g, "-")
-    .replace(/\p{sc=Arabic}+/gu, "#");
+    .replace(/(?:(?!\p{Nd})\p{sc=Arabic})+/gu, "#");
 const expected = LINES.map((line) => {
   const parts = line
     .split(" | ")
-    .map((part) => (/\p{sc=Arabic}/u.test(part) ? [...part].reverse().join("") : part));
+    .map((part) => (/(?!\p{Nd})\p{sc=Arabic}/u.test(part) ? [...part].reverse().join("") : part));
   return asShown(parts.reverse().join(""));
 });
 
@@ -87,7 +91,8 @@ test.skipIf(lacksPrograms("soffice", "chromium"))(
       title: "المدرسة",
       bullets,
     }));
-    write("talk.json", { title: "المدرسة", slides });
+    const chart = { type: "column", labels: [typed.at(-1)], series: [{ name: "عدد", values: [25] }] };
+    write("talk.json", { title: "المدرسة", slides: [...slides, { title: "الصفوف", chart }] });
     await run(makePresentation, "talk.json", "talk.pptx");
     const sheets = typed.map((heading, index) => ({
       ...{ name: `جدول ${index + 1}-1`, title: typed.at(index - 1), heading },
@@ -98,8 +103,12 @@ test.skipIf(lacksPrograms("soffice", "chromium"))(
     const files = ["right.html", "unset.html", "letter.docx", "talk.pptx", "lists.xlsx"];
     for (const file of files) await run(convertDocument, file, `${file}.pdf`);
 
-    for (const file of files)
-      expect(await linesIn(path.join(cwd, `${file}.pdf`)), file).toEqual(expect.arrayContaining(expected));
+    for (const file of files) {
+      const lines = await linesIn(path.join(cwd, `${file}.pdf`));
+      expect(lines, file).toEqual(expect.arrayContaining(expected));
+      // Also above each sheet, and below the chart.
+      expect(expected, file).toEqual(expect.arrayContaining(lines.filter((line) => /[٠-٩]/.test(line))));
+    }
     // An office program fills in the name of a sheet below it, and would turn its number.
     expect(await linesIn(path.join(cwd, "lists.xlsx.pdf"))).not.toContainEqual(
       expect.stringMatching(/^1-\d+#/),

@@ -71,7 +71,7 @@ async function cellsWith(
 }
 
 const HOW_TO_MEND =
-  "Readers see these numbers turned, as room 1-2 in place of 2-1, since an Arabic word stands in the same cell. In a list that you make, give the number a text column of its own, with that word in its heading. In a heading, a remark or a line of a letter, write \\u200f\\u200e right before it, and before a °C that a word parts from it: no formula, filter or search finds a text with that sign. Hours are clear only in words, as in من 9 إلى 3. Where an entry has to stay as it is, as in the user's own list, tell the user how its number shows.";
+  "Readers see these numbers turned, as room 1-2 in place of 2-1, since an Arabic word stands in the same cell. In a list that you make, give the number a text column of its own, with that word in its heading. In a heading, a remark or a line of a letter, write \\u200f\\u200e right before it, and before a °C that a word parts from it: no formula, filter or search finds a text with that sign. Arabic digits (٣-٢) turn even in a column of their own: write \\u200e on both sides of the dash or blank between them, or Western digits. Hours are clear only in words, as in من 9 إلى 3. Where an entry has to stay as it is, as in the user's own list, tell the user how its number shows.";
 
 interface Written {
   readonly column: number;

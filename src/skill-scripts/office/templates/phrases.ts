@@ -15,10 +15,10 @@ const ROOM = /(?<=\S)\p{Zs}+(?=\S)/gu;
 
 /** Nobody sees them, and they keep a number in order among Arabic words, with its sign and unit. */
 export const SIGNS_OF_ORDER =
-  /[\u202b\u202c]|[\u200e\u200f]{1,2}(?=[^\s\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s])\u200e/gu;
+  /[\u202b\u202c]|[\u200e\u200f]{1,2}(?=\p{Nd}|[^\s\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s]|[٠-٩])\u200e/gu;
 /** Within a phrase, whose escapes end in none. */
 const MAY_HAVE_SIGNS =
-  /(?<=[^\p{L}\p{N}\\]|\p{sc=Arabic}|\p{sc=Hebrew})(?=\\?[^\s\\\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s\\])(?=\s)/gu;
+  /(?<=[^\p{L}\p{N}\\]|\p{sc=Arabic}|\p{sc=Hebrew})(?=\p{Nd}|\\?[^\s\\\p{sc=Arabic}\p{sc=Hebrew}])|(?<=[^\p{L}\p{N}\s\\]|[٠-٩])(?=\s)/gu;
 /** Within a phrase, an Arabic quotation may begin or end that is set from the right. */
 const MARKS_WITHIN = /(?<=.)["«»„“”](?=.)/gsu;
 
