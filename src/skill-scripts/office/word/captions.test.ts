@@ -361,7 +361,10 @@ test("captions of a new document are counted by Word where that leaves their num
     "a.md": `**Table 1.** Codes${TABLE}\nRoom 12: desks${TABLE}\nTable 2 lists all.${TABLE}\n![Figure 1: Calls](p.png)\n\n表 1 各区${TABLE}\nTable 2${TABLE}`,
     "p.png": PNG,
   });
-  await run(makeWordDocument, "a.md a.docx");
+  // Only the model knows whether these lines are captions.
+  expect(await run(makeWordDocument, "a.md a.docx")).toMatchObject({
+    captions: ["Table 1. Codes", "表 1 各区"],
+  });
   expect(await lines("a.docx")).toEqual([
     // The text refers to these tables, and so they look like captions.
     "Caption: Table {1}. Codes",
@@ -372,6 +375,27 @@ test("captions of a new document are counted by Word where that leaves their num
     expect.stringContaining("表 {1} 各区"),
     "Caption: Table {2}",
   ]);
+});
+
+test("a heading beside a table stays one, whatever the text calls it, and so does the mark of an annex", async () => {
+  const { run, lines } = desk({
+    "a.md": `---\ntitle: none\n---\nDo Task 1, then Task 2. See 附件1 and 附件2.\n\n# Task 1 Speed${TABLE}\n# Task 2 Mass${TABLE}\n<!-- pagebreak -->\n\n附件1${TABLE}\n<!-- pagebreak -->\n\nTask 2\n\nEnd.`,
+    "form.md": "Text",
+    "b.md": `---\ntitle: none\n---\n# Task 1 Speed${TABLE}\nTask 2 Mass${TABLE}\nSee Task 2.`,
+  });
+  expect(await run(makeWordDocument, "a.md a.docx")).not.toHaveProperty("captions");
+  expect(await lines("a.docx")).toEqual([
+    expect.stringContaining("Do Task 1"),
+    ...["Heading1: Task 1 Speed", "Heading1: Task 2 Mass", "Normal: 附件1"],
+    // The table above it stands on another page.
+    "Normal: Task 2",
+    "Normal: End.",
+  ]);
+  await run(makeWordDocument, "form.md form.docx");
+  for (const call of ["b.md b.docx", "b.md c.docx --template form.docx"]) {
+    expect(await run(makeWordDocument, call)).toMatchObject({ captions: ["Task 2 Mass"] });
+    expect((await lines(call.slice(5, 11))).join("|")).toMatch(/Heading1: Task 1 Speed\|Caption: Task/);
+  }
 });
 
 test("tables that are numbered by chapter are counted so, in one chapter alone and in a text that grows too", async () => {

@@ -373,6 +373,12 @@ export function captionWordsOf(paragraph: Element): Pick<CaptionLine, "label" | 
   return own === null ? null : { label, number: own };
 }
 
+/** What is above stands on another page then. */
+const beginsPage = (line: Element) =>
+  elementsIn(line, "pageBreakBefore").some(
+    (one) => !/^(?:0|false|off)$/.test(one.getAttribute("w:val") ?? ""),
+  );
+
 /** More text is none that belongs to a picture. */
 const MOST_LINES = 4;
 const LONGEST_LINE = 200;
@@ -388,7 +394,7 @@ export function linesBelowPictures(caption: Element): Element[] {
   };
   const own = numbered(caption);
   // In a list of captions each stands above the next.
-  if (!own || numbered(beside(caption, "nextSibling"))?.label === own.label) return [];
+  if (!own || beginsPage(caption) || numbered(beside(caption, "nextSibling"))?.label === own.label) return [];
   const isLine = (one: Element | null): one is Element => {
     const text = one?.localName === "p" && !hasOtherThanText(one) ? textOfParagraph(one) : "";
     return text.trim() !== "" && text.length <= LONGEST_LINE && !numbered(one);
@@ -453,7 +459,8 @@ export const isEmptyLine = (block: Element | null): boolean =>
   block?.localName === "p" &&
   !textOfParagraph(block).trim() &&
   !hasOtherThanText(block) &&
-  !["sectPr", "br"].some((name) => elementsIn(block, name).length);
+  !["sectPr", "br"].some((name) => elementsIn(block, name).length) &&
+  !beginsPage(block);
 
 /** What stands above and below a caption, which may go on in another language there. */
 export function thingsBeside(caption: Element): [above: Element | null, below: Element | null] {
@@ -467,7 +474,7 @@ export function thingsBeside(caption: Element): [above: Element | null, below: E
     while (one && isEmptyLine(one)) one = beside(one, side);
     return isNamed(one) ? one : next;
   };
-  const [above, below] = [at("previousSibling"), at("nextSibling")];
+  const [above, below] = [beginsPage(caption) ? null : at("previousSibling"), at("nextSibling")];
   if ([above, below].some(isNamed)) return [above, below];
   return [behindEmpty(above, "previousSibling"), behindEmpty(below, "nextSibling")];
 }

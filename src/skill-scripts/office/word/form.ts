@@ -163,12 +163,12 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
   return old.length > 0;
 }
 
-/** Answers what it left out of the template's text, for the agent to see. */
+/** Answers what it left out of the template's text, and which new lines it took for captions, for the agent to see. */
 export async function putInto(
   form: OfficePackage,
   made: OfficePackage,
   whole: Manuscript,
-): Promise<string[]> {
+): Promise<{ leftOut: string[]; captions: readonly string[] }> {
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
   refuseNamesAlone(whole.blocks);
@@ -193,7 +193,7 @@ export async function putInto(
     );
     numberDrawings(document);
     await forgetOldText(form, document);
-    return goneAtEnd;
+    return { leftOut: goneAtEnd, captions: [] };
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
@@ -359,11 +359,7 @@ export async function putInto(
   for (const block of leftOut.keys())
     if (!brought.gone.has(block) && brought.left.has(block)) leftOut.set(block, seenIn(block, again));
   const isSameDocument = Boolean(manuscript.after || manuscript.before);
-  await countNewCaptions(
-    form,
-    fresh.filter((copy) => isInFile(copy) && !isHeading(copy, styles)),
-    { isSameDocument },
-  );
+  const { assumed: captions } = await countNewCaptions(form, fresh.filter(isInFile), { isSameDocument });
   countNewFormulas(document, { fresh: fresh.filter(isInFile), replaced });
   referToNew(document, fresh.filter(isInFile));
   for (const line of ofParts) leavingBlocks.delete(line);
@@ -398,9 +394,11 @@ export async function putInto(
   // A document that grows keeps its author and its age.
   if (!isAdded && !(isPart && !manuscript.title)) await copyProperties(form, made);
   await declareType(form, MAIN, MAIN_TYPE);
-  return [...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)), ...goneAtEnd]
-    .filter(Boolean)
-    .slice(0, 40);
+  const wordsGone = [
+    ...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)),
+    ...goneAtEnd,
+  ];
+  return { leftOut: wordsGone.filter(Boolean).slice(0, 40), captions };
 }
 
 /** What each page and the floating boxes still say, such as the file number of an earlier matter. */

@@ -47,7 +47,7 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import { CHANGED } from "../templates/moved-blocks.ts";
 import { rangesThatFall } from "../templates/numbers-turned.ts";
-import { setText } from "../templates/paragraphs.ts";
+import { setText, textOfParagraph } from "../templates/paragraphs.ts";
 import {
   type Block,
   blocksAbovePictures,
@@ -143,7 +143,11 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
-      const counted = await withCaptionsCounted(await packed(manuscript, output), output, manuscript);
+      const { content: counted, captions } = await withCaptionsCounted(
+        await packed(manuscript, output),
+        output,
+        manuscript,
+      );
       const { content, note } = manuscript.contents
         ? await withPagesCounted(counted, output, call.env)
         : { content: counted };
@@ -154,6 +158,7 @@ export const makeWordDocument = officeCommand(
         ...written,
         words: await wordsIn(made),
         ...(note && { note }),
+        ...(captions.length > 0 && { captions }),
         ...rangesThatFall(manuscript.text),
         ...manuscript.warning,
       };
@@ -172,7 +177,7 @@ export const makeWordDocument = officeCommand(
     const numberClauses = await watchClauses(form);
     const setPages = await watchChapterPages(form);
     const nameUsersWords = watchUsersWords(output, await form.part("word/document.xml"));
-    const leftOut = await putInto(form, made, fitted);
+    const { leftOut, captions } = await putInto(form, made, fitted);
     const clauses = await numberClauses();
     const pages = await setPages(manuscript.newPages === "none");
     countSecondLines(await form.part("word/document.xml"));
@@ -193,6 +198,7 @@ export const makeWordDocument = officeCommand(
       ...written,
       words: await wordsIn(form),
       leftOut,
+      ...(captions.length > 0 && { captions }),
       ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
       ...nameUsersWords(text, isWithinText),
       ...(isTracked && { notTracked: NOT_TRACKED }),
@@ -212,13 +218,19 @@ export const makeWordDocument = officeCommand(
   },
 );
 
-async function withCaptionsCounted(content: Buffer, name: string, { tables }: Manuscript): Promise<Buffer> {
+async function withCaptionsCounted(
+  content: Buffer,
+  name: string,
+  { tables, blocks }: Manuscript,
+): Promise<{ content: Buffer; captions: readonly string[] }> {
   const file = await OfficePackage.open(content, name);
   const document = await file.part("word/document.xml");
+  const marks = new Set(blocks.flatMap((one) => (isAnnexMark(one) ? wordsOf(one).trim() : [])));
+  const lines = elementsIn(document, "p").filter((one) => !marks.has(textOfParagraph(one).trim()));
   // "Task 1" may stand above a table, but not above one that has only three lines.
   const isOfScience = tables === "three-line";
-  const hasCaptions = await countNewCaptions(file, elementsIn(document, "p"), { isOfScience });
-  return hasCaptions ? file.save() : content;
+  const { hasAny, assumed } = await countNewCaptions(file, lines, { isOfScience });
+  return { content: hasAny ? await file.save() : content, captions: assumed };
 }
 
 /** The library only guesses those of the table of contents. Where LibreOffice can't tell them, Word has to. */

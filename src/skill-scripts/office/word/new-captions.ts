@@ -46,23 +46,38 @@ export interface Model {
   readonly field: Field | null;
 }
 
+interface NewCaptions {
+  readonly hasAny: boolean;
+  /** The first of each kind that was a plain line and looks like a caption now. Only who wrote it knows whether it is one. */
+  readonly assumed: readonly string[];
+}
+
 /**
  * Gives the captions among these new blocks the look and the field of the document's own. Where it has none with their
- * word, Word counts them as long as that leaves them as they are. Answers whether there are any.
+ * word, Word counts them as long as that leaves them as they are.
  */
 export async function countNewCaptions(
   file: OfficePackage,
   blocks: readonly Element[],
   { isSameDocument = false, isOfScience = false } = {},
-): Promise<boolean> {
+): Promise<NewCaptions> {
   const document = await file.part(MAIN);
-  const models = modelsIn(document, new Set(blocks));
-  const usual = await styleNamed(file, "caption");
+  const [usual, title] = [await styleNamed(file, "caption"), await styleNamed(file, "title")];
+  const levels = await headingsOf(file);
+  // "Task 1" may head a chapter that begins with a table.
+  const isHeading = (one: Element) => levels.has(styleOf(one)) || styleOf(one) === title;
+  const models = modelsIn(document, new Set(blocks)).filter(
+    ({ field, paragraph }) => field || !isHeading(paragraph),
+  );
   const paragraphs = elementsIn(document, "p");
   for (const block of isSameDocument ? blocks : [])
     if (usual && styleOf(block) === usual) labelAsOthers(block, models, paragraphs);
-  const found = partCaptions(document, blocks).flatMap(captionLineOf);
-  if (!found.length) return false;
+  const found = partCaptions(
+    document,
+    blocks.filter((one) => !isHeading(one)),
+  ).flatMap(captionLineOf);
+  const assumed = new Map<string, string>();
+  if (!found.length) return { hasAny: false, assumed: [] };
   const modelOf = ({ label, paragraph, number }: CaptionLine) => {
     const named = models.filter((one) => one.label.toLowerCase() === label.toLowerCase());
     // An annex may count by itself, or not at all.
@@ -76,7 +91,6 @@ export async function countNewCaptions(
     return isApart ? { ...model, field: null } : model;
   };
   const lines = found.filter((line) => line.number || modelOf(line));
-  const levels = await headingsOf(file);
   const [anyModel] = models.filter(({ field }) => field);
   const counted = lines.filter(({ number }) => !isOfSupplement(number));
   const byLabel = new Map(counted.map(({ label }) => [label, counted.filter((one) => one.label === label)]));
@@ -95,13 +109,16 @@ export async function countNewCaptions(
     const look = model ?? (more === undefined ? undefined : anyModel);
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);
-    else if (usual && isCaption && styleOf(line.paragraph) !== usual) wearStyle(line, usual);
+    else if (usual && isCaption && styleOf(line.paragraph) !== usual) {
+      if (!assumed.has(line.label)) assumed.set(line.label, textOfParagraph(line.paragraph));
+      wearStyle(line, usual);
+    }
     if ((line.isAboveTable || secondLineOf(line.paragraph)) && (look || more !== undefined || isCaption))
       keepWithNext(line.paragraph);
     if (model?.field) putLabel(line, model);
     else if (!model && more !== undefined) addField(line, more);
   }
-  return lines.length > 0;
+  return { hasAny: lines.length > 0, assumed: [...assumed.values()] };
 }
 
 const LAST_NUMBER = new RegExp(String.raw`(?:\d+|${HAN_NUMBER})(?=\P{L}*$)`, "u");
