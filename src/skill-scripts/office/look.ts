@@ -103,7 +103,7 @@ const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
 /** A bold header, or another typeface than Arial. */
 const WIDER = 1.1;
 
-const BESIDE_CHINESE = /(?<=\p{Script=Han})(?=[\da-z])|(?<=[\da-z])(?=\p{Script=Han})/giu;
+const BESIDE_CHINESE = /(?<=[\p{Script=Han}（）])(?=[\da-z])|(?<=[\da-z])(?=[\p{Script=Han}（）])/giu;
 
 /** By the size of a letter, of which office programs leave a quarter free between Chinese and numbers or foreign words. */
 const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);
@@ -223,6 +223,19 @@ function linesOf(cells: readonly string[], letters: number) {
     const lines = parts.map((ofCell) => sumOf(ofCell.map((one) => linesIn(one, width))));
     return { lines, together: sumOf(lines) };
   };
+}
+
+/** How many lines each row has in columns of these widths, in points. */
+export function linesOfRows(
+  rows: readonly (readonly string[])[],
+  widths: readonly number[],
+  letters: number,
+): number[] {
+  const columns = widths.map((width, column) => {
+    const cells = rows.map((row) => row[column] ?? "");
+    return linesOf(cells, letters)(width).lines;
+  });
+  return rows.map((_, row) => Math.max(1, ...columns.map((lines) => lines[row] ?? 1)));
 }
 
 /** Rounding takes no line's room. */
@@ -370,6 +383,15 @@ const wordWidths = (rows: readonly (readonly string[])[], letters: number): numb
       .flatMap((row) => unbrokenWidths(row[column] ?? ""))
       .reduce((most, one) => Math.max(most, one * letters), 0),
   );
+
+/** Whether no word breaks where each column has at least the width of its longest one. */
+export const keepsWordsWhole = (
+  rows: readonly (readonly string[])[],
+  { letters, width, padding }: TableRoom,
+): boolean => {
+  const words = wordWidths(rows, letters);
+  return sumOf(words) + 2 * padding * words.length <= width;
+};
 
 /** By the size of a letter. */
 const unbrokenWidths = (text: string): number[] =>

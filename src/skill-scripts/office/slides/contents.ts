@@ -7,6 +7,8 @@ import {
   hasReversedLetter,
   isFigureColumn,
   isMostlyToWriteIn,
+  keepsWordsWhole,
+  linesOfRows,
   lineWidth,
   SERIES_COLOURS,
   textWidth,
@@ -250,16 +252,19 @@ export function addColumns(
   return fitting.every(Boolean);
 }
 
-export function addTable(slide: Slide, rows: readonly string[][], box: Box, look: DeckLook): boolean {
-  const { accent, type } = look;
+/** In the largest letters that leave its words whole. */
+function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: DeckLook) {
   const columnCount = Math.max(...rows.map(({ length }) => length));
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
+  const roomAt = (letters: number) => ({ letters, width: box.w * 72, padding: CELL_PADDING * 72 });
   const at = (points: number) => {
-    const shares = columnShares(texts, { letters: points, width: box.w * 72, padding: CELL_PADDING * 72 });
-    const widths = shares.map((share) => share * box.w - 2 * CELL_PADDING);
-    const heights = texts.map((row) =>
-      Math.max(...row.map((text, column) => heightOf(text, points, widths[column] ?? 1))),
+    const widths = columnShares(texts, roomAt(points)).map((share) => share * box.w - 2 * CELL_PADDING);
+    const lines = linesOfRows(
+      texts,
+      widths.map((width) => width * 72),
+      points,
     );
+    const heights = lines.map((count) => (count * points * 1.25) / 72 + (count - 1) * TALLER * points);
     return { widths, heights, height: heights.reduce((sum, height) => sum + height) };
   };
   // Large letters matter more than the room around them.
@@ -268,12 +273,39 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
     const { widths, height } = at(size);
     return (
       height + leastPadding(size) * texts.length <= box.h &&
+      keepsWordsWhole(texts, roomAt(size)) &&
       texts.every((row) => row.every((text, column) => keepsWords(text, size, widths[column] ?? 1, look)))
     );
   });
   const fontSize = fitting ?? 12;
   const { widths, heights, height } = at(fontSize);
   const padding = Math.max(leastPadding(fontSize), Math.min(fontSize / 70, (box.h - height) / texts.length));
+  return { texts, fitting, fontSize, widths, rowHeights: heights.map((one) => one + padding) };
+}
+
+/**
+ * A wide table beside a list would be smaller than the other text. Answers the room that it has above the list, and where that
+ * begins, if its letters are larger so.
+ */
+export function roomAboveList(
+  rows: readonly string[][],
+  bullets: Bullets,
+  { whole, beside }: { whole: Box; beside: Box },
+  look: DeckLook,
+): { room: Box; below: Box; points: number } | null {
+  const { fitting: narrow = 0 } = fitTable(rows, beside, look);
+  if (narrow >= Math.min(look.points, look.largest)) return null;
+  const room = { ...whole, h: whole.h - heightOfBullets(bullets, look.points, whole.w) - GAP };
+  const { fitting: points = 0, rowHeights } = fitTable(rows, room, look);
+  const taken = rowHeights.reduce((sum, height) => sum + height) + GAP;
+  return points > narrow
+    ? { room, below: { ...whole, y: whole.y + taken, h: whole.h - taken }, points }
+    : null;
+}
+
+export function addTable(slide: Slide, rows: readonly string[][], box: Box, look: DeckLook): boolean {
+  const { accent, type } = look;
+  const { texts, fitting, fontSize, widths, rowHeights } = fitTable(rows, box, look);
   if (type.rtlMode) for (const row of [widths, ...texts]) row.reverse();
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;
   // Whoever writes in it needs to see its cells.
@@ -301,7 +333,7 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
     y: box.y,
     w: box.w,
     colW: widths.map((width) => width + 2 * CELL_PADDING),
-    rowH: heights.map((one) => one + padding),
+    rowH: rowHeights,
     fontSize,
     valign: "middle",
   });

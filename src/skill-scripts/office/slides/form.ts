@@ -1,5 +1,6 @@
 /* New slides in the user's own presentation: its master, layouts, typefaces and colours stay, its slides go. */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import { distinct } from "../../../shared/values/index.ts";
 import { COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { clear, elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
@@ -14,6 +15,7 @@ import {
   linksPartOf,
   targetOf,
 } from "../package-links.ts";
+import { nearest, paragraphsIn, textOfParagraph } from "../templates/paragraphs.ts";
 import { pointsFor, titlesIn } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
 import { typeOfLayout } from "./layouts.ts";
@@ -260,6 +262,21 @@ export async function masterOf(form: OfficePackage, layout: string) {
   return { name, part: await form.part(name) };
 }
 
+/** What the layouts and masters write on these slides, such as the name of who spoke before. */
+export async function wordsKept(form: OfficePackage, slides: readonly string[]): Promise<string[]> {
+  const parts = new Set<Document>();
+  for (const layout of (await Promise.all(slides.map((name) => linksTo(form, name, "slideLayout")))).flat()) {
+    const part = await form.part(layout);
+    parts.add(part);
+    if (part.documentElement?.getAttribute("showMasterSp") !== "0")
+      parts.add((await masterOf(form, layout)).part);
+  }
+  // The text of a placeholder only shows what to write there.
+  const isShown = (line: Element) => !elementsIn(nearest(line, ["sp"]) ?? line, "ph").length;
+  const lines = [...parts].flatMap(paragraphsIn).filter(isShown).map(textOfParagraph);
+  return distinct(lines.map((line) => line.trim()).filter((line) => /\p{L}/u.test(line)));
+}
+
 async function themeOf(form: OfficePackage, master: string): Promise<Document> {
   const [name = ""] = await linksTo(form, master, "theme");
   return form.part(name);
@@ -372,6 +389,11 @@ function dress(
     for (const shape of elementsIn(copy, "spPr")) clear(shape);
     if (place.type === "ftr") setWords(copy, footer ?? "");
     elementsIn(slide, "spTree")[0]?.appendChild(copy);
+  }
+  // In our own presentations, the layout has the words themselves.
+  for (const shape of layout.isOwn && footer ? elementsIn(layout.part, "sp") : []) {
+    const [words] = elementsIn(shape, "ph").length ? [] : elementsIn(shape, "t");
+    if (words) words.textContent = footer ?? "";
   }
 }
 

@@ -340,3 +340,31 @@ test("new slides for one of our own presentations look like its others, and thei
     expect(await looksOf(deckOf(section(title)), own)).toEqual(expected);
   }
 });
+
+test("a wide table stands above its list in whole words, and a narrow one beside it", async () => {
+  const list = ["Off by 1.8%"];
+  const wide = [
+    ["", "碰前 v（m/s）", "碰后 v（m/s）", "碰前 p（kg·m/s）", "碰后 p（kg·m/s）"],
+    ["滑块A（200 g）", "0.420", "0.165", "0.0840", "0.0330"],
+    ["滑块B（300 g）", "0", "0.165", "0", "0.0495"],
+  ];
+  const narrow = wide.map((row) => row.slice(0, 2));
+  const deck = await madeFrom(
+    JSON.stringify({ slides: [wide, narrow].map((table) => ({ title: "Data", table, bullets: list })) }),
+  );
+  const placesOn = async (number: number) => {
+    const slide = (await deck?.file(`ppt/slides/slide${number}.xml`)?.async("string")) ?? "";
+    const sum = (pattern: RegExp) =>
+      Array.from(slide.matchAll(pattern)).reduce((all, [, value]) => all + Number(value), 0);
+    const [, x, y] = /<a:off x="(\d+)" y="(\d+)"\/>(?:(?!<a:off).)*Off by/s.exec(slide) ?? [];
+    const [, left, top] = /<p:graphicFrame>.*?<a:off x="(\d+)" y="(\d+)"/s.exec(slide) ?? [];
+    return {
+      isBelow: Number(y) > Number(top) + sum(/<a:tr h="(\d+)"/g),
+      isBeside: Number(x) > Number(left) + sum(/<a:gridCol w="(\d+)"/g),
+      size: Number(/sz="(\d+)"[^>]*>(?:(?!<a:r>).)*0\.420/s.exec(slide)?.[1]) / 100,
+    };
+  };
+  const usual = expect.toSatisfy((size) => size >= 20);
+  expect(await placesOn(1)).toEqual({ isBelow: true, isBeside: false, size: usual });
+  expect(await placesOn(2)).toEqual({ isBelow: false, isBeside: true, size: usual });
+});

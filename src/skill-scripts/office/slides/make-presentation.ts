@@ -23,11 +23,12 @@ import {
   LEAST_IN_COLUMN,
   LIGHTER,
   pointsFor,
+  roomAboveList,
   titlesIn,
   typeOf,
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
-import { readDeckForm } from "./form.ts";
+import { readDeckForm, wordsKept } from "./form.ts";
 import { defineLayouts, LOGO, LOGO_GROUND, layoutName, PICTURES, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
@@ -132,8 +133,14 @@ export const makePresentation = officeCommand(
     const taken = form ? await form.take(made, slides, footer) : [];
     for (const [index, name] of taken.entries())
       if (own) await standOnSide(own, name, sides[index] ?? direction);
+    const keptFromTemplate = own ? await wordsKept(own, taken) : [];
     const content = await (own ?? made).save();
-    return { ...(await writeMade(output, content, { source })), slides: slides.length, warnings };
+    return {
+      ...(await writeMade(output, content, { source })),
+      slides: slides.length,
+      ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
+      warnings,
+    };
   },
 );
 
@@ -229,13 +236,13 @@ function addContents(
     const most = room.w - least - GAP * 1.5;
     const w =
       least + most - (pictures.length > 0 ? arrangePictures(pictures, { w: most, h: room.h }).w : most);
-    fitting.push(
-      addBullets(slide, list, { x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 }, below, {
-        least: LEAST_IN_COLUMN,
-        hasMarks,
-      }),
-    );
-    room = { ...room, w: room.w - w - GAP * 1.5 };
+    const beside = { ...room, w: room.w - w - GAP * 1.5 };
+    const above = table && roomAboveList(table, list, { whole: room, beside }, below);
+    const [place, look] = above
+      ? [above.below, { ...below, largest: above.points }]
+      : [{ x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 }, below];
+    fitting.push(addBullets(slide, list, place, look, { least: LEAST_IN_COLUMN, hasMarks }));
+    room = above?.room ?? beside;
   } else if (list) fitting.push(addBullets(slide, list, room, below, { hasMarks }));
   if (columns) fitting.push(addColumns(slide, columns, room, below));
   if (table) fitting.push(addTable(slide, table, room, below));
