@@ -1331,6 +1331,30 @@ test("slides take the user's presentation as their form", async () => {
   expect(await run(replaceText, "o.pptx words.json p.pptx")).toMatchObject({ replaced: { phrases: 2 } });
 });
 
+test("what a colleague's master and layouts write on the new slides is named, and can be changed and taken out", async () => {
+  const slides = [{ title: "Waves", bullets: ["point"] }];
+  const { run, part, at } = desk({
+    "old.json": { footer: "Physics, Zhou", slides },
+    "new.json": { slides },
+    "own.json": { footer: "Gu", slides },
+    "names.json": { "Physics, Zhou": "Physics, Gu", "Zhou Jianping": "" },
+  });
+  await run(makePresentation, "old.json t.pptx");
+  const template = await JSZip.loadAsync(readFileSync(at("t.pptx")));
+  const master = "ppt/slideMasters/slideMaster1.xml";
+  const name =
+    '<p:sp><p:nvSpPr><p:cNvPr id="9" name="N"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>Zhou Jianping</a:t></a:r></a:p></p:txBody></p:sp>';
+  template.file(master, (await part("t.pptx", master)).replace("</p:spTree>", `${name}$&`));
+  writeFileSync(at("t.pptx"), await template.generateAsync({ type: "uint8array" }));
+
+  const kept = async (line: string) => (await run(makePresentation, line)).keptFromTemplate;
+  expect(await kept("own.json o.pptx --template t.pptx")).toEqual(["Gu", "Zhou Jianping"]);
+  expect(await kept("new.json o.pptx --template t.pptx")).toEqual(["Physics, Zhou", "Zhou Jianping"]);
+  await run(replaceText, "o.pptx names.json p.pptx");
+  expect(await kept("new.json q.pptx --template p.pptx")).toEqual(["Physics, Gu"]);
+  expect(await kept("new.json r.pptx")).toBeUndefined();
+});
+
 test("new slides have the colour that the old ones show, or the one that is asked for", async () => {
   const slides = [{ title: "Beds", figures: [{ value: "412", label: "free" }] }];
   const { run, part } = desk({
@@ -1962,6 +1986,19 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
+test.skipIf(lacksPrograms("soffice"))(
+  "a Word file that is a little too long says by how much, without its footer (needs LibreOffice)",
+  async () => {
+    const { run } = desk({ "a.md": "One\n\n<!-- pagebreak -->\n\nTwo", "b.md": "One" });
+    const drawn = async (name: string) => {
+      await run(makeWordDocument, `${name}.md ${name}.docx`);
+      return run(renderDocument, `${name}.docx`, process.env);
+    };
+    expect(await drawn("a")).toMatchObject({ pages: 2, lastPageFilled: expect.stringMatching(/^[1-9]%$/) });
+    expect(await drawn("b")).not.toHaveProperty("lastPageFilled");
+  },
+);
+
 test("a poster has no page number", async () => {
   const { run, pages, at } = desk({
     "a.md": "---\nfooter: none\nsize: 40\n---\nClosed today",
@@ -2253,7 +2290,10 @@ test("a text is named that the next cell cuts off", async () => {
   const { run } = desk({
     "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
     "c.json": { A2: "Flowers for the choir", A3: long, A4: long, A5: long, A6: [[long, 5]] },
+    // As wide as its column, but for the blank beside it.
+    "exact.json": { A2: "G2025030100000000001" },
   });
+  expect(await run(setCells, "w.xlsx exact.json e.xlsx")).toMatchObject({ textsCutOff: ["S!A2"] });
   expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ textsCutOff: ["S!A3", "S!A6"] });
 });
 

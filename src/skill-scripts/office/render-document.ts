@@ -11,6 +11,7 @@ import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { shortList } from "./short-list.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
+import { lastPageFilled } from "./word/last-page.ts";
 import { blocksOffPaper } from "./word/off-the-paper.ts";
 import { oldPageNumbers } from "./word/old-page-numbers.ts";
 
@@ -63,14 +64,18 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const folder = folderOfPictures(content, call.cwd);
     const images: string[] = [];
     const parted: string[] = [];
+    const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
+    let filled = "";
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
       const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
       const image = path.join(folder, name);
       const page = await document.getPage(number);
       if (from !== ".pdf") parted.push(...(await numbersParted(page)));
-      const { canvas } = await paint(page, PIXELS_PER_POINT);
-      await writeWhole(image, await canvas.encode("png"));
+      const painting = await paint(page, PIXELS_PER_POINT);
+      await writeWhole(image, await painting.canvas.encode("png"));
+      if (word && pages > 1 && number === pages)
+        filled = await lastPageFilled(word, painting).catch(() => "");
       images.push(image);
     }
     const note = sheetPages === FIRST_PAGES &&
@@ -82,14 +87,11 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
     // These are only hints, and the pictures are there.
     const numbered = from === ".docx" && (await oldPageNumbers(content, source, pdf).catch(() => ({})));
-    const offPaper =
-      from === ".docx" &&
-      (await OfficePackage.open(content, source)
-        .then(blocksOffPaper)
-        .catch(() => ({})));
+    const offPaper = word && (await blocksOffPaper(word).catch(() => ({})));
     return {
       source,
       ...(!sheetPages && { pages }),
+      ...(filled && { lastPageFilled: filled }),
       ...note,
       ...letters,
       ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),

@@ -26,7 +26,10 @@ const shownWidth = (text: string) => {
   return textWidth(text) - narrow + narrow / LETTERS_A_DIGIT;
 };
 
-const isWider = (text: string, column: number) => shownWidth(text) > column;
+/** In digits, what a column's width has for the blank beside its texts. */
+const CELL_MARGINS = 0.7;
+
+const isWider = (text: string, column: number) => shownWidth(text) + CELL_MARGINS > column;
 
 /** On the page, each column has a width. */
 function shownWidths(xml: string): (column: number) => number {

@@ -889,12 +889,17 @@ function withoutFalseHeader(block: Block, settings: Pick<Manuscript, "tables" | 
 export const isToWriteIn = (cell: readonly Span[]) =>
   !cell.some(({ picture }) => picture) && !/[^\s_]/.test(plainText(cell));
 
-/** In points. Its texts may need more. */
+/** In points. Its texts may need more. A row that stands alone is headed by none. */
 export const leastRowHeight = (
-  { rowHeight, hasHeader }: TableBlock,
+  { rowHeight, hasHeader, rows }: TableBlock,
   row: number,
   isWrittenIn: boolean,
-): number => (rowHeight && !(hasHeader && row === 0) ? rowHeight : isWrittenIn ? WRITTEN_ROW_POINTS : 0);
+): number =>
+  rowHeight && !(hasHeader && row === 0 && rows.length > 1)
+    ? rowHeight
+    : isWrittenIn
+      ? WRITTEN_ROW_POINTS
+      : 0;
 
 const DAY = /^(\d{1,2})[.日]?(?!\S)/;
 

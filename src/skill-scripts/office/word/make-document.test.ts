@@ -212,13 +212,15 @@ test.skipIf(lacksPrograms("soffice"))("a telephone number in two lines is named"
 test("the rows of a list are as high as it says, in Word and in a PDF", async () => {
   const cwd = scratchFolder();
   const rows = Array.from({ length: 9 }, (_, index) => `| ${index} | |`).join("\n");
-  writeFileSync(path.join(cwd, "a.md"), `<!-- rows: 4 cm -->\n| Name | Fingerprint |\n|---|---|\n${rows}`);
+  const list = `<!-- rows: 4 cm -->\n| Name | Fingerprint |\n|---|---|\n${rows}`;
+  const alone = "<!-- form -->\n<!-- rows: 4 cm -->\n| **Signed** | | **Date** | |\n|---|---|---|---|";
+  writeFileSync(path.join(cwd, "a.md"), `${list}\n\n${alone}`);
   await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
   const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
   const heights = elementsIn(await file.part("word/document.xml"), "trHeight").map((one) =>
     Math.round(Number(one.getAttribute("w:val")) / 567),
   );
-  expect(heights.filter((height) => height === 4)).toHaveLength(9);
+  expect(heights.filter((height) => height === 4)).toHaveLength(10);
   const { stdout } = await runCommand(makePdf, { cwd, args: ["a.md", "a.pdf"] });
   expect(JSON.parse(stdout)).toMatchObject({ ok: true, pages: 2 });
 });
