@@ -33,17 +33,25 @@ describe("deliverables that an answer names", () => {
     ["", null],
   ])("%s", (answer, missing) => expect(detectIncompleteDeliverable(answer)).toEqual(missing));
 
-  it("are looked for in a workspace whose name has a blank", () => {
+  it("are looked for where a folder or their own name has blanks, and end where another place does", () => {
     const workspace = path.join(folder, "My work");
-    mkdirSync(workspace);
-    const [there, gone] = [path.join(workspace, "there.pdf"), path.join(workspace, "gone.pdf")];
+    mkdirSync(path.join(workspace, "Fair 2027"), { recursive: true });
+    const at = (name: string) => path.join(workspace, name);
+    const [there, gone, calendar] = [at("the order.pdf"), at("gone.pdf"), at("Fair 2027/Crew calendar.ics")];
     writeFileSync(there, "x");
-    const missingIn = (answer: string) => detectIncompleteDeliverable(answer, workspace)?.path;
-    expect([`${there}, ${gone}`, `\`${gone}\``, `[It](<${there}>)`].map(missingIn)).toEqual([
-      gone,
-      gone,
-      undefined,
-    ]);
+    const missingIn = (answer: string) =>
+      detectIncompleteDeliverable(answer, (place) => place === at("tmp"))?.path;
+    for (const [answer, missing] of [
+      [`${there}, ${gone}`, gone],
+      [`\`${gone}\` and \`${calendar}\``, gone],
+      [`The calendar is ready: ${calendar}`, calendar],
+      [`It is in \`${calendar}\`.`, calendar],
+      [`[It](<${there}>)`, undefined],
+      [`Look into ${at("Fair 2027")} and open order.pdf`, undefined],
+      [`I have removed ${at("tmp")} and left order.pdf`, undefined],
+      [`There is no ${at("plan")}. Take order.pdf`, undefined],
+    ])
+      expect([answer, missingIn(answer ?? "")]).toEqual([answer, missing]);
   });
 });
 

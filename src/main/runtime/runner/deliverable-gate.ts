@@ -8,14 +8,18 @@ import type { RunnerDonePayload } from "./types.ts";
 import { isCleanEnd } from "./user-input-gate.ts";
 
 const MAX_PATHS = 12;
-const EXTENSIONS = "docx|xlsx|pptx|pdf|png|jpe?g|gif|webp|svg|mp3|wav|mp4|webm|html|csv|zip";
-const PATH = `(?:/|[a-z]:\\\\)[^\\s"'\`)<>|]*\\.(?:${EXTENSIONS})`;
-/** An absolute path up to its last such extension. */
-const DELIVERABLE_PATH = new RegExp(`(?<=^|[\\s"'(>])${PATH}`, "gi");
+const EXTENSIONS = "docx|xlsx|pptx|pdf|png|jpe?g|gif|webp|svg|mp3|wav|mp4|webm|html|csv|ics|zip";
+const ROOT = "(?:/|[a-z]:\\\\)";
+/** An absolute path, and whatever follows it in its line. */
+const PATH_AND_MORE = new RegExp(`(?<=^|[\\s"'(>])(?=(${ROOT}[^\\n"'\`)<>|]*))`, "gi");
+/** Up to the last such extension before a blank. */
+const UNBROKEN = new RegExp(`^\\S*\\.(?:${EXTENSIONS})`, "i");
+/** Up to the first one in the same part of a sentence. */
+const WITH_BLANKS = new RegExp(`^(?:(?![,;:.!?]\\s).)*?\\.(?:${EXTENSIONS})(?![\\w-])`, "i");
 /** Chinese goes on behind a name without a blank, up to the next one: "/a/报告.docx和摘要.pdf". */
 const END_OF_NAME = new RegExp(`\\.(?:${EXTENSIONS})(?![\\w.-])`, "gi");
 /** Between these marks a path alone is a name, and anything more is code. */
-const MARKED_PATH = new RegExp(`(?<!\`)\`(${PATH})\`(?!\`)`, "gi");
+const MARKED_PATH = new RegExp(`(?<!\`)\`(${ROOT}[^\`\\n]*\\.(?:${EXTENSIONS}))\`(?!\`)`, "gi");
 
 export interface MissingDeliverable {
   /** As the answer writes it. */
@@ -25,19 +29,16 @@ export interface MissingDeliverable {
 
 /**
  * The first file that an answer names as delivered and that isn't there. A path whose folder this computer does not have
- * is one of a web site, or of another computer, and one that was taken away is named for that. Blanks in the name of the
- * workspace's folder end no path.
+ * is one of a web site, or of another computer, and one that was taken away is named for that.
  */
 export function detectIncompleteDeliverable(
   answer: string | undefined,
-  workspace = "",
   wasTakenAway: (path: string) => boolean = () => false,
 ): MissingDeliverable | null {
-  const unbroken = workspace.replaceAll(" ", "%20");
-  const text = (answer ?? "").replaceAll(workspace, () => unbroken);
-  const said = withoutCode(text.replace(MARKED_PATH, " $1 "));
+  const said = withoutCode((answer ?? "").replace(MARKED_PATH, " $1 "));
+  const isPlace = (path: string) => existsSync(path) || wasTakenAway(path);
   const named = new Set(
-    Array.from(said.matchAll(DELIVERABLE_PATH), ([path]) => path.replace(unbroken, () => workspace)),
+    Array.from(said.matchAll(PATH_AND_MORE), ([, line = ""]) => pathBefore(line, isPlace)).filter(Boolean),
   );
   for (const path of [...named].filter(isOnThisComputer).slice(0, MAX_PATHS)) {
     const decoded = withoutPercentCodes(path);
@@ -52,6 +53,19 @@ export function detectIncompleteDeliverable(
     if (found && isEmptyFile(found)) return { path: found, reason: "is empty" };
   }
   return null;
+}
+
+/**
+ * The path with which a line begins. A name may have blanks, so only the disk tells where it ends: in "/notes and sum.pdf" there are two if
+ * the first one is there.
+ */
+function pathBefore(line: string, isPlace: (path: string) => boolean): string {
+  const [unbroken] = UNBROKEN.exec(line) ?? [];
+  if (unbroken) return unbroken;
+  const [path = ""] = WITH_BLANKS.exec(line) ?? [];
+  const name = path.search(/[^/\\]*$/);
+  const blanks = Array.from(path.matchAll(/\s/g), ({ index }) => index).filter((at) => at >= name);
+  return blanks.some((at) => isPlace(path.slice(0, at))) ? "" : path;
 }
 
 /** Whether a command of the turn has removed or moved what lay there. */
@@ -80,9 +94,7 @@ export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): b
   const { turn } = run;
   if (!isCleanEnd(payload) || turn.gatedThisTurn || !run.engine.view) return false;
   if (process.env.TOVIX_DISABLE_COMPLETION_GATE === "1") return false;
-  const missing = detectIncompleteDeliverable(payload.output, run.engine.cwd ?? "", (path) =>
-    isTakenAway(run, path),
-  );
+  const missing = detectIncompleteDeliverable(payload.output, (path) => isTakenAway(run, path));
   if (!missing) return false;
   turn.gatedThisTurn = true;
   continueTurn(
