@@ -297,6 +297,9 @@ it("asks no model about the names of files and packages, nor about what the call
   const deciders = { ask: async () => ({ allow: false }), findSecrets };
   await new SecretQuestions().check({ ...call, args, directory }, { output }, [], deciders);
   expect(findSecrets).not.toHaveBeenCalled();
+  const list = { output: "# private\n2027/kept-private-by-the-user" };
+  await new SecretQuestions().check({ ...call, directory }, list, [], deciders);
+  expect(findSecrets).not.toHaveBeenCalled();
   const notes = { output: "Netflix Sommer2019\nHafen77see Anna wedding.mp4" };
   await new SecretQuestions().check({ ...call, directory }, notes, [], deciders);
   expect(notes.output).toMatch(/^Netflix \[.*\]\n\[.*\] Anna wedding.mp4/);

@@ -3,6 +3,7 @@ import { readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { Message, Part } from "@opencode-ai/sdk";
+import { KEPT_PRIVATE_NAME } from "../../shared/engine-plugins/index.ts";
 import { type Candidate, LINE_NUMBER, namesPassword } from "../../shared/secret-values/index.ts";
 import { distinct, escapeRegExp, forSearch } from "../../shared/values/index.ts";
 import { repositoryAround } from "../repository-around.ts";
@@ -107,8 +108,8 @@ export function fileNamesIn(args: unknown, directory: string): (candidate: Candi
     });
   }
   return ({ value, around: [before, after] }) => {
-    // Conversations have folders there, with names of ours.
-    if (isFile(`${WORK_FOLDER}/${value}`)) return true;
+    // Conversations have folders there, with names of ours, as private files have one.
+    if (isFile(`${WORK_FOLDER}/${value}`) || value.endsWith(KEPT_PRIVATE_NAME)) return true;
     const starts = Array.from(before.matchAll(NAME_START), ({ index }) => before.slice(index));
     const ends = Array.from(after.matchAll(NAME_END), ({ index }) => after.slice(0, index));
     const names = starts
