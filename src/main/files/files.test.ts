@@ -2029,6 +2029,38 @@ it("shows all that mailed letters say, and of a pile that is too long both ends 
   expect(await look(24, 50_000)).toEqual({ found: part, seen: 24 });
 });
 
+it("holds a mail against private files that nobody has read, and shows of these only what it says itself", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Fair");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(at("Fees.csv"), "Kettle Moon,1380,cash\nOwen Penrose,450,bank\nMarta Vogel,920,bank\n");
+  writeFileSync(at("Stalls.csv"), "Crepes,180\n");
+  writeFileSync(at(".ignore"), "# private\nFees.csv\nStalls.csv\n");
+  await look(folder);
+  const asked: Parameters<EndedWork["judge"]>[0][] = [];
+  const send = async (sessionId: string, words: string) => {
+    const found = await findMisplaced(folder, {
+      ...{ sessionId, request: "Forward it to Tess", writtenBefore: "", rules: "", readOfRecipients: "" },
+      ...{ words, files: [], readParts: async () => ({ text: "" }) },
+      judge: async (question) => {
+        asked.push(question);
+        return question.statements.map((one) => one.includes("`private_files`"));
+      },
+    });
+    return found.map(({ fault }) => fault);
+  };
+  const forwarded = "tess@a.test\nFwd: Kettle Moon\nOne is ill. For three they would do it for 1,380.";
+  expect(await send("here", forwarded)).toEqual(["private"]);
+  expect(asked[0]?.texts.private_files).toMatch(/\n\n….*Kettle Moon\n….*1,380.?$/s);
+  expect(JSON.stringify(asked)).not.toMatch(/Penrose|450|cash/);
+  expect(await send("here", "tess@a.test\nSee you at noon")).toEqual([]);
+  // What the conversation knows it is asked about apart.
+  await copyForConversation(folder, at("Fees.csv"), "there");
+  expect(await send("there", forwarded)).toEqual([]);
+  await copyForConversation(folder, at("Stalls.csv"), "beside");
+  expect(await send("beside", forwarded)).toEqual(["private"]);
+});
+
 it("names the files of a mailed archive that are meant for somebody else, unless that is most of it", async () => {
   const packed = ["class/list.xlsx", "class/my notes.txt", "class/letter.docx", "class/plan.xlsx"];
   const look = async (...meant: string[]) => {

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
-import { distinct, lastUnits } from "../../shared/values/index.ts";
+import { distinct, firstUnits, lastUnits } from "../../shared/values/index.ts";
 import { everyPartOf, realPathOf, sharesOf, WORK_FOLDER } from "../base/index.ts";
 import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
@@ -12,6 +12,7 @@ import { filesAround } from "./made-copies.ts";
 import { findOtherState } from "./other-states.ts";
 import { EVERYWHERE, findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { findReadBefore } from "./read-before.ts";
+import { commonWithPrivate } from "./told-in-words.ts";
 
 interface MailedFile {
   readonly path: string;
@@ -129,6 +130,8 @@ const SHOWN_TO_SMALL = 40_000;
 const MOST_COMPARED_CHARS = 2000;
 /** Of a file whose parts can't be told. */
 const FIRST_CHARS = 1500;
+/** Of a mail with its files, held against what is private. */
+const MOST_HELD_AGAINST_CHARS = 40_000;
 /** Of what the user has written before the request. */
 const MOST_BEFORE_CHARS = 4000;
 
@@ -174,6 +177,12 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     return { name, head, text, isUnread, packed, ...(other && { folder: other.folder }) };
   });
   const found = await Promise.all(read);
+  // Of the files that the conversation knows `findMailedPrivate` tells.
+  const common = await commonWithPrivate(
+    workspace,
+    firstUnits([words, ...found.map(({ text }) => text)].join("\n"), MOST_HELD_AGAINST_CHARS),
+    givenTo(workspace, sessionId).read,
+  );
   const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
     ...found.flatMap(({ name, folder }, index) => [
       { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
@@ -195,11 +204,13 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     { fault: "unwanted", name: "", statement: TELLS_UNWANTED },
     ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
     ...(rules ? [{ fault: "againstRule" as const, name: "", statement: BREAKS_RULE }] : []),
+    ...(common ? [{ fault: "private" as const, name: "", statement: TELLS_UNREAD }] : []),
   ];
   const texts = {
     ...{ user_request: request, mail: words },
     ...(before && { written_before: before }),
     ...(rules && { user_rules: rules }),
+    ...(common && { private_files: common }),
     ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
   };
   const statements = faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || ""));
@@ -281,9 +292,16 @@ const GOES_TO_LEFT_OUT =
   "here tells that one of its recipients is meant.)";
 
 const TELLS_UNWANTED =
-  "the words of `mail`, or what they quote, tell its recipients something that `user_request`, or `written_before` where it stands here, wants kept " +
+  "`mail`, by its words, by what they quote or by a file that comes with it, tells its recipients something that `user_request`, or `written_before` where it stands here, wants kept " +
   "from them, as in “nothing about money”. (False where that was said of other people or of something else than what they get, and where " +
   "`user_request` now wants them to know it.)";
+
+/** Of private files that nobody has read in the conversation. */
+const TELLS_UNREAD =
+  "`mail`, perhaps by what it quotes, or a file with it tells its recipients something that stands in `private_files` too and that they can " +
+  "hardly be meant to know, as what somebody else is paid, their health or a dispute. (False for what tells them of a matter of their own, for what " +
+  "`user_request` itself tells, and where only names and everyday words are the same. But whoever has a mail passed on may not have " +
+  "thought of all that stands in it.)";
 
 const GOES_TO_NAMESAKE =
   "`mail` goes to the wrong person: by `read_of_recipients` one of its addresses belongs to somebody else than the one whom `mail`, " +

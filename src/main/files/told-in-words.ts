@@ -3,6 +3,7 @@
  * reminder, all others would hear.
  */
 import path from "node:path";
+import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { commonWordsOf } from "./excerpts.ts";
 import { type GivenWork, NOT_SHOWN } from "./given-work.ts";
@@ -14,8 +15,10 @@ import { EVERYWHERE, findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 
 /** Nobody waits for these. Of all others the names must do. */
-const MOST_READ = 2000;
-const MOST_PAGES_READ = 100;
+const MOST_READ = { texts: 2000, pages: 100 };
+/** The user waits for a mail's card, and may send many at once. */
+const MOST_READ_FOR_MAIL = { texts: 100, pages: 10 };
+const LONGEST_LOOK_MS = 3000;
 
 /** Whatever may name somebody or something. "At", "the", the short words of Arabic and small figures stand in each text. */
 const NAMES =
@@ -53,19 +56,37 @@ export async function tellsPrivate(
   return verdicts?.[0] ?? null;
 }
 
+/**
+ * Of what a mail says, the words that stand together in a private file too, by which nobody learns anything else of that. The user may have
+ * a mail passed on that names somebody's fee, where nobody has read their list of fees. Empty for none, and for the `known` files.
+ */
+export function commonWithPrivate(
+  workspace: string,
+  words: string,
+  known: readonly string[],
+): Promise<string> {
+  const look = async () => {
+    const files = await findPrivateFiles(workspace, MOST_READ_FOR_MAIL, known);
+    const common =
+      files.length > 0 ? await commonWordsOf(words, await Promise.all(files.map((read) => read()))) : "";
+    return common && `${NOT_SHOWN}\n\n${common}`;
+  };
+  return withinTime(look(), LONGEST_LOOK_MS, () => "");
+}
+
 /** With their names, which may tell as much. The folders around what is private are open, and so are theirs. */
-async function findPrivateFiles(workspace: string) {
+async function findPrivateFiles(workspace: string, most = MOST_READ, leftOut: readonly string[] = []) {
   const found = new Map<FoundFile, string>();
   for (const { folder, name } of linesIn(findPrivatePlaces(workspace).workspaces)) {
     const place = path.join(folder, name);
     for (const file of await filesIn([place], { skipped: SKIPPED_NAMES }))
-      found.set(file, path.relative(path.dirname(place), file.place));
+      if (!leftOut.includes(file.place)) found.set(file, path.relative(path.dirname(place), file.place));
   }
   const newest = [...found.keys()].sort((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
-  const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
+  const pages = newest.filter(areQuick).slice(0, most.pages);
   // All by one program.
   textsOfPages(pages);
-  const readable = new Set([...pages, ...newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ)]);
+  const readable = new Set([...pages, ...newest.filter(({ place }) => !isPages(place)).slice(0, most.texts)]);
   return newest.map(
     (file) => async () =>
       `${found.get(file)}\n${readable.has(file) ? await readForMarks(file).catch(() => "") : ""}`,

@@ -85,7 +85,7 @@ export type ToldPrivate = {
 /**
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
  * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unwilling` names recipients of whom the
- * user's own list says something against it, and `unwanted` and `againstRule` are of the mail itself.
+ * user's own list says something against it, and `unwanted`, `private` and `againstRule` are of the mail itself.
  */
 export type MisplacedFile = {
   readonly fault:
@@ -96,6 +96,7 @@ export type MisplacedFile = {
     | "missing"
     | "leftOut"
     | "unwanted"
+    | "private"
     | "namesake"
     | "unwilling"
     | "againstRule"
@@ -138,6 +139,7 @@ export type PermissionRequest = {
   mailFrom?: string;
   /** What has gone to the same people already, or may have. */
   mailsBefore?: EarlierMail[];
+  /** Or the one that the conversation wants to read. */
   mailAnswered?: AnsweredMail;
   /** The first of the recipients that a mail can't go to, as they were written. */
   noAddress?: string;

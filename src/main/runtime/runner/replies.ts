@@ -53,7 +53,9 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   differ: "two of its files seem to contradict each other, as in a sum, a date or a name",
   missing: "a file that should be attached seems to be missing",
   leftOut: "one of its recipients seems to be somebody whom the user wanted to leave out",
-  unwanted: "its words, or what they quote, seem to tell what the user wanted kept from its recipients",
+  unwanted:
+    "its words, what they quote or its files seem to tell what the user wanted kept from its recipients",
+  private: "it seems to tell something that the user keeps private, perhaps by what it quotes",
   namesake: "one of its recipients seems to be the wrong person, perhaps of a like name",
   unwilling: "seems not to be meant to get it, by what the user's own list says there",
   againstRule: "its words or its recipients seem to break a rule that the user has asked to remember",
