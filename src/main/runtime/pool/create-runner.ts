@@ -37,6 +37,7 @@ export function createRunner(
     approveSending: services.approveSending,
     mailFactsOf: services.mailFactsOf,
     readAnswered: services.readAnswered,
+    answeredBy: services.answeredBy,
     askYesOrNo: services.askYesOrNo,
     rulesOf: services.rulesOf,
     changedCardOf: services.changedCardOf,

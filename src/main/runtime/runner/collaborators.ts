@@ -67,6 +67,8 @@ export interface RunnerCollaborators {
   ) => void;
   /** Reads the mail that this one answers, which was only listed: its card names it. Null where there is nothing to read. */
   readonly readAnswered?: (message: Readonly<Record<string, unknown>>) => Promise<unknown> | null;
+  /** The mail that this one answers. Null for none, or where that was not read. */
+  readonly answeredBy?: (message: Readonly<Record<string, unknown>>) => CardFacts["mailAnswered"] | null;
   /**
    * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its tool can't read it, its account, a file or a
    * recipient does not exist, or it answers a mail that nobody has read. `neverSeen` are its recipients of whom no mail tells.

@@ -90,13 +90,18 @@ export async function findUnfinishedSummary(view: EngineSessionView): Promise<st
     .reverse();
 }
 
-/** All that the engine session holds, the newest page first. */
+/** All that the engine session holds, or that of a sub-agent, the newest page first. */
 export async function* messagePages(
   view: EngineSessionView,
+  subagent?: string,
 ): AsyncGenerator<ReturnType<typeof recordsOf>, void> {
   let before: string | null = null;
   do {
-    const page = await view.messages({ limit: DEFAULT_PAGE_SIZE, ...(before && { before }) });
+    const page = await view.messages({
+      limit: DEFAULT_PAGE_SIZE,
+      ...(before && { before }),
+      ...(subagent && { subagent }),
+    });
     yield recordsOf(page.data);
     before = nextCursor(page);
   } while (before);

@@ -20,18 +20,40 @@ import {
   uncheckedMail,
 } from "../../files/index.ts";
 import { addressingOf } from "../../mail/index.ts";
-import { SENDING_TOOLS } from "../policy/index.ts";
+import { SENDING_TOOLS, TELLS_MAIL } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
 import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
 import { findMarked } from "./own-marks.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import type { PermissionSubject } from "./types.ts";
+import type { CardFacts, PermissionSubject } from "./types.ts";
 
 export const mailFactsOf = (
   { collaborators, sessionId }: RunningTurn,
   { toolName, input }: PermissionSubject,
 ) => (SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input, sessionId) : undefined);
+
+/** A call that sends a mail names the one that it answers, and one that asks for a private mail names that. Null for any other. */
+function namingMail({ toolName, input }: PermissionSubject) {
+  if (toolName === TELLS_MAIL) return { ...input, replyToUid: input.uid };
+  return SENDING_TOOLS.includes(toolName) ? input : null;
+}
+
+/** Reads the mail that its card has to name, where that was only listed. Null where there is nothing to read. */
+export function readMailNamed({ collaborators }: RunningTurn, subject: PermissionSubject) {
+  const named = namingMail(subject);
+  return (named && collaborators.readAnswered?.(named)) ?? null;
+}
+
+/** The mail that the conversation wants to read. */
+export function privateMailOf(
+  { collaborators }: RunningTurn,
+  subject: PermissionSubject,
+): Pick<CardFacts, "mailAnswered"> {
+  const named = subject.toolName === TELLS_MAIL ? namingMail(subject) : null;
+  const mailAnswered = named && collaborators.answeredBy?.(named);
+  return mailAnswered ? { mailAnswered } : {};
+}
 
 export async function doubtsAboutRecipients(
   run: RunningTurn,
@@ -39,7 +61,8 @@ export async function doubtsAboutRecipients(
 ): Promise<Pick<PermissionSubject, "unknownTo" | "mistypedTo" | "readFromPicture">> {
   const neverSeen = (mailFactsOf(run, subject)?.neverSeen ?? []).filter(isOfModel(run, subject));
   if (neverSeen.length === 0 || !run.engine.view) return {};
-  const { unnamed, alike, fromPicture, meant } = await doubtfulAddresses(run.engine.view, neverSeen);
+  const { view } = run.engine;
+  const { unnamed, alike, fromPicture, meant } = await doubtfulAddresses(view, neverSeen, subject.subagent);
   const known = neverSeen.flatMap((one) =>
     fromPicture.includes(one.address) && one.known ? [one.known] : [],
   );
@@ -322,14 +345,20 @@ function whenDue({ turn }: RunningTurn, requestId: string) {
   return { signal: due.signal, end: () => clearInterval(timer) };
 }
 
-async function misplacedIn(run: RunningTurn, { input, sources }: PermissionSubject, due: AbortSignal) {
+async function misplacedIn(
+  run: RunningTurn,
+  { input, sources, subagent }: PermissionSubject,
+  due: AbortSignal,
+) {
   const { view, cwd } = run.engine;
   const { to, cc, bcc, repliesTo } = addressingOf(input);
   const people = [...to, ...cc, ...bcc];
   // The lines of a list that a command has made stand nowhere in the conversation.
   const addresses = (input.bccList ? [...to, ...cc] : people).map(({ address }) => address);
   try {
-    const found = view ? await readOfAddresses(view, addresses) : { readOfRecipients: "", writtenBefore: "" };
+    const found = view
+      ? await readOfAddresses(view, addresses, subagent)
+      : { readOfRecipients: "", writtenBefore: "" };
     const recipients = people.map((one) => spellCorrespondents([one]));
     const mail = { ...mailedBy(run, input), recipients, readParts: partsReader(run.turn, due) };
     // A mailing may be a mail to each.

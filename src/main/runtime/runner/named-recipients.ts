@@ -46,12 +46,16 @@ interface Recipient {
 
 const NO_DOUBT: DoubtfulAddresses = { unnamed: [], alike: [], fromPicture: [], meant: [] };
 
-/** Whether the addresses have a good source in the conversation. Nothing where that can't be found out. */
+/**
+ * Whether the addresses have a good source in the conversation, or in the session of the sub-agent that would write to them. Nothing where
+ * that can't be found out.
+ */
 export async function doubtfulAddresses(
   view: EngineSessionView,
   addresses: readonly Recipient[],
+  subagent = "",
 ): Promise<DoubtfulAddresses> {
-  const looking = lookForSources(view, addresses).catch((error) => {
+  const looking = lookForSources(view, addresses, subagent).catch((error) => {
     log.warn("recipients of a mail not looked for: %s", failureText(error));
     return NO_DOUBT;
   });
@@ -61,6 +65,7 @@ export async function doubtfulAddresses(
 async function lookForSources(
   view: EngineSessionView,
   addresses: readonly Recipient[],
+  subagent: string,
 ): Promise<DoubtfulAddresses> {
   let open = addresses.map((one) => ({
     ...{ address: one.address, isIn: finderOf(one.address), isCorrectedIn: correctionFinderOf(one) },
@@ -71,7 +76,7 @@ async function lookForSources(
   const read = new Set<string>();
   const listed = new Set<string>();
   const all: Source[] = [];
-  for await (const sources of sourcesIn(view)) {
+  for await (const sources of sourcesIn(view, subagent)) {
     all.push(...sources);
     // One answer may stand at several calls.
     const written = distinct(sources.map((source) => source.written));
@@ -112,12 +117,12 @@ const MOST_READ = { ofLine: 400, ofAll: 4000 };
  * Of the latest line that was read with each of these addresses what is around it, as in a list, where their owner's name stands. And what
  * the user has written since.
  */
-export function readOfAddresses(view: EngineSessionView, addresses: readonly string[]) {
+export function readOfAddresses(view: EngineSessionView, addresses: readonly string[], subagent = "") {
   const found: string[] = [];
   const written: string[] = [];
   const look = async () => {
     let open = addresses.map(patternOf);
-    for await (const sources of sourcesIn(view)) {
+    for await (const sources of sourcesIn(view, subagent)) {
       written.unshift(...sources.map((source) => requestIn(source.written)).filter(Boolean));
       const lines = sources.flatMap(({ written, read, recognised }) =>
         `${read}\n${recognised}`.split("\n").filter((line) => !written.includes(line)),
@@ -147,7 +152,11 @@ function partAround(line: string, at: number): string {
   return firstUnits(rest, MOST_READ.ofLine).trim();
 }
 
-async function* sourcesIn(view: EngineSessionView): AsyncGenerator<Source[], void> {
+async function* sourcesIn(view: EngineSessionView, subagent: string): AsyncGenerator<Source[], void> {
+  // What stands there as the user's words is the assistant's order.
+  if (subagent)
+    for await (const messages of messagePages(view, subagent))
+      yield messages.filter(({ info }) => fieldsOf(info).role !== "user").flatMap(sourcesOf);
   for await (const messages of messagePages(view)) yield messages.flatMap(sourcesOf);
 }
 

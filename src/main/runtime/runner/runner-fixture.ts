@@ -120,6 +120,7 @@ export function makeRunner(
     | "keeper"
     | "mailFactsOf"
     | "readAnswered"
+    | "answeredBy"
     | "approveSending"
     | "changedCardOf"
     | "lookAtForm"

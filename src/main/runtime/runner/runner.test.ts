@@ -23,6 +23,7 @@ import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { makeRunner, ScriptedView, WORKSPACE } from "./runner-fixture.ts";
+import { childRequestId } from "./subagent-items.ts";
 
 vi.mock(import("../confinement/index.ts"), { spy: true });
 
@@ -543,6 +544,67 @@ describe("requests of the engine", () => {
     expect(await unknownTo("per_15", "anna.meyer@a.test")).not.toHaveProperty("mistypedTo");
     view.messages = () => Promise.reject(new Error("fetch failed"));
     expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
+  });
+
+  it("look at a sub-agent's mail as at any other, and at what it has read itself", async () => {
+    dataFolderForTest();
+    const neverSeen = ["li@a.test", "made-up@a.test"].map((address) => ({ address, known: "" }));
+    const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) =>
+      statements.map((one) => one.includes("leaves out"));
+    const means = { mailFactsOf: () => ({ neverSeen }), askYesOrNo };
+    const { runner, begin, draftsOf, later } = makeRunner({}, means);
+    const view = await begin("Have somebody write to Li, but not to Tom");
+    const read = { type: "tool", tool: "read", state: { output: "Li <li@a.test>" } };
+    const order = { type: "text", text: "Write to li@a.test and made-up@a.test" };
+    const ofChild = [
+      { info: { role: "user" }, parts: [order] },
+      { info: { role: "assistant" }, parts: [read] },
+    ];
+    vi.spyOn(view, "messages").mockImplementation(async (...[range]: { subagent?: string }[]) => ({
+      data: range?.subagent === "ses_child" ? ofChild : view.history,
+      response: undefined,
+    }));
+    const properties = {
+      ...{ sessionID: "ses_child", id: "per_1", permission: "mail_send_mail" },
+      metadata: { to: "li@a.test,made-up@a.test", text: "Hello" },
+    };
+    view.emit("event", { type: "permission.asked", properties, __tovixSubagentSessionID: "ses_child" });
+    await later(() =>
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+        unknownTo: "made-up@a.test",
+        misplaced: [{ fault: "leftOut", name: "" }],
+      }),
+    );
+    runner.respondPermission(childRequestId("ses_child", "per_1"), { allow: true });
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "per_1",
+        { reply: "once" },
+        expect.objectContaining({ sessionID: "ses_child" }),
+      ),
+    );
+  });
+
+  it("name the private mail that the conversation wants to read, which may only have been listed", async () => {
+    dataFolderForTest();
+    const mail = { subject: "Re: Your fee", from: "Owen <owen@a.test>", date: "", isOthers: false };
+    let isRead = false;
+    const { begin, draftsOf, later } = makeRunner(
+      {},
+      {
+        readAnswered: async () => {
+          isRead = true;
+        },
+        answeredBy: ({ accountId, replyToUid }) =>
+          isRead && accountId === "mail_1" && replyToUid === 7 ? mail : null,
+      },
+    );
+    const view = await begin("Anything new?");
+    const metadata = { accountId: "mail_1", uid: 7, withPrivate: true };
+    view.engineSays("permission.asked", { id: "per_1", permission: "tell_private_mail", metadata });
+    await later(() =>
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({ mailAnswered: mail }),
+    );
   });
 
   it("ask about the recipients of a list only where the model has written them into it itself", async () => {

@@ -18,7 +18,10 @@ function startRuntime(verdict: "allow" | "deny" | "ask" = "ask") {
   const runtime = createOpencodeSubagentRuntime({
     getServer: () => ({ allowChildSession }) as unknown as EngineSessionView,
     decide: () => ({ verdict }),
-    lookAtMail: ({ toolName }) => (toolName === "mail_send_mail" ? Promise.resolve({ toldPrivate }) : null),
+    lookAtMail: ({ subject }) =>
+      subject.toolName === "mail_send_mail"
+        ? Promise.resolve(subject.input.to === "li" ? { ...subject, toldPrivate } : null)
+        : null,
     factsForCard: (subject) => ({ toldPrivate: subject.toldPrivate ?? null }),
     answerPermission,
     pendingPermissions,
@@ -56,17 +59,17 @@ describe("sub-agents", () => {
     expect([...pendingPermissions.values()]).toMatchObject([{ request: { payload: { input } } }]);
   });
 
-  it("says on the card of a mail what that tells of private files", async () => {
+  it("says on the card of a mail what that tells of private files, and shows none where the model hears of a fault first", async () => {
     const { runtime, pendingPermissions, events } = startRuntime();
-    const properties = {
-      sessionID: CHILD,
-      id: "per_1",
-      permission: "mail_send_mail",
-      metadata: { to: "li" },
-    };
-    runtime.handleEvent(CHILD, { type: "permission.asked", properties });
-    await expect.poll(() => [...pendingPermissions.values()]).toMatchObject([{ facts: { toldPrivate } }]);
-    expect(events()).toMatchObject([{ kind: "permission", status: "requested" }]);
+    for (const to of ["wu", "li"]) {
+      const properties = { sessionID: CHILD, id: to, permission: "mail_send_mail", metadata: { to } };
+      runtime.handleEvent(CHILD, { type: "permission.asked", properties });
+    }
+    await expect.poll(events).toMatchObject([
+      { rawRequestId: "wu", status: "auto_denied" },
+      { rawRequestId: "li", status: "requested" },
+    ]);
+    expect([...pendingPermissions.values()]).toMatchObject([{ rawRequestId: "li", facts: { toldPrivate } }]);
   });
 
   it.each([

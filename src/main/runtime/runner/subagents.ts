@@ -18,11 +18,13 @@ import { failureText } from "./background.ts";
 import { MOST_OVERFLOWS } from "./engine-retries.ts";
 import { stampFiles } from "./file-stamps.ts";
 import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
-import type { SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
+import type { PermissionSubject, SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
 
 const log = getLogger("opencode-subagent-runtime");
 const MAX_ERROR_CHARS = 600;
+
+type Asked = HostEffectOf<"permission"> & PermissionSubject;
 
 /**
  * Follows the engine's sub-agents, which work in sessions of their own. A sub-agent's end or failure is told to
@@ -86,8 +88,9 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
         options.onRetry?.(effect);
         return null;
       case "permission":
-        return takePermission(childSessionId, {
+        return readAndTake(childSessionId, {
           ...effect,
+          subagent: childSessionId,
           input: permissionInput(effect, callInputs.get(effect.callId)),
         });
       case "question":
@@ -99,7 +102,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
 
   function permissionItem(
     childSessionId: string,
-    effect: HostEffectOf<"permission">,
+    effect: Asked,
     status: "auto_allowed" | "auto_denied" | "requested",
   ): SubagentEventItem {
     return {
@@ -112,14 +115,33 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     };
   }
 
-  function takePermission(
+  /** Tells what comes of a request once something is known, unless the turn has ended by then. */
+  function tellLater<Found>(
     childSessionId: string,
-    effect: HostEffectOf<"permission">,
-  ): SubagentEventItem | null {
+    effect: Asked,
+    waiting: Promise<Found>,
+    take: (found: Found) => SubagentEventItem | null,
+  ): null {
+    const current = states;
+    const tell = (found: Found) => {
+      const item = current === states ? take(found) : null;
+      if (item) report(childSessionId, [item]);
+    };
+    waiting.then(tell).catch((error) => void answer(childSessionId, effect, refusalAfter(error)));
+    return null;
+  }
+
+  function readAndTake(childSessionId: string, effect: Asked): SubagentEventItem | null {
+    const reading = options.readMailNamed?.(effect);
+    const take = () => takePermission(childSessionId, effect);
+    return reading ? tellLater(childSessionId, effect, reading, take) : take();
+  }
+
+  function takePermission(childSessionId: string, effect: Asked): SubagentEventItem | null {
     let judgement: Judgement;
     try {
       judgement = options.decide(effect);
-      if (judgement.verdict === "ask") return askUnlessOutdated(childSessionId, effect);
+      if (judgement.verdict === "ask") return lookAndAsk(childSessionId, effect);
     } catch (error) {
       judgement = refusalAfter(error);
     }
@@ -132,11 +154,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   }
 
   /** The sub-agent waits for its answer for ever, so an answer that got lost becomes the user's to give. */
-  async function answer(
-    childSessionId: string,
-    effect: HostEffectOf<"permission">,
-    judgement: Judgement,
-  ): Promise<void> {
+  async function answer(childSessionId: string, effect: Asked, judgement: Judgement): Promise<void> {
     const current = states;
     let arrived = false;
     try {
@@ -152,27 +170,29 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
     if (!arrived && current === states) report(childSessionId, [askPermission(childSessionId, effect)]);
   }
 
-  /** Null until it is known whether the user is asked. */
-  function askUnlessOutdated(
-    childSessionId: string,
-    effect: HostEffectOf<"permission">,
-  ): SubagentEventItem | null {
+  function lookAndAsk(childSessionId: string, effect: Asked): SubagentEventItem | null {
     const request = { rawRequestId: effect.requestId, sessionID: childSessionId, subject: effect };
-    const refused = options.refuseUnasked?.(request);
-    const looking = options.lookAtMail?.(effect);
-    if (!refused && !looking) return askPermission(childSessionId, effect);
-    const current = states;
-    void Promise.all([refused, looking]).then(([isRefused, contents]) => {
-      if (current !== states) return;
-      const item = isRefused
-        ? permissionItem(childSessionId, effect, "auto_denied")
-        : askPermission(childSessionId, { ...effect, ...contents });
-      report(childSessionId, [item]);
-    });
-    return null;
+    const looking = options.lookAtMail?.(request);
+    if (!looking) return askUnlessOutdated(childSessionId, effect);
+    return tellLater(childSessionId, effect, looking, (looked) =>
+      looked
+        ? askUnlessOutdated(childSessionId, { ...effect, ...looked })
+        : permissionItem(childSessionId, effect, "auto_denied"),
+    );
   }
 
-  function askPermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
+  function askUnlessOutdated(childSessionId: string, effect: Asked): SubagentEventItem | null {
+    const request = { rawRequestId: effect.requestId, sessionID: childSessionId, subject: effect };
+    const refused = options.refuseUnasked?.(request);
+    if (!refused) return askPermission(childSessionId, effect);
+    return tellLater(childSessionId, effect, refused, (isRefused) =>
+      isRefused
+        ? permissionItem(childSessionId, effect, "auto_denied")
+        : askPermission(childSessionId, effect),
+    );
+  }
+
+  function askPermission(childSessionId: string, effect: Asked): SubagentEventItem {
     const requestId = childRequestId(childSessionId, effect.requestId);
     const facts = options.factsForCard?.(effect) ?? {};
     const request: RuntimeDraftOf<"permission.requested"> = {
@@ -196,12 +216,13 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       rawRequestId: effect.requestId,
       sessionID: childSessionId,
       request,
-      shownAt: Date.now(),
+      shownAt: effect.lookedAt ?? Date.now(),
       files: stampFiles(effect, options.getFolder?.() ?? ""),
       subject: effect,
       facts,
     });
     options.ingest([request]);
+    options.onCard?.(requestId);
     return permissionItem(childSessionId, effect, "requested");
   }
 

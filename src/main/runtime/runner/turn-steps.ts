@@ -7,7 +7,7 @@ import { failForOverflow, takeEngineRetry } from "./engine-retries.ts";
 import { failTurn } from "./fail-turn.ts";
 import { createOpencodeHistoryRecovery } from "./history-recovery.ts";
 import { createOpencodeTurnLiveness } from "./liveness.ts";
-import { lookAtContents } from "./mail-looks.ts";
+import { readMailNamed } from "./mail-looks.ts";
 import type { PermissionGrants } from "./permission-grants.ts";
 import { createRequiredToolCompletionState } from "./required-tool-state.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -20,7 +20,14 @@ import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
 import type { Turn } from "./turn.ts";
 import type { RunnerOrchestrator } from "./types.ts";
-import { answerUnasked, factsForCard, judgeForTurn, refuseUnasked } from "./user-requests.ts";
+import {
+  answerUnasked,
+  factsForCard,
+  followCard,
+  judgeForTurn,
+  lookAtMail,
+  refuseUnasked,
+} from "./user-requests.ts";
 
 export interface TurnSurroundings {
   readonly sessionId: string;
@@ -130,8 +137,10 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       getFolder: () => engine.cwd ?? "",
       answerPermission: ({ judgement, ...request }) => answerUnasked(run, request, judgement),
       refuseUnasked: (request) => refuseUnasked(run, request),
-      lookAtMail: (subject) =>
-        SENDING_TOOLS.includes(subject.toolName) ? lookAtContents(run, subject) : null,
+      readMailNamed: (subject) => readMailNamed(run, subject),
+      lookAtMail: (request) =>
+        SENDING_TOOLS.includes(request.subject.toolName) ? lookAtMail(run, request) : null,
+      onCard: (requestId) => followCard(run, requestId),
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,

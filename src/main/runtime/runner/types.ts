@@ -164,6 +164,8 @@ export interface PendingPermission {
 export interface PermissionSubject {
   /** The tool call that waits. */
   readonly callId?: string;
+  /** The engine session of the sub-agent whose call it is. */
+  readonly subagent?: string;
   readonly toolName: string;
   readonly input: Readonly<Record<string, unknown>>;
   /** What the call would change in a form of a learned system. */
@@ -267,8 +269,19 @@ export interface SubagentRuntimeOptions {
     readonly sessionID: string;
     readonly subject: PermissionSubject;
   }): Promise<boolean> | null;
-  /** What its card has to tell of the contents. Null for any other request. */
-  lookAtMail?(request: PermissionSubject): Promise<Partial<PermissionSubject>> | null;
+  /** Reads the mail that its card has to name. Null where there is nothing to read. */
+  readMailNamed?(request: PermissionSubject): Promise<unknown> | null;
+  /**
+   * With what its card has to tell of a mail. Settles with null for one that was refused, since its model has to hear of something first.
+   * Null for any other request.
+   */
+  lookAtMail?(request: {
+    readonly rawRequestId: string;
+    readonly sessionID: string;
+    readonly subject: PermissionSubject;
+  }): Promise<PermissionSubject | null> | null;
+  /** Its card is on show. */
+  onCard?(requestId: string): void;
   readonly pendingPermissions: Map<string, PendingPermission>;
   readonly pendingQuestions: Map<string, PendingQuestion>;
   ingest(drafts: readonly RuntimeDraft[]): void;

@@ -48,6 +48,8 @@ import {
   lookAtContents,
   lookForMisplaced,
   mailFactsOf,
+  privateMailOf,
+  readMailNamed,
 } from "./mail-looks.ts";
 import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sources.ts";
 import { lookAtPush, lostByAuthor } from "./pushed-work.ts";
@@ -232,6 +234,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input, subject.changes),
     ...mailFacts,
+    ...privateMailOf(run, subject),
     ...(earlierMails.length > 0 && { mailsBefore: earlierMails }),
     ...(changedCard && { changedCard }),
     ...(subject.changedSources?.length && { changedSources: subject.changedSources }),
@@ -297,8 +300,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
     toolName: effect.toolName,
     input: permissionInput(effect, callInput),
   };
-  const isMail = SENDING_TOOLS.includes(subject.toolName);
-  const reading = isMail ? run.collaborators.readAnswered?.(subject.input) : null;
+  const reading = readMailNamed(run, subject);
   if (reading) void reading.finally(() => decideRequest(run, effect, subject));
   else decideRequest(run, effect, subject);
 }
@@ -329,27 +331,37 @@ function decideRequest(
 }
 
 /**
- * Whoever agrees to a change has to see what it replaces, which only the system's own page knows, and whoever sends a mail
- * whether its address comes from anywhere, and whether its file is the one with the names in it.
+ * Whoever sends a mail has to see whether its address comes from anywhere, and whether its file is the one with the names in it. Null where
+ * the call was refused, since its model has to hear of something first.
  */
+export async function lookAtMail(
+  run: RunningTurn,
+  request: EngineRequest,
+): Promise<PermissionSubject | null> {
+  const { subject } = request;
+  const lookedAt = Date.now();
+  const [doubts, contents, otherMatters, sources] = await Promise.all([
+    doubtsAboutRecipients(run, subject),
+    lookAtContents(run, subject),
+    findOtherMatters(run, subject),
+    sourcesOfMail(run),
+  ]);
+  if (await tellDoubtfulFiles(run, request, contents.outdated)) return null;
+  const found = { ...subject, ...doubts, ...contents, otherMatters, sources, lookedAt };
+  return { ...found, ...(await tellSources(run, found)) };
+}
+
+/** Whoever agrees to a change has to see what it replaces, too, which only the system's own page knows. */
 async function lookAndAsk(
   run: RunningTurn,
   effect: HostEffectOf<"permission">,
   subject: PermissionSubject,
 ): Promise<void> {
   const { turn } = run;
+  const request = { rawRequestId: effect.requestId, subject };
   if (SENDING_TOOLS.includes(subject.toolName)) {
-    const lookedAt = Date.now();
-    const [doubts, contents, otherMatters, sources] = await Promise.all([
-      doubtsAboutRecipients(run, subject),
-      lookAtContents(run, subject),
-      findOtherMatters(run, subject),
-      sourcesOfMail(run),
-    ]);
-    if (await tellDoubtfulFiles(run, effect, subject, contents.outdated)) return;
-    const found = { ...subject, ...doubts, ...contents, otherMatters, sources, lookedAt };
-    const told = await tellSources(run, found);
-    if (turn.open) askPermission(run, effect, { ...found, ...told });
+    const looked = await lookAtMail(run, request);
+    if (looked && turn.open) askPermission(run, effect, looked);
     return;
   }
   const looking = run.collaborators.lookAtForm?.(subject.toolName, subject.input);
@@ -360,7 +372,6 @@ async function lookAndAsk(
   const { changes, refusal }: FormLook = await looking.catch(() => ({ changes: [] }));
   if (!turn.open) return;
   const message = `${USER_NOT_ASKED} ${refusal}`;
-  const request = { rawRequestId: effect.requestId, subject };
   if (refusal && (await answerForTurn(run, request, { reply: "reject", message }))) return;
   if (turn.open) askPermission(run, effect, { ...subject, changes });
 }
@@ -368,10 +379,10 @@ async function lookAndAsk(
 /** The model can make a file anew before the user has to read a card. False where it knows already, and means this one. */
 async function tellDoubtfulFiles(
   run: RunningTurn,
-  { requestId }: HostEffectOf<"permission">,
-  subject: PermissionSubject,
+  request: EngineRequest,
   outdated: readonly OutdatedFile[],
 ): Promise<boolean> {
+  const { subject } = request;
   const { toldDoubtful, open } = run.turn;
   const told = [
     ...outdated.map(
@@ -385,7 +396,7 @@ async function tellDoubtfulFiles(
   if (told.length === 0 || !open || toldDoubtful.has(mark)) return false;
   toldDoubtful.add(mark);
   const message = `${FILE_DOUBTFUL}. ${told.join(" ")} ${IF_MEANT}`;
-  return answerForTurn(run, { rawRequestId: requestId, subject }, { reply: "reject", message });
+  return answerForTurn(run, request, { reply: "reject", message });
 }
 
 const quoted = (name: string) => JSON.stringify(name);
@@ -513,8 +524,13 @@ function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject:
     subject,
     facts,
   });
-  watchSources(run);
   run.ingest([request]);
+  followCard(run, requestId);
+}
+
+/** What a card has to say later. */
+export function followCard(run: RunningTurn, requestId: string): void {
+  watchSources(run);
   lookForMisplaced(run, requestId);
   // What has changed during the look is told at once.
   void renewCard(run, requestId);

@@ -263,8 +263,9 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     }
   }
 
-  async messages({ withReverted, ...range }: MessagesRequest = {}): Promise<PageResult> {
+  async messages({ withReverted, subagent, ...range }: MessagesRequest = {}): Promise<PageResult> {
     const { sdk, sessionID } = this.#session();
+    if (subagent) return sdk.messages(subagent, range);
     if (withReverted) return sdk.messages(sessionID, range);
     const [page, from] = await Promise.all([sdk.messages(sessionID, range), this.revertPoint()]);
     return { ...page, data: withoutReverted(page.data, from) };

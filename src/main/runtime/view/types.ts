@@ -141,4 +141,6 @@ export interface MessagesRequest {
   readonly before?: string;
   /** Also the messages that were taken back. */
   readonly withReverted?: boolean;
+  /** The session of a sub-agent, whose messages are meant. */
+  readonly subagent?: string;
 }
