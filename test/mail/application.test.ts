@@ -379,8 +379,20 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const told = JSON.stringify(gateway.turns().at(-1)?.body.messages.slice(-4));
       expect(told).toMatch(/joe@example\.test.*`withPrivate`/);
       expect(told).not.toMatch(/Your pay|1,408/);
+      // He asks something else, which is no secret.
+      const head = ["From: joe@example.test", `To: ${MAIL_ADDRESS}`, `Date: ${new Date().toUTCString()}`];
+      const words = "Thanks! Is the office open on Friday?\r\n\r\n> Joe, you get\r\n> 1,408.\r\n";
+      server.deliver([...head, "Subject: Re: Your pay", "", words].join("\r\n"));
+      await turn([[{ tool: "mail_search_mail", input: { accountId, from: "joe@example.test" } }]]);
+      const answerUid = Number(/uid\W+(\d+)/.exec(toldToModel())?.[1]);
+      await turn([[{ tool: "mail_read_mail", input: { accountId, uid: answerUid } }]]);
+      expect(toldToModel()).toMatch(/Re: Your pay.*open on Friday/);
+      expect(toldToModel()).not.toContain("1,408");
       await turn([[{ ...readMail, input: { ...readMail.input, withPrivate: true } }]], async () => {
         await at(".assistant-prompt-card").getByText("something private that").waitFor(WAIT);
+        await at(".assistant-prompt-card")
+          .getByText(/^Your pay · .*ann@example\.test/)
+          .waitFor(WAIT);
         await allow("Allow once")();
       });
       expect(toldToModel()).toContain("1,408");

@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { copyForConversation } from "../files/index.ts";
+import type { AskReader } from "../mail/closed-mails.ts";
 import { readRecipientList } from "../mail/index.ts";
 import { mailFixture } from "../mail/mail-fixture.ts";
 import { createConnectorBridge } from "./bridge.ts";
@@ -12,8 +13,8 @@ const ACCOUNT = { id: "a", provider: "outlook", account: "ann@example.test", oau
 const LETTER = { to: "li@example.test", subject: "Offer", text: "Hello" };
 const SENDER = { sessionId: "s", turnId: "t" };
 
-async function start() {
-  const fixture = mailFixture();
+async function start(options: Parameters<typeof mailFixture>[0] = {}) {
+  const fixture = mailFixture(options);
   await fixture.accounts.saveAccount(ACCOUNT);
   const token = {
     accessToken: "token",
@@ -171,7 +172,13 @@ test("a send that no provider has answered is not called failed", async () => {
 
 test("a mail that tells something private is read by its own conversation, and by others once the user lets them", async () => {
   const folder = dataFolderForTest();
-  const { post, approvals, answers } = await start();
+  const asked: Parameters<AskReader>[] = [];
+  let verdicts: boolean[] | null = null;
+  const askReader: AskReader = async (...question) => {
+    asked.push(question);
+    return verdicts;
+  };
+  const { post, approvals, answers } = await start({ askReader });
   const list = path.join(folder, ".ignore");
   writeFileSync(path.join(folder, "projects.json"), JSON.stringify({ projects: [{ path: folder }] }));
   writeFileSync(list, "# private\nWages.csv\n");
@@ -184,7 +191,7 @@ test("a mail that tells something private is read by its own conversation, and b
     answers.push({});
     await post("mail/send", { accountId: "a", confirmed: true, message });
   }
-  const found = ({ subject, text }: typeof pay, id: string) => ({
+  const found = ({ subject, text }: Pick<typeof pay, "subject" | "text">, id: string) => ({
     ...{ id, subject, bodyPreview: text, body: { contentType: "text", content: text } },
     toRecipients: [{ emailAddress: { address: LETTER.to } }],
     receivedDateTime: new Date().toISOString(),
@@ -206,7 +213,35 @@ test("a mail that tells something private is read by its own conversation, and b
       expect(answer.includes("li@example.test")).toBe(route !== "attachment");
       expect(answer.includes("Hello")).toBe(route === "search");
     }
-  expect(answers).toEqual([]);
+  expect([answers, asked]).toEqual([[], []]);
+  // What an answer says itself is no secret, unless it repeats one.
+  const read = async (reader: string, text: string) => {
+    const from = { emailAddress: { address: LETTER.to } };
+    answers.push({ ...found({ subject: "Re: Wages", text }, "3"), from });
+    return JSON.stringify(await post("mail/read", { accountId: "a", reader, query: { id: "3" } }));
+  };
+  const quoting = "Fine. Do you need my\nbank details?\n\nOn Monday Ann wrote:\n> You get\n> 1,408";
+  for (const [reader, ruling, isShown] of [
+    [other, [false], true],
+    [other, [true], false],
+    [other, null, false],
+    ["", [false], false],
+  ] as const) {
+    verdicts = ruling && [...ruling];
+    const answer = await read(reader, quoting);
+    expect([answer.includes("need my\\nbank"), answer.includes("1,408")]).toEqual([isShown, false]);
+    expect(answer).toContain("`withPrivate`");
+  }
+  expect(asked).toHaveLength(3);
+  expect(asked[0]).toMatchObject([
+    "another",
+    {
+      texts: {
+        mail: "You get 1,408",
+        answer: expect.stringMatching(/^Re: Wages\nFine\..*wrote:\n> …\nSlip/s),
+      },
+    },
+  ]);
   // A command has the bridge's token, and no conversation's.
   expect(JSON.stringify(await ask("read", "", { withPrivate: true }))).not.toMatch(secret);
   expect(JSON.stringify(await ask("read", other, { withPrivate: true }))).toMatch(secret);

@@ -7,7 +7,7 @@ import { errorMessage, getLogger } from "../base/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
 import { autodiscover } from "./autoconfig/autodiscover.ts";
-import { CLOSED_MAIL, withoutClosed } from "./closed-mails.ts";
+import { type AskReader, CLOSED_MAIL, CUT_MAIL, withOwnWords, withoutClosed } from "./closed-mails.ts";
 import { inWrittenOrder } from "./composition.ts";
 import type { ConnectionOptions } from "./imap-smtp/connection.ts";
 import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
@@ -65,6 +65,8 @@ export interface MailOptions extends LoopbackOptions {
   readonly readMails: ReadMails;
   readonly unfiled?: UnfiledCopies;
   readonly connection?: ConnectionOptions;
+  /** Without it, answers to closed mails stay closed as a whole. */
+  readonly askReader?: AskReader;
 }
 
 const SEALED = "the system's key store does not open the secret";
@@ -105,6 +107,14 @@ export function createMail(options: MailOptions): Mail {
     const { messageId, inReplyTo } = fieldsOf(message);
     sentMails.noteArrival([messageId, inReplyTo].map(textOf));
     return readMails.note(id, place, message);
+  }
+
+  /** What an answer to a mail that is closed to the conversation says itself. Null for any other, and where that tells something private. */
+  async function cutForReader(found: unknown, reader: string) {
+    const { askReader } = options;
+    if (!reader || !askReader || !sentMails.closedTo(reader)?.(found)) return null;
+    const quoted = sentMails.quotedIn(found, reader);
+    return quoted && withOwnWords(fieldsOf(found), quoted, (question) => askReader(reader, question));
   }
 
   async function send(
@@ -189,6 +199,8 @@ export function createMail(options: MailOptions): Mail {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
           noteRead(account, place, result);
           if (withPrivate === true && reader) sentMails.letRead(reader, fieldsOf(result).message);
+          const message = await cutForReader(fieldsOf(result).message, reader);
+          if (message) return { ok: true, ...result, message, aboutClosed: CUT_MAIL };
         }
         if (action === "search") {
           const messages = recordsOf(fieldsOf(result).messages);

@@ -346,6 +346,10 @@ test("what answers or returns a mail that tells something private is closed as t
     "returned mail": await returned("<gift@a.test>"),
     "answer without ids": { ...fromRuth, subject: "AW: Your gift" },
     "answer of the user's": { from: "ann@a.test", to: fromRuth.from, date, subject: "Re: Your gift" },
+    "copy that somebody else passes on": {
+      ...{ from: "agent@b.test", to: "ann@a.test", date, subject: "FW: Gift" },
+      text: "Shall we?\n\nFrom: Ann\n> You gave us\n> 4,800",
+    },
     "returned mail without ids": { ...failure, snippet: "Ruth@example.test was not found" },
   };
   const open = {

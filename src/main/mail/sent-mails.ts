@@ -19,6 +19,7 @@ import { userDataPath } from "../config/index.ts";
 import { keepsPrivate } from "../files/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
+import { passesOn } from "./quoted-words.ts";
 import { tellsOfFailure } from "./read-mails.ts";
 import { addressingOf, sentFieldsOf } from "./requests.ts";
 import { findMoved, findUntold, type SentEntry, tellStrayEntries } from "./sent-invitations.ts";
@@ -61,6 +62,8 @@ interface StartedMail extends OwnMail {
   readonly entries: readonly SentEntry[];
   /** For one that tells something private: the conversations that may read it afterwards. */
   readonly readers?: readonly string[];
+  /** What that one says: answers and copies quote it. Earlier versions did not keep it. */
+  readonly text?: string;
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
 }
@@ -111,7 +114,7 @@ export class SentMails {
       ...{ ...marksOf(message), messageId },
       ...{ at: Date.now(), isConfirmed: false, isLate: false, toldTo: [] },
       ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
-      ...(sender?.tellsPrivate && { readers: [sender.sessionId] }),
+      ...(sender?.tellsPrivate && { readers: [sender.sessionId], text: plainText(fieldsOf(message).text) }),
     };
     this.#change((others) => [...others, mail]);
     let tell: (isSent: boolean) => void = () => undefined;
@@ -277,13 +280,26 @@ export class SentMails {
   }
 
   /**
-   * Tells the mails that this conversation can't read, since others have told something private there, and those that answer or return
-   * such a mail: most quote it. Null where there are none.
+   * Tells the mails that this conversation can't read, since others have told something private there, and those that answer, return or
+   * pass on such a mail: most quote it. Null where there are none.
    */
   closedTo(reader: string): ((found: unknown) => boolean) | null {
     const mails = this.#document.readOr([]);
     const isClosed = (mail: StartedMail) => isClosedTo(mail, reader);
     return mails.some(isClosed) && keepsPrivate() ? (found) => sentWith(found, mails).some(isClosed) : null;
+  }
+
+  /**
+   * What an answer, or the like, may quote of the mails that this conversation can't read. Null for such a mail itself, and where nobody
+   * knows what that says.
+   */
+  quotedIn(found: unknown, reader: string): string | null {
+    const mails = this.#document.readOr([]);
+    if (mails.some(whetherFound(found))) return null;
+    const texts = sentWith(found, mails).flatMap((mail) =>
+      isClosedTo(mail, reader) ? (mail.text ?? "") : [],
+    );
+    return texts.length > 0 && texts.every(Boolean) ? texts.join("\n") : null;
   }
 
   /** The user lets this conversation read it. */
@@ -391,9 +407,9 @@ const FILED_WITHIN_MS = 15 * 60_000;
 /** Servers try for up to five days to deliver one. */
 const RETURNED_WITHIN_MS = 6 * DAY_MS;
 
-/** Which of these a mail is, or else which it answers or returns. The surest sign that fits any of them decides. */
+/** Which of these a mail is, or else which it answers, returns or passes on. The surest sign that fits any of them decides. */
 function sentWith(found: unknown, mails: readonly StartedMail[]): StartedMail[] {
-  const signs = [whetherFound, whetherNamed, whetherFollowed];
+  const signs = [whetherFound, whetherNamed, whetherFollowed, whetherPassedOn];
   return signs.map((sign) => mails.filter(sign(found))).find((meant) => meant.length > 0) ?? [];
 }
 
@@ -425,6 +441,12 @@ function whetherFollowed(found: unknown): (mail: StartedMail) => boolean {
       people.some((address) => recipients.includes(address))
     );
   };
+}
+
+/** Whoever gets a copy from somebody else need not be among its people. */
+function whetherPassedOn(found: unknown): (mail: StartedMail) => boolean {
+  const isWithin = passesOn(textOf(fieldsOf(found).text));
+  return ({ text = "" }) => text !== "" && isWithin(text);
 }
 
 /** "Re:", "AW:", "回复：" and the like, in any language. */
@@ -540,7 +562,7 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
         ...{ contents: uniqueStrings(mail.contents), answers: textOf(mail.answers) },
         messageId: textOf(mail.messageId),
-        ...(Array.isArray(mail.readers) && { readers: uniqueStrings(mail.readers) }),
+        ...(Array.isArray(mail.readers) && { readers: uniqueStrings(mail.readers), text: textOf(mail.text) }),
         ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
         ...{
           at: numberOf(mail.at) ?? 0,

@@ -4,6 +4,7 @@ import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { findUnseen } from "../../documents/index.ts";
+import { askYesOrNo, fewAtOnce } from "../../evidence/index.ts";
 import { findAttachedPrivate, findBlackened, findSources } from "../../files/index.ts";
 import {
   addressingOf,
@@ -13,6 +14,7 @@ import {
   ReadMails,
   SentMails,
 } from "../../mail/index.ts";
+import { askModel } from "../../models/index.ts";
 import { browserProgramEnv, type EngineNeighbours } from "../../runtime/index.ts";
 import { conversationOf } from "../../runtime-identity/index.ts";
 import {
@@ -24,6 +26,7 @@ import {
 } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutMail } from "../ask-about-mail.ts";
+import type { ModelsArea } from "./models.ts";
 import type { SecretsArea } from "./secrets.ts";
 import type { ServiceArea } from "./service.ts";
 
@@ -36,6 +39,7 @@ export interface ConnectorsArea {
     | "approveSending"
     | "readAnswered"
     | "mailFactsOf"
+    | "answeredBy"
     | "lookAtForm"
   >;
   /** The conversations, whose skills it changes, are wired later. */
@@ -43,15 +47,17 @@ export interface ConnectorsArea {
 }
 
 /** Comes before the engine, and so stops after it. */
-export function wireConnectors(app: Application & SecretsArea & ServiceArea): ConnectorsArea {
+export function wireConnectors(app: Application & ModelsArea & SecretsArea & ServiceArea): ConnectorsArea {
   const { shell, lifeCycle } = app;
   const accounts = createMailAccountStore(app.secrets);
   const sentMails = new SentMails();
   const readMails = new ReadMails();
+  const ask = fewAtOnce((sessionId, question) => askModel(app.models.environmentOf(sessionId), question));
   const mail = createMail({
     ...{ accounts, sentMails, readMails },
     fetch: app.service.proxyAwareFetch,
     openExternal: (url) => shell.system.openExternal(url),
+    askReader: (...question) => askYesOrNo({ ask }, ...question),
   });
   const webCredentials = new WebCredentialStore(app.secrets);
   const approvals = new SendApprovals();
@@ -105,6 +111,10 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         if (!account || !readMails.answersUnread(account, addressing)) return null;
         const request = { id: account.id, query: addressing.repliesTo };
         return mail.runMailAction("read", request, async () => false);
+      },
+      answeredBy(message) {
+        const account = accounts.getAccount(textOf(message.accountId));
+        return account && readMails.answeredBy(account, addressingOf(message));
       },
       mailFactsOf(message, sessionId) {
         const account = accounts.getAccount(textOf(message.accountId));

@@ -467,7 +467,8 @@ function questionAbout(
   if (SHELL_TOOLS.includes(tool))
     return { permission: tool, metadata: { ...input, ...(unnamedAddresses.length && { unnamedAddresses }) } };
   const words = wantsPrivateWords(tool, input);
-  if (words) return { permission: words === "mail" ? TELLS_MAIL : TELLS_TASKS, metadata: {} };
+  if (words === "mail") return { permission: TELLS_MAIL, metadata: input };
+  if (words) return { permission: TELLS_TASKS, metadata: {} };
   const script = scriptAddressQuestion(input);
   if (script) return script;
   if (isAskedAbout)

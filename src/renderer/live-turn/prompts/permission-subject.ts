@@ -270,7 +270,7 @@ function tellList({ path, lines, repeated }: LooseRecord): string {
   return repeated ? `${told} · ${t("permission.bccList.repeated", { count: Number(repeated) })}` : told;
 }
 
-function toldOf({ subject, from, date }: AnsweredMail): string {
+export function toldOf({ subject, from, date }: AnsweredMail): string {
   return [withoutOrderSigns(subject), from, date && timeOfMail(date, getDateLocale())]
     .filter(Boolean)
     .join(" · ");

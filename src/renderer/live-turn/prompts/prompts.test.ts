@@ -377,6 +377,7 @@ test("two mails on different matters may go to one person, and a list of recipie
     "Bcc (2): li@a.test, wu@a.test\nFrom the list to.txt (lines: 5) · Named more than once, and written to only once: 2",
   );
   expect(shown).not.toContain("cid:");
+  expect(await card(/All mails above/).textContent()).toContain("Bcc: li@a.test, wu@a.test · News");
   // Letters of one mailing.
   await change((base) => {
     for (const name of ["Leo", "Tim"])
@@ -422,6 +423,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     { fault: "namesake", name: "" },
     { fault: "unwilling", name: "lena@a.test, wu@a.test" },
     { fault: "againstRule", name: "" },
+    { fault: "private", name: "" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
@@ -434,11 +436,12 @@ test("a mail's card says what it tells of private files, and which file of one c
     "One of the recipients seems to be the wrong person, perhaps one of a like name.",
     "Please check lena@a.test, wu@a.test: your list seems to say something against writing to them.",
     "This mail seems to break a rule that you asked Tovix to remember.",
+    "This mail seems to tell something that you keep private, perhaps in what it quotes or in a file.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(12);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(13);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },

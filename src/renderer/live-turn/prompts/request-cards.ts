@@ -54,6 +54,7 @@ import {
   readingSubject,
   type SentFile,
   type Subject,
+  toldOf,
   webWriteSubject,
   writeSubject,
   writtenOut,
@@ -357,11 +358,12 @@ function fileLine({ path, ownName, sentAs }: SentFile, { workspace, mail, knownM
   ];
 }
 
-/** From the workspace on. */
+/** From the workspace on. Empty for a hidden one there, as that of the assistant's working files. */
 function folderOf(path: string, workspace: string): string {
   const folder = path.slice(0, Math.max(0, path.lastIndexOf(lastName(path)) - 1));
   const within = workspace && folder.startsWith(workspace) ? folder.slice(workspace.length) : null;
-  return within !== null && /^(?:[/\\]|$)/.test(within) ? within.slice(1) : folder;
+  if (within === null || !/^(?:[/\\]|$)/.test(within)) return folder;
+  return within.startsWith(".", 1) ? "" : within.slice(1);
 }
 
 /** Its buttons are closed meanwhile, and it says why. */
@@ -515,7 +517,13 @@ function namesOfFiles(mails: readonly PermissionRequest[], workspace: string) {
 
 /** With the beginning of `own`, what its words alone say: nobody finds two swapped sums by reading twelve mails. */
 function mailInShort(input: LooseRecord = {}, namesOfFile: ReturnType<typeof namesOfFiles>, own = ""): Line {
-  const facts = [mailRecipients(input), withoutOrderSigns(textOf(input.subject))]
+  const { bcc, ...seen } = input;
+  const hidden = mailRecipients({ bcc });
+  const facts = [
+    mailRecipients(seen),
+    hidden && `${t("permission.field.bcc")}: ${hidden}`,
+    withoutOrderSigns(textOf(input.subject)),
+  ]
     .filter(Boolean)
     .map((fact) => besideLabel(showHiddenSigns(fact)));
   const files = recordsOf(input.attachments)
@@ -526,12 +534,13 @@ function mailInShort(input: LooseRecord = {}, namesOfFile: ReturnType<typeof nam
 }
 
 function subjectOf(request: PermissionRequest): Subject {
-  const { toolName, input, webWrite, keptSkill, decisionReason } = request;
+  const { toolName, input, webWrite, keptSkill, decisionReason, mailAnswered } = request;
   const whole = (shown: readonly Block[]) => ({ shown, folded: [] });
   if (keptSkill) return whole(keptSkill.description ? [[{ text: keptSkill.description }]] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
-  // Its reason says all.
-  if (decisionReason === "tells_tasks" || decisionReason === "tells_mail") return whole([]);
+  // Its reason says all, but for whose mail it is.
+  if (decisionReason === "tells_tasks" || decisionReason === "tells_mail")
+    return whole(mailAnswered ? [[{ text: showHiddenSigns(toldOf(mailAnswered)) }]] : []);
   if (isMail(request)) return mailSubject(input, request);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
   if (toolName === "show_secrets") return readingSubject(input);
