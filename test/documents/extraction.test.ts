@@ -1093,6 +1093,34 @@ test("no row of a small Arabic table is missing, and a cell that cannot be read 
   expect(table?.filter((row) => !row.includes("---"))).toEqual(rows.map(() => filled));
 });
 
+test("each telephone number on a scanned Arabic list that lies askew has its name or a mark beside it (needs fonts-noto-core)", async () => {
+  const names = [
+    "أمل الغامدي",
+    "سعد القحطاني",
+    "جواهر السبيعي",
+    "طارق يونس",
+    "نوف العنزي",
+    "ماجد الرشيد",
+    "بدر المطيري",
+  ];
+  const numberOf = (row: number) => `05${row + 1}1${row}34${row}67`;
+  const texts = names.flatMap((name, row) => {
+    const y = 100 + 80 * row;
+    return [
+      `<text x="940" y="${y}" direction="rtl">${row + 1}. ${name}</text>`,
+      `<text x="440" y="${y}">${numberOf(row)}</text>`,
+      `<text x="240" y="${y}">3-${(row % 4) + 1}</text>`,
+      `<text x="60" y="${y}">${row + 9}:30</text>`,
+    ];
+  });
+  const drawn = sharp(await pictureOf([], `<g font-size="24">${texts.join("")}</g>`)).resize(1500);
+  const sheet = sharp(await drawn.toBuffer());
+  const read = await extract("list.png", sheet.rotate(2, { background: "white" }).png().toBuffer());
+  const rows = names.map((_, row) => read.match(new RegExp(`^\\|.*${numberOf(row)}.*`, "m"))?.[0] ?? "");
+  expect(rows).toEqual(rows.map(() => expect.stringMatching(/\p{sc=Arabic}{3}|\[\?\]/u)));
+  expect(names.filter((name, row) => rows[row]?.includes(name)).length).toBeGreaterThan(names.length / 2);
+});
+
 test.skipIf(!resolveCjkFontPath())(
   "amounts between dashed lines in a shadow keep all their digits (needs fonts-noto-cjk)",
   async () => {

@@ -4,7 +4,7 @@ import { isBeside } from "./line-beginnings.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
 import { CLEAR_CONFIDENCE, chineseShareOf, lineText, meanConfidence } from "./recognised-lines.ts";
 import { LEAST_CONFIDENCE, type ReadWord, type TextLine } from "./second-reading.ts";
-import { around, isChinese } from "./sign-places.ts";
+import { around } from "./sign-places.ts";
 
 /** Those of tables, before what stands below them. */
 export function withLinesBetween(lines: readonly Line[], ofTables: readonly Line[]): Line[] {
@@ -16,6 +16,8 @@ export function withLinesBetween(lines: readonly Line[], ofTables: readonly Line
   return result;
 }
 
+const WORD = /\p{sc=Han}|\p{L}{3}/u;
+
 const isDoubtfulSign = ({ text, confidence }: ReadWord): boolean =>
   confidence < LEAST_CONFIDENCE && /\p{L}/u.test(text);
 
@@ -23,11 +25,11 @@ const isDoubtfulSign = ({ text, confidence }: ReadWord): boolean =>
 export function withPassedOver(lines: readonly TextLine[], passedOver: readonly TextLine[]): TextLine[] {
   const result = [...lines];
   for (const { words: all, bbox } of passedOver) {
-    // Specks don't read as a clear Chinese sign, and the others beside one are the rest of a name.
+    // Specks don't read as a clear Chinese sign, or as a clear word, and the others beside one are the rest of a name.
+    const isClear = ({ text, confidence }: ReadWord) => confidence >= CLEAR_CONFIDENCE && WORD.test(text);
+    const isChineseText = chineseShareOf({ lines: [{ words: all, bbox }] }) > 1 / 2;
     const isText =
-      chineseShareOf({ lines: [{ words: all, bbox }] }) > 1 / 2 &&
-      (meanConfidence([{ words: all }]) >= LEAST_CONFIDENCE ||
-        all.some(({ text, confidence }) => isChinese(text) && confidence >= CLEAR_CONFIDENCE));
+      (isChineseText && meanConfidence([{ words: all }]) >= LEAST_CONFIDENCE) || all.some(isClear);
     const words = isText
       ? all.map((word) => (isDoubtfulSign(word) ? { ...word, text: UNREAD_FIGURE } : word))
       : all.filter(

@@ -75,7 +75,7 @@ export function findPlacedTables(
     const visible = withJustifiedLinesJoined(column, linesOf(column));
     const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible), before);
     // A table that is drawn column by column looks like one row of wrapped cells.
-    return tables.length > 0 ? tables : tablesOf(visible, before);
+    return tables.length > 0 ? tables : tablesOf(visible, before, isPicture);
   });
 }
 
@@ -117,6 +117,9 @@ function spanOf(texts: readonly PlacedText[]): Span {
 /** Most of its lines end where the next word would not have fitted, or reach nearly from edge to edge of a wide column. */
 function isProse(texts: readonly PlacedText[]): boolean {
   const lines = linesOf(texts);
+  // Telephone numbers are all as wide as each other.
+  const withWords = lines.filter((line) => line.some(({ text }) => /\p{L}/u.test(text)));
+  if (withWords.length <= lines.length / 2) return false;
   const widths = lines.map(
     (line) => (Math.max(...line.map(({ right }) => right)) - (line[0]?.left ?? 0)) / (line[0]?.fontSize ?? 1),
   );
@@ -136,14 +139,14 @@ function firstWordOf(line: Line): number {
   return ((first.right - first.left) * word.length) / first.text.length / first.fontSize;
 }
 
-const tablesOf = (texts: readonly PlacedText[], before: Table | undefined): Table[] =>
+const tablesOf = (texts: readonly PlacedText[], before?: Table, isPicture = false): Table[] =>
   runsOfRows(linesOf(texts).map(cellsOf))
     .filter(hasShortLines)
     .flatMap((run) => {
       const rest = before && restOf(before, run);
       if (rest) return [rest];
       const columns = columnsOf(run);
-      const rows = gridOf(run, columns);
+      const rows = gridOf(run, columns, isPicture);
       const grid = rows.map(({ cells }) => cells);
       const isTable = looksLikeTable(grid);
       if (!isTable || (!isDrawnByColumn(run, texts) && isList(run))) return [];
@@ -251,20 +254,24 @@ function isBeyondFirstColumn(line: Line, header: Line): boolean {
   return own !== undefined && first !== undefined && own.right < first.left;
 }
 
-function gridOf(run: readonly Line[], columns: readonly Span[]): Row[] {
+/** On a picture, a figure that stands alone has lost the words before it, and must not join the row above. */
+function gridOf(run: readonly Line[], columns: readonly Span[], isPicture = false): Row[] {
   const rows: Row[] = [];
   let isBegun = false;
   for (const [at, line] of run.entries()) {
     const places = line.map((cell) => columns.findIndex((span) => overlap(span, cell)));
-    const isWrapped = new Set(places).size <= 1 && isBeyondFirstColumn(line, run[0] ?? line);
+    const isAlone = isPicture && !line.some(({ text }) => /\p{L}/u.test(text));
+    const isWrapped = new Set(places).size <= 1 && !isAlone && isBeyondFirstColumn(line, run[0] ?? line);
     const isOfNext = isWrapped && isNearerToNext(run, at);
     if (!isBegun && (!isWrapped || isOfNext)) rows.push({ cells: columns.map(() => ""), pieces: [] });
     isBegun = isOfNext;
     const { cells = [], pieces = [] } = rows.at(-1) ?? {};
-    for (const [index, { text, pieces: own = [] }] of line.entries()) {
-      const column = places[index] ?? 0;
-      cells[column] = `${cells[column] ?? ""} ${text}`.trim();
-      pieces.push(...own);
+    for (const [column, before = ""] of cells.entries()) {
+      const own = line.filter((_, index) => places[index] === column);
+      const isArabic = isMostlyArabic(own.map(({ text }) => text).join(""));
+      const texts = (isArabic ? own.toReversed() : own).map(({ text }) => text);
+      cells[column] = [before, ...texts].join(" ").trim();
+      pieces.push(...own.flatMap((cell) => cell.pieces ?? []));
     }
   }
   return rows;

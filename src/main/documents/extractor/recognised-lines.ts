@@ -1,4 +1,5 @@
 import type { Bbox, Line, Page, Word } from "tesseract.js";
+import { ARABIC_LETTER, inArabicOrder } from "./arabic.ts";
 import type { Cell } from "./ruled-tables.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 import { LEAST_CONFIDENCE, type TextLine } from "./second-reading.ts";
@@ -94,7 +95,10 @@ export function rangeOf(sorted: readonly number[]): number {
 export const linesOf = ({ blocks }: Page): Line[] =>
   (blocks ?? [])
     .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines))
-    .map((line) => ({ ...line, words: withMinusSigns(line.words.map(withoutDirectionMarks)) }));
+    .map((line) => ({
+      ...line,
+      words: withMinusSigns(line.words.map(withoutReversal).map(withoutDirectionMarks)),
+    }));
 
 /** Where it stands in the page, after it was read by itself. */
 export const placed = (line: Line, placeOf: (bbox: Bbox) => Bbox): Line => ({
@@ -113,6 +117,22 @@ const withoutDirectionMarks = (word: Word): Word => ({
   ...word,
   text: word.text.replace(/[\u200e\u200f]/g, ""),
 });
+
+/** A number without a blank before an Arabic name makes the recogniser tell both from the left. */
+function withoutReversal(word: Word): Word {
+  const letters = word.symbols.filter(({ text }) => ARABIC_LETTER.test(text));
+  const [first, last] = [letters[0], letters.at(-1)];
+  if (!first || !last || first.bbox.x1 > last.bbox.x0) return word;
+  const symbols = inArabicOrder(word.symbols.toReversed());
+  return {
+    ...word,
+    symbols,
+    text: symbols
+      .map(({ text }) => text)
+      .join("")
+      .trim(),
+  };
+}
 
 /** A long one is taken for the Chinese 一, and a loss would read as a gain. */
 const withMinusSigns = (words: readonly Word[]): Word[] =>

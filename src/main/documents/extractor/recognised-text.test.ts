@@ -26,6 +26,11 @@ test.each([
   ["an alef was taken for one", ["١ 0", "لرحمة", "30/12/2026", "2.5", "ملغ"], "[?] لرحمة 30/12/2026 2.5 ملغ"],
   ["one is taken for a clear 7", ["القاعة", "7", "من", "المبنى"], "القاعة [?] من المبنى"],
   ["one is taken for a pound and a 1", ["عدد", "المدعوين", "£1"], "عدد المدعوين [?]"],
+  [
+    "a point was taken for one among many others",
+    ["٠ 85", "مواعيد", ...Array.from({ length: 11 }, (_, day) => `${day + 20}/12`)],
+    "[?] مواعيد 20/12 21/12 22/12 23/12 24/12 25/12 26/12 27/12 28/12 29/12 30/12",
+  ],
   ["there are others", ["المبلغ", "١٨٦٠", "درهم", "مدة", "24 95"], "المبلغ [?] درهم مدة [?]"],
 ])(
   "no digit as in ١٢ is told as another one, and only these take the figures of an Arabic page away: %s",
@@ -33,6 +38,23 @@ test.each([
     expect(read(...words)).toBe(text);
   },
 );
+
+test("a list that was read column by column comes as a table, where a number whose name is lost stands alone", () => {
+  const names = ["1. Oscar Lindqvist", "2. Peter Novakova", "", "4. Grace Okaforson"];
+  const lineAt = (text: string, x0: number, row: number) => {
+    const bbox = { x0, x1: x0 + 10 * text.length, y0: 50 * row, y1: 50 * row + 20 };
+    return { words: [{ text, confidence: 95, bbox }], bbox };
+  };
+  const lines = [
+    ...names.map((name, row) => lineAt(name, 0, row)).filter((_, row) => names[row]),
+    ...names.map((_, row) => lineAt(`055123456${row}`, 400, row)),
+  ];
+  const upright = { data: new Uint8Array(600 * 200).fill(250), width: 600, height: 200 };
+  const page = { lines, cells: [], upright, confidence: 90, rotateRadians: 0, isCrossed: false };
+  expect(textOf(page).match(/^\| (?!---).*/gm)).toEqual(
+    names.map((name, row) => `| ${name} | 055123456${row} |`),
+  );
+});
 
 test("a name in a ruled table keeps its order, also where one of its words was misread", () => {
   const [columns, rows] = [

@@ -1,5 +1,5 @@
 import type { Bbox, Line } from "tesseract.js";
-import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
+import { asRead, inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { withLostWords } from "./lost-words.ts";
 import { joinParts, markdownTable, ourWords } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
@@ -51,7 +51,9 @@ export const textOfPapers = (texts: readonly (string | null | undefined)[]): str
 
 // Digits as in ١٢ may come out as a single 0, 1 or 7 too, with certainty, and an alef that stands apart as ١.
 const WESTERN_DIGITS = /[2-689]|\d\D?\d/;
-const ARABIC_INDIC_DIGITS = /[٠٢-٩]|١\P{L}?١/u;
+const ARABIC_INDIC_DIGITS = /[٠٢-٩]|١\P{L}?١/gu;
+/** Of the sure figures with others. A point or a letter may come out as one. */
+const FEW_INDIC = 0.1;
 
 /** In lines that run from top to bottom, quotations have other marks. */
 const COMMA_IN_COLUMN = /^["“”'‘’,]+$/;
@@ -81,15 +83,17 @@ export const textOfColumns = (columns: readonly Line[]): string =>
 export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): string {
   const lines = withLostWords(read, upright);
   const text = lines.map(lineText).join();
-  const isWestern = lines.some(({ words }) =>
-    words.some((word) => WESTERN_DIGITS.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
+  const western = lines.flatMap(({ words }) =>
+    words.filter((word) => WESTERN_DIGITS.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
   );
   const isArabic = isMostlyArabic(text);
-  const isArabicIndic = isArabic && (ARABIC_INDIC_DIGITS.test(text) || !isWestern);
+  const indicCount = text.match(ARABIC_INDIC_DIGITS)?.length ?? 0;
+  const isArabicIndic = isArabic && indicCount >= FEW_INDIC * western.length;
   // On a page with more Latin text, nothing else tells of which kind its digits are.
   const isLoneArabic = (line: TextLine) => !isArabic && isMostlyArabic(lineText(line));
   const isUnsure = ({ text, confidence }: ReadWord, isInArabic: boolean) => {
     if (isArabicIndic) return /[\p{N}\p{sc=Latin}]/u.test(text);
+    if (/[٠-٩]/.test(text)) return true;
     return isInArabic
       ? /[\p{N}\p{sc=Latin}]/u.test(text) && confidence < CLEAR_CONFIDENCE
       : /\p{N}/u.test(text) && confidence < LEAST_CONFIDENCE;
@@ -130,18 +134,6 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
     ),
     ...tables.map(inReadingOrder).map(markdownTable),
   ]);
-}
-
-/** What was read cell by cell stands from the left, also an Arabic name. Foreign words and figures in it do so anyway. */
-function asRead(words: readonly ReadWord[]): readonly ReadWord[] {
-  if (!isMostlyArabic(lineText({ words }))) return words;
-  const runs: ReadWord[][] = [];
-  for (const word of words.toSorted((one, other) => other.bbox.x0 - one.bbox.x0)) {
-    const run = runs.at(-1);
-    if (run && ![...run, word].some(({ text }) => /(?=\p{L})\p{sc=Arabic}/u.test(text))) run.unshift(word);
-    else runs.push([word]);
-  }
-  return runs.flat();
 }
 
 /** It reads a page that lies askew after it has turned it, so the places are turned back. */

@@ -434,9 +434,11 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       if (tilt === undefined && !hasRows && Math.abs(missed) > LEAST_TILT)
         return readAs(languages, found + missed, isWhole);
       const known = withSpeakers(withPassedOver(lines, passedOver));
-      const spaced = languages === ARABIC || hasRows ? [] : spacedRows(known, upright);
+      const spaced = hasRows ? [] : spacedRows(known, upright);
       const open = openCells(spaced.flat(), known);
-      const openRows = spaced.filter((row) => row.some((cell) => open.includes(cell)));
+      const openRows = spaced
+        .map((row) => row.filter((cell) => open.includes(cell)))
+        .filter((row) => row.length > 0);
       const hasTime = process.uptime() < LAST_COMPARISON_SECONDS;
       const again = hasTime ? await readTable(upright, openRows, languages, dotsPerInch) : [];
       const tableRows = open.length > 0 ? spaced : rows;
@@ -485,8 +487,14 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     const isLatin = preferred === LATIN_FIRST || preferred === GERMAN_FIRST;
     if (isLatin && (THEIR_SIGNS.test(best.lines.map(lineText).join()) || (await hidesTheirSigns(best))))
       best = withSurerWords(best, await readAs(FRENCH_AND_SPANISH, best.rotateRadians));
-    if (isLatin && best.lines.some(hasNonsense))
-      best = withArabicWords(best, await readAs(ARABIC, best.rotateRadians));
+    if (isLatin && best.lines.some(hasNonsense)) {
+      const page = await readAs(ARABIC, best.rotateRadians);
+      // The figures of a list are read with certainty in any language, and only its words tell which one it is.
+      if (isWrittenIn(ARABIC, page) && page.confidence >= best.confidence) {
+        best = page;
+        preferred = ARABIC;
+      } else best = withArabicWords(best, page);
+    }
     if (best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best)) return null;
     if (preferred !== ARABIC || isForFigures) return best;
     return withMisreadArabic(best, async (word) =>

@@ -5,6 +5,7 @@
  */
 
 import type { Bbox, Line, Symbol as Sign, Word } from "tesseract.js";
+import { asRead, isMostlyArabic } from "./arabic.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
 import type { GreyPicture, Rule, Rules } from "./ruling-lines.ts";
 import { LEAST_CONFIDENCE, type ReadWord, type TextLine } from "./second-reading.ts";
@@ -174,7 +175,8 @@ export function linesOfCells(line: Line, row: readonly Cell[]): Line[] {
       // It may be told beside its place, or as a mere point.
       const left = Math.min(Math.max(x0, ink.x0), ink.x1 - 1);
       const bbox = { x0: left, x1: Math.max(left + 1, Math.min(x1, ink.x1)), y0, y1 };
-      return [{ ...word, text: symbols.map(({ text }) => text).join(""), symbols, bbox }];
+      const text = symbols.map((sign) => sign.text).join("");
+      return [{ ...word, text: text.replace(/[\u200e\u200f]/g, ""), symbols, bbox }];
     });
     if (words.length === 0 || (isStained && !words.some(({ text }) => hasSign(text)))) return [];
     const { y0, y1 } = words.map(({ bbox }) => bbox).reduce(around);
@@ -224,7 +226,7 @@ export function withRowsJoined(lines: readonly TextLine[], rows: readonly (reado
     const before = row && joined.get(row);
     const whole = before
       ? {
-          words: [...before.words, ...line.words].sort((one, other) => one.bbox.x0 - other.bbox.x0),
+          words: wordsOfRow([...before.words, ...line.words], row),
           bbox: around(before.bbox, line.bbox),
         }
       : line;
@@ -233,6 +235,15 @@ export function withRowsJoined(lines: readonly TextLine[], rows: readonly (reado
     if (row) joined.set(row, whole);
   }
   return result;
+}
+
+/** Cell by cell, from the side on which the row begins. */
+function wordsOfRow(words: readonly ReadWord[], row: readonly Cell[]): ReadWord[] {
+  const placed = words.toSorted((one, other) => one.bbox.x0 - other.bbox.x0);
+  if (!isMostlyArabic(words.map(({ text }) => text).join(" "))) return placed;
+  const cellOf = ({ bbox }: ReadWord) =>
+    row.findLast((cell) => 2 * cell.bbox.x0 < bbox.x0 + bbox.x1) ?? row[0];
+  return row.toReversed().flatMap((cell) => asRead(placed.filter((word) => cellOf(word) === cell)));
 }
 
 /** The cells in which none of the words stands, as lines of their own. */

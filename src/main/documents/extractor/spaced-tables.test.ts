@@ -59,6 +59,27 @@ test("a column that was passed over is read again, and what stays unsure is mark
   ]);
 });
 
+test("of an Arabic name only the number was read: it is read again, or marked, and its row begins on the right", () => {
+  const [phone, name] = [
+    [300, 150],
+    [700, 120],
+  ] as const;
+  const page = pageOf(3, [phone, name]);
+  const lines = [0, 1, 2].flatMap((row) => [
+    row === 0 ? lineAt("أمل الغامدي", row, name) : lineAt(`${row}.`, row, [800, 20]),
+    lineAt("0551234567", row, phone),
+  ]);
+  const rows = spacedRows(lines, page);
+  const open = openCells(rows.flat(), lines);
+  expect(open).toHaveLength(2);
+  const read = withCellsReadAgain(lines, open, [lineAt("طارق يونس", 1, name, 80)]);
+  expect(withRowsJoined(read, rows).map(({ words }) => words.map(({ text }) => text).join(" "))).toEqual([
+    "أمل الغامدي 0551234567",
+    "طارق يونس 0551234567",
+    "0551234567 [?] 2.",
+  ]);
+});
+
 test("columns of prose are no table, whose rows would be joined", () => {
   const columns = [20, 350, 680].map((left) => [left, 290] as const);
   const lines = columns.flatMap((column) =>

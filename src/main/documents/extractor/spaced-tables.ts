@@ -18,11 +18,13 @@ const CELL_GAP = 0.9;
 const LEAST_INK = 0.4;
 const HIGHEST_LINE = 1.6;
 /** Columns of prose are wider. */
-const WIDEST_CELL = 8;
-const FURTHEST_ROW = 3;
+const WIDEST_CELL = 12;
+const FURTHEST_ROW = 5;
 /** How far a sign may reach above and below what was read beside it. */
 const REACH = 0.2;
-const LEAST_CELLS = 3;
+/** Of a cell's ink, from side to side. */
+const LEAST_READ = 1 / 2;
+const LEAST_CELLS = 2;
 const LEAST_ROWS = 3;
 
 /** Of tables without ruled lines, from above. */
@@ -102,11 +104,21 @@ const isOpen = ({ text, confidence }: ReadWord): boolean =>
 const wordsIn = (cell: Cell, lines: readonly TextLine[]): ReadWord[] =>
   lines.flatMap(({ words }) => words.filter(({ bbox }) => isWithin(bbox, cell.bbox)));
 
-/** Those in which nothing was read, or nothing with certainty. */
-export const openCells = (row: readonly Cell[], lines: readonly TextLine[]): Cell[] =>
-  row.filter((cell) => wordsIn(cell, lines).every(isOpen));
+/** Of a name, perhaps only the number before it. */
+function isHalfRead({ ink }: Cell, words: readonly ReadWord[]): boolean {
+  if (!ink || words.length === 0) return false;
+  const { x0, x1 } = words.map(({ bbox }) => bbox).reduce(around);
+  return Math.min(x1, ink.x1) - Math.max(x0, ink.x0) < LEAST_READ * (ink.x1 - ink.x0);
+}
 
-/** What was read in the cells `again`, where it is surer than before. */
+/** Those in which nothing was read, or nothing with certainty, or only a part. */
+export const openCells = (row: readonly Cell[], lines: readonly TextLine[]): Cell[] =>
+  row.filter((cell) => {
+    const words = wordsIn(cell, lines);
+    return words.every(isOpen) || isHalfRead(cell, words);
+  });
+
+/** What was read in the cells `again`, where it is surer than before, or more. */
 export function withCellsReadAgain(
   lines: readonly TextLine[],
   cells: readonly Cell[],
@@ -116,9 +128,15 @@ export function withCellsReadAgain(
   const better = cells.flatMap((cell) => {
     const line = again.find(({ bbox }) => isWithin(bbox, cell.bbox));
     const before = wordsIn(cell, lines);
-    const isSurer =
-      line && !line.words.every(isOpen) && (before.length === 0 || surest(line.words) > surest(before));
-    return isSurer ? [{ line, before }] : [];
+    const isHalf = isHalfRead(cell, before);
+    const isBetter =
+      line &&
+      !line.words.every(isOpen) &&
+      (before.length === 0 || (isHalf ? !isHalfRead(cell, line.words) : surest(line.words) > surest(before)));
+    if (isBetter) return [{ line, before }];
+    const { ink } = cell;
+    const mark = ink && { words: [{ text: UNREAD_FIGURE, confidence: 0, bbox: ink }], bbox: ink };
+    return isHalf && mark ? [{ line: mark, before: [] }] : [];
   });
   const replaced = new Set(better.flatMap(({ before }) => before));
   const kept = lines.map((line) => ({ ...line, words: line.words.filter((word) => !replaced.has(word)) }));
