@@ -16,3 +16,16 @@ test("the lines of a table go, also between rows that are as low as the digits o
     expect([angle, ...rules.map((some) => some.length)]).toEqual([angle, tops.length, lefts.length]);
   }
 });
+
+test("the grain of the paper is no line, or a list would be read as a table", async () => {
+  const [width, height] = [1240, 900];
+  let seed = 1;
+  const data = Uint8Array.from({ length: width * height }, (_, at) => {
+    seed = (seed * 48271) % 2147483647;
+    const isLine = Math.floor(at / width) % 100 < 3 && at % width > 50 && at % width < width - 50;
+    return (isLine ? 60 : 230) + 24 * (seed / 2147483647);
+  });
+  const grain = sharp(data, { raw: { width, height, channels: 1 } }).resize(1800);
+  const { rules } = await withoutRulingLines(await grain.png().toBuffer());
+  expect(rules.map((some) => some.length)).toEqual([expect.any(Number), 0]);
+});

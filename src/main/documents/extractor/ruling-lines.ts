@@ -49,6 +49,8 @@ const SURE_LENGTH = 80;
 const LONGEST_DASH = 6;
 const SHORTEST_LINE = 14;
 const MIN_INKED_SHARE = 0.4;
+/** Of a line that isn't sure. The grain of the paper makes up others, and a list would be read as a table. */
+const SHORT_INKED_SHARE = 0.75;
 /** Where others cross a line it may have small faults, and digits that stand below each other have gaps. */
 const WHOLE_SHARE = 0.9;
 /** Letters have ink beside their strokes, and a price that is struck out must stay so. */
@@ -214,7 +216,8 @@ function isRulingLine(
   { breadth, along, across, minLength }: Axes,
 ): boolean {
   const [length, thickness] = [lengthOf(line), thicknessOf(line)];
-  if (length < minLength * thickness || line.length < MIN_INKED_SHARE * length) return false;
+  const leastShare = length < SURE_LENGTH * thickness ? SHORT_INKED_SHARE : MIN_INKED_SHARE;
+  if (length < minLength * thickness || line.length < leastShare * length) return false;
   const dash = line.length / (blanks + 1) / thickness;
   const hasGaps = line.length < WHOLE_SHARE * length;
   if (across === 1 && hasGaps && dash > LONGEST_DASH && dash < SHORTEST_LINE) return false;
