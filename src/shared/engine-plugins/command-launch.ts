@@ -1,4 +1,4 @@
-import { NOTE_PIPES, TELL_ENDED_PROGRAMS, TELL_FAILED_STEPS } from "./failed-steps.ts";
+import { TELL_ENDED_PROGRAMS, TELL_FAILED_STEPS } from "./failed-steps.ts";
 
 /** How far a command gets that runs without the user's word, or with it. */
 export type CommandReach =
@@ -32,10 +32,6 @@ export interface CommandLaunch {
   readonly printsOnlyWeb?: boolean;
   /** Its exit code 1 says "nothing found" or "not the same", and is no failure. */
   readonly answersByExitCode?: boolean;
-  /** The steps of the pipe with which it ends: the shell itself can't name the one that has failed. */
-  readonly piped?: readonly string[];
-  /** The programs of its pipes, as in "npm|tail", where it may go on behind one. */
-  readonly pipes?: readonly string[];
   /** It reaches no network. */
   readonly isOffline?: boolean;
   /** Outside of the workspace it can change nothing but temp folders. */
@@ -97,9 +93,7 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
   const begin = [
     `unset ${BEGIN_VARIABLE}`,
     ...(launch.endsAll ? [TELL_ENDED_PROGRAMS] : []),
-    `tovix_piped=(${(launch.piped ?? []).map(quoted).join(" ")})`,
     TELL_FAILED_STEPS,
-    ...(launch.pipes ? [`tovix_pipes=${quoted(launch.pipes.join(" "))}`, NOTE_PIPES] : []),
   ];
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),

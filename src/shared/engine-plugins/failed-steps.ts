@@ -1,58 +1,90 @@
 /**
  * The shell runs this before a command line. At the end it tells which steps have failed on the way: a shell answers with the
  * exit code of the last one alone, and a commit that a hook has refused without a word would pass for done.
+ *
+ * The codes within a pipe are forgotten with the next step, so they are noted before each step, in functions and brackets too.
+ * While the shell starts the parts of a pipe, they still are those of an earlier one. It then holds the new one open at its first
+ * free places: with both ends before the first part, with one before the last. Brackets can tell of theirs only through a file.
+ *
+ * For the line all stays as it was: `$?`, `PIPESTATUS`, and `$_` as in "mkdir out && cd $_". What its `set -x` shows has nothing of
+ * this, and no failure in here ends it after `set -e`.
  */
-export const TELL_FAILED_STEPS = [
-  "tovix_failed=()",
-  // The first line of a step says which one it was. A shell that shows its steps, as after `set -x`, would show these too.
-  `trap '{ tovix_failed+=("[exit code $?: \${BASH_COMMAND%%$'"'\\n'"'*}]"); } 2>/dev/null' ERR`,
-  `trap '{ tovix_tell "$?" "\${PIPESTATUS[@]}" >&3; } 3>&2 2>/dev/null' EXIT`,
-  [
-    `tovix_tell() { local count=\${#tovix_failed[@]}`,
-    // The code of the last one stands with the result already.
-    `[ "$count" = 0 ] || case \${tovix_failed[count - 1]} in "[exit code $1:"*) count=$((count - 1)) ;; esac`,
-    `[ "$count" = 0 ] || printf '%s\\n' "\${tovix_failed[@]:0:$((count < 5 ? count : 5))}"`,
-    `[ "$count" -le 5 ] || echo "[$((count - 5)) more steps failed]"`,
-    `printf %s "\${tovix_noted-}"; shift; tovix_pipe "$@"`,
-    `declare -F tovix_left >/dev/null && tovix_left`,
-    `}`,
-  ].join("; "),
-  [
-    `tovix_pipe() { [ "\${#tovix_piped[@]}" = $# ] || tovix_piped=()`,
-    // Whoever writes into a pipe that wants no more is ended with 141.
-    `while [ $# -gt 1 ]; do case $1 in 0 | 141) ;; *) echo "[exit code $1\${tovix_piped:+:} \${tovix_piped:-before a pipe}]" ;; esac`,
-    `shift; tovix_piped=("\${tovix_piped[@]:1}"); done`,
-    `}`,
-  ].join("; "),
-].join("; ");
-
-/**
- * For a line that goes on behind a pipe: the shell forgets its exit codes with the next step, so they are noted before each.
- * While a pipe begins, those of the one before still stand there: they are new where they have changed, or where all steps of a
- * pipe that the host has read have begun since. Only these are named, since the shell tells nothing of steps in brackets. At the end
- * `$_` is what it was, as in "mkdir out && cd $_".
- */
-export const NOTE_PIPES = `tovix_noted= tovix_next= tovix_step= tovix_codes= tovix_steps=()
-tovix_note() {
-  tovix_last=$1
-  shift
-  local codes="\${*:2}" count=$(($# - 1)) names= step told
-  # Our other traps come here too, with the step before them. The pipe at the end is told there, and stays in tovix_next.
-  [ "$1 $codes" != "$tovix_step $tovix_codes" ] || return 0
-  tovix_noted+=$tovix_next tovix_next=
-  if [ "$count" -gt 1 ]; then
-    local tovix_piped=("\${tovix_steps[@]: -count}")
-    for step in "\${tovix_piped[@]-}"; do names+="|\${step%% *}"; done
-    case " $tovix_pipes " in *" \${names:1} "*) ;; *) tovix_piped=() ;; esac
-    if [ "\${#tovix_piped[@]}" != 0 ] || [ "$codes" != "$tovix_codes" ]; then
-      told=$(tovix_pipe "\${@:2}")
-      tovix_next=\${told:+$told$'\\n'} tovix_steps=()
-    fi
+export const TELL_FAILED_STEPS = `tovix_failed=() tovix_codes= tovix_parts=() tovix_next= tovix_job= tovix_shell=0
+tovix_file=\${TMPDIR:-/tmp}/.tovix-$$-$RANDOM$RANDOM tovix_free=()
+for tovix_place in /dev/fd/{3..9}; do [ -e "$tovix_place" ] || tovix_free+=("$tovix_place"); done
+tovix_in=\${tovix_free[0]} tovix_out=\${tovix_free[1]}
+tovix_step() {
+  [ "$tovix_next" != trap ] || tovix_keep_end
+  if [[ ! $tovix_next || $tovix_in -ef $tovix_out || ! ( -p $tovix_in || -p $tovix_out ) ]]; then
+    tovix_ended "$@"
+    tovix_codes=$* tovix_parts=()
   fi
-  tovix_codes=$codes tovix_step=$1
-  tovix_steps+=("\${1%%$'\\n'*}")
+  tovix_next=
+  case $BASH_COMMAND in
+    # Functions would take over these of the line.
+    trap*RETURN* | trap*DEBUG*) tovix_follow= ;;
+    trap*) if [ "$BASH_SUBSHELL" = 0 ]; then tovix_next=trap; else tovix_shell=$BASH_SUBSHELL; fi ;;
+  esac
+  [[ -p $tovix_in || -p $tovix_out ]] || return
+  [[ ! -p $tovix_in || ! -p $tovix_out ]] || tovix_next=part
+  [ "\${#tovix_parts[@]}" != 0 ] || tovix_job=\${!-}
+  # The first line of a step says which one it was.
+  tovix_parts+=("\${BASH_COMMAND%%$'\\n'*}")
+  [ "$BASH_SUBSHELL" = "$tovix_shell" ] || tovix_watch_end
 }
-trap '{ tovix_note "$_" "$BASH_COMMAND" "\${PIPESTATUS[@]}"; } 2>/dev/null; : "$tovix_last"' DEBUG`;
+tovix_ended() {
+  local name count=\${#tovix_parts[@]}
+  # Without parts it was one of brackets alone, or has been told. One in the background leaves no codes.
+  if [ "$count" = 0 ]; then [ "$*" != "$tovix_codes" ]; else [ "$tovix_job" = "\${!-}" ]; fi || return
+  [ "$count" = $# ] || tovix_parts=() count=$#
+  while [ $# -gt 1 ]; do
+    name=\${tovix_parts[count - $#]-}
+    # Whoever writes into a pipe that wants no more is ended with 141.
+    case $1 in 0 | 141) ;; *) echo "[exit code $1\${name:+:} \${name:-before a pipe}]" >>"$tovix_file" ;; esac
+    shift
+  done
+}
+# Brackets end with a step only where they have a trap for it. In the background, where an interrupt is ignored, it would keep
+# their last program from taking the place of the shell, and "kill $!" from reaching it.
+tovix_watch_end() {
+  local key ignored
+  tovix_shell=$BASH_SUBSHELL
+  while read -r key ignored && [ "$key" != SigIgn: ]; do :; done </proc/self/status
+  [[ $ignored != *[014589cd] ]] || trap '{ :; } 2>/dev/null' EXIT
+}
+tovix_end='{ tovix_tell "$?" >&9 || :; } 9>&2 2>/dev/null'
+# After a trap that the line has set for its end.
+tovix_keep_end() {
+  local own
+  eval "own=($(trap -p EXIT))"
+  case \${own[2]-} in *tovix_tell*) ;; *) trap "\${own[2]-}"$'\\n'"$tovix_end" EXIT ;; esac
+}
+tovix_tell() {
+  trap - DEBUG
+  local step count=\${#tovix_failed[@]}
+  # The code of the last one stands with the result already.
+  [ "$count" = 0 ] || case \${tovix_failed[count - 1]} in "[exit code $1:"*) unset "tovix_failed[count - 1]" ;; esac
+  if [ -e "$tovix_file" ]; then
+    # A pipe in a loop is named once.
+    while read -r step; do
+      case \${tovix_failed[*]-} in *"$step"*) ;; *) tovix_failed+=("$step") ;; esac
+    done <"$tovix_file"
+    rm -f "$tovix_file"
+  fi
+  count=\${#tovix_failed[@]}
+  [ "$count" = 0 ] || printf '%s\\n' "\${tovix_failed[@]:0:5}"
+  [ "$count" -le 5 ] || echo "[$((count - 5)) more steps failed]"
+  ! declare -F tovix_left >/dev/null || tovix_left
+}
+trap '{ tovix_failed+=("[exit code $?: \${BASH_COMMAND%%$'"'\\n'"'*}]"); } 2>/dev/null' ERR
+trap "$tovix_end" EXIT
+# A function with a pipe ends with a step of its own.
+tovix_follow='set -T; trap "{ :; } 2>/dev/null" RETURN'
+tovix_look='set +T; tovix_step "\${tovix_now[@]}" || :; eval "$tovix_follow"'
+trap '{ tovix_last=$_ tovix_now=("\${PIPESTATUS[@]}")
+[[ ! $tovix_next\${tovix_now[1]-} && ! -p $tovix_in && $BASH_COMMAND != trap* ]] || eval "$tovix_look"
+: "$tovix_last"; } 2>/dev/null' DEBUG
+set -T`;
 
 /**
  * For a command with which all ends that it has started: a server that it has left running has answered until then, and would

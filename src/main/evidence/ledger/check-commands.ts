@@ -9,7 +9,7 @@ import { toolResultText } from "./tool-outcome.ts";
 const CHECKS = {
   tests:
     /\b(?:(?:npm|pnpm|yarn|bun) (?:run )?test|node --test|node scripts\/test-\w*|pytest|unittest|vitest|jest|playwright|mocha|rspec|phpunit|ctest|(?:cargo|go|dotnet|swift|deno|make|mvnw?|gradlew?)(?: \S+){0,3}? test)\b/i,
-  types: /\btsc\b/i,
+  types: /\btsc\b|\btype-?check/i,
   lint: /\b(?:es)?lint\b/i,
 };
 
@@ -86,6 +86,8 @@ export const isCheck = (name: string): boolean => Object.hasOwn(CHECKS, name);
 /** `npm test | tail` exits with 0 also when tests fail: then only the output tells. */
 export function hidesFailedCheck(command: string, output: string): boolean {
   if (failedStepsIn(output).some((step) => checksRunBy(step).length > 0)) return true;
+  // Of brackets before a pipe, the shell doesn't say what has failed in there.
+  if (/^\[exit code \d+ before a pipe\]$/m.test(output) && checksRunBy(command).length > 0) return true;
   return /[|;\n]/.test(command) && FAILURE_SUMMARY.test(output.slice(-SUMMARY_CHARS));
 }
 

@@ -10,6 +10,8 @@ it.each([
   ["failed after passing", [bash("npm test"), bash("npm test", "", 1)], false],
   ["failed, and only the lint is clean", [bash("npm test", "", 1), bash("npm run lint")], false],
   ["failed behind a pipe", [bash("npm test 2>&1 | tail -5", "Tests  2 failed | 3 passed")], false],
+  ["failed in brackets", [bash("(cd api; npm test) | tail -1", "[exit code 1 before a pipe]")], false],
+  ["left the types wrong", [bash("npm test"), bash("npm run typecheck", "", 2)], false],
   ["passed behind a pipe", [bash("npm test | tail", "0 failed, 5 passed")], true],
   ["passed before the server was found down", [bash("npm test; curl localhost", "5 passed", 7)], true],
   ["failed before that", [bash("npm test; curl localhost", "[exit code 1: npm test]", 7)], false],

@@ -518,7 +518,7 @@ describe.skipIf(process.platform !== "linux").each([
     place.write(".ignore", ["dist/", "", "# private", ...names].join("\r\n"));
     const { output } = await runThere("grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*", place);
     expect(output).toMatch(
-      /^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+\[exit code 1: cat salary.txt\]\n$/,
+      /^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+\[exit code 1: cat salary.txt\]\n\[exit code 2: grep .*\]\n$/,
     );
     expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
   });

@@ -6,7 +6,6 @@ import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { pipesIn, stepsPipedBy } from "../policy/index.ts";
 import { confinedWords } from "./linux.ts";
 import { freePlacesOf, listeningSockets } from "./machine.ts";
 import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
@@ -79,35 +78,54 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
   expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
 });
 
+const NO_FILE = "[exit code 2: ls no 2>&-]\n";
+
 it.each([
-  ["git commit -q; echo tagged", 0, "[exit code 128: git commit -q]\n"],
-  ["(exit 5) | tail -1", 0, "[exit code 5 before a pipe]\n"],
-  ["cd / && ls 'no such' 2>/dev/null | tail -1", 0, "[exit code 2: ls no such]\n"],
-  ["ls / | cat; cd / && ls no 2>/dev/null | cat", 0, "[exit code 2: ls no]\n"],
-  ["ls no 2>/dev/null | cat || ls | cat", 0, "[exit code 2 before a pipe]\n"],
-  ["ls no 2>&- | tail -3 && cd / && ls / | cat; true", 0, "[exit code 2: ls no 2>&-]\n"],
-  ["(exit 2) | cat; (exit 3) | cat; true", 0, "[exit code 2 before a pipe]\n[exit code 3 before a pipe]\n"],
+  ["git commit -q 2>&-; echo tagged", "[exit code 128: git commit -q 2>&-]\n"],
+  ["cat <<'E'\nit's\nE\n(exit 4)\ntrue", "[exit code 4: ( exit 4 )]\n"],
+  ["for i in 1 2 3 4 5 6 7; do test $i = 0; done; true", "[2 more steps failed]\n"],
+  ["! true; false || true; if false; then :; fi; yes | head -1", ""],
+  ["false; exit 3", "[exit code 1: false]\n"],
+  ["echo; (exit 3)", ""],
+  ["set -x; false; true", "[exit code 1: false]\n"],
+  ["echo )", ""],
+  // Before a pipe, wherever it stands.
+  ["cd / && ls 'no such' 2>&- | tail -1", "[exit code 2: ls 'no such' 2>&-]\n"],
+  ["for i in 1 2 3; do ls no 2>&- | tail -1; done && true", NO_FILE],
+  ["(cd / && ls no 2>&- | tail -1 || false) && true", NO_FILE],
+  ["tests() { ls no 2>&- | tail -1; }; tests && true", NO_FILE],
+  ["found=$(cd /; ls no 2>&- | tail -1); true", NO_FILE],
+  ["echo no | while read -r name; do ls no 2>&- | cat; done; true", NO_FILE],
+  ["if ls no 2>&- | cat; then { ls / | sort | wc -l; } fi", NO_FILE],
   [
-    "set -eu; ls a 2>&- | cat; ls b 2>&- | tail | cat && test a = b && true; ls c 2>&- | cat; false",
-    1,
-    "[exit code 2: ls a 2>&-]\n[exit code 2: ls b 2>&-]\n[exit code 2: ls c 2>&-]\n",
+    "ls a 2>&- | cat; ls b 2>&- | cat && (ls /) | wc -l",
+    "[exit code 2: ls a 2>&-]\n[exit code 2: ls b 2>&-]\n",
   ],
-  ["mkdir out && cd $_ && ls | cat; pwd | grep -q out$", 0, ""],
-  ["cat <<'E'\nit's\nE\n(exit 4)\ntrue", 0, "[exit code 4: ( exit 4 )]\n"],
-  ["for i in 1 2 3 4 5 6 7; do test $i = 0; done; true", 0, "[2 more steps failed]\n"],
-  ["! true; false || true; if false; then :; fi; yes | head -1", 0, ""],
-  ["false; exit 3", 3, "[exit code 1: false]\n"],
-  ["echo; (exit 3)", 3, ""],
-  ["set -x; false; true", 0, "+ false\n+ true\n[exit code 1: false]\n"],
-  ["echo )", 2, "line 1: `echo )'\n"],
-])("tells which steps of a command line have failed on the way: %s", (line, code, told) => {
+  ["ls no 2>&- | cat; ls / | cat >&- & wait; true", NO_FILE],
+  ["(exit 2) | cat; (exit 3) | cat; true", "[exit code 2 before a pipe]\n[exit code 3 before a pipe]\n"],
+  // And the line notices nothing of it.
+  ["mkdir out && cd $_ && ls | cat; pwd | grep -q out$", ""],
+  ['false | true; (echo "$PIPESTATUS"); test a; ls | cat; echo "$_ $?"', "[exit code 1: false]\n"],
+  ["set -Eeu; both() { ls / | wc -l; ls no 2>&- | cat; }; both; (exit 7); echo never", NO_FILE],
+  ["trap 'echo failed' ERR; set -E; both() { ls / | wc -l; ls no 2>&- | cat; }; both; false", NO_FILE],
+  [
+    "a() { :; }; b() { trap 'echo b' RETURN; a; }; b; a; trap 'echo $?' EXIT; ls no 2>&- | cat; exit 4",
+    NO_FILE,
+  ],
+  ["(trap 'echo end' EXIT; ls no 2>&- | cat); true", NO_FILE],
+  // "kill $!" has to reach the program itself.
+  [`(ls / | wc -l; sh -c '[ $PPID = '$$' ] && echo reached') & wait`, ""],
+])("tells which steps of a command line have failed on the way, and changes nothing: %s", (line, told) => {
   const shell = execFileSync("which", ["bash"], { encoding: "utf8" }).trim();
-  const pipes = { piped: stepsPipedBy({ command: line }), pipes: pipesIn({ command: line }) };
-  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {}, ...pipes };
-  const run = ["-c", launchScript(launch, []), "launcher", "-c", line];
-  const { status, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8", cwd: folderForTest() });
-  expect(status).toBe(code);
-  expect(stderr.endsWith(told) && (told !== "" || stderr === "")).toBe(true);
+  const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {} };
+  const [plain, noted] = [
+    [shell, "-c", line],
+    ["/bin/sh", "-c", launchScript(launch, []), "launcher", "-c", line],
+  ].map(([program = "", ...words]) => spawnSync(program, words, { encoding: "utf8", cwd: folderForTest() }));
+  expect([noted?.status, noted?.stdout]).toEqual([plain?.status, plain?.stdout]);
+  expect(noted?.stderr.startsWith(plain?.stderr ?? "")).toBe(true);
+  const added = noted?.stderr.slice(plain?.stderr.length) ?? "";
+  expect(added.endsWith(told) && (told !== "" || added === "")).toBe(true);
 });
 
 it("hides the sockets that are still there, and begins again when one or a temp file has just gone", async () => {

@@ -21,7 +21,7 @@ export {
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";
-export { answersByExitCode, pipesIn, stepsPipedBy } from "./exit-answer.ts";
+export { answersByExitCode } from "./exit-answer.ts";
 export * from "./failure-policy.ts";
 export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";

@@ -50,12 +50,10 @@ import {
   LISTS_PRIVATE,
   mayRunOwnProgram,
   onlyMovesWithin,
-  pipesIn,
   printsOnlyWeb,
   READS_PRIVATE,
   readsGitServers,
   SHELL_TOOLS,
-  stepsPipedBy,
   TELLS_MAIL,
   TELLS_TASKS,
 } from "../policy/index.ts";
@@ -246,8 +244,6 @@ export async function openToolGate(
           runsOwnProgram: mayRunOwnProgram(request.metadata, directory),
           printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
           answersByExitCode: answersByExitCode(request.metadata),
-          piped: stepsPipedBy(request.metadata),
-          pipes: pipesIn(request.metadata),
         },
       };
     } catch (error) {
