@@ -39,9 +39,11 @@ export function lookAtPush(
     .then(() => withinTime(findUnsent(), LOOK_WAIT_MS, () => NOTHING_UNSENT))
     .then(({ commits, committed, unclear, secret, unfinished, conflicts, open, named }) => {
       turn.workPushed.set(mark, { commits, own: committed, unclear, secret, unfinished, conflicts });
-      const mayTake = ({ mayCommit, findCommitted }: (typeof pushes)[number]) =>
-        mayCommit && findCommitted(folder, open).length > 0;
-      if (open.length > 0 && pushes.some(mayTake)) return `${PUSH_HELD} ${whatIsOpen(named)}`;
+      const taken = pushes.flatMap(({ mayCommit, findCommitted }) =>
+        mayCommit ? findCommitted(folder, open) : [],
+      );
+      const told = named.filter((file) => taken.includes(file)).map((file) => JSON.stringify(file));
+      if (taken.length > 0) return `${PUSH_HELD} ${whatIsOpen(firstNames(told))}`;
       return losses && refusalOf(losses, turn.toldLost);
     });
 }

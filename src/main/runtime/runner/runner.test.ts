@@ -38,7 +38,7 @@ const keeperOf = (files: string[] | null, held: string[] = []) => ({
     unfinished: [],
     conflicts: [],
     open: [] as string[],
-    named: "",
+    named: [] as string[],
   }),
   copyHeld: async () => undefined,
   copyEarlier: async () => ({ allow: true }),
@@ -304,7 +304,7 @@ describe("requests of the engine", () => {
   });
 
   it("take a push for the same as before the user wrote only while it sends the same commits", async () => {
-    const unsent = { committed: [], secret: [], unfinished: [], conflicts: [], open: [], named: "" };
+    const unsent = { committed: [], secret: [], unfinished: [], conflicts: [], open: [], named: [] };
     let commits = ["with the key"];
     const findUnsent = async () => ({ ...unsent, commits });
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
@@ -931,7 +931,7 @@ describe("requests of the engine", () => {
         unfinished: [{ file: "price.ts", title: "Insure parcels" }],
         conflicts: ["vat.ts"],
         open,
-        named: open.map((file) => JSON.stringify(file)).join(),
+        named: open,
       };
     });
     const holdUnkept = vi.fn(async () => async () => "");
@@ -992,10 +992,12 @@ describe("requests of the engine", () => {
     );
   });
 
-  it("let a command commit and push at once where the user's open work stays out of the commit", async () => {
+  it("let a command commit and push at once where the user's open work stays out of the commit, and name only what would go along", async () => {
     execFileSync("git", ["init", "-q"], { cwd: WORKSPACE });
     const unsent = { commits: [], committed: [], secret: [], unfinished: [], conflicts: [] };
-    const findUnsent = async () => ({ ...unsent, open: ["notes.txt"], named: '"notes.txt"' });
+    const open = ["notes.txt", "plan.txt"];
+    for (const file of open) writeFileSync(path.join(WORKSPACE, file), "");
+    const findUnsent = async () => ({ ...unsent, open, named: open });
     const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
     const view = await begin("Add a line, commit and push");
     permission(view, "own", "git add own.txt && git commit -m Add -- own.txt && git push");
@@ -1003,6 +1005,11 @@ describe("requests of the engine", () => {
       expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "own" } }]),
     );
     expect(view.respondPermission).not.toHaveBeenCalled();
+    permission(view, "theirs", "git commit -m Add -- notes.txt && git push");
+    const refusal = { reply: "reject", message: expect.stringContaining(': "notes.txt". Push') };
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith("theirs", refusal, expect.anything()),
+    );
   });
 
   it("say which background jobs a command ends, and of no other that it does only that", async () => {
@@ -1078,7 +1085,7 @@ describe("requests of the engine", () => {
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {
     const committed = ["own.txt"];
-    const unsent = { commits: [], secret: [], unfinished: [], conflicts: [], open: [], named: "" };
+    const unsent = { commits: [], secret: [], unfinished: [], conflicts: [], open: [], named: [] };
     const findUnsent = async () => ({ ...unsent, committed: [...committed] });
     const { begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), findUnsent } });
     const view = await begin("Leave my line out and push");

@@ -46,13 +46,13 @@ export interface UnsentWork {
   readonly conflicts: readonly string[];
   /** What a commit before it may take in. */
   readonly open: readonly string[];
-  /** The open files, for the model. */
-  readonly named: string;
+  /** Those of them that the model may hear of. */
+  readonly named: readonly string[];
 }
 
 export const NOTHING_UNSENT: UnsentWork = {
   ...{ commits: [], committed: [], secret: [], unfinished: [], conflicts: [] },
-  ...{ open: [], named: "" },
+  ...{ open: [], named: [] },
 };
 
 /** The commits of a repository that a command has made. */

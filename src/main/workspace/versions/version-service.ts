@@ -58,7 +58,6 @@ import {
   linesOfAll,
   listVersion,
   MAYBE_OTHERS,
-  nameSome,
   type RewrittenFile,
   readBefore,
   readStored,
@@ -1031,7 +1030,7 @@ export class WorkspaceVersionService {
       return [];
     });
     await finding.catch(without(undefined));
-    const named = nameSome(withoutPrivate(root, findPrivatePlaces(root).places, distinct(open)));
+    const named = withoutPrivate(root, findPrivatePlaces(root).places, distinct(open));
     const known = [...secret, ...unfinished.map(({ file }) => file)];
     const work = joinParts(committed).filter(({ file }) => !known.includes(file));
     return {
