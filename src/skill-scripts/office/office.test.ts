@@ -1738,7 +1738,7 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
   expect(await run(editPdf, "merge a.pdf d.pdf")).toMatchObject({ error: "USAGE" });
 });
 
-test("among merged files a scan without a resolution has the usual paper, and a photo that lost pixels is told", async () => {
+test("among merged files a scan without a resolution has the usual paper, and a picture that lost pixels is told", async () => {
   const picture = (width: number, height: number) =>
     sharp({ create: { width, height, channels: 3, background: "white" } }).jpeg();
   const scan = await PDFDocument.create();
@@ -1749,11 +1749,10 @@ test("among merged files a scan without a resolution has the usual paper, and a 
   }
   // A plan is as large as its paper.
   scan.addPage(PageSizes.A2);
-  const noise = { type: "gaussian", mean: 128, sigma: 60 } as const;
-  const photo = sharp({ create: { width: 3000, height: 2000, channels: 3, background: "white", noise } });
-  const { run, at } = desk({ "scan.pdf": await scan.save(), "photo.jpg": await photo.jpeg().toBuffer() });
-  expect(await run(editPdf, "merge scan.pdf photo.jpg all.pdf")).toMatchObject({
-    picturesMadeSmaller: ["photo.jpg: 2400 × 1600 pixels, of 3000 × 2000"],
+  const strip = sharp({ create: { width: 12_000, height: 300, channels: 3, background: "white" } });
+  const { run, at } = desk({ "scan.pdf": await scan.save(), "strip.png": await strip.png().toBuffer() });
+  expect(await run(editPdf, "merge scan.pdf strip.png all.pdf")).toMatchObject({
+    picturesChanged: ["strip.png: 10000 × 250 pixels, of 12000 × 300"],
   });
   const pages = (await PDFDocument.load(readFileSync(at("all.pdf")))).getPages();
   expect(pages.map((page) => Math.round(page.getHeight()))).toEqual([842, 877, 1684, 595]);

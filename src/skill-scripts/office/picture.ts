@@ -8,6 +8,7 @@ import type { OutputInfo } from "sharp";
 import { decodePercents } from "../../shared/values/index.ts";
 import { errorText } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
+import { shortList } from "./short-list.ts";
 import { drawableSvg } from "./svg-words.ts";
 
 /** Enough to print one across a page. A light one, as a chart in a few colours is, keeps all that it has. */
@@ -31,11 +32,12 @@ const DARKEST_PAPER = 128;
 const GRAIN = 1.03;
 const LIGHT_INK = 0.75;
 const FORMATS = "It must be a PNG, JPEG, SVG, WebP, GIF, TIFF, AVIF or HEIC.";
+const MOST_TOLD = 20;
 /** Of a signature or a seal. A portrait leaves less of its ground. */
 const LEAST_PAPER = 2 / 3;
 
 /** Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`. */
-const sharp = (): typeof import("sharp").default => createRequire(import.meta.url)("sharp");
+export const sharp = (): typeof import("sharp").default => createRequire(import.meta.url)("sharp");
 
 export interface Picture {
   readonly type: "png" | "jpg";
@@ -43,8 +45,8 @@ export interface Picture {
   /** As it is shown at its own size. */
   readonly width: number;
   readonly height: number;
-  /** Where it was made smaller, how many pixels it has and had. */
-  readonly smaller?: string;
+  /** Where it lost pixels or colours, what it has and had. */
+  readonly changed?: string;
   /** The text gives its width. */
   readonly isSized?: boolean;
   /** Ink on paper: what it is laid on shows through. */
@@ -52,8 +54,8 @@ export interface Picture {
 }
 
 /**
- * Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. A drawing that is to
- * fill a page gets `inches` of its longer side, so that its letters are sharp there.
+ * Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. One that is to fill a
+ * page gets `inches` of its longer side: a drawing has sharp letters there, and a photo keeps its pixels.
  */
 export async function loadPicture(name: string, source: string, cwd: string, inches = 0): Promise<Picture> {
   const file = [name, decodePercents(name)]
@@ -82,10 +84,16 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
     return { type, data, width: info.width / scale, height: info.height / scale };
   }
   const content = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
-  const { autoOrient, density = 0 } = await sharp()(content).metadata().catch(unreadable);
+  const { autoOrient, density = 0, space } = await sharp()(content).metadata().catch(unreadable);
   const { width, height } = autoOrient;
-  const { data, info } = await packed(content, type).catch(unreadable);
-  const isSmaller = Math.max(width, height) > Math.max(info.width, info.height);
+  const most = inches ? MAX_EDGE_OF_LIGHT : undefined;
+  const { data, info } = await packed(content, type, most).catch(unreadable);
+  const changes = [
+    ...(Math.max(width, height) > Math.max(info.width, info.height)
+      ? [`${info.width} × ${info.height} pixels, of ${width} × ${height}`]
+      : []),
+    ...(space === "cmyk" ? ["colours of a screen (RGB), of those for a printer (CMYK)"] : []),
+  ];
   // A figure for print says how large it is. What has no more than a screen was seldom measured.
   const shown = density > SCREEN_DPI ? SCREEN_DPI / density : info.width / width;
   return {
@@ -93,13 +101,15 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
     data,
     width: width * shown,
     height: height * shown,
-    ...(isSmaller && { smaller: `${info.width} × ${info.height} pixels, of ${width} × ${height}` }),
+    ...(changes.length > 0 && { changed: changes.join("; ") }),
   };
 }
 
-/** Undefined for one that has kept its pixels. */
-export const toldSmaller = (name: string, { smaller }: Picture): string | undefined =>
-  smaller && `${name}: ${smaller}`;
+/** What the agent must know of those that lost pixels or colours. */
+export function toldChanges(pictures: readonly (readonly [name: string, picture: Picture])[]) {
+  const told = pictures.flatMap(([name, { changed }]) => (changed ? `${name}: ${changed}` : []));
+  return told.length > 0 && { picturesChanged: shortList([...new Set(told)], MOST_TOLD) };
+}
 
 function packed(
   readable: string | Uint8Array,

@@ -27,10 +27,9 @@ import {
   type Picture,
   pictureOfText,
   TEXT_AS_PICTURE,
-  toldSmaller,
+  toldChanges,
   withWhitePaper,
 } from "../picture.ts";
-import { shortList } from "../short-list.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
@@ -38,6 +37,7 @@ import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
 import { shrink } from "./smaller-pdf.ts";
+import { drawWhole, type WholePhoto, wholePhoto } from "./whole-photo.ts";
 
 const place = {
   pages: z.coerce.string().optional(),
@@ -68,7 +68,6 @@ type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readon
 
 /** A page that is hardly larger than its paper stays as it is. */
 const LEAST_SCALE = 0.95;
-const MOST_TOLD = 20;
 /** In points, beside a text that would not be read on what is below it. */
 const WHITE_BESIDE = 3;
 
@@ -91,7 +90,7 @@ interface Edited {
   readonly draft?: string;
   /** What the user must know of it, whatever the model says. `{name}` stands for the file's name. */
   readonly tellUser?: string;
-  readonly picturesMadeSmaller?: readonly string[];
+  readonly picturesChanged?: readonly string[];
   /** Where its pages come from, unless they are those of the first file. */
   readonly taken?: Making["pages"];
 }
@@ -155,18 +154,22 @@ async function merge(call: OfficeCall) {
   const asked = named === undefined ? null : inPoints(checked(named, paperSchema, "--paper"));
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
-  const madeSmaller: string[] = [];
-  const sources: (Picture | Awaited<ReturnType<typeof loadPdf>>)[] = [];
+  const pictures: [name: string, picture: Picture][] = [];
+  const sources: (WholePhoto | Picture | Awaited<ReturnType<typeof loadPdf>>)[] = [];
   while (call.wordsLeft > 1) {
     const file = call.input(".pdf", ...PHOTOS);
     if (extensionOf(file) === ".pdf") {
       sources.push(await loadPdf(file, call.env));
       continue;
     }
+    const photo = await wholePhoto(file);
+    if (photo) {
+      sources.push(photo);
+      continue;
+    }
     const [, long] = asked ?? inPoints(PAPERS[usualPaper()]);
     const picture = await loadPicture(file, file, call.cwd, long / 72);
-    const told = toldSmaller(path.basename(file), picture);
-    if (told) madeSmaller.push(told);
+    pictures.push([path.basename(file), picture]);
     sources.push(picture);
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
@@ -189,7 +192,7 @@ async function merge(call: OfficeCall) {
   writeBookmarks(merged, bookmarks);
   return {
     ...{ pdf: merged, taken },
-    ...(madeSmaller.length > 0 && { picturesMadeSmaller: shortList(madeSmaller, MOST_TOLD) }),
+    ...toldChanges(pictures),
   };
 }
 
@@ -235,13 +238,18 @@ function picturesOn(page: PDFPage) {
 }
 
 /** On a page of its own that it fills, as a poster does: a photographed letter is to be read, and a scan keeps its size. */
-async function addPhoto(pdf: PDFDocument, picture: Picture, [short, long]: Paper): Promise<void> {
+async function addPhoto(
+  pdf: PDFDocument,
+  picture: WholePhoto | Picture,
+  [short, long]: Paper,
+): Promise<void> {
   const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
   const size = fitInto(picture, width, height);
+  const box = { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 };
+  const page = pdf.addPage([width, height]);
+  if ("jpeg" in picture) return drawWhole(page, picture, box);
   const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
-  pdf
-    .addPage([width, height])
-    .drawImage(image, { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 });
+  page.drawImage(image, box);
 }
 
 async function takePages(call: OfficeCall) {
@@ -257,10 +265,14 @@ async function stamp(call: OfficeCall) {
   const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
   const source = call.input();
   const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
+  const pictures: [name: string, picture: Picture][] = [];
   const stamps = await Promise.all(
     given.map(async (one) => {
-      if ("image" in one)
-        return { ...one, picture: await withWhitePaper(await loadPicture(one.image, source, call.cwd)) };
+      if ("image" in one) {
+        const picture = await loadPicture(one.image, source, call.cwd);
+        pictures.push([one.image, picture]);
+        return { ...one, picture: await withWhitePaper(picture) };
+      }
       return /\{pages?\}/.test(one.text) ? one : withJoinedLetters(one);
     }),
   );
@@ -298,7 +310,7 @@ async function stamp(call: OfficeCall) {
       { pages: [...offPage] },
     );
   const isUnread = given.some((one) => "text" in one && hasReversedLetter(one.text));
-  return { pdf, ...(isUnread && { note: TEXT_AS_PICTURE }) };
+  return { pdf, ...(isUnread && { note: TEXT_AS_PICTURE }), ...toldChanges(pictures) };
 }
 
 /** As a picture, since the library that draws neither turns nor joins Arabic letters. */

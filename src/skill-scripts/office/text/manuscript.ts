@@ -29,8 +29,7 @@ import {
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
 import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
-import { loadPicture, type Picture, toldSmaller } from "../picture.ts";
-import { shortList } from "../short-list.ts";
+import { loadPicture, type Picture, toldChanges } from "../picture.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
 import { CELL_PADDING_POINTS, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
@@ -201,7 +200,7 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly warning: {
     readonly tagsShownAsText?: readonly string[];
     readonly picturesShownAsText?: readonly string[];
-    readonly picturesMadeSmaller?: readonly string[];
+    readonly picturesChanged?: readonly string[];
     readonly notSet?: Readonly<Record<string, string>>;
   };
   /** In points, as the page is held. */
@@ -465,11 +464,10 @@ export async function manuscriptOf(
     if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);
   });
   const firstNote = numberFootnotes(tokens);
-  const madeSmaller: string[] = [];
+  const pictures: [name: string, picture: Picture][] = [];
   const read = await blocksOf(tokens, async (name) => {
     const picture = await loadPicture(name, file, cwd);
-    const told = toldSmaller(name, picture);
-    if (told) madeSmaller.push(told);
+    pictures.push([name, picture]);
     return picture;
   });
   const blocks = fittedToPage(
@@ -514,7 +512,7 @@ export async function manuscriptOf(
     ...settings,
     warning: {
       ...warningOf(tokens),
-      ...(madeSmaller.length > 0 && { picturesMadeSmaller: shortList(distinct(madeSmaller), 20) }),
+      ...toldChanges(pictures),
     },
     size,
     named: new Set(Object.keys(given)),

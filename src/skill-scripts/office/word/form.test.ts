@@ -1213,9 +1213,9 @@ test("a large picture keeps its pixels when its file is light, and is named when
       .toBuffer(),
     "a.md": "![](chart.png)\n\n![](photo.png)",
   });
-  const { picturesMadeSmaller } = await make("a.md a.docx");
+  const { picturesChanged } = await make("a.md a.docx");
   expect(await pictures("a.docx")).toEqual([3000, 2400]);
-  expect(picturesMadeSmaller).toEqual(["photo.png: 2400 × 160 pixels, of 3000 × 200"]);
+  expect(picturesChanged).toEqual(["photo.png: 2400 × 160 pixels, of 3000 × 200"]);
 });
 
 test("footnotes and a control around a cell are named when a new text lacks them", async () => {
