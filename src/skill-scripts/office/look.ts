@@ -17,12 +17,18 @@ export const coloursWith = (accent: string) =>
 
 export const ACCENT = "1F4E79";
 
+const shadesOf = (colour: string) => (colour.match(/../g) ?? []).map((pair) => Number.parseInt(pair, 16));
+
 /** Whether white letters can be read on it. */
 export function isDark(colour: string): boolean {
-  const [red = 255, green = 255, blue = 255] = (colour.match(/../g) ?? []).map((pair) =>
-    Number.parseInt(pair, 16),
-  );
+  const [red = 255, green = 255, blue = 255] = shadesOf(colour);
   return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
+}
+
+/** Whether black letters are harder to read on it than white ones, by the light that it gives. */
+export function hidesBlack(colour: string): boolean {
+  const [red = 1, green = 1, blue = 1] = shadesOf(colour).map((shade) => (shade / 255) ** 2.2);
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 0.18;
 }
 
 /** After the accent. They differ in brightness too, for grey print and colour-blind readers. */

@@ -24,6 +24,7 @@ const valueSchema = z.union([
 ]);
 
 const LETTERS = /^[a-z]{1,3}$/i;
+const CELL = /^[a-z]{1,3}[1-9]\d{0,6}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
 const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
 /** In new rows, one without cells is an empty line. Over others it could mean to clear them, or to pass them over. */
@@ -61,6 +62,10 @@ const areaLookSchema = z.union([
       .nullable(),
   }),
   z.strictObject({ like: z.int().positive() }),
+  z.strictObject({ like: z.string().regex(CELL) }).transform(({ like: cell }) => ({
+    like: Number(cell.replace(/\D/g, "")),
+    column: columnNumber(cell.replace(/\d/g, "")),
+  })),
   z.strictObject({ format: z.string() }),
 ]);
 export const changesSchema = z
@@ -113,7 +118,10 @@ export interface SheetRequest {
   }[];
 }
 
-/** Cells that get the look of those above or below them in the row `like`, another background, or another number format. */
+/**
+ * Cells that get the look of those above or below them in the row `like`, or of its one cell in `column`, another background, or
+ * another number format.
+ */
 export type AreaLook = { readonly columns: Span; readonly rows: Span } & z.infer<typeof areaLookSchema>;
 
 const ALL: Span = [1, Number.POSITIVE_INFINITY];
@@ -453,6 +461,7 @@ function makeRoom(request: SheetRequest): void {
     columns: [right(area.columns[0]), right(area.columns[1])],
     rows: [down(area.rows[0]), down(area.rows[1])],
     ...("like" in area && { like: down(area.like) }),
+    ...("column" in area && { column: right(area.column) }),
   }));
   request.chartsGone = request.chartsGone.map(moved);
   request.charts = request.charts.map(({ place, chart }) => {

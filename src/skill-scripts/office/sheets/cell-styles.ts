@@ -1,7 +1,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { directionOfFirstWord } from "../../../shared/text-direction/index.ts";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
-import { COLOURS, hasReversedLetter, isDark } from "../look.ts";
+import { COLOURS, hasReversedLetter, hidesBlack, isDark } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import {
   DAY_MS,
@@ -340,20 +340,25 @@ export class CellStyles {
     if (!this.paintOf(style)) return style;
     return this.#variant(style, "unpainted", (copy) => {
       copy.setAttribute("fillId", "0");
-      this.#setPlainLetters(copy);
+      this.#setLetters(copy, null);
       return this.#formats[Number(style ?? 0)] ?? "";
     });
   }
 
-  #setPlainLetters(copy: Element): void {
+  /** In that colour, or in the usual one. */
+  #setLetters(copy: Element, colour: string | null): void {
     const font = this.#fonts[Number(copy.getAttribute("fontId"))];
-    const [colour] = font ? elementsIn(font, "color") : [];
     const list = font?.parentNode as Element | undefined;
-    if (!font || !colour || !list) return;
-    const plain = font.cloneNode(true) as Element;
-    for (const one of elementsIn(plain, "color")) plain.removeChild(one);
-    list.appendChild(plain);
-    copy.setAttribute("fontId", String(this.#fonts.push(plain) - 1));
+    if (!font || !list || (!colour && !elementsIn(font, "color").length)) return;
+    const other = font.cloneNode(true) as Element;
+    for (const one of elementsIn(other, "color")) other.removeChild(one);
+    if (colour) {
+      const own = elementLike(other, "color");
+      own.setAttribute("rgb", `FF${colour}`);
+      other.appendChild(own);
+    }
+    list.appendChild(other);
+    copy.setAttribute("fontId", String(this.#fonts.push(other) - 1));
     list.setAttribute("count", String(this.#fonts.length));
   }
 
@@ -492,18 +497,27 @@ export class CellStyles {
   }
 
   /**
-   * The style that looks like the given one on another background, such as "FFFF00". Null for none. Light letters that would
-   * vanish there, such as white ones without their red, get the usual colour.
+   * The style that looks like the given one on another background, such as "FFFF00". Null for none. Letters that would vanish
+   * there change too: white ones without their red get the usual colour, and black ones on a dark red get white.
    */
   filled(style: string | undefined, colour: string | null): string | undefined {
     return this.#variant(style, `on ${colour}`, (copy) => {
       const former = this.fillOf(style);
       if (former && !isLight(former) && isLight(colour ?? COLOURS.paper) && this.#hasLightLetters(style))
-        this.#setPlainLetters(copy);
+        this.#setLetters(copy, null);
+      else if (colour && this.#takesLightLetters(colour) && !this.#hasLightLetters(style))
+        this.#setLetters(copy, COLOURS.paper);
       copy.setAttribute("fillId", colour ? this.#fillNumber(colour) : "0");
       copy.setAttribute("applyFill", "1");
       return this.#formats[Number(style ?? 0)] ?? "";
     });
+  }
+
+  /** As other cells of that colour have them, such as the days off of a plan. */
+  #takesLightLetters(colour: string): boolean {
+    const isAlike = (_: Element, style: number) =>
+      this.fillOf(`${style}`) === colour.toUpperCase() && this.#hasLightLetters(`${style}`);
+    return hidesBlack(colour) || (isDark(colour) && this.#styles.some(isAlike));
   }
 
   #hasLightLetters(style: string | undefined): boolean {

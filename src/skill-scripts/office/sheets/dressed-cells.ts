@@ -39,9 +39,11 @@ export async function dressCells(
     ),
   );
   const isWholeLook = (area: AreaLook) => "like" in area;
+  // One that others get the look of may itself get another.
+  const before = await workbook.text(part);
   for (const area of [...areas.filter(isWholeLook), ...areas.filter((one) => !isWholeLook(one))]) {
     const xml = await workbook.text(part);
-    const edits = editsFor(xml, area, formats, styles, covered);
+    const edits = editsFor(xml, before, area, formats, styles, covered);
     workbook.write(part, edited(xml, edits));
     count += edits.length;
   }
@@ -50,6 +52,7 @@ export async function dressCells(
 
 function editsFor(
   xml: string,
+  before: string,
   area: AreaLook,
   formats: ReadonlyMap<string, string>,
   styles: CellStyles,
@@ -61,14 +64,17 @@ function editsFor(
   } = area;
   const models = new Map<number, string | undefined>();
   if ("like" in area)
-    scanSheet(xml, {
+    scanSheet(before, {
       cell: (cell) => {
         if (cell.row === area.like) models.set(cell.column, attributeOf(cell, "s"));
       },
     });
   const styleFor = (column: number, row: number, own: string | undefined) => {
     const format = formats.get(cellName(column, row));
-    if ("like" in area) return format ? styles.withFormat(models.get(column), format) : models.get(column);
+    if ("like" in area) {
+      const model = models.get("column" in area ? area.column : column);
+      return format ? styles.withFormat(model, format) : model;
+    }
     return "format" in area ? styles.withFormat(own, format ?? area.format) : styles.filled(own, area.fill);
   };
   const edits: Edit[] = [];

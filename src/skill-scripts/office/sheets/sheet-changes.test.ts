@@ -97,6 +97,44 @@ test("white letters on a colour can still be read where it is taken away or gets
   expect(cell("A1").font?.bold).toBe(true);
 });
 
+test("days off that move within a plan look like those before, by their colour or by a cell that has their look", async () => {
+  const dayOff = (argb: string) => ({
+    font: { color: { argb: "FFFFFFFF" }, bold: true },
+    fill: coloured(argb),
+  });
+  const plan = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRow(["Off", "Early", "Late", "Early"]);
+    sheet.addRow(["Off", "Early", "Late", "Early"]);
+    Object.assign(sheet.getCell("A1"), dayOff("FF00B050"));
+    Object.assign(sheet.getCell("A2"), dayOff("FFC00000"));
+  };
+  const { cell } = await changedBook(
+    { S: plan },
+    {
+      "S!B1": { fill: "00B050" },
+      "S!C1": { fill: "C00000" },
+      // Black is read well on it, and no other cell has it.
+      "S!D1": { fill: "FF8000" },
+      "S!A2": { like: "B2" },
+      "S!B2:C2": { like: "A2" },
+    },
+  );
+  const looks = ["B1", "C1", "D1", "A2", "B2", "C2"].map((place) => {
+    const { font, fill } = cell(place);
+    const ground = fill?.type === "pattern" ? fill.fgColor?.argb : undefined;
+    return [ground, font?.color?.argb, Boolean(font?.bold)];
+  });
+  const WHITE = "FFFFFFFF";
+  expect(looks).toEqual([
+    ["FF00B050", WHITE, false],
+    ["FFC00000", WHITE, false],
+    ["FFFF8000", undefined, false],
+    [undefined, undefined, false],
+    ["FFC00000", WHITE, true],
+    ["FFC00000", WHITE, true],
+  ]);
+});
+
 /** Writes the sheets, changes them, and answers the result with how to read it. */
 async function changedBook(
   sheets: Readonly<Record<string, (sheet: ExcelJS.Worksheet) => void>>,
