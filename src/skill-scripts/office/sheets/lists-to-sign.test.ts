@@ -157,14 +157,16 @@ test("the letters of a short list grow only where people have room to write, or 
     list("Free", toWrite),
     list("Upright", toWrite, { orientation: "portrait" }),
     list("Ticks", "一 二 三 四 五 六 日"),
+    list("Many", "家属 电话 时间 件数 付款 签名", { orientation: "portrait" }),
   ];
   const { workbook } = await madeWorkbook(sheets);
-  const [free, upright, ticks] = workbook.worksheets.map(({ pageSetup: { scale = 100 }, columns }) => ({
+  const [free, upright, ticks, many] = workbook.worksheets.map(({ pageSetup: { scale = 100 }, columns }) => ({
     ...{ scale, centimetres: (0.19 * scale * (columns[4]?.width ?? 0)) / 100 },
   }));
   expect(free?.centimetres).toBeGreaterThan(3.4);
   expect(upright?.centimetres).toBeGreaterThan(2.6);
   expect(ticks?.scale).toBeGreaterThan(120);
+  expect(many?.centimetres).toBeGreaterThan(2.3);
 });
 
 test("a list of marks stays on its page, with averages that can be told apart, and a plan for the wall fills it", async () => {

@@ -75,6 +75,8 @@ const BESIDE_COUNT = 3;
 const PORTRAIT_WIDTH = 110;
 /** For a signature. Where there are many columns to fill in, they are for ticks. */
 const HAND_WIDTH = 18;
+/** Where a page has no room for columns of that width, nobody writes a telephone number into them. */
+const LEAST_HAND_WIDTH = 15;
 const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 /** Of a row to write in, as a share of the page. */
 const MOST_OF_PAGE = 1 / 16;
@@ -509,7 +511,7 @@ function addSheet(
   };
   const worthIt = !freeBoxes.length ? 1 : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
   // More of them are for ticks.
-  const isForWriting = freeBoxes.length > 0 && freeBoxes.length * HAND_WIDTH <= pageWidth(false);
+  const isForWriting = freeBoxes.length > 0 && freeBoxes.length * LEAST_HAND_WIDTH <= pageWidth(false);
   /** An upright page has too little room to write a telephone number, and on its side the list fits one page too. */
   const isCramped = () => {
     const others = sumOf(widthsOn(false).filter((_, index) => !freeBoxes.includes(index)));
