@@ -126,6 +126,18 @@ test.skipIf(lacksPrograms("chromium"))(
     expect(await run(convertDocument, "wide.html wide.pdf", env)).toMatchObject({
       shownSmaller: expect.stringContaining("at 90% of its size"),
     });
+    // Each of its boxes is drawn by itself, as the upper half of a leaflet to fold.
+    const turned = (width: string) =>
+      page("").replaceAll(
+        "<div>",
+        `<div style="width: ${width}; overflow: hidden; transform: rotate(180deg)">`,
+      );
+    writeFileSync(at("leaflet.html"), turned("100mm"));
+    expect(await run(convertDocument, "leaflet.html leaflet.pdf", env)).not.toHaveProperty("shownSmaller");
+    writeFileSync(at("leaflet.html"), turned("125mm"));
+    expect(await run(convertDocument, "leaflet.html leaflet.pdf", env)).toMatchObject({
+      shownSmaller: expect.stringContaining("at 80% of its size"),
+    });
     const none = { PATH: "", TOVIX_SHELL_BROWSER: at("missing") };
     expect(await run(convertDocument, "a.html c.pdf", none)).toMatchObject({
       error: "NO_BROWSER",

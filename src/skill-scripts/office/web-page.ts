@@ -75,15 +75,22 @@ export async function printWebPage(
   }
 }
 
-/** A browser's PDF begins each page with what turns the pixels of a web page, 96 for an inch, into points. */
+/**
+ * A browser's PDF begins each page with what turns the pixels of a web page, 96 for an inch, into points. A box that is turned or
+ * drawn by itself may stand before that, and has a size of its own.
+ */
 async function printedPercent(pdf: Buffer): Promise<number> {
   const { document, library } = await openPdf(pdf);
   try {
     const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    const [ofPaper = 1, ofPage] = fnArray.flatMap((code, index) =>
-      code === library.OPS.transform ? Number(argsArray[index]?.[0]) : [],
-    );
-    return ofPage ? (100 * ofPaper * ofPage * 96) / 72 : 100;
+    const [ofPaper = 1, ...within] = fnArray.flatMap((code, index) => {
+      const [across, down] = argsArray[index] ?? [];
+      return code === library.OPS.transform ? Math.hypot(Number(across), Number(down)) : [];
+    });
+    // What is only moved keeps its size.
+    const percents = within.flatMap((size) => (size === 1 ? [] : (100 * ofPaper * size * 96) / 72));
+    const isWhole = percents.some((percent) => Math.abs(percent - 100) <= 100 - LEAST_SMALLER);
+    return isWhole ? 100 : (percents[0] ?? 100);
   } finally {
     await document.destroy();
   }
