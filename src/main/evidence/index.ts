@@ -1,3 +1,4 @@
+export { documentsToLookAt } from "./documents/delivery.ts";
 export { createEvidenceServices, type EvidenceServices } from "./evidence-services.ts";
 export {
   classifyExternalFactIntent,

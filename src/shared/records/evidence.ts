@@ -175,6 +175,8 @@ export type ArtifactDeliveryCheck = {
   };
   /** Nobody but the user is to see it, so the model isn't sent to it again. */
   readonly isPrivate?: boolean;
+  /** It has gone out by mail as it is, before which the model was told to look at its pages: now that would help nobody. */
+  readonly isMailed?: boolean;
 };
 
 /** Whether the documents that a turn was asked for exist, and were looked at. */
@@ -186,6 +188,8 @@ export type DocumentDeliveryAssessment = {
   readonly artifacts: readonly ArtifactDeliveryCheck[];
   readonly missing: readonly DeliveryCheck[];
   readonly retryRecommended?: boolean;
+  /** The files that the turn has sent by mail and left as they were. Nobody is to change them now without a word. */
+  readonly mailed?: readonly string[];
 };
 
 export type EvidenceGraphNode = {

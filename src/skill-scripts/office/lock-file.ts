@@ -4,6 +4,7 @@ import { PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { openedWith } from "../../shared/locked-office/index.ts";
 import { escapeRegExp } from "../../shared/values/index.ts";
 import { lockedPackage } from "./locked-package.ts";
+import { noteSources } from "./made-files.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { PACKAGE_EXTENSIONS } from "./office-package.ts";
 import { readDocument } from "./read-document.ts";
@@ -60,6 +61,7 @@ export const lockFile = officeCommand(
     const opened = openedWith(locked, password, { createDecipheriv, createHash });
     if (!opened || !content.equals(opened)) throw refusal("DAMAGED", DAMAGED);
     const written = await writeOutput(output, locked);
+    if (output !== source) noteSources(output, [source]);
     return {
       ...written,
       note: STILL_OPENS(source, wasLocked ? "with its old password" : "without a password"),

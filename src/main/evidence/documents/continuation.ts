@@ -8,7 +8,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { answerLanguage, escapeLocalPathText } from "../../engine-text/index.ts";
 import { buildExternalFactPolicy } from "../external-facts/policy.ts";
 import TEXTS from "./continuation-texts.json" with { type: "json" };
-import { documentsToCheck } from "./delivery.ts";
+import { documentsToCheck, isOfPages } from "./delivery.ts";
 
 /* A document that was not fully checked gets one more turn, which checks it and does not make it anew. */
 
@@ -24,7 +24,15 @@ export function prepareDocumentDeliveryRecovery({
   const paths = distinct(open.map(({ path }) => path.trim())).filter(Boolean);
   const missing = open.flatMap((document) => document.missing);
   return paths.length > 0
-    ? { paths, content: buildDocumentDeliveryRecoveryPrompt(paths, missing, userText) }
+    ? {
+        paths,
+        content: buildDocumentDeliveryRecoveryPrompt(
+          paths,
+          missing,
+          documentDelivery?.mailed ?? [],
+          userText,
+        ),
+      }
     : null;
 }
 
@@ -32,15 +40,17 @@ export function prepareDocumentDeliveryRecovery({
 function buildDocumentDeliveryRecoveryPrompt(
   paths: readonly string[],
   missing: readonly DeliveryCheck[],
+  mailed: readonly string[],
   userText: string,
 ): string {
   const { beforePaths, required, steps } = answerLanguage(userText) === "zh" ? TEXTS.zh : TEXTS.en;
   const listed = paths.map((file) => `- ${escapeLocalPathText(file)}`);
-  const isAboutPages = missing.some((check) => check === "render" || check === "visual_inspection");
+  const sent = mailed.map((file) => escapeLocalPathText(file)).join(", ");
   const owed = [
     steps.structure,
     steps.programs,
-    ...(isAboutPages ? [steps.render, steps.look, steps.defects, steps.gap] : []),
+    ...(missing.some(isOfPages) ? [steps.render, steps.look, steps.defects, steps.gap] : []),
+    ...(sent ? [steps.mailed.replace("{files}", () => sent)] : []),
     steps.answer,
   ];
   return [...beforePaths, ...listed, required, ...owed.map((step, index) => `${index + 1}. ${step}`)].join(

@@ -10,6 +10,7 @@ import type {
 import { distinct } from "../../../shared/values/index.ts";
 import { isCalledPrivate, isOfOfficeProgram, statesOfFile } from "../../files/index.ts";
 import type { AnswerRequest } from "../finalizer/answer-request.ts";
+import { filesSentIn } from "../ledger/mail-calls.ts";
 import { lacksFormulaResults } from "./formulas.ts";
 import {
   bestRendering,
@@ -29,6 +30,12 @@ const SAVING_MS = 1000;
 
 export type Artifact = Pick<TurnArtifact, "path" | "ext"> & Partial<Pick<TurnArtifact, "kind" | "isMoved">>;
 
+/** What a turn has done to documents, so far or in all. */
+type DocumentWork = Pick<
+  AnswerRequest,
+  "taskContract" | "artifacts" | "fileChanges" | "tools" | "turnsSoFar" | "workspacePath" | "seesPictures"
+>;
+
 /** Whether the request alone tells that documents are its point. */
 export function requiresDocumentDelivery(contract: TaskContract | null): boolean {
   if (contract?.taskType !== "document_work") return false;
@@ -44,7 +51,7 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
  * only to be looked at, so a model that sees no pictures owes neither. What other work has fetched or produced on its way only
  * has to open. A document that was only renamed or moved is the user's, and as good as it was.
  */
-export async function assessDocumentDelivery(request: AnswerRequest): Promise<DocumentDeliveryAssessment> {
+export async function assessDocumentDelivery(request: DocumentWork): Promise<DocumentDeliveryAssessment> {
   const assessment = await assessAsTheyAre(request);
   if (assessment.artifacts.every(({ checks }) => checks.structure.ok)) return assessment;
   // The user may be saving one of them right now.
@@ -52,7 +59,7 @@ export async function assessDocumentDelivery(request: AnswerRequest): Promise<Do
   return await assessAsTheyAre(request);
 }
 
-async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDeliveryAssessment> {
+async function assessAsTheyAre(request: DocumentWork): Promise<DocumentDeliveryAssessment> {
   const { taskContract: contract, artifacts: produced } = request;
   const made = produced.filter(({ isMoved }) => !isMoved);
   const hasOnlyMoved = produced.length > 0 && made.length === 0;
@@ -78,6 +85,7 @@ async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDelivery
     artifacts,
     missing,
     retryRecommended: !ok && artifacts.length > 0,
+    ...(!ok && looks.mailed.length > 0 && { mailed: looks.mailed }),
   };
 }
 
@@ -87,7 +95,7 @@ async function assessAsTheyAre(request: AnswerRequest): Promise<DocumentDelivery
  */
 async function owesChecks(
   { path }: Artifact,
-  { fileChanges }: AnswerRequest,
+  { fileChanges }: DocumentWork,
   { calls, workspacePath }: Looks,
 ): Promise<boolean> {
   if (bestRendering(path, calls)?.visual.inspected === 0) return true;
@@ -101,9 +109,11 @@ interface Looks {
   /** Of the turns before. */
   readonly earlier: () => readonly QualityCall[];
   readonly workspacePath: string | undefined;
+  /** What the turn has sent by mail, and is as it was. */
+  readonly mailed: readonly string[];
 }
 
-function looksOf({ tools, seesPictures = true, workspacePath, turnsSoFar }: AnswerRequest): Looks {
+function looksOf({ tools, seesPictures = true, workspacePath, turnsSoFar }: DocumentWork): Looks {
   let earlier: readonly QualityCall[] | undefined;
   return {
     seesPictures,
@@ -117,8 +127,12 @@ function looksOf({ tools, seesPictures = true, workspacePath, turnsSoFar }: Answ
       return earlier;
     },
     workspacePath,
+    mailed: filesSentIn(tools),
   };
 }
+
+const formsOf = (file: string, workspacePath: string | undefined): ReturnType<typeof statesOfFile> =>
+  statesOfFile(file, workspacePath).catch(() => ({ same: [], all: [] }));
 
 /**
  * What was looked at of a document, or of the one that it was converted from. The turns before have owed a look at their own
@@ -130,12 +144,19 @@ async function renderingOf(
 ): Promise<Rendering | undefined> {
   const own = bestRendering(path, calls);
   if (own?.visual.ok) return own;
-  const { same, all } = await statesOfFile(path, workspacePath).catch(() => ({ same: [], all: [] }));
+  const { same, all } = await formsOf(path, workspacePath);
   const rendering = bestRendering(path, calls, same);
   const { pageCount, visual } = rendering ?? { pageCount: 0, visual: { ok: false, inspected: 0, total: 0 } };
   const wasThere = () => wasSeen(all, earlier()) || bestRendering(path, earlier())?.visual.inspected;
   const isKnown = visual.ok || wasSeen(same, earlier()) || (visual.inspected > 0 && wasThere());
   return isKnown ? { pageCount, visual: { ...visual, ok: true } } : rendering;
+}
+
+/** The file, or what it was converted from or into. */
+async function hasGoneOut(file: string, { mailed, workspacePath }: Looks): Promise<boolean> {
+  if (mailed.length === 0) return false;
+  const [own, ...sent] = await Promise.all([file, ...mailed].map((one) => formsOf(one, workspacePath)));
+  return sent.some(({ same }) => same.some((digest) => own?.same.includes(digest)));
 }
 
 async function assessArtifact(
@@ -159,12 +180,27 @@ async function assessArtifact(
   const ok = missing.length === 0;
   // The turn itself may just have put it on the user's list.
   const isPrivate = !ok && workspacePath && isCalledPrivate(workspacePath, path);
-  return { path, ext, ok, missing, checks, ...(isPrivate && { isPrivate }) };
+  const isMailed = missing.length > 0 && missing.every(isOfPages) && (await hasGoneOut(path, looks));
+  return { path, ext, ok, missing, checks, ...(isPrivate && { isPrivate }), ...(isMailed && { isMailed }) };
 }
 
 /** Those that the model is to go over once more. */
 export const documentsToCheck = ({ artifacts }: DocumentDeliveryAssessment): ArtifactDeliveryCheck[] =>
-  artifacts.filter(({ ok, isPrivate }) => !ok && !isPrivate);
+  artifacts.filter(({ ok, isPrivate, isMailed }) => !ok && !isPrivate && !isMailed);
+
+export const isOfPages = (check: DeliveryCheck): boolean =>
+  check === "render" || check === "visual_inspection";
+
+/** Those whose pages the model has yet to look at. Once they have gone out by mail, that can help nobody. */
+export async function documentsToLookAt(
+  work: DocumentWork,
+  canRenderOfficeFiles: () => boolean,
+): Promise<string[]> {
+  const open = documentsToCheck(await assessDocumentDelivery(work)).filter(({ missing }) =>
+    missing.some(isOfPages),
+  );
+  return lacksOnlyOfficeChecks(open) && !canRenderOfficeFiles() ? [] : open.map(({ path }) => path);
+}
 
 /** Without LibreOffice an Office file can be neither rendered nor recalculated, however often the agent tries. */
 export const lacksOnlyOfficeChecks = (documents: readonly ArtifactDeliveryCheck[]): boolean =>

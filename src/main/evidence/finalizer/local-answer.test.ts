@@ -7,6 +7,7 @@ import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts"
 import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
 import type { Command } from "../../../skill-scripts/base/index.ts";
 import { runCommand } from "../../../skill-scripts/base/testing/index.ts";
+import { lockFile } from "../../../skill-scripts/office/lock-file.ts";
 import { noteSources } from "../../../skill-scripts/office/made-files.ts";
 import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
 import { replaceText } from "../../../skill-scripts/office/templates/replace-text.ts";
@@ -119,6 +120,9 @@ describe("a document that was asked for", () => {
     writeFileSync(at("clean.pdf"), "%PDF-1.7 %%EOF");
     noteSources(at("clean.pdf"), [at("clean.docx")]);
     expect(await left(["clean.docx", "clean.pdf"])).toEqual([]);
+    const lock = ["letter.docx", "locked.docx", "password ***", "q***7"];
+    await runCommand(lockFile, { cwd, env: { TOVIX_PASSWORD_TEXT: "password qsg2027" }, args: lock });
+    expect(await left(["locked.docx"])).toEqual([]);
 
     await run(replaceText, "letter.docx", "edits.json", "letter.docx");
     expect(await left(["clean.pdf", "letter.docx"])).toEqual(["letter.docx"]);
@@ -179,6 +183,23 @@ describe("a document that was asked for", () => {
     expect(result.assessment?.ok).toBe(true);
     const { documentDelivery } = await checked({ ...turn, artifacts: [renamed, pdf] });
     expect(documentDelivery?.artifacts.map((artifact) => artifact.path)).toEqual([pdf.path]);
+  });
+
+  it("is not looked at once it has gone out by mail, and stays as it is when the model goes over others", async () => {
+    const other = file("other.pdf", "%PDF-1.7 other %%EOF");
+    const sent = { to: "li@a.test", attachments: [{ path: pdf.path }] };
+    const left = async (status: string, endedAt: number, ...artifacts: (typeof pdf)[]) => {
+      const tools = [{ ...call("mail_send_mail", sent, "", status), endedAt }];
+      const { documentDelivery } = await checked({ ...asked, tools, artifacts });
+      const { paths = [], content = "" } = prepareDocumentDeliveryRecovery({ documentDelivery }) ?? {};
+      return [paths, content.includes(`by mail in this turn: ${pdf.path}. So change neither`)];
+    };
+    const later = Date.now() + 1000;
+    expect(await left("done", later, pdf)).toEqual([[], false]);
+    expect(await left("done", later, pdf, other)).toEqual([[other.path], true]);
+    expect(await left("failed", later, pdf)).toEqual([[pdf.path], false]);
+    // It was changed since.
+    expect(await left("done", 1, pdf)).toEqual([[pdf.path], false]);
   });
 
   it("is sound when the user was just saving it", async () => {

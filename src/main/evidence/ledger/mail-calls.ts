@@ -1,6 +1,7 @@
+import { statSync } from "node:fs";
 import { type Correspondent, spellCorrespondents } from "../../../shared/addresses/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { distinct, fieldsOf, parseJson, plainText, textOf } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, parseJson, plainText, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { readRecipientList, readRecipients } from "../../mail/index.ts";
 import { wasCutOff, whyNotRun } from "./attempts.ts";
 import { hasSucceeded, jsonText, toolResultText } from "./tool-outcome.ts";
@@ -12,6 +13,21 @@ export const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
 /** The server may have taken it. Called unsent, it would be sent again and arrive twice. */
 export const isUnconfirmed = (tool: ToolRecord): boolean =>
   isSend(tool) && fieldsOf(parseJson(toolResultText(tool.result))).error === "SEND_UNCONFIRMED";
+
+/** Those that still are as they went out, perhaps. */
+export const filesSentIn = (tools: readonly ToolRecord[]): string[] =>
+  distinct(
+    tools
+      // One that still waits for the user has no result.
+      .filter((tool) => isSend(tool) && hasSucceeded(tool) && tool.result !== undefined)
+      .flatMap(({ input, endedAt }) =>
+        recordsOf(input?.attachments)
+          .map((file) => textOf(file.path))
+          .filter((file) => changeOf(file) <= (endedAt ?? Infinity)),
+      ),
+  );
+
+const changeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
 
 /** Also those in copy: the user may have wished people there, so that they don't see each other. */
 export const recipientsOf = ({ input }: ToolRecord): Correspondent[] =>

@@ -4,6 +4,7 @@ import { type RawTool, rawToolFromEvent } from "./engine-events.ts";
 import type { Turn } from "./turn.ts";
 
 const ENDED = new Set(["completed", "error", "failed", "done"]);
+const FAILED = new Set(["error", "failed"]);
 const RUNNING = new Set(["running", "pending", ""]);
 
 /** Follows a call by the raw event, since some calls never show up in a draft. */
@@ -15,7 +16,7 @@ export function noteRawToolActivity(turn: Turn, event: unknown): void {
     turn.activeTools.delete(tool.id);
     // The engine may tell of an end again.
     if (!turn.endedCalls.has(tool.id)) turn.workedUntil = Date.now();
-    turn.endedCalls.set(tool.id, { name, input });
+    turn.endedCalls.set(tool.id, { name, input, ...(FAILED.has(tool.status) && { hasFailed: true }) });
   } else if (RUNNING.has(tool.status)) startOrTouchActiveTool(turn, tool);
 }
 

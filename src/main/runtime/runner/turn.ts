@@ -82,7 +82,10 @@ export class Turn {
   sawUnsafeToolActivity = false;
   readonly toolReplaySafe = new Map<string, boolean>();
   readonly activeTools = new Map<string, ActiveTool>();
-  readonly endedCalls = new Map<string, Pick<ActiveTool, "name" | "input">>();
+  readonly endedCalls = new Map<
+    string,
+    Pick<ActiveTool, "name" | "input"> & { readonly hasFailed?: boolean }
+  >();
   /** When the latest of them ended. */
   workedUntil = 0;
   /** The first engine message of the turn, to which a rewind goes back. */

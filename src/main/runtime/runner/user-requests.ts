@@ -54,6 +54,7 @@ import {
 import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sources.ts";
 import { lookAtPush, lostByAuthor } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
+import { tellChangedAfterMail, tellUnseenPages } from "./sent-documents.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
 import {
@@ -390,6 +391,7 @@ async function tellDoubtfulFiles(
         `${quoted(name)} was made before ${quoted(source)} was last changed. Make it anew from what that says now, and send the new one.`,
     ),
     ...(mailFactsOf(run, subject)?.strayEntries ?? []),
+    ...(await tellUnseenPages(run, subject)),
   ];
   // The same call may bring another file by now, with another fault.
   const mark = JSON.stringify([markOf(subject), told]);
@@ -609,7 +611,9 @@ export async function answerForTurn(
   }
   const largeFiles = protectedPlaces(run, subject);
   const told = await toldAfter(run, subject, decision);
-  const tells = [decision.tellAfter, told.tellAfter].filter((tell) => tell !== undefined);
+  const tells = [decision.tellAfter, told.tellAfter, tellChangedAfterMail(run)].filter(
+    (tell) => tell !== undefined,
+  );
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),
     ...(largeFiles.length > 0 && { largeFiles }),

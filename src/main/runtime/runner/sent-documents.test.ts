@@ -1,0 +1,88 @@
+import { utimesSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, it } from "vitest";
+import { noteWritten } from "../../../skill-scripts/office/made-files.ts";
+import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import type { PermissionReply } from "../server/index.ts";
+import { makeRunner, WORKSPACE } from "./runner-fixture.ts";
+
+it("has the model look at a letter before it is mailed, and tells it when a command changes that afterwards", async () => {
+  dataFolderForTest();
+  const { runner, begin, later, draftsOf } = makeRunner({ buildEnv: () => ({ VISION_API_KEY: "key" }) });
+  const at = (name: string) => path.join(WORKSPACE, name);
+  const make = (name: string, content: string, isEarlier = false) => {
+    writeFileSync(at(name), content);
+    const time = Date.now() / 1000 + (isEarlier ? -60 : 1);
+    utimesSync(at(name), time, time);
+    noteWritten(at(name), Buffer.from(content));
+  };
+  make("price list.pdf", "%PDF-1.7 prices %%EOF", true);
+  const view = await begin("Write Li a letter and mail it with the price list");
+  const call = (tool: string, callID: string, input: object, output = "") =>
+    view.message("assistant", [
+      { type: "tool", tool, callID, state: { status: "completed", input, output } },
+    ]);
+  const send = (id: string, ...names: string[]) => {
+    const metadata = { to: "li@a.test", attachments: names.map((name) => ({ path: at(name) })) };
+    const [tool, callID] = ["mail_send_mail", `call_${id}`];
+    view.message("assistant", [
+      { type: "tool", tool, callID, state: { status: "running", input: metadata } },
+    ]);
+    view.engineSays("permission.asked", { id, permission: tool, metadata, tool: { callID } });
+    return metadata;
+  };
+  const cards = () => draftsOf("permission.requested").map(({ payload }) => payload);
+  const letter = "%PDF-1.7 letter %%EOF";
+  make("letter.pdf", letter);
+
+  send("per_1", "letter.pdf", "price list.pdf");
+  const message = expect.stringMatching(/^Nothing was sent.*not looked at the pages of "letter\.pdf" yet/);
+  await later(() =>
+    expect(view.respondPermission.mock.calls).toEqual([
+      ["per_1", { reply: "reject", message }, expect.anything()],
+    ]),
+  );
+  expect(cards()).toEqual([]);
+
+  const page = path.join(folderOfPictures(Buffer.from(letter), WORKSPACE), "page-1.png");
+  call(
+    "bash",
+    "call_1",
+    { command: "node render_document.cjs letter.pdf" },
+    `{"pages":1,"images":["${page}"]}`,
+  );
+  call("read", "call_2", { filePath: page });
+  const mail = send("per_2", "letter.pdf", "price list.pdf");
+  await later(() => expect(cards()).toMatchObject([{ requestId: "per_2" }]));
+  runner.respondPermission("per_2", { allow: true });
+
+  const refused = {
+    status: "error",
+    input: mail,
+    error: 'You have not looked at the pages of "letter.pdf" yet.',
+  };
+  view.message("assistant", [{ type: "tool", tool: "mail_send_mail", callID: "call_0", state: refused }]);
+  make("letter 2.pdf", "%PDF-1.7 second %%EOF");
+  send("per_told", "letter 2.pdf");
+  await later(() => expect(cards()).toHaveLength(2));
+
+  const toldAfter = async (id: string, work: () => void) => {
+    const metadata = { command: "node fill.js" };
+    view.engineSays("permission.asked", { id, permission: "bash", patterns: ["node"], metadata });
+    const answer = await later(() => {
+      const calls = view.respondPermission.mock.calls as unknown as [string, PermissionReply][];
+      const [, reply] = calls.find(([request]) => request === id) ?? [];
+      if (!reply) throw new Error("not answered");
+      return reply;
+    });
+    work();
+    return (await answer.tellAfter?.()) ?? "";
+  };
+  expect(await toldAfter("per_3", () => make("letter.pdf", `${letter} `))).toBe("");
+  call("mail_send_mail", "call_3", mail, '{"ok":true}');
+  expect(await toldAfter("per_4", () => make("other.pdf", letter))).toBe("");
+  expect(await toldAfter("per_5", () => make("letter.pdf", "%PDF-1.7 mended %%EOF"))).toMatch(
+    /changed "letter\.pdf", which went out by mail.*Unless the user has asked for that, tell them/,
+  );
+});
