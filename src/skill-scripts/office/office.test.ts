@@ -3905,7 +3905,7 @@ describe("a template", () => {
     });
     await run(makeWordDocument, "t.md t.docx");
     for (const line of ["c.json o.docx", "c.json o.docx --track Ann", "new.json o.docx"]) {
-      await run(replaceText, `t.docx ${line}`);
+      expect(await run(replaceText, `t.docx ${line}`)).toMatchObject({ replaced: { phrases: 1 } });
       const xml = await part("o.docx", "word/document.xml");
       expect(wordsOf(xml)).not.toContain("pagebreak");
       const [, below = ""] = xml.split("<w:pageBreakBefore/>");
@@ -3913,6 +3913,25 @@ describe("a template", () => {
     }
     for (const name of ["cell.json", "end.json"])
       expect(await run(replaceText, `t.docx ${name} p.docx`)).toMatchObject({ error: "NO_PAGE_BREAK" });
+  });
+
+  test("changes a line in one of its places, which the lines above it name", async () => {
+    const { run, part } = desk({
+      "t.md": "Lukas Frey\n\nRent: € 900\n\nDue on 3 May\n\nAnn Wu\n\nRent: € 900\n\nDue on 3 May",
+      "c.json": { "Ann Wu\nRent: € 900": "Ann Wu\nRent: € 950", "3 May": "4 May" },
+      "none.json": { "Bo Kim\nRent: € 900": "Bo Kim\nRent: € 950" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    for (const track of ["", " --track Ann"]) {
+      expect(await run(replaceText, `t.docx c.json o.docx${track}`)).toMatchObject({
+        replaced: { phrases: 2, changedIn: { "3 May": ["on [3 May] (2 times)"] } },
+      });
+      const left = (await part("o.docx", "word/document.xml")).replace(/<w:del .*?<\/w:del>/gs, "");
+      expect(wordsOf(left)).toMatch(
+        /Frey\W*Rent: €\s900\W*Due on 4 May\W*Ann Wu\W*Rent: €\s950\W*Due on 4 May/,
+      );
+    }
+    expect(await run(replaceText, "t.docx none.json p.docx")).toMatchObject({ error: "TEXT_NOT_FOUND" });
   });
 
   test("shows where a phrase may mean something else, and leaves a longer one that is named with itself", async () => {

@@ -74,6 +74,7 @@ import { watchOwners } from "./left-in-place.ts";
 import { formatOf } from "./looks.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
+import { withNamedLines } from "./named-lines.ts";
 import { putParts } from "./named-parts.ts";
 import {
   placeInRow,
@@ -224,7 +225,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   toTranslate.push(...(beside?.paragraphs ?? []).map(linesOfParagraph));
   // A phrase may go over tabs and the ends of lines, which that text lacks.
   // A translation has one wording for all rows that say the same.
-  const rows = await rowsNamed(file, parts, changes, Boolean(everywhere || language));
+  const isForAll = Boolean(everywhere || language);
+  const rows = withNamedLines(await rowsNamed(file, parts, changes, isForAll), paragraphs, changes);
   const nameRowsLeftEmpty = watchRowsLeftEmpty(parts);
   const inCells = rows.rewordings.flatMap((one) => Object.keys(one.changes));
   const lines = [...Object.keys(changes), ...inCells].flatMap((phrase) =>
@@ -321,7 +323,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const alreadyThere = there.size > 0 && {
     alreadyThere: { places: [...there.values()].flat().length, standsIn, ...more },
   };
-  const reworded = new Map([...places].filter(([phrase]) => changes[phrase] !== phrase));
+  const beginsPage = (phrase: string) => pages.some((page) => page.phrase === phrase);
+  const reworded = new Map(
+    [...places].filter(([phrase]) => changes[phrase] !== phrase || beginsPage(phrase)),
+  );
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   const isAllThere =
