@@ -72,10 +72,14 @@ test.each([
 /** The letters that each column has room for, and how large they are beside the running text. */
 async function tableWith(photo: string, ...rows: string[][]) {
   const cwd = folderForTest();
-  await sharp({ create: { width: 40, height: 30, channels: 3, background: "red" } }).toFile(`${cwd}/a.png`);
+  await sharp({ create: { width: 1200, height: 900, channels: 3, background: "red" } }).toFile(
+    `${cwd}/a.png`,
+  );
   const [header = [], ...others] = rows;
   const lines = [header, header.map(() => "---"), ...others].map((cells) => `| ${cells.join(" | ")} |`);
-  const text = lines.join("\n").replaceAll("PHOTO", `<img src="a.png" width="${photo}">`);
+  const text = lines
+    .join("\n")
+    .replaceAll("PHOTO", photo ? `<img src="a.png" width="${photo}">` : "![](a.png)");
   const manuscript = await manuscriptOf(text, `${cwd}/a.md`, cwd);
   const [table] = manuscript.blocks.filter((block) => block.kind === "table");
   if (!table) throw new Error("There is no table.");
@@ -91,6 +95,10 @@ test("a photo leaves the columns beside it room for their headings and dates", a
   for (const [column, text] of header.entries()) expect(letters[column]).toBeGreaterThan(text.length);
   // Its digits are half as wide.
   expect(letters[5]).toBeGreaterThan(4.7);
+  // One without a size shows what it was taken for, too.
+  const remark = "Long scratches on the floor, which were not there when the tenant moved in";
+  const handover = await tableWith("", ["Room", "Photo", "Remark"], ["Kitchen", "PHOTO", remark]);
+  expect(handover.letters[1]).toBeGreaterThan(12);
 });
 
 test("columns to fill in by hand are as wide as each other, whatever their headings", async () => {

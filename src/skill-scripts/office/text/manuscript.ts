@@ -938,9 +938,15 @@ function lettersAcross(tex: string): number {
     .replace(/[=+<>-]/g, "$&  ").length;
 }
 
-/** What a line cannot break: a picture with a size, and a formula, which LibreOffice cuts off at the column's end. */
+/** Of a photo without a size. Smaller, it shows no damage or face. */
+const PICTURE_POINTS = 5 * POINTS_PER_CM;
+
+/** What a line cannot break: a picture, and a formula, which LibreOffice cuts off at the column's end. */
 function unbrokenPoints({ picture, formula }: Span, size: number): number {
-  if (picture?.isSized) return picture.width / UNITS.pt;
+  if (picture) {
+    const points = picture.width / UNITS.pt;
+    return picture.isSized ? points : Math.min(points, PICTURE_POINTS);
+  }
   return formula ? lettersAcross(formula.tex) * FORMULA_LETTER_WIDTH * size : 0;
 }
 
