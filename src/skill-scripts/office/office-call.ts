@@ -97,6 +97,7 @@ export class OfficeCall {
     readonly absent?: string[];
     readonly checked?: string[];
     readonly dpi?: string;
+    readonly below?: string;
     readonly paper?: string;
   };
   readonly #words: string[];
@@ -124,6 +125,7 @@ export class OfficeCall {
       absent: { type: "string", multiple: true },
       checked: { type: "string", multiple: true },
       dpi: { type: "string" },
+      below: { type: "string" },
       paper: { type: "string" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
@@ -143,6 +145,14 @@ export class OfficeCall {
 
   get inputs(): readonly string[] {
     return this.#inputs;
+  }
+
+  /** Undefined where none is asked for. */
+  get dpi(): number | undefined {
+    const { dpi } = this.options;
+    if (dpi === undefined) return undefined;
+    if (Number(dpi) > 0) return Number(dpi);
+    throw refusal("USAGE", "--dpi takes a number, such as 600.");
   }
 
   get wordsLeft(): number {

@@ -6456,4 +6456,11 @@ test("a PDF gets smaller by its pictures, and stays as it looks", async () => {
   );
   const differences = [...(before ?? [])].map((value, index) => Math.abs(value - (after?.[index] ?? 0)));
   expect(Math.max(...differences)).toBeLessThan(40);
+  const wanted = Math.floor(bytes * 0.7);
+  const smaller = await run(editPdf, `shrink large.pdf smaller.pdf --below ${wanted}`);
+  expect(smaller).toMatchObject({ note: expect.stringContaining("can still be read") });
+  expect(smaller.bytes).toBeLessThanOrEqual(wanted);
+  expect(await run(editPdf, "shrink large.pdf least.pdf --below 1K")).toMatchObject({
+    note: expect.stringContaining("Tell the user"),
+  });
 });

@@ -79,7 +79,7 @@ const FORMS = [
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
   'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"] [--checked PAGE]',
-  "shrink FILE.pdf OUTPUT.pdf",
+  "shrink FILE.pdf OUTPUT.pdf [--below 500K]",
   "searchable SCAN.pdf OUTPUT.pdf",
 ];
 
