@@ -17,6 +17,8 @@ import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { endPagesHigher, lastRowsOf, rowsLeftOut, textsOfPages } from "./sheets/last-rows.ts";
+import { listedCells } from "./sheets/listed-cells.ts";
+import { makeRoomOnPaper } from "./sheets/room-on-paper.ts";
 import { sheetsShown, showOnly } from "./sheets/shown-sheets.ts";
 import { datesTooEarly } from "./sheets/times.ts";
 import { shortList } from "./short-list.ts";
@@ -80,6 +82,12 @@ const PROPERTIES_LEFT =
 
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
+
+const COLUMNS_WIDENED =
+  "In the workbook these are too narrow for what they hold, which shows there as ### or is cut off. They are wider in the PDF only. Tell the user where the workbook itself is to be printed or handed over too.";
+
+const TEXTS_CUT_OFF =
+  "These texts are longer than a row can be high, so the PDF lacks their ends. Tell the user, or make a Word file of them.";
 
 const SHEETS_PRINTED =
   'The PDF shows all of these, so whoever gets it also sees costs or notes that are for the user alone. Where only some are meant, run it again with --sheet "Name" for each of them.';
@@ -203,7 +211,7 @@ async function mustFitOldWorkbook(content: Uint8Array, source: string): Promise<
     });
 }
 
-const OTHER_TABLES = [".xls", ".ods"];
+const OTHER_TABLES = [".xls", ".et", ".ods"];
 
 const isPrinted = (from: string, to: string) => from.startsWith(".do") && to === ".pdf";
 
@@ -253,9 +261,14 @@ async function printWholeRows(
     const sheets = await sheetsShown(file);
     if (!wanted.length && sheets.length > 1)
       one.toCheck = { ...one.toCheck, sheetsPrinted: { sheets, note: SHEETS_PRINTED } };
+    const { widened, cutOff } = await makeRoomOnPaper(file);
+    if (cutOff.length)
+      one.toCheck = { ...one.toCheck, textsCutOff: { cells: listedCells(cutOff), note: TEXTS_CUT_OFF } };
+    if (widened.length)
+      one.toCheck = { ...one.toCheck, columnsWidened: { columns: widened, note: COLUMNS_WIDENED } };
     const { isChanged, tooWide } = await keepRowsWhole(file);
     let copy = file.content;
-    if (isChanged || wanted.length) {
+    if (isChanged || widened.length || wanted.length) {
       copy = await file.save({ isPacked: false });
       one.content = copy;
       if (others.includes(one)) one.from = ".xlsx";

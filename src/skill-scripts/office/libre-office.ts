@@ -234,7 +234,7 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
 
 const TEXTS = [".docx", ".docm", ".dotx", ".dotm"];
 const WORKBOOKS = [".xlsx", ".xlsm"];
-const OLD_WORKBOOKS = [".xls", ".ods"];
+const OLD_WORKBOOKS = [".xls", ".et", ".ods"];
 const FOR_PRINT: Readonly<Record<string, (content: Uint8Array, draft?: Buffer) => Promise<Print>>> = {
   ...Object.fromEntries(TEXTS.map((extension) => [extension, textForPrint])),
   ...Object.fromEntries(WORKBOOKS.map((extension) => [extension, workbookForPrint])),

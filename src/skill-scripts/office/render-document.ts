@@ -9,13 +9,17 @@ import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
+import { listedCells } from "./sheets/listed-cells.ts";
+import { cellsHiddenOnPaper } from "./sheets/room-on-paper.ts";
 import { shortList } from "./short-list.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
 import { lastPageFilled } from "./word/last-page.ts";
 import { blocksOffPaper } from "./word/off-the-paper.ts";
 import { oldPageNumbers } from "./word/old-page-numbers.ts";
 
+/** Of a page to look at. The skills tell places in these pixels. */
 const PIXELS_PER_POINT = 1.5;
+const POINTS_PER_INCH = 72;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
 const MAX_PAGES = 12;
 const MAX_SHEET_PAGES = 10_000;
@@ -28,19 +32,45 @@ const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
 const IN_TWO_LINES =
   "Whoever reads one of these numbers may take its second line for all of it. Give it a line of its own, or change the words before it.";
 
-/** An office program ends a line at the hyphen of a telephone number or a date. */
-async function numbersParted(page: PDFPageProxy): Promise<string[]> {
+const SHOWN_AS_HASHES =
+  "Figures or dates on these pages show as ###, since their columns are too narrow. Give them more room in the file that the PDF is made from, or tell the user.";
+
+const TOO_NARROW =
+  "On paper, nobody can read these cells whole: figures in figuresTooWide show as ### or as another number, and texts in textsCutOff lack their end. A PDF that convert_document.cjs makes of the workbook has wider columns. Where the workbook itself is handed over, widen them there, or tell the user whose it is.";
+
+/** Piece by piece, with the ends of its lines. */
+async function textsOn(page: PDFPageProxy): Promise<string[]> {
   const { items } = await page.getTextContent();
-  const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
-  const parted = text.match(/(?<![\d-])\d[\d-]*-\n\d[\d-]*/g) ?? [];
-  // Fewer digits are mostly those of a date, or of two years.
+  return items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : ""));
+}
+
+const HYPHENS = /[-\u2010\u2011]/g;
+
+/**
+ * An office program ends a line at the hyphen of a telephone number or a date, and within one that has no place to end it. `source`
+ * tells such a number from two that stand below each other.
+ */
+function numbersParted(text: string, source: string): string[] {
+  const parted = text.replace(HYPHENS, "-").match(/(?<![\d-])\d[\d-]*\n\d[\d-]*/g) ?? [];
   return parted
-    .filter((number) => number.replace(/\D/g, "").length > 8 || /^0/.test(number))
+    .filter((number) => {
+      const digits = number.replace(/\D/g, "");
+      // Fewer digits are mostly those of a date, or of two years.
+      const isLong = digits.length > 8 || /^0/.test(number);
+      return isLong && (number.includes("-\n") || source.includes(digits));
+    })
     .map((number) => number.replace("\n", " / "));
 }
 
+/** The text of a Word file without the hyphens in its numbers. */
+const withoutHyphens = async (word: OfficePackage) =>
+  (await word.text("word/document.xml"))
+    .replace(/<w:(?:br|cr|tab)\b[^>]*>|<\/w:p>/g, "\n")
+    .replace(/<[^>]*>/g, "")
+    .replace(HYPHENS, "");
+
 /** Draws a document's pages as pictures, for the agent to look at before it hands the document over. */
-export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (call) => {
+export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"], async (call) => {
   const source = call.input();
   const extension = extensionOf(source);
   const read = await (extension === ".pdf" ? readPdf(source, call.env) : readDocument(source));
@@ -64,15 +94,19 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const folder = folderOfPictures(content, call.cwd);
     const images: string[] = [];
     const parted: string[] = [];
+    const withHashes: number[] = [];
     const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
+    const ofSource = word ? await withoutHyphens(word).catch(() => "") : "";
     let filled = "";
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
-      const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
+      const name = `page-${sheetPages?.[number - 1] ?? number}${call.dpi ? `-${call.dpi}dpi` : ""}.png`;
       const image = path.join(folder, name);
       const page = await document.getPage(number);
-      if (from !== ".pdf") parted.push(...(await numbersParted(page)));
-      const painting = await paint(page, PIXELS_PER_POINT);
+      const texts = await textsOn(page);
+      if (from !== ".pdf") parted.push(...numbersParted(texts.join(""), ofSource));
+      if (texts.some((text) => /^#{3,}\s*$/.test(text))) withHashes.push(number);
+      const painting = await paint(page, call.dpi ? call.dpi / POINTS_PER_INCH : PIXELS_PER_POINT);
       await writeWhole(image, await painting.canvas.encode("png"));
       if (word && pages > 1 && number === pages)
         filled = await lastPageFilled(word, painting).catch(() => "");
@@ -87,6 +121,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
     // These are only hints, and the pictures are there.
     const numbered = from === ".docx" && (await oldPageNumbers(content, source, pdf).catch(() => ({})));
+    const hidden = !isTable && [".xlsx", ".xlsm"].includes(from) ? await hiddenOnPaper(content, source) : {};
     const offPaper = word && (await blocksOffPaper(word).catch(() => ({})));
     return {
       source,
@@ -95,6 +130,9 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
       ...note,
       ...letters,
       ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),
+      ...hidden,
+      ...(withHashes.length > 0 &&
+        !("tooNarrow" in hidden) && { shownAsHashes: { note: SHOWN_AS_HASHES, pages: withHashes } }),
       ...turned,
       ...numbered,
       ...offPaper,
@@ -104,6 +142,16 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     await document.destroy();
   }
 });
+
+/** This is only a hint too. */
+async function hiddenOnPaper(content: Buffer, source: string) {
+  const workbook = await OfficePackage.open(content, source).catch(() => null);
+  const hidden = workbook && (await cellsHiddenOnPaper(workbook).catch(() => null));
+  const lists = Object.entries(hidden ?? {}).filter(([, cells]) => cells.length);
+  if (!lists.length) return {};
+  const told = Object.fromEntries(lists.map(([name, cells]) => [name, listedCells(cells)]));
+  return { tooNarrow: { ...told, note: TOO_NARROW } };
+}
 
 async function sheetPagesOf(
   content: Buffer,

@@ -21,13 +21,13 @@ import {
 const LETTERS_A_DIGIT = 1.2;
 const NARROW_SIGNS = /[^\p{Nd}\p{Script=Han}]/gu;
 
-const shownWidth = (text: string) => {
+export const shownWidth = (text: string) => {
   const narrow = textWidth(text.match(NARROW_SIGNS)?.join("") ?? "");
   return textWidth(text) - narrow + narrow / LETTERS_A_DIGIT;
 };
 
 /** In digits, what a column's width has for the blank beside its texts. */
-const CELL_MARGINS = 0.7;
+export const CELL_MARGINS = 0.7;
 
 const isWider = (text: string, column: number) => shownWidth(text) + CELL_MARGINS > column;
 

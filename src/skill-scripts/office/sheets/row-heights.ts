@@ -18,7 +18,7 @@ import {
 export const LINE_HEIGHT = 15;
 export const PART_OF_LINE = 0.25;
 /** Excel allows no more. */
-const MAX_ROW_HEIGHT = 409;
+export const MAX_ROW_HEIGHT = 409;
 const COLUMNS = /<(?:[\w.-]+:)?col(?=\s)([^>]*)>/g;
 
 /** Beside its lines. */

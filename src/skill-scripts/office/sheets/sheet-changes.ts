@@ -68,7 +68,7 @@ export const isWordsOnly = (value: CellValue): value is string =>
   typeof value === "string" && !isFormula(value);
 
 /** Of a column for a figure, whose digits are wider than the signs between them. */
-const widthOfFigure = (shown: string) =>
+export const widthOfFigure = (shown: string) =>
   textWidth(shown) - (shown.match(/[.,:;/ -]/g) ?? []).length / 2 + 0.5;
 
 function widthNeeded(value: CellValue): number {

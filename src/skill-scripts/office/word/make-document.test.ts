@@ -199,13 +199,13 @@ test("a new letter in the form of an old one is signed where that is", async () 
 test.skipIf(lacksPrograms("soffice"))("a telephone number in two lines is named", async () => {
   const cwd = scratchFolder();
   const text =
-    "急事请拨打电话：028-85550101。\n\n急事请拨打：\n028-85550102。\n\n会议定于一年中的2027-01-13举行。";
+    "急事请拨打电话：028-85550101。\n\n急事请拨打电话：028\u201185550103。\n\n急事请拨打：\n028-85550102。\n\n会议定于一年中的2027-01-13举行。";
   writeFileSync(path.join(cwd, "a.md"), `---\nsize: 34\npaper: A4\n---\n${text}`);
   await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
   const { stdout } = await runCommand(renderDocument, { cwd, args: ["a.docx"], env: process.env });
   expect(JSON.parse(stdout).numbersInTwoLines).toMatchObject({
     note: expect.stringContaining("a line of its own"),
-    numbers: ["028- / 85550101"],
+    numbers: ["028- / 85550101", expect.stringMatching(/^028-\d+ \/ \d+$/)],
   });
 });
 

@@ -1,0 +1,250 @@
+/*
+ * The lists that people bring have columns which are too narrow. On a screen one widens them, but on paper a date that shows as
+ * "###" and a telephone number without its end are lost.
+ */
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { CellStyles } from "./cell-styles.ts";
+import { CELL_MARGINS, shownWidth } from "./cut-off-texts.ts";
+import { widthBefore } from "./page-width.ts";
+import { MAX_ROW_HEIGHT, usualWidth, widerColumns, withOwnWidths } from "./row-heights.ts";
+import { rangesOf, widthOfFigure } from "./sheet-changes.ts";
+import {
+  attributeOf,
+  cellName,
+  columnLetters,
+  type Edit,
+  edited,
+  isReversedSheet,
+  type SheetCell,
+  type SheetElement,
+  scanSheet,
+  sheetParts,
+  textOfCell,
+  textsInCommon,
+} from "./sheet-text.ts";
+import { longestDay } from "./times.ts";
+
+/** In cm, how wide a sheet may get before its page is turned, and then with letters of about eight points. */
+const [UPRIGHT_WIDTH, LEGIBLE_WIDTH] = [20.5, 31];
+/** In characters, the widest that a column gets for its texts there. What is longer has several lines. */
+const WIDEST_FOR_TEXTS = [40, 30, 20, 12];
+const UPRIGHT = WIDEST_FOR_TEXTS.slice(0, -1).map((widest) => [UPRIGHT_WIDTH, widest] as const);
+const ON_SIDE = WIDEST_FOR_TEXTS.map((widest) => [LEGIBLE_WIDTH, widest] as const);
+/** In a typeface that takes the place of a missing one, letters may be that much wider. */
+const WITH_OTHER_LETTERS = 1.1;
+/** In those typefaces, and with room between the lines. */
+const HIGHER_LINES = 1.25;
+/** In characters, what a line leaves free where the next word does not fit. */
+const ENDS_OF_LINES = 2;
+/** Chinese breaks anywhere, and other words and numbers do not. */
+const UNBROKEN = /[!-\u2e7f]+/g;
+
+/** Some programs give all columns that a sheet can have a width. */
+const MOST_COLUMNS = 1000;
+
+/** A cell that its column is too narrow for. */
+interface Hidden {
+  readonly cell: SheetCell;
+  /** Of its column, in characters, as all of these. */
+  readonly width: number;
+  readonly needed: number;
+  /** What cannot stand in several lines. All of a figure. */
+  readonly least: number;
+  readonly isFigure: boolean;
+}
+
+interface LowCell {
+  readonly cell: SheetCell;
+  readonly height: number;
+}
+
+interface HiddenInSheet {
+  readonly cells: readonly Hidden[];
+  /** Those with several lines whose row has a height of its own and cuts some off, with the one that they need. */
+  readonly lowCells: readonly LowCell[];
+  readonly lastColumn: number;
+}
+
+/** As the page shows it. */
+function figureText(value: number, style: string | undefined, styles: CellStyles): string {
+  const [code = ""] = styles.numberFormat(style).split(";");
+  if (styles.figureOf(style).kind === "time") return code === "General" ? "0:00" : longestDay(code);
+  // Without a number format, decimals give way, and a telephone number does not.
+  const shown = styles.shownText(value, style) || (/[0#?]/.test(code) ? "" : String(Math.trunc(value)));
+  return shown + (code.match(/_./g) ?? []).map(() => " ").join("");
+}
+
+function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): HiddenInSheet {
+  const usual = usualWidth(xml);
+  const isReversed = isReversedSheet(xml);
+  const widths = new Map<number, number>();
+  const widthOf = (column: number) => widths.get(column) ?? usual;
+  const merged = new Set<string>();
+  const lowCells: LowCell[] = [];
+  const found: Hidden[] = [];
+  let lastColumn = 0;
+  let cells: SheetCell[] = [];
+  /** Beside an empty cell, a text runs on over it. */
+  const roomFrom = (index: number, column: number, step: 1 | -1) => {
+    const end = cells[index + step]?.column ?? (step > 0 ? Number.POSITIVE_INFINITY : 0);
+    if (end === Number.POSITIVE_INFINITY) return end;
+    let room = 0;
+    for (let one = column; one !== end; one += step) room += widthOf(one);
+    return room;
+  };
+  const scaleOf = (style: string | undefined) => styles.heightOfLine(style) / styles.heightOfLine("0");
+  const readRow = (row: SheetElement) => {
+    const isFixed = /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "");
+    const rowHeight = isFixed ? Number(attributeOf(row, "ht")) : Number.POSITIVE_INFINITY;
+    for (const [index, cell] of cells.entries()) {
+      const [style, type = "n"] = [attributeOf(cell, "s"), attributeOf(cell, "t")];
+      const width = widthOf(cell.column);
+      if (!width || styles.fitsNarrowColumn(style)) continue;
+      if (type === "n") {
+        const shown = cell.value && figureText(Number(cell.value), style, styles);
+        const needed = shown ? widthOfFigure(shown) * scaleOf(style) : 0;
+        if (needed > width) found.push({ cell, width, needed, least: needed, isFigure: true });
+        continue;
+      }
+      if (!["s", "str", "inlineStr"].includes(type)) continue;
+      const text = type === "str" ? cell.value : textOfCell(cell, xml, shared);
+      const widthFor = (some: string) => shownWidth(some) * scaleOf(style) + CELL_MARGINS;
+      if (styles.wraps(style)) {
+        const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil(widthFor(line) / width), 0);
+        const height = lines * styles.heightOfLine(style);
+        if (height > rowHeight) lowCells.push({ cell, height: HIGHER_LINES * height });
+        continue;
+      }
+      const needed = widthFor(text);
+      const step = styles.beginsOnRight(style, text) === isReversed ? 1 : -1;
+      if (needed <= width || needed <= roomFrom(index, cell.column, step)) continue;
+      const words = (text.match(UNBROKEN) ?? []).map(widthFor);
+      found.push({ cell, width, needed, least: Math.max(0, ...words), isFigure: false });
+    }
+  };
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.isBlank) return;
+      cells.push(cell);
+      lastColumn = Math.max(lastColumn, cell.column);
+    },
+    row: (row) => {
+      if (!isHidden(row)) readRow(row);
+      cells = [];
+    },
+    other: (kind, element) => {
+      if (kind === "mergeCell") merged.add(attributeOf(element, "ref")?.split(":")[0] ?? "");
+      if (kind !== "col") return;
+      const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
+      const width = isHidden(element) ? 0 : Number(attributeOf(element, "width") ?? usual);
+      for (let column = first; column <= Math.min(last, MOST_COLUMNS); column += 1) widths.set(column, width);
+    },
+  });
+  const isAlone = ({ cell }: { cell: SheetCell }) => !merged.has(cellName(cell.column, cell.row));
+  return { cells: found.filter(isAlone), lowCells: lowCells.filter(isAlone), lastColumn };
+}
+
+const isHidden = (element: SheetElement) => /^(?:1|true)$/.test(attributeOf(element, "hidden") ?? "");
+
+async function* printedSheets(workbook: OfficePackage) {
+  const book = await workbook.part("xl/workbook.xml");
+  const states = new Map(
+    elementsIn(book, "sheet").map((one) => [one.getAttribute("name"), one.getAttribute("state") ?? ""]),
+  );
+  const shared = await textsInCommon(workbook);
+  const styles = await CellStyles.of(workbook);
+  for (const [sheet, part] of await sheetParts(workbook)) {
+    if (/hidden/i.test(states.get(sheet) ?? "")) continue;
+    const xml = await workbook.text(part);
+    yield { sheet, part, xml, styles, ...hiddenIn(xml, shared, styles) };
+  }
+}
+
+/** The cells that nobody can read whole on paper. */
+export async function cellsHiddenOnPaper(workbook: OfficePackage) {
+  const [figuresTooWide, textsCutOff]: [string[], string[]] = [[], []];
+  for await (const { sheet, cells } of printedSheets(workbook))
+    for (const [isFigure, list] of [
+      [true, figuresTooWide],
+      [false, textsCutOff],
+    ] as const)
+      for (const range of rangesOf(cells.filter((one) => one.isFigure === isFigure).map(({ cell }) => cell)))
+        list.push(`${sheet}!${range}`);
+  return { figuresTooWide, textsCutOff };
+}
+
+/**
+ * For a copy to print, in which each column is wide enough for its figures, and for its texts as far as a page allows: longer ones
+ * get more lines. Answers the columns that were too narrow, and the texts that have more lines than a row can.
+ */
+export async function makeRoomOnPaper(
+  workbook: OfficePackage,
+): Promise<{ readonly widened: string[]; readonly cutOff: string[] }> {
+  const [widened, cutOff]: [string[], string[]] = [[], []];
+  for await (const { sheet, part, xml, styles, cells, lowCells, lastColumn } of printedSheets(workbook)) {
+    if (!cells.length && !lowCells.length) continue;
+    const columns = new Map<number, { width: number; needed: number; least: number }>();
+    for (const { cell, width, needed, least } of cells) {
+      const known = columns.get(cell.column) ?? { width, needed: 0, least: 0 };
+      known.needed = Math.max(known.needed, needed);
+      known.least = Math.max(known.least, Math.min(least, WIDEST_FOR_TEXTS[0] ?? 0));
+      columns.set(cell.column, known);
+    }
+    let widths = new Map<number, number>();
+    const isOnSide = /\sorientation="landscape"/.test(xml);
+    for (const [page, widest] of isOnSide ? ON_SIDE : [...UPRIGHT, ...ON_SIDE]) {
+      widths = new Map(
+        [...columns].map(([column, { width, needed, least }]) => [
+          column,
+          Math.max(width, Math.ceil(WITH_OTHER_LETTERS * Math.max(least, Math.min(needed, widest)))),
+        ]),
+      );
+      if (widthBefore(withWidths(xml, widths), lastColumn + 1) <= page) break;
+    }
+    const inLines = cells.filter(
+      ({ cell, needed, isFigure }) => !isFigure && needed > (widths.get(cell.column) ?? 0),
+    );
+    const higher = inLines.map(({ cell, needed }): LowCell => {
+      const lines = Math.ceil(needed / ((widths.get(cell.column) ?? 0) - ENDS_OF_LINES));
+      return { cell, height: HIGHER_LINES * lines * styles.heightOfLine(attributeOf(cell, "s")) };
+    });
+    const heights = new Map<number, number>();
+    for (const { cell, height } of [...lowCells, ...higher])
+      heights.set(cell.row, Math.min(MAX_ROW_HEIGHT, Math.max(heights.get(cell.row) ?? 0, height)));
+    const tooLong = higher.filter(({ height }) => height > MAX_ROW_HEIGHT).map(({ cell }) => cell);
+    for (const range of rangesOf(tooLong)) cutOff.push(`${sheet}!${range}`);
+    workbook.write(part, withWidths(withLines(xml, inLines, heights, styles), widths));
+    const letters = [...columns.keys()].sort((one, other) => one - other).map(columnLetters);
+    if (letters.length) widened.push(`${sheet}: ${letters.join(", ")}`);
+  }
+  return { widened, cutOff };
+}
+
+function withWidths(xml: string, widths: ReadonlyMap<number, number>): string {
+  const own = withOwnWidths(xml, widths);
+  return edited(own, widerColumns(own, widths));
+}
+
+/** LibreOffice leaves each row of a file from Excel as high as it is. */
+function withLines(
+  xml: string,
+  inLines: readonly Hidden[],
+  heights: ReadonlyMap<number, number>,
+  styles: CellStyles,
+): string {
+  const edits: Edit[] = inLines.map(({ cell }) => {
+    const head = cell.head.replace(/\ss\s*=\s*(?:"[^"]*"|'[^']*')/, "");
+    const text = `<${cell.tag} s="${styles.wrapping(attributeOf(cell, "s"))}"${head}>`;
+    return { start: cell.start, end: cell.contentStart, text };
+  });
+  scanSheet(xml, {
+    row: ({ row, tag, head, start, contentStart }) => {
+      const height = heights.get(row);
+      if (!height) return;
+      const free = head.replace(/\s(?:ht|customHeight)\s*=\s*(?:"[^"]*"|'[^']*')/g, "");
+      const text = `<${tag} ht="${Math.ceil(height)}" customHeight="1"${free}>`;
+      edits.push({ start, end: contentStart, text });
+    },
+  });
+  return edited(xml, edits);
+}
