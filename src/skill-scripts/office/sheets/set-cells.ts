@@ -20,6 +20,7 @@ import {
 } from "./asked-cells.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
+import { coloursOfOtherValues } from "./colours-of-values.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
 import { textsCutOff, withRoomBesideNew, withRoomInUsualColumns } from "./cut-off-texts.ts";
@@ -297,6 +298,12 @@ async function changeAll(
     looksChanged += dressed.count;
     for (const [cell, colour] of dressed.covered) coloursCovered.push([`${sheet}!${cell}`, colour]);
   }
+  const coloursToCheck: [string, string | null][] = [];
+  for (const [sheet, { changes: ofSheet }] of count ? onOlder : []) {
+    const [part, old] = [parts.get(sheet) ?? "", before.get(sheet) ?? ""];
+    for (const [cell, colour] of await coloursOfOtherValues(workbook, part, old, ofSheet, styles))
+      coloursToCheck.push([`${sheet}!${cell}`, colour]);
+  }
   for (const column of newColumns) {
     const part = parts.get(column.sheet) ?? "";
     const own = requests.get(column.sheet)?.changes.filter((one) => one.column === column.start) ?? [];
@@ -316,6 +323,7 @@ async function changeAll(
     ...(looksChanged && { looksChanged }),
     ...onPaper,
     ...listed("coloursCovered", coloursCovered),
+    ...listed("coloursToCheck", coloursToCheck),
     // What a formula gives is known after that.
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
     ...listed("formulasBetweenSheets", between),
@@ -687,7 +695,7 @@ async function formulasLeft(
 }
 
 /** A long list is cut, and says how many more there are: `formulasEndingAbove` as `moreEndingAbove`. */
-const listed = (name: string, found: readonly (readonly [place: string, formula: string])[]) => ({
+const listed = (name: string, found: readonly (readonly [place: string, formula: string | null])[]) => ({
   ...(found.length && { [name]: Object.fromEntries(found.slice(0, MAX_LISTED)) }),
   ...(found.length > MAX_LISTED && { [name.replace(/^[a-z]+/, "more")]: found.length - MAX_LISTED }),
 });

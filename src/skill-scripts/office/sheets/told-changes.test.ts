@@ -47,6 +47,31 @@ test("what a page would not show as it was written is told, and whose sheet was 
   expect(await set({ "Rates!A1": { remove: "row" } })).toMatchObject({ inLockedSheets: ["Rates"] });
 });
 
+test("a colour that goes with another value than the new one is told, and one that says nothing of values is not", async () => {
+  const book = new ExcelJS.Workbook();
+  const [rota, striped] = [book.addWorksheet("Rota"), book.addWorksheet("Striped")];
+  const fill = (argb: string) => ({ type: "pattern", pattern: "solid", fgColor: { argb } }) as const;
+  for (const [row, [ann, bo]] of ["off late", "early off", "off late", "late off", "early late"]
+    .map((days) => days.split(" "))
+    .entries()) {
+    rota.addRow([row + 1, ann, bo]).eachCell((cell) => {
+      if (cell.value === "off") cell.fill = fill("FFFF9999");
+    });
+    striped.addRow([row + 1, ann, bo]).eachCell((cell) => {
+      if (row % 2) cell.fill = fill("FFDDDDDD");
+    });
+  }
+  const cwd = scratchFolder();
+  await book.xlsx.writeFile(path.join(cwd, "a.xlsx"));
+  const swapped = { B1: "all day", C1: "off", B2: "late", B3: { value: "off" } };
+  const changes = ["Rota", "Striped"].flatMap((sheet) =>
+    Object.entries(swapped).map(([cell, value]) => [`${sheet}!${cell}`, value]),
+  );
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(Object.fromEntries(changes)));
+  const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  expect(JSON.parse(stdout).coloursToCheck).toEqual({ "Rota!B1": null, "Rota!C1": "FF9999" });
+});
+
 test("a new list tells which figures it shows with fewer decimals than they have", async () => {
   const columns = [
     { header: "Acres", format: "0.0" },
