@@ -180,6 +180,58 @@ test("a search finds what stands in texts of other encodings, and does not fail 
   expect(await find("李四", "*.csv")).toEqual(["No files found"]);
 });
 
+test("a search finds something in every file, however long the lines are, and our scratch files only where it is sent there", async () => {
+  vi.stubEnv("PATH", path.dirname(rgPath) + path.delimiter + process.env.PATH);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const cwd = folderForTest();
+  const files = {
+    "costs.txt": "漫展 40\n",
+    "many.txt": "漫".repeat(4000),
+    "saved page.html": `<p>\n${"<i>é</i>".repeat(20_000)}<b>漫展 "99"</b>${"<i>漫展</i>".repeat(20_000)}\n</p>`,
+    ".gitignore": "",
+    ".git/HEAD": "",
+    ".tovix-work/.gitignore": "*\n",
+    ".tovix-work/version-vault.git/description": "漫展\n",
+    ".tovix-work/1a2b3c/ledger.json": `[${'["漫展",7],'.repeat(20_000)}0]`,
+  };
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
+    writeFileSync(path.join(cwd, name), text);
+  }
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const find = async (given: { pattern: string; path?: string; include?: string }) => {
+    const args = { ...given };
+    const call = { tool: "grep", sessionID: "s", callID: "c", args };
+    await plugin["tool.execute.before"]?.(call, call);
+    const globs = [...(args.include ? [`--glob=${args.include}`] : []), "--glob=!**/.git/**"];
+    const search = ["--no-config", "--json", "--hidden", "--no-messages", ...globs, "--", args.pattern, "."];
+    const options = { cwd: path.resolve(cwd, args.path ?? "."), maxBuffer: 1e9 };
+    const records = spawnSync(rgPath, search, options).stdout.toString().split("\n");
+    // The engine fails as a whole for a longer one.
+    for (const record of records) expect(Buffer.byteLength(record)).toBeLessThanOrEqual(65_536);
+    const names = records.flatMap((record) =>
+      record.includes('"type":"match"') ? [path.resolve(options.cwd, JSON.parse(record).data.path.text)] : [],
+    );
+    const output =
+      names.length > 0
+        ? `Found ${names.length} matches\n${names.join(":\n  Line 1: \n")}:`
+        : "No files found";
+    const result = { title: "", output, metadata: {} };
+    await plugin["tool.execute.after"]?.(call, result);
+    expect(args).toEqual(given);
+    return result.output.replaceAll(cwd + path.sep, "");
+  };
+  const everywhere = await find({ pattern: "漫展" });
+  expect(everywhere).toMatch(/^Found 2 matches\n/);
+  expect(everywhere).toContain("costs.txt:\n  Line 1: 漫展 40");
+  expect(everywhere).toMatch(/saved page\.html:\n {2}Line 2: \[Tovix: .*\] ….*<b>漫展 "99"<\/b>.*…/);
+  expect(everywhere.length).toBeLessThan(2000);
+  expect(await find({ pattern: "漫", include: "*.txt" })).toContain("many.txt");
+  expect(await find({ pattern: "漫展", path: ".tovix-work" })).toMatch(
+    /^Found 1 matches\n.*ledger\.json:\n {2}Line 1: .*漫展/,
+  );
+});
+
 test("a search for the end of a line finds it in texts from Windows, and one for their line ends does too", async () => {
   const cwd = folderForTest();
   writeFileSync(path.join(cwd, "gazetteer.txt"), "卷9\r\n卷99\r\n");

@@ -8,7 +8,9 @@ import { liveConversation } from "../live-identity.ts";
 import { holdsPrivateFiles, leaveOutPrivateFiles, listsFolder, tellLeftOut } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote, NOTHING_FOUND } from "../tool-result.ts";
+import { WORK_FOLDER } from "../work-folder.ts";
 import { decodeRead } from "./decoded-read.ts";
+import { searchAmongLongLines } from "./long-lines.ts";
 import {
   addDecoded,
   atAnyLineEnd,
@@ -26,9 +28,30 @@ const ALL_BUT_WORK_FOLDER = "{[!.]*,.[!t]*,.t[!o]*,.to[!v]*}";
 /** A pattern that takes names enters the folders that `.ignore` keeps from searches. One that takes none away does not. */
 const ALL_BUT_IGNORED = "!.tovix-work";
 
+/**
+ * Takes every name in our work folder but those of the saved versions. What a pattern takes is found there although `.gitignore`
+ * names it.
+ */
+const ALL_BUT_VERSIONS = "{[!v]*,v[!e]*,ve[!r]*,ver[!s]*,vers[!i]*,versi[!o]*,versio[!n]*,version[!-]*}";
+
+const isInWorkFolder = (folder: string) => folder.split(path.sep).includes(WORK_FOLDER);
+
+/** No file has this name. */
+const NO_FILE = "/{/}";
+
 /** The engine searches the whole folder of a file that is named. A pattern that begins with "/" takes nothing below it. */
 function inFileAlone(file: string): { path: string; include: string } {
   return { path: path.dirname(file), include: `/${path.basename(file).replace(/[*?[{}\\]/g, "[$&]")}` };
+}
+
+interface Search {
+  readonly folder: string;
+  readonly include: string;
+  readonly pattern: string;
+  /** In other encodings. */
+  readonly files: readonly string[];
+  /** What was found in the engine's place. */
+  readonly among: string | null;
 }
 
 /** The engine's advice. In a command, nothing says that it has passed over a text. */
@@ -49,8 +72,8 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
     asked.set(args, asked.get(args) ?? { ...args });
     Object.assign(args, changed);
   };
-  /** By the arguments too: the searches in texts that the engine cannot read. */
-  const decoded = new WeakMap<object, Parameters<typeof addDecoded>[1]>();
+  /** By the arguments too: what the engine searches for, and what it cannot find by itself. */
+  const searches = new WeakMap<object, Search>();
   /** By engine session. They name the copies of what was attached, which may be found in. */
   const ofUser = new RecentlyUsed<{ texts: readonly string[] }>(50, () => ({ texts: [] }));
   const subAgents = new Set<string>();
@@ -81,10 +104,17 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
       }
       if (tool === "grep" && textOf(args.pattern)) {
         const folder = path.resolve(directory, textOf(args.path));
-        const files = await findOtherEncodings(folder, textOf(args.include));
+        // Scratch files are no answer, unless it is they that are searched.
+        if (!args.include)
+          change(args, { include: isInWorkFolder(folder) ? ALL_BUT_VERSIONS : ALL_BUT_IGNORED });
+        const include = textOf(args.include);
         const pattern = atAnyLineEnd(textOf(args.pattern));
-        if (files.length > 0) decoded.set(args, { folder, pattern, files });
-        change(args, { pattern: files.length > 0 ? inIntactLines(pattern) : pattern });
+        const [files, among] = await Promise.all([
+          findOtherEncodings(folder, include),
+          searchAmongLongLines(folder, include, pattern),
+        ]);
+        searches.set(args, { folder, include, pattern, files, among });
+        change(args, { pattern: inIntactLines(pattern), ...(among !== null && { include: NO_FILE }) });
       }
       if (tool !== "glob" || typeof args.pattern !== "string" || !TAKES_EVERY_NAME.test(args.pattern)) return;
       const pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
@@ -102,22 +132,23 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
           appendNote(result, read.note);
         }
       }
-      const others = isPlainRecord(args) ? decoded.get(args) : undefined;
-      if (others) result.output = await addDecoded(result.output, others);
+      const search = isPlainRecord(args) ? searches.get(args) : undefined;
+      if (search) result.output = search.among ?? result.output;
+      if (search && search.files.length > 0) result.output = await addDecoded(result.output, search);
       const given = isPlainRecord(args) ? asked.get(args) : undefined;
       if (tool === "grep" && given) result.title = textOf(fieldsOf(given).pattern);
       const reader = { messages: ofUser.use(sessionID).texts, sessionId: liveConversation(sessionID) };
-      const searches = tool === "grep" || tool === "glob" || ownToolOf(tool)?.tool === "query_index";
+      const isSearch = tool === "grep" || tool === "glob" || ownToolOf(tool)?.tool === "query_index";
       // Here, since the next plug-in saves a long result as it is.
       const leavesOut =
-        (searches || (tool === "read" && listsFolder(result))) &&
+        (isSearch || (tool === "read" && listsFolder(result))) &&
         leaveOutPrivateFiles(directory, result, reader);
-      if (tool === "grep" && isPlainRecord(args) && result.output === NOTHING_FOUND) {
-        const note = await describeUnread(path.resolve(directory, textOf(args.path)), textOf(args.include));
+      if (search && result.output === NOTHING_FOUND) {
+        const note = await describeUnread(search.folder, search.include);
         if (note) appendNote(result, note);
       }
       const searched = textOf(fieldsOf(given ?? args).path);
-      if (searches ? holdsPrivateFiles(directory, searched, reader) : leavesOut) tellLeftOut(result);
+      if (isSearch ? holdsPrivateFiles(directory, searched, reader) : leavesOut) tellLeftOut(result);
       if (!given) return;
       for (const name of Object.keys(args)) delete args[name];
       Object.assign(args, given);

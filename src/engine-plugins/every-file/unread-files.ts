@@ -5,7 +5,7 @@ import { search } from "../search.ts";
 import { withCount, withoutFoundIn } from "../tool-result.ts";
 
 /** The engine shows no more either. */
-const MOST_MATCHES = 100;
+export const MOST_MATCHES = 100;
 const MOST_SIGNS = 2000;
 const MOST_FILES = 500;
 /** In one command line, which Windows keeps short. */
@@ -36,14 +36,46 @@ export async function findOtherEncodings(folder: string, include: string): Promi
 }
 
 /** As the engine gives them. */
-const globsFor = (include: string) => [...(include ? [`--glob=${include}`] : []), "--glob=!**/.git/**"];
+export const globsFor = (include: string) => [
+  ...(include ? [`--glob=${include}`] : []),
+  "--glob=!**/.git/**",
+];
 
-/** The engine fails as a whole when it finds a line that is no UTF-8, and this dot takes no broken signs. */
+/**
+ * The engine fails as a whole when it finds a line that is no UTF-8, and this dot takes no broken signs. It also fails when
+ * it finds very much in one line, and the whole line is found once.
+ */
 export const inIntactLines = (pattern: string): string => `^.*(?:${pattern}).*$`;
 
 /** In a file from Windows, a sign that nobody sees stands between a line's last word and its end. Who looks for that sign finds it. */
 export const atAnyLineEnd = (pattern: string): string =>
   pattern.includes("$") && !pattern.includes("\\r") ? `(?R)${pattern}` : pattern;
+
+/** Lines of more bytes have more signs than are shown. */
+export const FORM: readonly string[] = [
+  ...["--with-filename", "--line-number", "--no-heading", "--null"],
+  ...[`--max-count=${MOST_MATCHES}`, `--max-columns=${3 * MOST_SIGNS}`],
+];
+
+export interface FoundLine {
+  readonly file: string;
+  readonly number: string;
+  readonly text: string;
+}
+
+/** From what a search in this form has found. */
+export const linesOf = (folder: string, found: string): FoundLine[] =>
+  [...found.matchAll(/^(.+)\0(\d+):(.*)$/gm)].map(([, name = "", number = "", text = ""]) => ({
+    file: path.resolve(folder, name),
+    ...{ number, text: text.slice(0, MOST_SIGNS) },
+  }));
+
+/** As the engine lays them out. */
+export const layOut = (lines: readonly FoundLine[]): string[] =>
+  lines.flatMap(({ file, number, text }, index) => [
+    ...(file === lines[index - 1]?.file ? [] : ["", `${file}:`]),
+    `  Line ${number}: ${text}`,
+  ]);
 
 /** The engine's result, with what stands in these files as they are read in their own encodings. */
 export async function addDecoded(
@@ -53,35 +85,26 @@ export async function addDecoded(
   const places = new Set(files.map((name) => path.resolve(folder, name)));
   const [heading = "", ...others] = withoutFoundIn(output, (file) => places.has(file)).split("\n");
   const found = (await searchDecoded(folder, pattern, files)).slice(0, MOST_MATCHES);
-  const lines = found.flatMap(({ file, line }, index) => [
-    ...(file === found[index - 1]?.file ? [] : ["", `${file}:`]),
-    `  Line ${line}`,
-  ]);
   const hasMore = heading.includes("more matches") || found.length === MOST_MATCHES;
-  return withCount([...others, ...lines].join("\n").trim(), hasMore);
+  return withCount([...others, ...layOut(found)].join("\n").trim(), hasMore);
 }
 
 async function searchDecoded(folder: string, pattern: string, files: readonly string[]) {
   const byEncoding = new Map<string, string[]>();
   const sample = Buffer.alloc(SAMPLE_BYTES);
   for (const name of files) {
-    const beginning = await beginningOf(path.resolve(folder, name), sample);
+    const beginning = await readPiece(path.resolve(folder, name), sample);
     const start = beginning.findIndex((byte) => byte > 0x7f);
     const encoding = encodingOf(beginning.subarray(Math.max(start, 0)).subarray(0, TELLING_BYTES));
     byEncoding.set(encoding, [...(byEncoding.get(encoding) ?? []), name]);
   }
-  const form = ["--with-filename", "--line-number", "--no-heading", "--null", `--max-count=${MOST_MATCHES}`];
+  const form = [...FORM, "--max-columns-preview"];
   const searches = [...byEncoding].flatMap(([encoding, names]) =>
     inGroups(names).map((named) =>
       search(folder, [...form, `--encoding=${encoding}`, "--", pattern, ...named]),
     ),
   );
-  return (await Promise.all(searches)).flatMap((found) =>
-    [...found.matchAll(/^(.+)\0(\d+):(.*)$/gm)].map(([, name = "", number, text = ""]) => ({
-      file: path.resolve(folder, name),
-      line: `${number}: ${text.slice(0, MOST_SIGNS)}`,
-    })),
-  );
+  return (await Promise.all(searches)).flatMap((found) => linesOf(folder, found));
 }
 
 const inGroups = (names: readonly string[]): string[][] =>
@@ -90,11 +113,11 @@ const inGroups = (names: readonly string[]): string[][] =>
   );
 
 /** Empty for a file that has gone meanwhile. */
-async function beginningOf(place: string, sample: Buffer): Promise<Buffer> {
+export async function readPiece(place: string, sample: Buffer, start = 0): Promise<Buffer> {
   const file = await open(place).catch(() => null);
   if (!file) return sample.subarray(0, 0);
   try {
-    const { bytesRead } = await file.read(sample, 0, sample.length);
+    const { bytesRead } = await file.read(sample, 0, sample.length, start);
     return sample.subarray(0, bytesRead);
   } finally {
     await file.close();
