@@ -122,8 +122,9 @@ export function startWords(launch: CommandLaunch, program: readonly string[]): s
 
 /**
  * In place of each socket the program finds an empty file. One that vanishes just then, or any file of the temp folder,
- * keeps `bwrap` from starting anything, so it is tried again, until its complaint is the same twice. That is kept from the program's output; the
- * program itself says first that it runs, and is never run again. Where nothing could end the shell, it is tried once.
+ * keeps `bwrap` from starting anything, so it is tried again, after a moment: a server that starts anew is not done at once. Its
+ * complaint is kept from the program's output; the program itself says first that it runs, and is never run again. Where
+ * nothing could end the shell, it is tried once.
  */
 function confineScript(through: readonly string[], sockets: readonly string[]): string {
   const [options, end] = [through.slice(0, -1), through.slice(-1)];
@@ -136,13 +137,12 @@ exec ${options.map(quoted).join(" ")} "$@"
 }
 [ "$0" = held ] || confine "$@"
 exec 7>&1 8>&2
-said=
-for attempt in 1 2 3 4 5; do
-  before=$said
+for pause in 0 0.1 0.2 0.2 0; do
   said=$(confine /bin/sh -c 'echo runs >&2; exec 2>&8 8>&-; exec "$@"' sh "$@" 2>&1 >&7 7>&-)
   code=$?
   case $said in *runs) exit "$code" ;; esac
-  [ "$code" = 1 ] && [ "$said" != "$before" ] || break
+  [ "$code" = 1 ] || break
+  sleep "$pause"
 done
 echo "$said" >&2
 exit "$code"`;

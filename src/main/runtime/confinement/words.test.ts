@@ -139,7 +139,7 @@ it("hides the sockets that are still there, and begins again when one or a temp 
     [[], "-- "],
   ] as const) {
     const tries = path.join(folder, `tries-${sockets.length}`);
-    const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "No such file" >&2; exit 1; }
+    const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 3 ] || { echo "No such file" >&2; exit 1; }
       while [ "$1" != -- ]; do shift; done; shift; exec "$@"`;
     const launch: CommandLaunch = {
       ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets, endWithParent: ["/usr/bin/env"] },
@@ -149,7 +149,7 @@ it("hides the sockets that are still there, and begins again when one or a temp 
     const { status, stdout, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8" });
     expect([status, stdout, stderr]).toEqual([1, "out\n", "error\n"]);
     const tried = readFileSync(tries, "utf8").trim().split("\n");
-    expect(tried.map((words) => words.startsWith(hidden))).toEqual([true, true]);
+    expect(tried.map((words) => words.startsWith(hidden))).toEqual([true, true, true]);
   }
 });
 
