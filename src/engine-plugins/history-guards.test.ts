@@ -1285,14 +1285,15 @@ test("the model learns where a text has gone that it had read before the engine 
   const at = (name: string) => path.join(folder, name);
   const call = await load(LiveFileHistoryGuardPlugin, folder);
   const end = Date.now() - 60_000;
-  const ended = (tool: string, input: object, output = "") => ({
+  const ended = (tool: string, input: object, output = "", time = { start: end, end }) => ({
     ...{ type: "tool", tool, id: tool, callID: tool },
-    state: { status: "completed", input, output, time: { end } },
+    state: { status: "completed", input, output, time },
   });
-  const told = async (sessionID: string) => {
+  const told = async (sessionID: string, ...later: object[]) => {
     const parts = [
       ended("read", { filePath: at("my notes.md") }, "1: # Camp\n2: 14 tents\n3: 2 stoves\n"),
       ended("edit", { filePath: at("my notes.md"), oldString: "14 tents", newString: "15 tents" }),
+      ...later,
       { id: "next", ...text("Go on.") },
     ];
     const messages = [{ info: { id: "", role: "user", sessionID, time }, parts }];
@@ -1304,6 +1305,8 @@ test("the model learns where a text has gone that it had read before the engine 
   expect(await told("deleted")).toBeUndefined();
   writeFileSync(at("2027/camp.md"), "# Camp\n15 tents\n2 stoves\n");
   expect(await told("moved")).toBe(String.raw`moved \"my notes.md\" to \"2027/camp.md\"`);
+  const unpacking = ended("bash", { command: "unzip camp.zip" }, "", { start: end, end: Date.now() + 1000 });
+  expect(await told("unpacked by the assistant", unpacking)).toBeUndefined();
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

@@ -386,7 +386,7 @@ export async function tellChanges(
   for (const folder of commands.keys())
     for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
       if (!files.has(file)) files.set(file, { at, isUnnamed: true });
-  await takeUpMoved(sessionID, directory, gone);
+  await takeUpMoved(sessionID, directory, gone, messages);
   await noteEarlierSteps(sessionID, messages);
   if (isForSummary) memories.use(sessionID).hasLostNotes = true;
   else await noteNews(sessionID, messages, directory);
@@ -427,7 +427,9 @@ async function takeUpMoved(
   sessionID: string,
   directory: string,
   gone: ReadonlyMap<string, GoneFile>,
+  messages: Messages,
 ): Promise<void> {
+  const ranAt = commandsIn(messages);
   const { files } = memories.use(sessionID);
   const since = Math.min(...[...gone.values()].map(({ at }) => at));
   const found = new Map<string, Promise<LiveFiles>>();
@@ -439,7 +441,8 @@ async function takeUpMoved(
     found.set(kind, alike);
     for (const [one, { content, changedAt }] of await alike) {
       // Of a name with blanks, a part may look like another file. The whole name comes first.
-      const isOther = files.has(one) || taken.has(one) || changedAt <= at;
+      // What a command has put there, as out of an archive, nobody has moved.
+      const isOther = files.has(one) || taken.has(one) || changedAt <= at || ranAt(changedAt);
       const lines = isOther ? [] : ((await linesOf(content)) ?? []);
       const isShown = (line: string) => texts.some((text) => text.includes(line.trim()));
       if (lines.length === 0 || !lines.every(isShown)) continue;
@@ -480,18 +483,24 @@ async function noteNews(sessionID: string, messages: Messages, directory: string
   }
 }
 
+/** Tells whether a command of the conversation ran at a time. */
+function commandsIn(messages: Messages): (time: number) => boolean {
+  const ran = messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (isEnded(part) && part.tool === COMMAND_TOOL ? part.state.time : [])),
+  );
+  return (time) => ran.some(({ start, end }) => start <= time && time <= end);
+}
+
 /**
  * Where the engine was started anew, only the times tell: what has changed while a command of the conversation ran, that may have
  * done, however little it says of the file.
  */
 async function noteEarlierSteps(sessionID: string, messages: Messages): Promise<void> {
   const { files, steps } = memories.use(sessionID);
-  const ran = messages.flatMap(({ parts }) =>
-    parts.flatMap((part) => (isEnded(part) && part.tool === COMMAND_TOOL ? part.state.time : [])),
-  );
+  const ranAt = commandsIn(messages);
   for (const [file, known] of files) {
     const live = known.content || steps.has(file) ? null : await liveFile(file);
-    if (live && ran.some(({ start, end }) => start <= live.changedAt && live.changedAt <= end))
+    if (live && ranAt(live.changedAt))
       steps.set(file, [{ from: undefined, to: live.content, at: live.changedAt }]);
   }
 }
