@@ -288,16 +288,16 @@ test("the find bar marks and steps through the words that were said, and gives t
 });
 
 test.each([
-  ["Question 3", ".runtime-user-message[data-turn-id=t2]"],
-  ["chew 2 pills", ".scheduled-draft-prompt"],
-])("a found place opens at its words, also where the first reading is late: %s", async (words, shown) => {
+  ["Question 3", "t2", ".runtime-user-message[data-turn-id=t2]"],
+  ["chew 2 pills", "card", ".scheduled-draft-prompt"],
+])("a found place opens at its words, also after a late first reading: %s", async (words, turnId, shown) => {
   const { page } = bench;
   const schedule = { type: "daily", hour: 8, minute: 0 };
   const draft = { title: "Medicine", prompt: "After breakfast, chew 2 pills", schedule, scheduleText: "" };
   const scheduledDraft = { status: "pending", source: "agent", originalText: "", createdAt: "", draft };
-  const card = { role: "assistant", content: "Medicine", turnId: "t2", meta: { scheduledDraft } };
+  const card = { role: "assistant", content: "Medicine", turnId: "card", meta: { scheduledDraft } };
   const said = conversation.map((message, index) => ({ ...message, turnId: `t${index >> 1}` }));
-  const hits = [{ sessionId: "two", turnId: "t2", createdAt: 1, line: words }];
+  const hits = [{ sessionId: "two", turnId, createdAt: 1, line: words }];
   const given = {
     ...answers,
     getSessionConversation: { ok: true, conversation: said.toSpliced(6, 0, card) },

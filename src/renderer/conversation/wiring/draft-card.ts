@@ -23,6 +23,7 @@ export function appendScheduledDraftArticle(
   const preview = scheduledDraftPreviewModel(message);
   const article = el("article", "assistant-turn-article scheduled-draft-article", {
     "data-message-id": preview.messageId,
+    "data-turn-id": message.turnId || undefined,
     "data-message-key": key,
     "data-action": preview.action,
     "data-asks": textsOf(preview)[preview.action].all,
