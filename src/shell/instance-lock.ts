@@ -85,8 +85,6 @@ async function listenForLaunches(folder: string, dropLock: () => void): Promise<
     if (!listeners.length) hasEarlyLaunch = true;
     for (const listener of listeners) listener();
   });
-  // What a killed process left behind.
-  if (process.platform !== "win32") rmSync(path.join(folder, SOCKET_FILE), { force: true });
   await atSocket(folder, (address) => listen(server, address));
   server.unref();
   return {
@@ -124,11 +122,24 @@ function askToShow(folder: string): Promise<string> {
   );
 }
 
-function listen(server: Server, address: string): Promise<void> {
-  return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(address, resolve);
-  });
+/**
+ * Whoever holds the lock owns the socket's place. A killed process may have left one there, and a command that starts just then
+ * may lay an empty file in it, to hide the socket from itself.
+ */
+async function listen(server: Server, address: string): Promise<void> {
+  const deadline = Date.now() + PATIENCE_MS;
+  for (;;) {
+    if (process.platform !== "win32") rmSync(address, { force: true });
+    try {
+      await new Promise<void>((resolve, reject) => {
+        server.once("error", reject);
+        server.listen(address, resolve);
+      });
+      return;
+    } catch (error) {
+      if ((error as { code?: unknown }).code !== "EADDRINUSE" || Date.now() > deadline) throw error;
+    }
+  }
 }
 
 /** Systems cut long socket addresses, so a deep folder is reached through a link with a short name. */

@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildPage, buildProgram } from "./bench/build.ts";
 import { browsersOn, runningCommands } from "./browser/profile.ts";
+import { acquireInstanceLock } from "./index.ts";
 
 const folder = mkdtempSync(path.join(tmpdir(), "shell-test-"));
 /** Longer than the address of a socket may be. */
@@ -80,3 +81,20 @@ test("one process holds a data folder, and its end, however hard, frees it with 
   await fourth.exited;
   expect(browsers()).toEqual([]);
 });
+
+test.skipIf(process.platform === "win32")(
+  "a file that others lay in the socket's place stops no start",
+  async () => {
+    const data = mkdtempSync(path.join(folder, "data-"));
+    const laying = "until [ -e end ]; do { : > instance.sock; } 2>/dev/null; done";
+    const child = spawn("/bin/sh", ["-c", laying], { cwd: data, stdio: "ignore" });
+    started.push(child);
+    await expect.poll(() => existsSync(path.join(data, "instance.sock"))).toBe(true);
+    for (let times = 0; times < 20; times++) {
+      const lock = await acquireInstanceLock(data);
+      expect(lock).not.toBeNull();
+      lock?.release();
+    }
+    writeFileSync(path.join(data, "end"), "");
+  },
+);
