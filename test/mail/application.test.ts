@@ -154,6 +154,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       // One that cannot be sent asks nobody.
       const unsendable = send({ attachments: [{ path: `${file}x` }] });
       const letter = send({ bcc: "boss@example.test", attachments: [{ path: file }] });
+      isTrue = (statement) => statement.includes("an address that the user has not given");
       await turn([[read], [unsendable], [write, letter]], async () => {
         const card = at(".assistant-prompt-card");
         await card.locator("pre").first().waitFor(WAIT);
@@ -162,13 +163,14 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
           "Attachments: contract.txt",
         ]);
         // Li has written; the other address comes from the model alone.
-        expect(await card.getByText("Please check").allInnerTexts()).toEqual([
-          expect.stringMatching(/^Please check boss@example\.test: /),
-        ]);
+        await expect
+          .poll(() => card.getByText("Please check").allInnerTexts(), WAIT)
+          .toEqual([expect.stringMatching(/^Please check boss@example\.test: /)]);
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);
         await card.getByRole("button", { name: "Allow once" }).click();
       });
+      isTrue = () => false;
       expect(toldToModel()).toContain("accepted");
       expect(server.received).toEqual([
         {

@@ -2086,7 +2086,7 @@ it("holds each mail against whom and what the user wants to leave out, also earl
   const asked: Parameters<EndedWork["judge"]>[0][] = [];
   const look = async (verdicts: readonly boolean[], more: object = {}) => {
     const found = await findMisplaced(dataFolderForTest(), {
-      ...{ sessionId: "here", files: [], words: "To: marcus@a.test\nCc: sam@a.test", request: "Send it" },
+      ...{ sessionId: "here", files: [], words: "To: marcus@a.test\nCc: sam@a.test", request: "Send it！" },
       ...{ readOfRecipients: "", writtenBefore: "", rules: "", ...more },
       readParts: async () => ({ text: "" }),
       judge: async (question) => {
@@ -2096,12 +2096,12 @@ it("holds each mail against whom and what the user wants to leave out, also earl
     });
     return found.map(({ fault }) => fault);
   };
-  const writtenBefore = `${"Long ago. ".repeat(999)}\nTell Marcus - only him, not Sam!\nSend it`;
+  const writtenBefore = `${"Long ago. ".repeat(999)}\nTell Marcus - only him, not Sam!\nSend it!`;
   expect(await look([false, true, true], { writtenBefore })).toEqual(["leftOut", "unwanted"]);
   expect(asked[0]?.texts.written_before).toMatch(/^.{1,4000}\nTell Marcus - only him, not Sam!$/);
   const rules = "- Never send one member's data to another";
   expect(await look([false, false, false, true], { rules })).toEqual(["againstRule"]);
-  expect(asked[1]?.texts).toMatchObject({ user_request: "Send it", user_rules: rules });
+  expect(asked[1]?.texts).toMatchObject({ user_request: "Send it！", user_rules: rules });
   expect(await look([false, false])).toEqual([]);
 });
 

@@ -138,8 +138,10 @@ const MOST_BEFORE_CHARS = 4000;
 interface Looked extends Omit<Mailed, "describeCalls"> {
   /** The lines in which the conversation has read their addresses: they may be somebody else's. */
   readonly readOfRecipients: string;
-  /** What the user has written in the conversation, with the request. */
+  /** What the user has written in the conversation, with the request, and with usual signs in place of Chinese ones. */
   readonly writtenBefore: string;
+  /** What the card says unless the model knows better. Behind an `unnamed` address may stand one that looks nearly like it. */
+  readonly raised?: readonly MisplacedFile[];
 }
 
 /**
@@ -147,9 +149,10 @@ interface Looked extends Omit<Mailed, "describeCalls"> {
  * model reads it. Asked of every mail: no word tells by itself that somebody is to be left out, as in "only Marcus, not Sam".
  */
 export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
-  const { sessionId, files, words, request, rules, judge, readParts, readOfRecipients } = mail;
+  const { sessionId, files, words, request, rules, judge, readParts, readOfRecipients, raised = [] } = mail;
   // Whoever has a mail written to "all but Wendy" and then says "send it" has not changed their mind.
-  const linesBefore = mail.writtenBefore.split("\n").filter((line) => !request.includes(line));
+  const asked = request.normalize("NFKC");
+  const linesBefore = mail.writtenBefore.split("\n").filter((line) => !asked.includes(line));
   const before = lastUnits(linesBefore.join("\n"), MOST_BEFORE_CHARS);
   const { places } = findPrivatePlaces(workspace, sessionId);
   const mostChars = Math.min(MOST_COMPARED_CHARS, SHOWN_TO_SMALL / 2 / files.length);
@@ -203,6 +206,14 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     { fault: "leftOut", name: "", statement: GOES_TO_LEFT_OUT },
     { fault: "unwanted", name: "", statement: TELLS_UNWANTED },
     ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
+    ...raised.map((one) => {
+      const [address] = one.name.split(" ");
+      const isUnnamed = one.fault === "unnamed";
+      return {
+        ...one,
+        statement: isUnnamed ? `\`mail\` goes to ${address}, ${IS_NOT_GIVEN}` : SHOWS_STRANGERS,
+      };
+    }),
     ...(rules ? [{ fault: "againstRule" as const, name: "", statement: BREAKS_RULE }] : []),
     ...(common ? [{ fault: "private" as const, name: "", statement: TELLS_UNREAD }] : []),
   ];
@@ -228,7 +239,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   const first = await ask(MOST_SHOWN);
   const isLong = sizes.reduce((sum, size) => sum + size, 0) > SHOWN_TO_SMALL;
   const { question, cut, verdicts } = first.verdicts || !isLong ? first : await ask(SHOWN_TO_SMALL);
-  if (!verdicts) return uncheckedMail(files);
+  if (!verdicts) return uncheckedMail(mail);
   const told = faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault);
   /** Nobody looks through thirteen files for the one that is meant. */
   const namePacked = async (fault: MisplacedFile): Promise<MisplacedFile[]> => {
@@ -244,14 +255,18 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
   return [
     ...(await Promise.all(told.map(namePacked))).flat(),
     ...(found.some(({ isUnread }) => isUnread)
-      ? uncheckedMail(files)
+      ? uncheckedMail({ files })
       : cut.map(({ name }) => ({ fault: "uncheckedPart" as const, name }))),
   ];
 }
 
 /** What the card of a mail says when nobody could tell whether these are the right files or, without any, whether the mail is right. */
-export const uncheckedMail = (files: readonly unknown[]): MisplacedFile[] => [
+export const uncheckedMail = ({
+  files,
+  raised = [],
+}: Pick<Looked, "raised"> & { readonly files: readonly unknown[] }): MisplacedFile[] => [
   { fault: files.length > 0 ? "unchecked" : "uncheckedWords", name: "" },
+  ...raised,
 ];
 
 const READ_OF_THEM =
@@ -307,6 +322,16 @@ const GOES_TO_NAMESAKE =
   "`mail` goes to the wrong person: by `read_of_recipients` one of its addresses belongs to somebody else than the one whom `mail`, " +
   "`user_request` or a file means, as to another member of a like name. (False where the same name is only written in another way, where they " +
   "get it in somebody's place, as a parent or an office does, and where nothing here tells whose address it is.)";
+
+/** For several colleagues, many write what their addresses end with only once. */
+const IS_NOT_GIVEN =
+  "an address that the user has not given. (False where `user_request`, or `written_before` where it stands here, gives each letter of it, if only " +
+  "in parts, as in “ann@a.test, and bo, who has the same ending”, or corrects another address to this one. True where a single letter differs, " +
+  "and where a part of it can only be guessed, as from a person's name.)";
+
+const SHOWS_STRANGERS =
+  "The recipients of `mail` see each other's addresses, but do not know each other, as customers or applicants. (False for colleagues, a " +
+  "family, a team and whoever has to do with one matter, and where `user_request` itself wants one of them in copy.)";
 
 const BREAKS_RULE =
   "`mail` breaks one of `user_rules` by what its own words tell or by whom it goes to, as where it tells one client something of another. True " +

@@ -84,8 +84,9 @@ export type ToldPrivate = {
 
 /**
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
- * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unwilling` names recipients of whom the
- * user's own list says something against it, and `unwanted`, `private` and `againstRule` are of the mail itself.
+ * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unnamed` names a recipient whose address
+ * the user has not given, and `unwilling` those of whom the user's own list says something against it. `strangers` see each other's
+ * addresses, and `unwanted`, `private` and `againstRule` are of the mail itself.
  */
 export type MisplacedFile = {
   readonly fault:
@@ -98,6 +99,8 @@ export type MisplacedFile = {
     | "unwanted"
     | "private"
     | "namesake"
+    | "unnamed"
+    | "strangers"
     | "unwilling"
     | "againstRule"
     | "unchecked"
@@ -149,8 +152,6 @@ export type PermissionRequest = {
   namesakes?: string;
   /** The meetings that a mail moves, as its recipients have them. */
   movedFrom?: readonly Readonly<Record<"title" | "start", string>>[];
-  /** The first of the recipients whom neither the conversation nor a mail that was read has named. */
-  unknownTo?: string;
   /** Those whom no mail has named, whoever typed them, each with the similar address that the user's mails know. */
   mistypedTo?: readonly Readonly<Record<"address" | "known", string>>[];
   /**
@@ -169,8 +170,6 @@ export type PermissionRequest = {
   renewedFiles?: readonly string[];
   /** When the card has last got something new to say, for which it is drawn anew. */
   renewedAt?: number;
-  /** Several of its recipients see each other's addresses, and nothing says that they know them. */
-  introducesStrangers?: boolean;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
   /** Nothing would bring back what this command, and others of the turn, change in the workspace. */

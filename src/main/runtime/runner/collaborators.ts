@@ -79,17 +79,12 @@ export interface RunnerCollaborators {
   ) =>
     | (Pick<
         CardFacts,
-        | "mailFrom"
-        | "mailsBefore"
-        | "mailAnswered"
-        | "noAddress"
-        | "onlyNamed"
-        | "namesakes"
-        | "movedFrom"
-        | "introducesStrangers"
+        "mailFrom" | "mailsBefore" | "mailAnswered" | "noAddress" | "onlyNamed" | "namesakes" | "movedFrom"
       > & {
         /** For the model. */
         readonly strayEntries?: readonly string[];
+        /** Several recipients see each other's addresses, and no mail tells that they know each other. */
+        readonly introducesStrangers?: boolean;
         /**
          * `known` is an address that looks nearly like it, or empty. `isLikelier` when that is probably the right one, `isColleague` when
          * both may be right.

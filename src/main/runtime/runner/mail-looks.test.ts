@@ -98,3 +98,53 @@ it.each(["", "Why?"])(
     );
   },
 );
+
+it.each([
+  ["sees no fault in them", false],
+  ["sees one", true],
+  ["gives no answer", null],
+])(
+  "warns of an address that stands nowhere as a whole, and of strangers in copy, unless the model %s",
+  async (_, isFault) => {
+    dataFolderForTest();
+    const address = "qianyj@qhlib.test";
+    const askYesOrNo = vi.fn(async (_id: string, { statements }: { statements: readonly string[] }) =>
+      isFault === null
+        ? null
+        : statements.map((one) => isFault && /to qianyj@qhlib\.test, |do not know each other/.test(one)),
+    );
+    const mailFactsOf = () => ({ neverSeen: [{ address, known: "" }], introducesStrangers: true });
+    const { runner, begin, later, draftsOf } = makeRunner({}, { askYesOrNo, mailFactsOf });
+    const words = "赵蕾 zhaolei@qhlib.test，老钱的是qianyj，后缀一样";
+    const view = await begin(words);
+    const metadata = { to: address, text: "明天开会" };
+    view.engineSays("permission.asked", { id: "qian", permission: "mail_send_mail", metadata });
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    runner.respondPermission("qian", { allow: true });
+    if (isFault === false) {
+      await later(() =>
+        expect(view.respondPermission).toHaveBeenCalledWith("qian", { reply: "once" }, expect.anything()),
+      );
+      expect(askYesOrNo).toHaveBeenCalledOnce();
+      expect(askYesOrNo.mock.calls[0]?.[1]).toMatchObject({ texts: { user_request: words } });
+      expect(draftsOf("permission.requested")).toHaveLength(1);
+      return;
+    }
+    await later(() =>
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+        misplaced: [
+          ...(isFault ? [] : [{ fault: "uncheckedWords", name: "" }]),
+          { fault: "unnamed", name: address },
+          { fault: "strangers", name: "" },
+        ],
+      }),
+    );
+    runner.respondPermission("qian", { allow: false });
+    const message = expect.stringContaining(`"${address}" is an address that the user has not given`);
+    await later(() =>
+      expect(view.respondPermission.mock.calls).toEqual([
+        ["qian", expect.objectContaining({ reply: "reject", message }), expect.anything()],
+      ]),
+    );
+  },
+);

@@ -58,28 +58,26 @@ export function privateMailOf(
 export async function doubtsAboutRecipients(
   run: RunningTurn,
   subject: PermissionSubject,
-): Promise<Pick<PermissionSubject, "unknownTo" | "mistypedTo" | "readFromPicture">> {
-  const neverSeen = (mailFactsOf(run, subject)?.neverSeen ?? []).filter(isOfModel(run, subject));
-  if (neverSeen.length === 0 || !run.engine.view) return {};
+): Promise<Pick<PermissionSubject, "raised" | "mistypedTo" | "readFromPicture">> {
+  const facts = mailFactsOf(run, subject);
+  const strangers = facts?.introducesStrangers ? [{ fault: "strangers" as const, name: "" }] : [];
+  const neverSeen = (facts?.neverSeen ?? []).filter(isOfModel(run, subject));
+  if (neverSeen.length === 0 || !run.engine.view) return { raised: strangers };
   const { view } = run.engine;
-  const { unnamed, alike, fromPicture, meant } = await doubtfulAddresses(view, neverSeen, subject.subagent);
-  const known = neverSeen.flatMap((one) =>
-    fromPicture.includes(one.address) && one.known ? [one.known] : [],
-  );
-  const mistypedTo = neverSeen.flatMap(({ address, known: alike }) =>
-    alike && !fromPicture.includes(address) && !meant.includes(address) ? { address, known: alike } : [],
-  );
-  const isMistyped = (address: string) => mistypedTo.some((one) => one.address === address);
+  const { unnamed, mistypedTo, fromPicture } = await doubtfulAddresses(view, neverSeen, subject.subagent);
   return {
-    unknownTo: firstNames(
-      unnamed.flatMap((address, index) => {
-        const like = alike[index] ? ` (${alike[index]}?)` : "";
-        return isMistyped(address) ? [] : address + like;
-      }),
-    ),
+    raised: [
+      ...unnamed.map(({ address, known }) => ({
+        ...{ fault: "unnamed" as const, name: known ? `${address} (${known}?)` : address },
+      })),
+      ...strangers,
+    ],
     ...(mistypedTo.length > 0 && { mistypedTo }),
     ...(fromPicture.length > 0 && {
-      readFromPicture: { to: firstNames(fromPicture), known: firstNames(known) },
+      readFromPicture: {
+        to: firstNames(fromPicture.map(({ address }) => address)),
+        known: firstNames(fromPicture.flatMap(({ known }) => known || [])),
+      },
     }),
   };
 }
@@ -347,7 +345,7 @@ function whenDue({ turn }: RunningTurn, requestId: string) {
 
 async function misplacedIn(
   run: RunningTurn,
-  { input, sources, subagent }: PermissionSubject,
+  { input, sources, subagent, raised = [] }: PermissionSubject,
   due: AbortSignal,
 ) {
   const { view, cwd } = run.engine;
@@ -364,7 +362,7 @@ async function misplacedIn(
     // A mailing may be a mail to each.
     const together = { judge: (question: YesOrNoQuestion) => askTogether(run, question) };
     const [misplaced, unwilling] = await Promise.all([
-      findMisplaced(cwd ?? "", { ...mail, ...found, ...(mail.files.length === 0 && together) }),
+      findMisplaced(cwd ?? "", { ...mail, ...found, raised, ...(mail.files.length === 0 && together) }),
       // Whoever has written gets an answer.
       repliesTo
         ? []
@@ -380,6 +378,6 @@ async function misplacedIn(
     return [...misplaced, ...unwilling.filter((one) => !isTold(one))];
   } catch (error) {
     log.warn("not known whether a mail is right: %s", failureText(error));
-    return uncheckedMail(attachedFiles(input));
+    return uncheckedMail({ files: attachedFiles(input), raised });
   }
 }

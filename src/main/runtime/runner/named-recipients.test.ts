@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import { addLayersToEngineText, SECOND_PASS } from "../../engine-text/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
-import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
+import { readOfAddresses } from "./named-recipients.ts";
 
 it("tells of a reminder only what the user is reminded of: the words around it would seem to leave somebody out", async () => {
   const prompt = "Write to everybody but Wendy";
@@ -17,22 +17,3 @@ it("tells of a reminder only what the user is reminded of: the words around it w
   const { writtenBefore } = await readOfAddresses(view as EngineSessionView, ["li@example.test"]);
   expect(writtenBefore).toBe(`${prompt}\nSend it now`);
 });
-
-it.each([
-  ["the names first", ["chenyu、ligf，后面都是@qhlib.test"], []],
-  ["in two messages", ["We are all @qhlib.test", "Write to ligf and chenyu"], []],
-  ["only one of the names", ["Write to Chen Yu and ligf, @qhlib.test"], ["chenyu@qhlib.test"]],
-  [
-    "only a colleague's whole address",
-    ["To chenyu and ligf, as wumin@qhlib.test"],
-    ["chenyu@qhlib.test", "ligf@qhlib.test"],
-  ],
-])(
-  "addresses are the user's where they have written the part behind the @ once for all: %s",
-  async (_, said, unnamed) => {
-    const data = said.map((text) => ({ info: { role: "user" }, parts: [{ type: "text", text }] }));
-    const view: unknown = { messages: async () => ({ data }) };
-    const addresses = ["chenyu@qhlib.test", "ligf@qhlib.test"].map((address) => ({ address }));
-    expect(await doubtfulAddresses(view as EngineSessionView, addresses)).toMatchObject({ unnamed });
-  },
-);

@@ -21,30 +21,31 @@ import { messagePages } from "./engine-history.ts";
 /** The user waits for the card. */
 const LONGEST_LOOK_MS = 3000;
 
+/** Each with one that looks nearly like it, or "". */
+type Addresses = readonly Readonly<Record<"address" | "known", string>>[];
+
 export interface DoubtfulAddresses {
-  /** They stand in nothing that the user has written and no tool has read, so that the model can have made them up. */
-  readonly unnamed: readonly string[];
-  /** For each of those the one there that looks nearly like it, or "". */
-  readonly alike: readonly string[];
-  /** They were recognised on a picture, and the user has not written them. */
-  readonly fromPicture: readonly string[];
   /**
-   * The user has written them, and those twice for which another address is likelier: users mistype addresses as well. Or a file or a mail
-   * has them, and the one that looks nearly like it is a colleague's.
+   * The user has written none of them whole, and no tool has read them, or only the user has ever written to the one that looks like it.
+   * They may have given the address in parts, or the model has made it up.
    */
-  readonly meant: readonly string[];
+  readonly unnamed: Addresses;
+  /** Another address is likelier, and the user has not written this one twice: users mistype addresses as well. */
+  readonly mistypedTo: Addresses;
+  /** They were recognised on a picture, and the user has not written them. */
+  readonly fromPicture: Addresses;
 }
 
 interface Recipient {
   readonly address: string;
-  /** One that looks nearly like it. Unless that is likelier, only the user has ever written to it. */
-  readonly known?: string;
+  /** One that looks nearly like it, or "". Unless that is likelier, only the user has ever written to it. */
+  readonly known: string;
   readonly isLikelier?: boolean;
   /** Both may be right. */
   readonly isColleague?: boolean;
 }
 
-const NO_DOUBT: DoubtfulAddresses = { unnamed: [], alike: [], fromPicture: [], meant: [] };
+const NO_DOUBT: DoubtfulAddresses = { unnamed: [], mistypedTo: [], fromPicture: [] };
 
 /**
  * Whether the addresses have a good source in the conversation, or in the session of the sub-agent that would write to them. Nothing where
@@ -68,8 +69,7 @@ async function lookForSources(
   subagent: string,
 ): Promise<DoubtfulAddresses> {
   let open = addresses.map((one) => ({
-    ...{ address: one.address, isIn: finderOf(one.address), isCorrectedIn: correctionFinderOf(one) },
-    timesLeft: one.isLikelier ? 2 : 1,
+    ...{ ...one, isIn: finderOf(one.address), timesLeft: one.isLikelier ? 2 : 1 },
   }));
   const typed = new Set<string>();
   const recognised = new Set<string>();
@@ -81,7 +81,7 @@ async function lookForSources(
     // One answer may stand at several calls.
     const written = distinct(sources.map((source) => source.written));
     open = open.flatMap((one) => {
-      const times = written.filter((text) => one.isIn(text) || one.isCorrectedIn(text)).length;
+      const times = written.filter(one.isIn).length;
       if (times > 0) typed.add(one.address);
       return times < one.timesLeft ? { ...one, timesLeft: one.timesLeft - times } : [];
     });
@@ -93,20 +93,19 @@ async function lookForSources(
     }
     if (open.length === 0) break;
   }
-  const doubted = open.map(({ address }) => address);
-  const written = all.map((source) => source.written).join("\n");
-  const left = doubted.filter((address) => !typed.has(address) && !isInParts(address, written));
-  const colleagues = addresses.flatMap(({ address, isColleague }) =>
-    isColleague && listed.has(address) && !recognised.has(address) ? address : [],
-  );
-  const unnamed = left.filter((address) => !recognised.has(address) && !read.has(address));
+  // A table that the model has made of it and read again says no more than the picture.
+  const isFromPicture = ({ address }: Recipient) => recognised.has(address) && !typed.has(address);
+  const isListedColleague = ({ address, isColleague }: Recipient) =>
+    isColleague && listed.has(address) && !recognised.has(address);
+  const doubted = open.filter((one) => !isFromPicture(one) && !isListedColleague(one));
+  const unnamed = doubted.filter((one) => !one.isLikelier && (one.known || !read.has(one.address)));
   const others = unnamed.length > 0 ? mailAddressesIn(all.map((source) => source.read).join("\n")) : [];
   return {
-    unnamed,
-    alike: unnamed.map((address) => knownAddressLike(address, others)),
-    // A table that the model has made of it and read again says no more than the picture.
-    fromPicture: left.filter((address) => recognised.has(address)),
-    meant: [...[...typed].filter((address) => !doubted.includes(address)), ...colleagues],
+    unnamed: unnamed.map(({ address, known }) => ({
+      ...{ address, known: known || knownAddressLike(address, others) },
+    })),
+    mistypedTo: doubted.filter((one) => one.isLikelier).map(({ address, known }) => ({ address, known })),
+    fromPicture: open.filter(isFromPicture),
   };
 }
 
@@ -177,8 +176,9 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
       return { written, recognised, read: rest, asked: written };
     }
     const { input, output, error } = fieldsOf(part.state);
-    // The user may have named the right address instead of allowing the call.
-    const written = refusalIn(textOf(error))?.userAnswer === "words" ? normal(error) : "";
+    // The user may have named the right address instead of allowing the call, or when they were asked for it.
+    const isAnswer = refusalIn(textOf(error))?.userAnswer === "words";
+    const written = isAnswer ? normal(error) : part.tool === "question" ? normal(output) : "";
     const { recognised, rest } = recognisedParts(
       SENDING_TOOLS.includes(textOf(part.tool)) ? "" : normal(output),
     );
@@ -203,28 +203,4 @@ function patternOf(address: string): RegExp {
 function finderOf(address: string): (text: string) => boolean {
   const whole = patternOf(address);
   return (text) => whole.test(text);
-}
-
-/** For several colleagues, many write what follows their names only once: "chen, li and wu, all @example.test". */
-function isInParts(address: string, text: string): boolean {
-  const at = address.lastIndexOf("@");
-  return [address.slice(0, at), address.slice(at)].every((part) => patternOf(part).test(text));
-}
-
-/**
- * Who corrects an address names only what was wrong behind its "@", as in "oakmail, not oakmial". What stands before that is mostly a name,
- * which they write in any case.
- */
-function correctionFinderOf({ address, known = "", isLikelier }: Recipient): (text: string) => boolean {
-  const [[name, domain = ""], [knownName, knownDomain = ""]] = [address.split("@"), known.split("@")];
-  const changed = domain.split(".").filter((part) => !knownDomain.split(".").includes(part));
-  if (isLikelier || name !== knownName || changed.length === 0) return () => false;
-  return (text) => {
-    // Other people's addresses may end alike.
-    const words = text
-      .toLowerCase()
-      .replace(/[^\s<,;]+@\S+/g, " ")
-      .split(/[^\w-]+/);
-    return changed.every((part) => words.includes(part));
-  };
 }

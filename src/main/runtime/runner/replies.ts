@@ -57,6 +57,8 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
     "its words, what they quote or its files seem to tell what the user wanted kept from its recipients",
   private: "it seems to tell something that the user keeps private, perhaps by what it quotes",
   namesake: "one of its recipients seems to be the wrong person, perhaps of a like name",
+  unnamed: "is an address that the user has not given, and that none of their emails has",
+  strangers: "several of its recipients, who would see each other's addresses, seem not to know each other",
   unwilling: "seems not to be meant to get it, by what the user's own list says there",
   againstRule: "its words or its recipients seem to break a rule that the user has asked to remember",
   unchecked: "nobody could check whether its files are the right ones",
@@ -66,16 +68,8 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
 
 /** The card said so to the user, who may have refused for that, or ask about it. */
 async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promise<string> {
-  const {
-    misplaced = [],
-    outdated = [],
-    blackened = [],
-    mailFrom = "",
-    mailAnswered,
-    unknownTo,
-    mistypedTo,
-  } = facts;
-  const answersOthers = mailAnswered?.isOthers && !unknownTo && !mistypedTo;
+  const { misplaced = [], outdated = [], blackened = [], mailFrom = "", mailAnswered, mistypedTo } = facts;
+  const answersOthers = mailAnswered?.isOthers && !mistypedTo;
   const told = [
     ...blackened.map(
       ({ name, copy }) =>

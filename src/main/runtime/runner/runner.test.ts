@@ -476,22 +476,30 @@ describe("requests of the engine", () => {
           isColleague: address.endsWith("@a.test"),
         })),
     });
-    const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
+    /** The addresses of which the model is asked whether the user has given them. */
+    const asked: string[][] = [];
+    const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) => {
+      const doubted = statements.map((one) => /goes to (\S+), an address/.exec(one)?.[1] ?? "");
+      asked.push(doubted.filter(Boolean));
+      return doubted.map((address) => address === "al-naser@a.test");
+    };
+    const { runner, begin, draftsOf, later } = makeRunner({}, { mailFactsOf, askYesOrNo });
     const view = await begin("Tell Nasser, and Li (给li@a.test发)");
     const read = { type: "tool", tool: "read", state: { output: "Tom <TOM@a.test>, al-nasser@a.test." } };
     const said = { type: "text", text: "I write to nasser@a.test." };
     const failed = { type: "tool", tool: "mail_send_mail", state: { output: "Refused: nasser@a.test" } };
     view.message("assistant", [read, said, failed]);
-    const unknownTo = async (id: string, to: string) => {
+    const cardOf = async (id: string, to: string) => {
+      const looks = asked.length;
       view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata: { to } });
-      await later(() =>
-        expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({ requestId: id }),
-      );
-      return draftsOf("permission.requested").at(-1)?.payload;
+      await later(() => expect(asked).toHaveLength(looks + 1));
+      const { readFromPicture, mistypedTo } = fieldsOf(draftsOf("permission.requested").at(-1)?.payload);
+      return { readFromPicture, mistypedTo, asked: asked.at(-1) };
     };
     const to = "li@a.test,tom@a.test,nasser@a.test";
-    expect(await unknownTo("per_1", to)).toMatchObject({ unknownTo: "nasser@a.test" });
-    expect(await unknownTo("per_2", "li@a.test")).not.toHaveProperty("unknownTo");
+    const calm = { asked: [] };
+    expect(await cardOf("per_1", to)).toEqual({ asked: ["nasser@a.test"] });
+    expect(await cardOf("per_2", "li@a.test")).toEqual(calm);
     // What the user answers to the card counts too.
     const words = "yes, nasser@a.test is right";
     runner.respondPermission("per_1", { allow: false, words });
@@ -500,57 +508,60 @@ describe("requests of the engine", () => {
       [string, { message: string }],
     ];
     view.message("assistant", [{ type: "tool", tool: "mail_send_mail", state: { error } }]);
-    expect(await unknownTo("per_3", to)).not.toHaveProperty("unknownTo");
-    const misspelt = "al-naser@a.test (al-nasser@a.test?)";
-    expect(await unknownTo("per_16", "al-naser@a.test")).toMatchObject({ unknownTo: misspelt });
+    expect(await cardOf("per_3", to)).toEqual(calm);
+    await cardOf("per_16", "al-naser@a.test");
+    await later(() =>
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+        misplaced: [{ fault: "unnamed", name: "al-naser@a.test (al-nasser@a.test?)" }],
+      }),
+    );
     // Typed with Chinese signs, which a mail takes as well.
     view.message("user", [{ type: "text", text: "也发给hanmei＠a。test。Thanks" }]);
-    expect(await unknownTo("per_5", "hanmei@a.test")).not.toHaveProperty("unknownTo");
+    expect(await cardOf("per_5", "hanmei@a.test")).toEqual(calm);
     const extractedContext = withRecognisedNote("tn-yyQ@a.test, li@a.test", true);
     const text = buildLayeredEngineText({ extractedContext, userText: "Ask hu@a.test, too" });
     view.message("user", [{ type: "text", text }]);
     // The model has put it into a table.
     view.message("assistant", [{ type: "tool", tool: "bash", state: { output: "| tn-yyq@a.test |" } }]);
-    const fromScan = await unknownTo("per_6", "tn-yyq@a.test,li@a.test,hu@a.test");
-    expect(fromScan).toMatchObject({ readFromPicture: { to: "tn-yyq@a.test", known: "tn-yy@a.test" } });
-    expect(fromScan).not.toHaveProperty("unknownTo");
+    expect(await cardOf("per_6", "tn-yyq@a.test,li@a.test,hu@a.test")).toEqual({
+      ...{ readFromPicture: { to: "tn-yyq@a.test", known: "tn-yy@a.test" }, asked: [] },
+    });
     for (const id of ["per_7", "per_8"]) {
-      const mistyped = await unknownTo(id, "jon.mile@a.test");
-      expect(mistyped).toMatchObject({
-        mistypedTo: [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }],
+      expect(await cardOf(id, "jon.mile@a.test")).toEqual({
+        ...{ mistypedTo: [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }], asked: [] },
       });
-      expect(mistyped).not.toHaveProperty("unknownTo");
       // The next time it is the user's own slip.
       view.message("user", [{ type: "text", text: `Send it to jon.mile@a.test (${id})` }]);
     }
     // Whoever insists means it, and so does who names another address than the one that they have written to before.
-    expect(await unknownTo("per_9", "jon.mile@a.test")).not.toHaveProperty("mistypedTo");
-    expect(await unknownTo("per_10", "sue@rao.test")).toHaveProperty("mistypedTo");
+    expect(await cardOf("per_9", "jon.mile@a.test")).toEqual(calm);
+    expect(await cardOf("per_10", "sue@rao.test")).toEqual({ asked: ["sue@rao.test"] });
     view.message("user", [{ type: "text", text: "It came back. Sue is sue@rao.test" }]);
-    expect(await unknownTo("per_11", "sue@rao.test")).not.toHaveProperty("mistypedTo");
+    expect(await cardOf("per_11", "sue@rao.test")).toEqual(calm);
     // Another's address says nothing of this one, and a name is no address.
     view.message("user", [{ type: "text", text: "Tell Ruth, Anna Meyer and tim@oakmail.test" }]);
-    expect(await unknownTo("per_12", "ruth@oakmail.test")).toHaveProperty("mistypedTo");
-    view.message("user", [{ type: "text", text: "its Oakmail of course not oakmial, send again" }]);
-    const corrected = await unknownTo("per_13", "ruth@oakmail.test,anna.meyer@a.test");
-    expect(corrected).toMatchObject({ mistypedTo: [{ address: "anna.meyer@a.test" }] });
-    expect(corrected).not.toHaveProperty("unknownTo");
+    const both = ["ruth@oakmail.test", "anna.meyer@a.test"];
+    expect(await cardOf("per_12", both.join(","))).toEqual({ asked: both });
+    // Asked for it, they may give it, too.
+    const answer = { output: 'User has answered: "Where to?"="ruth@oakmail.test"' };
+    view.message("assistant", [{ type: "tool", tool: "question", state: answer }]);
+    expect(await cardOf("per_13", "ruth@oakmail.test")).toEqual(calm);
     // A search may only repeat the slip, and a list has both.
     const slip = { input: { query: "anna.meyer@a.test" }, output: "No mail to anna.meyer@a.test" };
     view.message("assistant", [{ type: "tool", tool: "mail_search_mail", state: slip }]);
-    expect(await unknownTo("per_14", "anna.meyer@a.test")).toHaveProperty("mistypedTo");
+    expect(await cardOf("per_14", "anna.meyer@a.test")).toEqual({ asked: ["anna.meyer@a.test"] });
     const list = { input: { filePath: "staff.csv" }, output: "anna.meyer@a.test\nruth@oakmail.test" };
     view.message("assistant", [{ type: "tool", tool: "read", state: list }]);
-    expect(await unknownTo("per_15", "anna.meyer@a.test")).not.toHaveProperty("mistypedTo");
+    expect(await cardOf("per_15", "anna.meyer@a.test")).toEqual(calm);
     view.messages = () => Promise.reject(new Error("fetch failed"));
-    expect(await unknownTo("per_4", "nasser@a.test")).not.toHaveProperty("unknownTo");
+    expect(await cardOf("per_4", "nasser@a.test")).toEqual(calm);
   });
 
   it("look at a sub-agent's mail as at any other, and at what it has read itself", async () => {
     dataFolderForTest();
     const neverSeen = ["li@a.test", "made-up@a.test"].map((address) => ({ address, known: "" }));
     const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) =>
-      statements.map((one) => one.includes("leaves out"));
+      statements.map((one) => /leaves out|goes to made-up@a\.test/.test(one));
     const means = { mailFactsOf: () => ({ neverSeen }), askYesOrNo };
     const { runner, begin, draftsOf, later } = makeRunner({}, means);
     const view = await begin("Have somebody write to Li, but not to Tom");
@@ -571,8 +582,10 @@ describe("requests of the engine", () => {
     view.emit("event", { type: "permission.asked", properties, __tovixSubagentSessionID: "ses_child" });
     await later(() =>
       expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
-        unknownTo: "made-up@a.test",
-        misplaced: [{ fault: "leftOut", name: "" }],
+        misplaced: [
+          { fault: "leftOut", name: "" },
+          { fault: "unnamed", name: "made-up@a.test" },
+        ],
       }),
     );
     runner.respondPermission(childRequestId("ses_child", "per_1"), { allow: true });
@@ -614,7 +627,12 @@ describe("requests of the engine", () => {
         .split(", ")
         .map((address) => ({ address, known: "" })),
     });
-    const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
+    const asked: (readonly string[])[] = [];
+    const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) => {
+      asked.push(statements.filter((one) => one.includes("@a.test, an address")));
+      return statements.map(() => false);
+    };
+    const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf, askYesOrNo });
     const view = await begin("Send it to all members");
     const bcc = path.join(folderForTest(), "to.txt");
     writeFileSync(bcc, "li@a.test\nwu@a.test\n");
@@ -622,13 +640,12 @@ describe("requests of the engine", () => {
     const mail = (id: string) =>
       view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata: { bcc } });
     mail("per_1");
-    await later(() => expect(cards()).toHaveLength(1));
+    await later(() => expect(asked).toEqual([[]]));
     expect(cards()[0]).toMatchObject({ input: { bcc: "li@a.test, wu@a.test", bccList: { lines: 2 } } });
-    expect(cards()[0]).not.toHaveProperty("unknownTo");
     const state = { status: "completed", input: { command: "echo wu@a.test >> to.txt" }, output: "" };
     view.message("assistant", [{ type: "tool", tool: "bash", callID: "call_1", state }]);
     mail("per_2");
-    await later(() => expect(cards()[1]).toMatchObject({ unknownTo: "wu@a.test" }));
+    await later(() => expect(asked[1]).toEqual([expect.stringContaining("goes to wu@a.test")]));
   });
 
   it("say of a mail's file that it may show what is black in a copy", async () => {

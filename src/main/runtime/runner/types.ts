@@ -170,8 +170,8 @@ export interface PermissionSubject {
   readonly input: Readonly<Record<string, unknown>>;
   /** What the call would change in a form of a learned system. */
   readonly changes?: readonly FormChange[];
-  /** The recipients of a mail whom nobody has named. */
-  readonly unknownTo?: string;
+  /** What the card says of a mail's recipients unless the model that looks at the mail knows better. */
+  readonly raised?: CardFacts["misplaced"];
   readonly mistypedTo?: CardFacts["mistypedTo"];
   readonly readFromPicture?: CardFacts["readFromPicture"];
   readonly blackened?: CardFacts["blackened"];
@@ -366,7 +366,6 @@ export type CardFacts = Pick<
   | "onlyNamed"
   | "namesakes"
   | "movedFrom"
-  | "unknownTo"
   | "mistypedTo"
   | "isAskedAgain"
   | "filesRenewed"
@@ -377,7 +376,6 @@ export type CardFacts = Pick<
   | "misplaced"
   | "renewedFiles"
   | "renewedAt"
-  | "introducesStrangers"
   | "always"
   | "keptSkill"
   | "changes"

@@ -200,6 +200,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const {
     neverSeen: _seen,
     strayEntries: _strays,
+    introducesStrangers: _strangers,
     mailsBefore = [],
     ...mailFacts
   } = mailFactsOf(run, subject) ?? {};
@@ -239,7 +240,6 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(earlierMails.length > 0 && { mailsBefore: earlierMails }),
     ...(changedCard && { changedCard }),
     ...(subject.changedSources?.length && { changedSources: subject.changedSources }),
-    ...(subject.unknownTo && { unknownTo: subject.unknownTo }),
     ...(subject.mistypedTo && { mistypedTo: subject.mistypedTo }),
     ...(subject.readFromPicture && { readFromPicture: subject.readFromPicture }),
     ...(subject.blackened?.length && { blackened: subject.blackened }),

@@ -125,7 +125,11 @@ test("a card shows first what its reader can judge, and folds away only what tha
     ];
     const letterToLi = { to: "li@a.test", attachments, text: "Hi Li", html };
     base.askPermission("p5", "mail_send_mail", letterToLi, {
-      ...{ unknownTo: "li@a.test", isAskedAgain: true, filesRenewed: ["a.pdf"] },
+      ...{
+        misplaced: [{ fault: "unnamed", name: "li@a.test" }],
+        isAskedAgain: true,
+        filesRenewed: ["a.pdf"],
+      },
       mailAnswered: { subject: "", from: "", date: "", isOthers: false, wantedAt: ["office@a.test"] },
     });
     const before = { to: ["wu@a.test"], subject: "Offer", at: Date.now() };
@@ -152,7 +156,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
         mailAnswered,
         noAddress: "ben(at)a.test",
         onlyNamed: "wu@a.test",
-        introducesStrangers: true,
+        misplaced: [{ fault: "strangers", name: "" }],
         changedCard: "Lena",
         blackened: [{ name: "b.pdf", copy: "b-black.pdf" }],
         outdated: [{ name: "b.pdf", source: "b.docx" }],
@@ -172,7 +176,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "nothing goes there: ben(at)a.test",
     "Please check wu@a.test",
     "“Lena” speaks here by an earlier version of its card",
-    "Please check li@a.test: not found in this conversation",
+    "Please check li@a.test: not found in what you have written",
     "asks for answers at office@a.test",
     "Written anew since you wrote: a.pdf",
     "the same as before you wrote",
@@ -222,7 +226,11 @@ test("one answer for several mails repeats what their cards warn of, and what ma
       base.askPermission(id, "mail_send_mail", { to: `${id}@a.test`, subject: "Dinner", ...input }, facts);
     const text = (name: string, sum: string) => `Hello ${name},\n\nyour fee is ${sum} EUR. Thank you!\n\nAnn`;
     const attachments = [{ path: "/b/offer.xlsx" }];
-    mail("li", { attachments, text: text("Li", "77.35") }, { unknownTo: "li@a.test" });
+    mail(
+      "li",
+      { attachments, text: text("Li", "77.35") },
+      { misplaced: [{ fault: "unnamed", name: "li@a.test" }] },
+    );
     const renewal = { to: ["wu@a.test"], subject: "Renewal", isConfirmed: true, isFromElsewhere: true };
     const mailsBefore = [
       { ...renewal, at: new Date(2027, 0, 1, 9, 58).getTime() },
@@ -231,12 +239,19 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     mail(
       "wu",
       { html: `<p>${text("Wu", "418.20")}</p>` },
-      { unknownTo: "wu@a.test", introducesStrangers: true, changedCard: "Lena", mailsBefore },
+      {
+        misplaced: [
+          { fault: "unnamed", name: "wu@a.test" },
+          { fault: "strangers", name: "" },
+        ],
+        changedCard: "Lena",
+        mailsBefore,
+      },
     );
     mail(
       "xi",
       { to: "Li <LI@a.test>", text: text("Li", "5.00"), attachments: [{ path: "/c/offer.xlsx" }] },
-      { changedCard: "Lena", unknownTo: "li@a.test" },
+      { changedCard: "Lena", misplaced: [{ fault: "unnamed", name: "li@a.test" }] },
     );
   });
   const changed =
@@ -245,8 +260,8 @@ test("one answer for several mails repeats what their cards warn of, and what ma
     .poll(() => shownOn(/All mails above/))
     .toEqual([
       "Several of these mails go to li@a.test.",
-      "Please check li@a.test, wu@a.test: not found in this conversation, nor in the emails that Tovix has read or sent lately.",
-      "wu@a.test: All recipients in “To” and “Cc” see each other’s addresses.",
+      "Please check li@a.test, wu@a.test: not found in what you have written, nor in the emails that Tovix has read or sent lately.",
+      "wu@a.test: Recipients in “To” and “Cc” see each other’s addresses, and seem not to know each other.",
       `wu@a.test, Li <LI@a.test>: ${changed}`,
       expect.stringMatching(
         /^Another conversation has already written to wu@a\.test, last on .*10:03.*: “Renewal”\.$/,
@@ -299,7 +314,7 @@ test("one press takes a mail out of the answer for all, and one in doubt stands 
     const unwilling = [{ fault: "unwilling" as const, name: "noah@a.test" }];
     for (const [id, facts] of Object.entries({
       li: {},
-      wu: { unknownTo: "wu@a.test" },
+      wu: { onlyNamed: "wu@a.test" },
       noah: { misplaced: unwilling },
     }))
       base.askPermission(id, "mail_send_mail", { to: `${id}@a.test` }, facts);

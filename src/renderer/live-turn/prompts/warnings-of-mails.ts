@@ -36,18 +36,15 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     misplaced = [],
     renewedFiles = [],
     mailAnswered,
-    unknownTo,
     mistypedTo = [],
     noAddress,
     onlyNamed,
     namesakes,
     movedFrom = [],
-    introducesStrangers,
     changedCard,
     changedSources,
     readFromPicture,
   } = request;
-  const isOthers = mailAnswered?.isOthers ?? false;
   return [
     ...(toldPrivate ? [aboutPrivate(toldPrivate)] : []),
     ...blackened.map(({ name, copy }) => ({
@@ -60,7 +57,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     })),
     ...misplaced.map(({ fault, name, folder = "" }) => ({
       ...{ key: `permission.misplaced.${fault}`, isGrave: !fault.startsWith("unchecked") },
-      ...(fault === "unwilling"
+      ...(fault === "unnamed" || fault === "unwilling"
         ? { to: name }
         : { params: { name: tellNames([name]), folder: tellNames([folder]) } }),
     })),
@@ -72,10 +69,9 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       ...{ key: "permission.mistypedTo", to: address, isGrave: true },
       params: { known: tellNames([known]) },
     })),
-    ...(unknownTo ? [{ key: "permission.unknownTo", to: unknownTo, isGrave: isOthers }] : []),
     ...(readFromPicture?.to ? [{ key: "permission.readFromPicture", to: readFromPicture.to }] : []),
     ...(readFromPicture?.known ? [{ key: "permission.knownAlike", to: readFromPicture.known }] : []),
-    ...(isOthers && !unknownTo && mistypedTo.length === 0
+    ...(mailAnswered?.isOthers && mistypedTo.length === 0
       ? [{ key: "code.MAIL_ANSWERS_OTHERS", isGrave: true }]
       : []),
     ...(mailAnswered?.wantedAt
@@ -88,7 +84,6 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       key: "permission.movedFrom",
       params: { entry: tellEntry({ ...entry, place: "", end: "" }, getDateLocale()) },
     })),
-    ...(introducesStrangers ? [{ key: "code.MAIL_SHOWS_RECIPIENTS" }] : []),
     ...(changedCard ? [{ key: "permission.changedCard", params: { name: changedCard } }] : []),
     ...(changedSources
       ? [{ key: "permission.changedSources", params: { names: tellNames(changedSources) } }]
