@@ -157,7 +157,7 @@ test("one in doubt is named before any other mail to the same person, until the 
 });
 
 test("within a thread, an answer in other words to a mail that came since is another matter than the one in doubt", () => {
-  const { sentMails } = mailFixture();
+  const { sentMails, write } = mailFixture();
   const rider = { ...LETTER, subject: "Re: Festival", text: "Here is the rider", replyToUid: 1 };
   sentMails.begin(rider);
   const [earlier, later] = [-60_000, 60_000].map((by) => ({ date: new Date(Date.now() + by).toISOString() }));
@@ -170,6 +170,12 @@ test("within a thread, an answer in other words to a mail that came since is ano
   expect(isInDoubt(three, earlier)).toBe(true);
   sentMails.begin(three, HERE, { answered: later ?? null })("sent");
   expect(isInDoubt({ ...three, text: "At eight", replyToUid: 3 })).toBe(false);
+  // Also one that brings a file again.
+  const [order, list] = ["order.pdf", "list.pdf"].map((name) => ({ path: write(name, name) }));
+  const ordered = { ...LETTER, subject: "Re: Order", replyToUid: 4, attachments: [order] };
+  sentMails.begin(ordered)("sent");
+  const mended = { ...ordered, text: "With the list", replyToUid: 5, attachments: [order, list] };
+  expect([later, earlier].map((answered) => sentMails.before(mended, answered).length)).toEqual([0, 1]);
   // Nobody knows yet whether this one has gone.
   expect(isInDoubt(rider)).toBe(true);
 });

@@ -227,7 +227,7 @@ export class SentMails {
         FEWEST_OF_MAILING;
     const unlessSame = found.some(isSame) ? [] : others;
     const namedAlike = unlessSame.filter(
-      (mail) => mail.subject === marks.subject && isLately(mail) && !isOther(mail),
+      (mail) => mail.subject === marks.subject && isLately(mail) && !isOther(mail) && !isAskedFor(mail),
     );
     let untold = to;
     const tellOnce = (mails: readonly StartedMail[], more?: Partial<EarlierMail>) => {
