@@ -104,6 +104,9 @@ const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String)
 const CONFINEMENT_SHOWS =
   /ENETUNREACH|EAI_AGAIN|ENOTFOUND|EROFS|EBUSY|resolve host|name resolution|Name or service not known|network is unreachable|Read-only file system|resource busy|readonly database/i;
 
+/** One of our programs has refused something, and says why itself. */
+const IS_REFUSAL = /"ok": false,\s*"error": "(?!\w*FAILED")[A-Z_]+"/;
+
 const tempFiles = new TempFiles();
 const { TOVIX_USER_DATA_DIR: userData } = process.env;
 const pagesFolder = userData ? path.join(userData, "browser-output") : "";
@@ -672,7 +675,8 @@ function notesOf(
   const notePassed = privateNote && !isConfined && passed(text);
   if (notePassed) return [notePassed];
   const about = privateNote && speaksOf(`${command}\n${text}`) ? privateNote : "";
-  return [note, about].flatMap((one) => one || []);
+  const reach = isConfined || !IS_REFUSAL.test(text) ? note : "";
+  return [reach, about].flatMap((one) => one || []);
 }
 
 /** The heading under which programs list who listens. An empty list looks like a free port. */

@@ -168,6 +168,11 @@ it("says of a failed command that it ran without network, also where only a step
   // It has found nothing, which no network changes.
   expect(await isNoted("grep x a; wc -l a", "4 a\n[exit code 1: grep x a]\n")).toBe(false);
   expect(await isNoted("grep x b; wc -l a", "4 a\n[exit code 2: grep x b]\n")).toBe(true);
+  const refused = '{\n  "ok": false,\n  "error": "CHANGED_SINCE",\n  "message": "a.docx exists."\n}\n';
+  expect(await isNoted("node make.cjs a.md a.docx", refused, 1)).toBe(false);
+  expect(await isNoted("node make.cjs a.md b.docx", refused.replace("CHANGED_SINCE", "FAILED"), 1)).toBe(
+    true,
+  );
   // No answer of the user's would make the temp folder and the workspace one disk.
   const failure = "OSError: [Errno 18] Invalid cross-device link: '/tmp/new.zip' -> 'new.zip'";
   expect(await answerTo("python3 make.py", failure, 1)).toMatch(
