@@ -328,6 +328,7 @@ it.each([
   ],
   ["a.xlsx", "| Tea | 2100 |\n| Coffee | 5662 |\n| Sugar | 312.5 |"],
   ["预算.xlsx", "| 请柬 | 6.8 | 150 | =B2*C2 |\n| 合计 |  |  | =SUM(D2:D2) |\n| 总预算 |  |  | 280000 |"],
+  ["stock.py", "E4 =C4-D4\nF4 =MAX(0,G4-$C4-D4)"],
   [
     "Bank details.pdf",
     "| Employee | Sort code | Account number |\n| Tom | 20-45-11 | 31926819 |\n| Ann | 40-11-62 | 58201937 |",
