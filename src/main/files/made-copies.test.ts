@@ -1,6 +1,12 @@
 import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import type { Command } from "../../skill-scripts/base/index.ts";
+import { runCommand } from "../../skill-scripts/base/testing/index.ts";
+import { replaceText } from "../../skill-scripts/office/templates/replace-text.ts";
+import { commentDocument } from "../../skill-scripts/office/word/comments.ts";
+import { makeWordDocument } from "../../skill-scripts/office/word/make-document.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { findSources, readPagesWith } from "./index.ts";
 
@@ -94,4 +100,24 @@ it.each<{ what: string; files: readonly (readonly [name: string, text: string])[
   }
   const [pdf = ""] = files.flatMap(([name]) => (name.endsWith(".pdf") ? path.join(workspace, name) : []));
   expect((await findSources([pdf], workspace)).outdated).toEqual(source ? [{ name: "a.pdf", source }] : []);
+});
+
+it("a clean version lacks new words of the marked one, and nothing where only a comment was taken out", async () => {
+  const cwd = folderForTest();
+  const run = (command: Command, line: string) => runCommand(command, { cwd, args: line.split(" ") });
+  const at = (name: string) => path.join(cwd, name);
+  const write = (name: string, value: unknown) => writeFileSync(at(name), JSON.stringify(value));
+  writeFileSync(at("a.md"), HELP);
+  write("new.json", [{ on: "groundwork", text: "Really?" }]);
+  write("out.json", [{ comment: 0, removed: true }]);
+  write("none.json", {});
+  write("words.json", { groundwork: "roof" });
+  await run(makeWordDocument, "a.md marked.docx");
+  await run(commentDocument, "marked.docx new.json marked.docx --author Ann");
+  await run(replaceText, "marked.docx none.json clean.docx --final");
+  const outdated = async () => (await findSources([at("clean.docx")], cwd)).outdated;
+  await run(commentDocument, "marked.docx out.json marked.docx");
+  expect(await outdated()).toEqual([]);
+  await run(replaceText, "marked.docx words.json marked.docx");
+  expect(await outdated()).toEqual([{ name: "clean.docx", source: "marked.docx" }]);
 });

@@ -183,6 +183,14 @@ async function packedIn(
 async function findNotedSources(digest: string, lists: Lists): Promise<Sources> {
   const makings = [...lists].flatMap(([folder, list]) => makingsIn(list).map((one) => ({ ...one, folder })));
   const states = new Set([digest]);
+  /** Where nothing else was changed in a file since, what was made of it lacks nothing. */
+  const withOtherComments = (present: string): string[] => {
+    const same = new Set([present]);
+    for (const state of same)
+      for (const { made, from, places = [], blackened } of makings)
+        if (made === state && places.length === 0 && !blackened) for (const was of from) same.add(was);
+    return [...same];
+  };
   const found: string[] = [];
   let changed = "";
   // Goes on through those that it adds.
@@ -197,7 +205,8 @@ async function findNotedSources(digest: string, lists: Lists): Promise<Sources> 
         if (source.split(path.sep).includes(WORK_FOLDER)) continue;
         found.push(source);
         // What was changed in its place is a later state of itself.
-        if (!changed && !states.has(await digestOf(source).catch(() => was))) changed = source;
+        const now = withOtherComments(await digestOf(source).catch(() => was));
+        if (!changed && !now.some((one) => states.has(one))) changed = source;
       }
     }
   return { places: found, changed };

@@ -17,7 +17,10 @@ export const picturesFolder = (digest: string): string => `render/${digest.slice
 export interface Making {
   readonly made: string;
   readonly from: readonly string[];
-  /** Where those stood, in the same order and as seen from the work folder: the whole workspace may move. */
+  /**
+   * Where those stood, in the same order and as seen from the work folder: the whole workspace may move. Absent for a file that says
+   * the same as before, with other comments.
+   */
   readonly places?: readonly string[];
   /** For each page, which of those it comes from, and which page it is there. All count from 0. Absent where that isn't known. */
   readonly pages?: readonly (readonly [source: number, page: number])[] | undefined;

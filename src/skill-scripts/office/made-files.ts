@@ -148,9 +148,17 @@ function statesBefore(file: string, content: Uint8Array): ReadonlySet<string> {
 export function noteTakenOut(file: string, content: Uint8Array, former: Uint8Array): void {
   const made = digestOf(content);
   const from = [...statesBefore(file, former)].filter((state) => state !== made);
+  addMaking(file, { made, from, blackened: path.basename(file) });
+}
+
+/** For a file in which nothing but comments was changed: what was made of it before lacks nothing. */
+export const noteSameText = (file: string, content: Uint8Array, former: Uint8Array): void =>
+  addMaking(file, { made: digestOf(content), from: [digestOf(former)] });
+
+function addMaking(file: string, making: MadeFile): void {
   const list = path.join(workFolderOf(file), MAKINGS_LIST);
   mkdirSync(path.dirname(list), { recursive: true });
-  appendFileSync(list, makingLine({ made, from, blackened: path.basename(file) }));
+  appendFileSync(list, makingLine(making));
 }
 
 const changesAround = (file: string): string => path.join(workFolderOf(file), CHANGES_LIST);
@@ -164,11 +172,9 @@ export function noteSources(
 ): void {
   const [made = "", ...from] = [file, ...sources].map((one) => digestOf(readFileSync(one)));
   const folder = workFolderOf(file);
-  const list = path.join(folder, MAKINGS_LIST);
-  mkdirSync(path.dirname(list), { recursive: true });
   const places = sources.map((source) => path.relative(folder, source));
   const blackened = isBlackened && { blackened: path.basename(file) };
-  appendFileSync(list, makingLine({ made, from, places, pages, ...blackened }));
+  addMaking(file, { made, from, places, pages, ...blackened });
 }
 
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */

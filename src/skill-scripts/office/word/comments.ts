@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
+import { noteSameText } from "../made-files.ts";
 import { officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
@@ -71,7 +72,9 @@ export const commentDocument = officeCommand(
             if (one.answer) comments.answer(comment, one.answer);
             if (one.resolved !== undefined) comments.resolve(comment, one.resolved);
           }
-    const written = await writeChanged(output, await file.save(), { file: source, content: former });
+    const content = await file.save();
+    const written = await writeChanged(output, content, { file: source, content: former });
+    noteSameText(output, content, former);
     return { ...written, comments: comments.count };
   },
 );
