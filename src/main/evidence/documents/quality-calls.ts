@@ -15,6 +15,8 @@ const RECALCULATION_COMMAND = /recalc\.(?:cjs|py)|formula.{0,80}recalc/i;
 const VISION_COMMAND = /\bvision\.cjs\b/i;
 const IMAGE_TOOL = /(?:^|_)(?:read|view_image|vision|inspect_image|open_image)(?:_|$)/i;
 
+const DRAWN_PAGE = new RegExp(`/${picturesFolder("")}[0-9a-f]{8}/`);
+
 /** A successful tool call, as far as it can tell of a document's checks. */
 export interface QualityCall {
   readonly command: string;
@@ -54,6 +56,12 @@ const isPageOf =
   (image: string): boolean =>
     digests.some((digest) => image.includes(`/${picturesFolder(digest)}/`));
 
+/** The same command may name photos too, such as those that it has put into the document. */
+function pagesIn(images: readonly string[]): readonly string[] {
+  const pages = images.filter((image) => DRAWN_PAGE.test(image));
+  return pages.length > 0 ? pages : images;
+}
+
 /** Whether a page of a document was looked at that held one of these. */
 export const wasSeen = (digests: readonly string[], calls: readonly QualityCall[]): boolean =>
   calls.some(({ openedImages }) => openedImages.some(isPageOf(digests)));
@@ -68,7 +76,7 @@ export function bestRendering(
   digests: readonly string[] = [],
 ): Rendering | undefined {
   const renderings = calls.flatMap((call, position) => {
-    const rendered = RENDER_COMMAND.test(call.command) ? collectImagePaths(call.output) : [];
+    const rendered = RENDER_COMMAND.test(call.command) ? pagesIn(collectImagePaths(call.output)) : [];
     if (!rendered.some(isPageOf(digests)) && !runsOn(call, RENDER_COMMAND, document)) return [];
     const pageCount =
       Number(/\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(call.output)?.[1]) || rendered.length;

@@ -59,6 +59,16 @@ describe("a document that was asked for", () => {
       JSON.stringify({ ok: true, pages, images: upTo(pages).map(image) }, null, 2),
     );
   const look = (...pages: number[]) => pages.map((page) => read(image(page)));
+  const drawn = upTo(2).map((page) => `/w/.tovix-work/render/0a1b2c3d/page-${page}.png`);
+  const merged = bash(
+    "node edit_pdf.cjs merge a.pdf /w/b.jpg report.pdf && node render_document.cjs report.pdf",
+    [
+      { madeFrom: ["/w/a.pdf", "/w/b.jpg"], pages: 2 },
+      { pages: 2, images: drawn },
+    ]
+      .map((answer) => JSON.stringify(answer, null, 2))
+      .join("\n"),
+  );
 
   it.each<[string, ToolRecord[], string[]]>([
     ["every page seen", [render(2), ...look(1, 2)], []],
@@ -67,6 +77,7 @@ describe("a document that was asked for", () => {
       [render(1), bash(`echo '{"image":"${image(1)}"}' | node vision.cjs`)],
       [],
     ],
+    ["with photos merged into it", [merged, ...drawn.map((page) => read(page))], []],
     ["rendered again with a page fewer", [render(3), ...look(1), render(2), ...look(1, 2)], []],
     ["a sample of a long one", [render(13), ...look(1, 3, 5, 7, 9, 13)], []],
     ["a sample without the last page", [render(13), ...look(1, 2, 3, 4, 5, 6)], ["visual_inspection"]],
