@@ -8,6 +8,8 @@ export interface ShellCall {
   readonly documents: string[];
   /** The nearest call of the same shell that must have succeeded for this one to run: `first && this`. */
   readonly afterSuccessOf: ShellCall | null;
+  /** The call that left the shell as this one finds it. What stands in brackets or `$(…)` leaves it as it was before them. */
+  readonly follows: ShellCall | null;
 }
 
 /** Calls that hand their output on to the next one. */
@@ -45,11 +47,12 @@ interface AnnouncedDocument {
   readonly call: ShellCall;
 }
 
-const newCall = (afterSuccessOf: ShellCall | null): ShellCall => ({
+const newCall = (afterSuccessOf: ShellCall | null, follows: ShellCall | null): ShellCall => ({
   words: [],
   outputs: [],
   documents: [],
   afterSuccessOf,
+  follows,
 });
 
 class Reader {
@@ -58,11 +61,19 @@ class Reader {
   readonly #announced: AnnouncedDocument[] = [];
   #depth: number;
   #at = 0;
+  /** The last call that the shell has made where the text is read. */
+  #last: ShellCall | null;
 
-  constructor(text: string, found: { pipelines: ShellPipeline[]; complete: boolean }, depth: number) {
+  constructor(
+    text: string,
+    found: { pipelines: ShellPipeline[]; complete: boolean },
+    depth: number,
+    last: ShellCall | null = null,
+  ) {
     this.#text = text;
     this.#found = found;
     this.#depth = depth;
+    this.#last = last;
   }
 
   /** Reads to the end of the text, or past the closing bracket. */
@@ -70,12 +81,13 @@ class Reader {
     if (this.#isTooDeep()) return;
     this.#depth += 1;
     let calls: ShellCall[] = [];
-    let call = newCall(null);
+    const lastBefore = this.#last;
+    let call = newCall(null, lastBefore);
     /** After `||` a call may be passed over, and what follows its `&&` runs all the same. */
     let mayBePassedOver = false;
     const endCall = () => {
       if (call.words.length || call.outputs.length) calls.push(call);
-      call = newCall(call.afterSuccessOf);
+      call = newCall(call.afterSuccessOf, this.#last);
     };
     const endPipeline = (separator = "") => {
       endCall();
@@ -83,7 +95,8 @@ class Reader {
       if (separator !== "&&") mayBePassedOver = separator === "||";
       // The calls of a pipeline run in shells of their own.
       const succeeded = (calls.length === 1 && calls[0]) || call.afterSuccessOf;
-      call = newCall(separator === "&&" && !mayBePassedOver ? succeeded : null);
+      this.#last = calls.at(-1) ?? this.#last;
+      call = newCall(separator === "&&" && !mayBePassedOver ? succeeded : null, this.#last);
       calls = [];
     };
     while (this.#at < this.#text.length) {
@@ -105,6 +118,7 @@ class Reader {
       } else call.words.push(this.#readWord());
     }
     endPipeline();
+    this.#last = lastBefore;
     this.#depth -= 1;
   }
 
@@ -198,7 +212,7 @@ class Reader {
   }
 
   #inner(text: string): Reader {
-    return new Reader(text, this.#found, this.#depth + 1);
+    return new Reader(text, this.#found, this.#depth + 1, this.#last);
   }
 
   #isTooDeep(): boolean {

@@ -677,6 +677,14 @@ describe("where commands can be confined", () => {
     // Where a folder is not there, the command writes in vain.
     ["cd letters/2026; mkdir -p ../../drafts\ncp a ../../drafts/b", "allow", "confined"],
     ["cd letters\ncp a ../../b", "ask", "changes_outside"],
+    // Another shell leaves this one where it is.
+    [
+      "cd letters; (cd ..; ls); cat $(cd ..; pwd)/a | tee ../b; sh -c 'cd ..'; cp a ../b",
+      "allow",
+      "confined",
+    ],
+    ["(cd letters; ls); cp a ../b", "ask", "changes_outside"],
+    ["(cd letters; cp a ../../b)", "ask", "changes_outside"],
     ["rm -rf data", "ask", "deletes"],
     ["rm ~/notes.txt", "ask", "deletes"],
     ["git push", "ask", "publishes"],

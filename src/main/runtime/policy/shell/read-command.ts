@@ -56,6 +56,12 @@ export interface CommandReading {
   readonly isUnreadable: boolean;
 }
 
+/** Where a shell may be, and where it is if it has entered each folder so far. */
+interface Folders {
+  readonly possible: readonly string[];
+  readonly meant: readonly string[];
+}
+
 /** Bounds the work for one command: it is read on the main loop. */
 const MAX_WORDS = 20_000;
 const MAX_FOLDERS = 64;
@@ -74,7 +80,8 @@ const isJudged = (program: string) =>
 
 /**
  * What a command line may do. Which branches run is not known, so every folder that it enters and every value
- * that it assigns counts for all that follows. Only after `cd folder &&` is the folder certain.
+ * that it assigns counts for all that follows, but for the folders of another shell, as in brackets. Only after
+ * `cd folder &&` is the folder certain.
  */
 export function readCommand(command: string, place: CommandPlace): CommandReading {
   const reading = new Reading(place);
@@ -112,11 +119,14 @@ class Reading implements CommandReading {
 
   read(command: string, depth: number): void {
     const { pipelines, complete } = parseShellCommand(command);
+    const leftBy = new Map<ShellCall | null, Folders>([[null, this.#folders]]);
     for (const pipeline of pipelines) {
       for (const [index, call] of pipeline.entries()) {
         this.isUnreadable ||= depth > MAX_SCRIPT_DEPTH;
         if (this.isUnreadable) return;
+        this.#folders = leftBy.get(call.follows) ?? this.#folders;
         this.#takeInItsFolder(call, pipeline.slice(0, index), depth);
+        leftBy.set(call, this.#folders);
       }
     }
     if (complete) return;
@@ -124,6 +134,15 @@ class Reading implements CommandReading {
     const unquoted = command.replace(/["'`]|\$\{(?![^}]*\})/g, " ");
     if (unquoted === command) this.isUnreadable = true;
     else this.read(unquoted, depth + 1);
+  }
+
+  get #folders(): Folders {
+    return { possible: this.#variables.get("PWD") ?? [], meant: this.#meantFolders };
+  }
+
+  set #folders({ possible, meant }: Folders) {
+    this.#variables = new Map(this.#variables).set("PWD", possible);
+    this.#meantFolders = meant;
   }
 
   #takeInItsFolder(call: ShellCall, feeders: readonly ShellCall[], depth: number): void {
@@ -164,7 +183,9 @@ class Reading implements CommandReading {
           ...call.documents,
           ...feeders.flatMap((feeder) => [...feeder.words, ...feeder.documents]),
         );
+      const folders = this.#folders;
       for (const script of scriptsGivenTo(started, call.documents, feeders)) this.read(script, depth + 1);
+      if (SHELLS.has(programName(started[0]))) this.#folders = folders;
     }
   }
 
