@@ -305,6 +305,22 @@ test.each([
   expect(await change({}, "b.docx c.docx --reject Ann")).toBe(text);
 });
 
+test("a table moves together with the note below it", async () => {
+  const text = "Start.|Table 1. Codes|#a|Note: in kg.|Text.|Table 2. Rates|#b|End.";
+  const change = await desk(text);
+  const lines = "Table 1. Codes\n[Table]\nNote: in kg.";
+  const changes = { [lines]: "", "End.": `End.\n${lines}` };
+  const result = "Start.|Text.|Table 2. Rates|#b|End.|Table 1. Codes|#a|Note: in kg.";
+  expect(await change(changes, "a.docx b.docx")).toBe(result);
+  await change(changes, "a.docx b.docx --track Ann");
+  expect(await change({}, "b.docx c.docx --accept Ann")).toBe(result);
+  expect(await change({}, "b.docx c.docx --reject Ann")).toBe(text);
+  const noteAlone = { [lines]: "", "Text.": "Text.\nNote: in kg." };
+  expect(await change(noteAlone, "a.docx b.docx")).toBe(
+    text.replace("Table 1. Codes|#a|Note: in kg.|Text.", "Text.|Note: in kg."),
+  );
+});
+
 test("a picture whose caption is not certain moves by its number", async () => {
   const change = await desk("Start.|*a|图1-1湖|*b|图1-2河|*c|End.");
   const changes = { "[Picture 2]\n图1-1湖": "", "End.": "[Picture 2]\n图1-1湖\nEnd." };

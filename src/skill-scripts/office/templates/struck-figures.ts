@@ -102,13 +102,19 @@ const captionOf = (figure: Figure) =>
 const wordsOf = (caption: string) => bare(caption.replace(CAPTION, ""));
 
 /** A note below a table is no part of it, and goes out with it where a phrase names both. */
-function withLinesNamed(figures: readonly Figure[], given: Readonly<Record<string, string>>): Figure[] {
+function withLinesNamed(
+  figures: readonly Figure[],
+  given: Readonly<Record<string, string>>,
+  timesOf: (line: string) => number,
+): Figure[] {
   const coming = Object.values(given).filter(Boolean);
+  const isComing = (line: string) => coming.some((wording) => wording.includes(line));
+  // What comes in elsewhere goes by its words, and those must stand in one place.
   const phrases = Object.keys(given).filter(
     (phrase) =>
       hasThings(phrase) &&
       !given[phrase] &&
-      !captionsOf(phrase).some((line) => coming.some((wording) => wording.includes(line))),
+      captionsOf(phrase).every((line) => timesOf(line) < 2 || !isComing(line)),
   );
   const taken = new Set(figures.filter((one) => one.some(isThing)).flat());
   const named = new Map<Figure, Figure>();
@@ -118,7 +124,10 @@ function withLinesNamed(figures: readonly Figure[], given: Readonly<Record<strin
       const isOwn = (line: string) => !isNoThing(line) || isOf(line, figure);
       const [first, last] = [lines.findIndex(isOwn), lines.findLastIndex(isOwn)];
       const [above, below] = [lines.slice(0, first), lines.slice(last + 1)];
-      const isMeant = figure.every(isThing) || captionsOf(phrase).some((line) => isOf(line, figure));
+      const captions = captionsOf(phrase);
+      const isMeant = figure.every(isThing)
+        ? !captions.some(isComing)
+        : captions.some((line) => isOf(line, figure));
       const isWhole = lines.slice(first, last + 1).every(isOwn) && hasNamed(phrase, figure);
       if (!isMeant || !isWhole || above.length + below.length === 0) continue;
       const more = [
@@ -307,7 +316,11 @@ export async function strikeFigures(
   for (const block of named.length ? bodies.flatMap(childrenOf) : [])
     if (named.some((line) => isLineOf(line, block))) namedCaptions.add(block);
   const units: Figure[] = isAny ? bodies.flatMap((body) => figuresIn(childrenOf(body))) : [];
-  const figures = withLinesNamed(units, given);
+  const timesOf = lineCounter(bodies);
+  const figures = withLinesNamed(units, given, timesOf);
+  const ownBlocks = new Set(units.filter((one) => one.some(isThing)).flat());
+  const linesWith = (figure: Figure) =>
+    figure.some(isThing) ? figure.filter((one) => !ownBlocks.has(one) && hasText(one)) : [];
   const all = Object.entries(given).map(([phrase, wording]): Change => {
     const [captions, fresh] = [captionsOf(phrase), captionsOf(wording)];
     const isNamed = hasThings(phrase) && captions.length > 0;
@@ -328,11 +341,12 @@ export async function strikeFigures(
   const severalLines = lineOfSeveral(
     given,
     all.flatMap((one) => (one.figure && isGoing(one) ? [one.figure] : [])),
-    lineCounter(bodies),
+    timesOf,
   );
   if (severalLines !== undefined) throw lineNotCertain(severalLines);
   const texts = all.filter((one) => !isGoing(one) && !arranged.has(one));
-  const comesInText = (figure: Figure) => texts.some(({ fresh }) => fresh.some((line) => isOf(line, figure)));
+  const comesInText = (figure: Figure) =>
+    texts.some(({ fresh }) => fresh.some((line) => isOf(line, figure) && !isOf(line, linesWith(figure))));
   const incoming = [...arranged.values()].flat();
   for (const [{ phrase, figure }, some] of arranged)
     for (const one of some.filter((other) => other !== figure))
@@ -346,7 +360,7 @@ export async function strikeFigures(
   const put = [...arranged].map(([{ figure = [] }, some]) => putFigures(figure, some, tracking));
   for (const putThem of put) putThem();
 
-  // One line stands for a figure that comes in within a text, and takes all of it along.
+  // One line stands for a figure that comes in within a text, and takes all of it along, but for the lines named with it.
   const moving = new Map(
     all.flatMap((one) =>
       one.figure && isGoing(one) && comesInText(one.figure)
@@ -361,7 +375,7 @@ export async function strikeFigures(
     const found = new Set<Figure>();
     return lines.filter(isNoThing).flatMap((line) => {
       const [figure, another] = [...moving.keys()].filter((one) => isOf(line, one));
-      if (!figure) return [line];
+      if (!figure || isOf(line, linesWith(figure))) return [line];
       if (another || found.has(figure)) return [];
       found.add(figure);
       return [moving.get(figure) ?? line];
@@ -377,7 +391,9 @@ export async function strikeFigures(
       captionsOf(wording).some((line) => figures.some((one) => isOf(line, one) && isFigure(one)))
     );
   };
-  const left: [string, string][] = [...moving.values()].map((caption) => [caption, ""]);
+  const left = [...moving].flatMap(([figure, caption]) =>
+    [caption, ...linesWith(figure).map(textOf)].map((line): [string, string] => [line, ""]),
+  );
   const going = new Set(all.flatMap((one) => (one.figure && isGoing(one) ? [one.figure] : [])));
   for (const change of all) {
     const { phrase, wording, captions, fresh, isNamed, figure } = change;
