@@ -14,7 +14,7 @@ import {
   type Span,
 } from "./placed-text.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
-import { withWrappedCellsJoined } from "./wrapped-cells.ts";
+import { FIGURE, withWrappedCellsJoined } from "./wrapped-cells.ts";
 
 type Line = PlacedText[];
 type Column = Span & { readonly lines: readonly Line[] };
@@ -258,12 +258,22 @@ function isBeyondFirstColumn(line: Line, header: Line): boolean {
 function gridOf(run: readonly Line[], columns: readonly Span[], isPicture = false): Row[] {
   const rows: Row[] = [];
   let isBegun = false;
+  /** From one row to the next. */
+  let step = Number.POSITIVE_INFINITY;
+  let isSum = false;
   for (const [at, line] of run.entries()) {
     const places = line.map((cell) => columns.findIndex((span) => overlap(span, cell)));
     const isAlone = isPicture && !line.some(({ text }) => /\p{L}/u.test(text));
     const isWrapped = new Set(places).size <= 1 && !isAlone && isBeyondFirstColumn(line, run[0] ?? line);
-    const isOfNext = isWrapped && isNearerToNext(run, at);
-    if (!isBegun && (!isWrapped || isOfNext)) rows.push({ cells: columns.map(() => ""), pieces: [] });
+    const distance = topOf(line) - bottomOf(run[at - 1] ?? line);
+    const above = rows.at(-1)?.cells[places[0] ?? -1] ?? "";
+    const slack = SAME_LINE * (line[0]?.fontSize ?? 0);
+    // No figure goes on in words that stand further below it than a row. So begin the sums of an invoice, each a line of its own.
+    isSum = isWrapped && (isSum ? distance > step - slack : FIGURE.test(above) && distance > step + slack);
+    if (!isWrapped && at > 0) step = distance;
+    const isOfNext = isWrapped && !isSum && isNearerToNext(run, at);
+    if (!isBegun && (!isWrapped || isOfNext || isSum))
+      rows.push({ cells: columns.map(() => ""), pieces: [] });
     isBegun = isOfNext;
     const { cells = [], pieces = [] } = rows.at(-1) ?? {};
     for (const [column, before = ""] of cells.entries()) {

@@ -295,6 +295,25 @@ test("rows that stand far apart are one table, with the sum below an empty row",
   ]);
 });
 
+test("sums below a price list have rows of their own, and are no part of its last price", async () => {
+  const rows = [
+    ["NO", "PAY", "SUM"],
+    ["OAK", "1", "2"],
+    ["FIG", "3", "4"],
+    ["", "ONCE"],
+    ["ASP", "5", "6"],
+    [],
+    ["", "COSY 12"],
+    ["", "VAS 2"],
+  ];
+  expect((await read(rows)).split("\n").slice(3)).toEqual([
+    "| FIG | 3 ONCE | 4 |",
+    "| ASP | 5 | 6 |",
+    "|  | COSY 12 |  |",
+    "|  | VAS 2 |  |",
+  ]);
+});
+
 const placedAt = (text: string, left: number, y: number) => {
   const placed = { text, left, right: left + 5 * text.length, y, lastY: y, lineCount: 1, fontSize: 10 };
   return { placed, endsLine: false };

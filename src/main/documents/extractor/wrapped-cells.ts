@@ -6,7 +6,7 @@ export const MAX_LINE_DISTANCE = 2;
 const MAX_SHIFT = 0.35;
 const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
 /** A whole one, as in a column of prices that is drawn by itself. A wrapped date ends in its stop. */
-const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
+export const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
 
 type Stack = { whole: PlacedText; readonly lines: PlacedText[] };
 
