@@ -57,6 +57,7 @@ it.each<[string, string, ToolRecord[], string]>([
 
 it.each<[string, string, ToolRecord[]]>([
   ["correct the list", "I corrected the list: 13 trips, AED 8,320.00.", [SCRIPT]],
+  ["看看他们要什么", "表格已填好，1月8日前发到 art@a.test，要我发的话说一声。", [SCRIPT]],
   ["correct the list, dont send it yet", "Corrected. I have not sent it yet.", [SCRIPT]],
   ["correct the list", "Corrected. Shall I send it to Bilal?", [SCRIPT]],
   ["what happens to a refunded ticket?", "It stays in the list, and isn’t sent by the shop.", [SCRIPT]],

@@ -1,11 +1,11 @@
 import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
-import { isSubagentTool, writtenPaths } from "../../../shared/turn/index.ts";
+import { isScheduleCardTool, isSubagentTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { readsUserFile } from "../gate/local-answer.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
 import { isResearch, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
-import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
+import { hasSucceeded, jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
 import { type AnswerRequest, isSourceContentContract } from "./answer-request.ts";
 import { programsRun } from "./programs-run.ts";
@@ -76,7 +76,8 @@ export async function reviewUnreadSources(
   }
 
   const mayOwe = isSourceContentContract(taskContract) || leavesFileUnopened(request);
-  const owesNothing = !mayOwe || hasNoSourceToRead(request) || mayKnowSource(request);
+  const owesNothing =
+    !mayOwe || hasNoSourceToRead(request) || mayKnowSource(request) || isLeftToTask(request);
   if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
     "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content. Nor does what says only its name, place, size or format, or what the request, told_by_calls, said_before or guidance has of it.)";
@@ -103,12 +104,17 @@ export async function reviewUnreadSources(
  * Whether the prompt only points to a file, such as one of the workspace that the request names, and no call has looked
  * into any or written this one.
  */
-export const leavesFileUnopened = ({
-  inputFiles,
-  tools,
-}: Pick<AnswerRequest, "inputFiles" | "tools">): boolean =>
-  inputFiles.some(({ name, pathOnly }) => name && pathOnly && !tools.some(hasWritten(name))) &&
-  !tools.some(mayHaveReadSource);
+export const leavesFileUnopened = (turn: Pick<AnswerRequest, "inputFiles" | "tools">): boolean =>
+  turn.inputFiles.some(({ name, pathOnly }) => name && pathOnly && !turn.tools.some(hasWritten(name))) &&
+  !turn.tools.some(mayHaveReadSource) &&
+  !isLeftToTask(turn);
+
+/** The turn has put up a card for a task that names all the files. They are read when it is due. */
+function isLeftToTask({ inputFiles, tools }: Pick<AnswerRequest, "inputFiles" | "tools">): boolean {
+  const cards = tools.filter((tool) => isScheduleCardTool(tool.name ?? "") && hasSucceeded(tool));
+  const words = jsonText(cards.map(({ input }) => input));
+  return inputFiles.length > 0 && inputFiles.every(({ name }) => name && words.includes(name));
+}
 
 const hasWritten =
   (name: string) =>

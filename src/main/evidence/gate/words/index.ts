@@ -48,6 +48,8 @@ export const SAYS = {
     /\b(?:has|have|got)\b.{0,30}?\be?-?mail\b(?! address)/,
     /\b(?:ge|ver|abge|weiterge)(?:sendet|sandt|schickt)\b|\bgemailt\b/,
     /\b(?:envoyé|enviad|mandad)/,
+    // Alone, "发到" tells where something is to go.
+    /[已刚][^，,。；\n]{0,20}?[发寄]|[发寄][送给去到至][^，,。；\n]{0,20}?(?:[了过完]|成功)/,
   ),
   /** "I'll …", whatever that is, and "you'll hear from me". Whether it promises something for a later time, the model tells. */
   promise: vocabulary(
