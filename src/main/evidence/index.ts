@@ -30,6 +30,7 @@ export {
   wordsOfCommand,
 } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
+export { findSavedFromMail, SAVE_TOOL } from "./ledger/mail-calls.ts";
 export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";
 export { ensureVerificationHooks } from "./verification-hook.ts";

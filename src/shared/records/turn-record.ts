@@ -139,7 +139,7 @@ export type TurnArtifact = {
   updatedAt: number;
   /** Where the file was found, comma-separated. */
   source: string;
-  /** The turn has only renamed or moved it, or saved it as it came with a mail. */
+  /** Others have written it: the turn has only renamed, moved or unpacked it, or saved it as it came with a mail. */
   isMoved?: boolean;
 };
 

@@ -90,17 +90,18 @@ async function assessAsTheyAre(request: DocumentWork): Promise<DocumentDeliveryA
 }
 
 /**
- * However the request was worded: what the turn has made anew with a program for documents, and pages that the model has drawn and not
- * looked at. Of a changed one it has looked at what it changed.
+ * However the request was worded: what the turn has made anew with a program for documents, and what it has changed and drawn the pages of
+ * without a look. Of others' documents it may have drawn them to count them.
  */
 async function owesChecks(
   { path }: Artifact,
   { fileChanges }: DocumentWork,
   { calls, workspacePath }: Looks,
 ): Promise<boolean> {
-  if (bestRendering(path, calls)?.visual.inspected === 0) return true;
-  const wasThere = fileChanges.some(({ filePath, status }) => filePath === path && status === "modified");
-  return !wasThere && (await isOfOfficeProgram(path, workspacePath).catch(() => false));
+  const isChanged = fileChanges.some(({ filePath, status }) => filePath === path && status === "modified");
+  return isChanged
+    ? bestRendering(path, calls)?.visual.inspected === 0
+    : await isOfOfficeProgram(path, workspacePath).catch(() => false);
 }
 
 interface Looks {

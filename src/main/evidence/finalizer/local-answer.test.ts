@@ -29,6 +29,7 @@ import {
 } from "../evidence-fixture.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { EvidenceLedger } from "../ledger/evidence-ledger.ts";
+import { whenToCheck } from "./answer-finalizer.ts";
 
 vi.mock("node:timers/promises", async (load) => ({
   ...(await load<object>()),
@@ -300,6 +301,9 @@ describe("a document that was asked for", () => {
     expect(await left("minutes.docx", "added")).toBe(true);
     expect(await left("minutes.docx", "added", render(1, "minutes.docx"), ...look(1))).toBe(false);
     expect(await left("fetched.docx", "added")).toBe(false);
+    // Its pages were only counted.
+    expect(await left("fetched.docx", "added", render(1, "fetched.docx"))).toBe(false);
+    expect(await left("fetched.docx", "modified", render(1, "fetched.docx"))).toBe(true);
     // A few words of a long one are no reason to go through it.
     expect(await left("minutes.docx", "modified")).toBe(false);
     expect(await left("minutes.docx", "modified", render(20, "minutes.docx"), ...look(7))).toBe(false);
@@ -388,6 +392,24 @@ describe("an answer about a source", () => {
     await checked({ ...turn, guidance: () => "Sales come first." }, { askYesOrNo });
     const texts = expect.objectContaining({ guidance: "Sales come first." });
     expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }));
+  });
+
+  it("is expected of no turn that only puts up a card for a task which is to read the file", async () => {
+    const turn = {
+      userText: "Look at orders.xlsx every morning",
+      assistant: "Press the button on the card below.",
+      inputFiles: [{ name: "orders.xlsx", pathOnly: true, source: "workspace-document-mention" as const }],
+    };
+    const isDoubted = async (prompt: string, status?: string) => {
+      const card = call("tovix_tool_broker_tovix_schedule_card", { prompt }, "{}", status);
+      const askYesOrNo = rules(false);
+      await checked({ ...turn, taskContract, tools: [card] }, { askYesOrNo });
+      expect(whenToCheck({ ...turn, tools: [card] })).toBe(askYesOrNo.mock.calls.length > 0 ? "now" : null);
+      return askYesOrNo.mock.calls.length > 0;
+    };
+    expect(await isDoubted("Read orders.xlsx and tell what is due")).toBe(false);
+    expect(await isDoubted("Tell what is due")).toBe(true);
+    expect(await isDoubted("Read orders.xlsx and tell what is due", "failed")).toBe(true);
   });
 
   it("may rest on what an earlier turn has read of a file that is only named again", async () => {

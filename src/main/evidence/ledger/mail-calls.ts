@@ -7,6 +7,7 @@ import { wasCutOff, whyNotRun } from "./attempts.ts";
 import { hasSucceeded, jsonText, toolResultText } from "./tool-outcome.ts";
 
 const SEND_TOOL = "mail_send_mail";
+export const SAVE_TOOL = "mail_save_attachment";
 
 export const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
 
@@ -28,6 +29,24 @@ export const filesSentIn = (tools: readonly ToolRecord[]): string[] =>
   );
 
 const changeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
+
+/**
+ * Tells of a file whether it is as one of these calls has saved it from a mail, wherever it lies by now. A copy is younger, and as long as
+ * the one that was saved.
+ */
+export function findSavedFromMail(tools: readonly unknown[]): (file: string) => boolean {
+  const saved = tools.flatMap((tool) => {
+    const { name, result, endedAt } = fieldsOf(tool);
+    const { path: place, size } = fieldsOf(name === SAVE_TOOL && parseJson(toolResultText(result)));
+    return size ? { place: textOf(place), size, savedAt: Number(endedAt ?? Infinity) } : [];
+  });
+  return (file) =>
+    saved.some(
+      ({ place, size, savedAt }) =>
+        statSync(file, { throwIfNoEntry: false })?.size === size &&
+        Math.min(changeOf(file), changeOf(place)) <= savedAt,
+    );
+}
 
 /** Also those in copy: the user may have wished people there, so that they don't see each other. */
 export const recipientsOf = ({ input }: ToolRecord): Correspondent[] =>

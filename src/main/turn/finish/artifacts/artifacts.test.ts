@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
@@ -179,11 +179,33 @@ describe("the files of a turn", () => {
 
   it("are the sender's own when they came with a mail, until the turn changes them", () => {
     const saved = write("Mail attachments/offer.pdf");
-    const tool = { name: "mail_save_attachment", result: JSON.stringify({ ok: true, path: saved }) };
+    const result = JSON.stringify({ ok: true, path: saved, size: 1 });
+    const tool = { name: "mail_save_attachment", result };
     const fileChanges = [{ filePath: saved }];
     const source = "Mail attachments/offer.pdf file_change,tool_output";
-    expect(found({ fileChanges, tools: [{ ...tool, endedAt: Date.now() }] })).toEqual([`${source} moved`]);
+    const tools = [{ ...tool, endedAt: Date.now() }];
+    expect(found({ fileChanges, tools })).toEqual([`${source} moved`]);
     expect(found({ fileChanges, tools: [{ ...tool, endedAt: startedAt - HOUR }] })).toEqual([source]);
+
+    const elsewhere = { fileChanges: [{ filePath: write("To print/1.pdf", -HOUR) }], tools };
+    expect(found(elsewhere)).toContain("To print/1.pdf file_change moved");
+    renameSync(saved, path.join(folder, "To print/1.pdf"));
+    expect(found(elsewhere)).toEqual(["To print/1.pdf file_change moved"]);
+    writeFileSync(path.join(folder, "To print/1.pdf"), "filled in");
+    expect(found(elsewhere)).toEqual(["To print/1.pdf file_change"]);
+  });
+
+  it("are others' work when a call has brought them with an earlier date, as from an archive", () => {
+    const filePath = write("thesis.pdf", HOUR);
+    const turn = {
+      fileChanges: [{ filePath, status: "added", toolId: "call_1" }],
+      tools: [{ id: "call_1", name: "bash", input: { command: "unzip papers.zip" } }],
+    };
+    expect(found(turn)).toEqual(["thesis.pdf file_change moved"]);
+    // A job has made it, or an earlier turn whose work is to be checked.
+    expect(found({ ...turn, tools: [] })).toEqual(["thesis.pdf file_change"]);
+    const toCheck = { ...turn, expectedArtifactPaths: [filePath] };
+    expect(found(toCheck)).toEqual(["thesis.pdf inherited_delivery,file_change"]);
   });
 
   it.each([

@@ -18,7 +18,7 @@ import {
   withoutPercentCodes,
 } from "../../../base/index.ts";
 import { userHome } from "../../../config/index.ts";
-import { toolResultText } from "../../../evidence/index.ts";
+import { findSavedFromMail, SAVE_TOOL, toolResultText } from "../../../evidence/index.ts";
 import { extensionOf, findPrivatePlaces } from "../../../files/index.ts";
 import { learnedSkillsInboxDir } from "../../../memory/index.ts";
 import { engineTempFolder } from "../../../runtime/index.ts";
@@ -59,7 +59,6 @@ const MTIME_TOLERANCE_MS = 2000;
 
 /** An unpacked archive or a renamed collection is no list of results: then only the files count that are named. */
 const MOST_CHANGED_FILES = 30;
-const SAVES_FROM_MAIL = "mail_save_attachment";
 const PRODUCES_FILES = /^bash$|write|edit|generate|render|export/;
 
 const NEVER_ARTIFACT_BASENAMES: ReadonlySet<string> = new Set(["agents.md", "agent.md", "claude.md"]);
@@ -101,7 +100,10 @@ class ArtifactSearch {
   readonly #produced = new Set<string>();
   /** Those on the turn's list of changes. */
   readonly #changed = new Set<string>();
+  /** Those among them that its own calls have brought, and no job that began before it. */
+  readonly #ofCalls = new Set<string>();
   readonly #moved = new Set<string>();
+  readonly #isFromMail: (file: string) => boolean;
   /** Changed texts of a project, such as its changelog: they are parts of the work on it, unless the answer hands them over. */
   readonly #ofProject = new Set<string>();
   readonly #onlyRead = new Set<string>();
@@ -114,6 +116,7 @@ class ArtifactSearch {
   constructor(turn: FinishedTurn, register: WorkspaceServices["registerArtifactPath"]) {
     this.#turn = turn;
     this.#register = register;
+    this.#isFromMail = findSavedFromMail(turn.tools ?? []);
     this.#workspacePath = turn.workspacePath ? path.resolve(turn.workspacePath) : "";
     this.#repositoryOf = this.#workspacePath ? repositoriesIn(this.#workspacePath) : () => null;
   }
@@ -121,17 +124,18 @@ class ArtifactSearch {
   run(): TurnArtifact[] {
     const { expectedArtifactPaths = [], fileChanges = [], tools = [], assistantText = "" } = this.#turn;
     const since = timeFloor(this.#turn.startedAt);
-    for (const tool of tools) if (isPlainRecord(tool)) this.#addSavedFromMail(tool);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
+    const calls = new Set(tools.map((tool) => fieldsOf(tool).id));
     const isNamed = namesFileIn(assistantText);
     const isOtherState = findSwitched(since, this.#repositoryOf);
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
-      const { filePath, movedFrom, userWork, status } = change;
+      const { filePath, movedFrom, userWork, status, toolId } = change;
       const location = resolveCandidatePath(filePath, this.#workspacePath);
       if (status === "modified") this.#noteOfProject(location);
       this.#produced.add(location);
       this.#changed.add(location);
+      if (toolId && calls.has(toolId)) this.#ofCalls.add(location);
       if (movedFrom) this.#moved.add(location);
       if (fileChanges.length > MOST_CHANGED_FILES) continue;
       // Files that were renamed or sorted into folders would bury the answer below them, and the user's own are no results.
@@ -165,7 +169,7 @@ class ArtifactSearch {
       const { name, result } = fieldsOf(tool);
       const saved = fieldsOf(parseJson(toolResultText(result)));
       const place = textOf(saved.path);
-      if (name !== SAVES_FROM_MAIL || path.basename(place) !== KEPT_PRIVATE_NAME) return [];
+      if (name !== SAVE_TOOL || path.basename(place) !== KEPT_PRIVATE_NAME) return [];
       const alike = filesOf(path.dirname(place)).filter((file) => fileStats(file)?.size === saved.size);
       return alike.length === 1 ? alike : [];
     });
@@ -267,13 +271,10 @@ class ArtifactSearch {
     return isFolderOrInside(this.#workspacePath, resolveCandidatePath(candidate, this.#workspacePath));
   }
 
-  /** The turn answers for such a file only when it has changed it since. */
-  #addSavedFromMail({ name, result, endedAt }: Record<string, unknown>): void {
-    if (name !== SAVES_FROM_MAIL || typeof endedAt !== "number") return;
-    for (const saved of collectPathLikeStrings(result, this.#workspacePath)) {
-      const location = resolveCandidatePath(saved, this.#workspacePath);
-      if ((fileStats(location)?.mtimeMs ?? Number.POSITIVE_INFINITY) <= endedAt) this.#moved.add(location);
-    }
+  /** The turn answers for what it has written itself. What it has unpacked is older, and what it has saved from a mail is as it came. */
+  #isOthers(filePath: string, { mtimeMs }: Stats): boolean {
+    const isOlder = this.#ofCalls.has(filePath) && mtimeMs < timeFloor(this.#turn.startedAt);
+    return isOlder || this.#moved.has(filePath) || this.#isFromMail(filePath);
   }
 
   /** Of a text in a repository. Those that the turn was to deliver or has made are known as its own by now. */
@@ -322,7 +323,7 @@ class ArtifactSearch {
       ext,
       ...facts,
       source,
-      ...(this.#moved.has(filePath) && { isMoved: true }),
+      ...(this.#isOthers(filePath, stats) && { isMoved: true }),
     };
   }
 
