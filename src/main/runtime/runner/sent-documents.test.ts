@@ -1,9 +1,10 @@
 import { utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { noteWritten } from "../../../skill-scripts/office/made-files.ts";
 import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { contractOfType } from "../../evidence/evidence-fixture.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { makeRunner, WORKSPACE } from "./runner-fixture.ts";
 
@@ -85,4 +86,45 @@ it("has the model look at a letter before it is mailed, and tells it when a comm
   expect(await toldAfter("per_5", () => make("letter.pdf", "%PDF-1.7 mended %%EOF"))).toMatch(
     /changed "letter\.pdf", which went out by mail.*Unless the user has asked for that, tell them/,
   );
+});
+
+it("counts the pages that a sub-agent or whoever has sent it has looked at, and wants no look at what came by mail", async () => {
+  dataFolderForTest();
+  const { runner, views, later, draftsOf } = makeRunner({ buildEnv: () => ({ VISION_API_KEY: "key" }) });
+  const taskContract = contractOfType("document_work", []);
+  runner.sendUserMessage({ text: "Write two letters and have them mailed with Wang's", taskContract });
+  const view = await later(() => {
+    const [one] = views;
+    if (!one?.works) throw new Error("not sent");
+    return one;
+  });
+  const time = Date.now() / 1000 + 1;
+  const files = ["first.pdf", "second.pdf", "Wang.pdf"].map((name) => {
+    const [file, content] = [path.join(WORKSPACE, name), Buffer.from(`%PDF-1.7 ${name} %%EOF`)];
+    writeFileSync(file, content);
+    utimesSync(file, time, time);
+    const page = path.join(folderOfPictures(content, WORKSPACE), "page-1.png");
+    return { name, file, page, size: content.length };
+  });
+  const step = (tool: string, input: object, output = "") => {
+    const part = { type: "tool", tool, callID: "call_1", state: { status: "completed", input, output } };
+    view.message("assistant", [part]);
+  };
+  const saved = { ok: true, path: files[2]?.file, size: files[2]?.size };
+  step("mail_save_attachment", { uid: 1 }, JSON.stringify(saved));
+  for (const { name, page } of files.slice(0, 2)) {
+    step("bash", { command: `node render_document.cjs ${name}` }, `{"pages":1,"images":["${page}"]}`);
+    step("read", { filePath: page });
+  }
+  // The sub-agent has looked at the first one, and drawn the second one for whoever has sent it.
+  const ofChild = view.history.splice(-3, 2);
+  vi.spyOn(view, "messages").mockImplementation(async (...[range]: { subagent?: string }[]) => ({
+    data: range?.subagent === "ses_child" ? ofChild : view.history,
+    response: undefined,
+  }));
+  const metadata = { to: "li@a.test", attachments: files.map(({ file }) => ({ path: file })) };
+  const properties = { sessionID: "ses_child", id: "per_1", permission: "mail_send_mail", metadata };
+  view.emit("event", { type: "permission.asked", properties, __tovixSubagentSessionID: "ses_child" });
+  await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+  expect(view.respondPermission).not.toHaveBeenCalled();
 });

@@ -4,10 +4,11 @@ import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { documentsToLookAt } from "../../evidence/index.ts";
+import { documentsToLookAt, findSavedFromMail } from "../../evidence/index.ts";
 import { adaptOpencodeMessagesPage, turnOfPrompt } from "../events/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { messagePages } from "./engine-history.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
@@ -42,9 +43,18 @@ const tellsToLook = ({ parts }: Message, callId: string | undefined): boolean =>
   !recordsOf(parts).some(({ callID }) => callID === callId) &&
   recordsOf(parts).some(({ state }) => textOf(fieldsOf(state).error).includes(NOT_LOOKED_AT));
 
+async function messagesOf(view: EngineSessionView, subagent?: string): Promise<Message[]> {
+  const messages: Message[] = [];
+  for await (const page of messagePages(view, subagent)) messages.unshift(...page);
+  return messages;
+}
+
+/** By which the engine counts up. */
+const idOf = ({ info }: Message): string => textOf(fieldsOf(info).id);
+
 async function findUnseenDocuments(
   { turn, engine, sessionId }: RunningTurn,
-  { callId, input }: PermissionSubject,
+  { callId, input, subagent }: PermissionSubject,
 ): Promise<readonly string[]> {
   const { view, spawnOptions } = engine;
   const workspacePath = engine.cwd ?? "";
@@ -56,20 +66,27 @@ async function findUnseenDocuments(
   const hasVisionService = Boolean(env.VISION_API_KEY || env.DASHSCOPE_API_KEY);
   if (!view || files.length === 0 || !(turn.payload.allowImageFileParts || hasVisionService)) return [];
 
-  const messages = [];
-  for await (const page of messagePages(view)) messages.unshift(...page);
+  const messages = await messagesOf(view);
   const isOwnPrompt = ({ parts }: Message) => turnOfPrompt(recordsOf(parts)) === (turn.payload.turnId ?? "");
   const start = Math.max(0, messages.findIndex(isOwnPrompt));
-  const own = messages.slice(start);
+  // One may have drawn the pages, and the other looked at them since.
+  const own = [...messages.slice(start), ...(subagent ? await messagesOf(view, subagent) : [])].sort(
+    (left, right) => (idOf(left) < idOf(right) ? -1 : 1),
+  );
   if (own.some((message) => tellsToLook(message, callId))) return [];
   const toolsIn = (items: readonly Message[]) =>
     adaptOpencodeMessagesPage({ items, sessionId }).conversation.flatMap(({ record }) => record?.tools ?? []);
   const [before, tools] = [toolsIn(messages.slice(0, start)), toolsIn(own)];
   const work = JSON.stringify(before);
+  const isFromMail = findSavedFromMail(tools);
   return documentsToLookAt(
     {
       taskContract: turn.activeTaskContract,
-      artifacts: files.map((file) => ({ path: file, ext: path.extname(file).toLowerCase() })),
+      artifacts: files.map((file) => ({
+        path: file,
+        ext: path.extname(file).toLowerCase(),
+        isMoved: isFromMail(file),
+      })),
       // Of what an earlier turn has made, the model has looked at what it changed.
       fileChanges: files
         .filter((file) => work.includes(path.basename(file)))
