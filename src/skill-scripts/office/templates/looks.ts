@@ -48,8 +48,24 @@ export const isLink = ({ link, format }: Look) =>
   link !== null || Boolean(format && childOf(format, "hlinkClick"));
 
 /** Whether its words are raised or lowered, which is a part of what they say, as in "m2", and no emphasis. */
-export const isOffLine = (name: string): boolean =>
-  (JSON.parse(name) as [[string, string][]])[0].some(([setting]) => OFF_LINE.includes(setting));
+export const isOffLine = (name: string): boolean => settingsIn(name).some((one) => OFF_LINE.includes(one));
+
+/** As titles and foreign words are, wherever they stand. */
+export const isSlanted = (name: string): boolean => settingsIn(name).includes("i");
+
+const settingsIn = (name: string) => (JSON.parse(name) as [[string, string][]])[0].map(([one]) => one);
+
+interface Named {
+  readonly name: string;
+  readonly words: string;
+}
+
+/** Whether new words have a look in the place of the old ones, which may only be what they are compared with now. */
+export function isHandedOn(one: Named, old: readonly Named[], now: readonly Named[]): boolean {
+  const countOthers = (all: readonly Named[]) =>
+    all.filter(({ name, words }) => name === one.name && !words.includes(one.words)).length;
+  return countOthers(now) > countOthers(old);
+}
 
 export async function looksOf(file: OfficePackage, parts: readonly Document[]) {
   const styles = new Map<string | null, Element | undefined>();

@@ -229,6 +229,25 @@ test("a new word looks like the one that it replaces, and the words behind that 
   }
 });
 
+const LATE = "28.7% of our buses were late. That is 1.9 points less than in the 2nd quarter (30.6%).";
+const LATE_NOW = "32.9% of our buses were late. That is 4.2 points more than in the 3rd quarter (28.7%).";
+
+test.each<Record<string, string>>([
+  { [LATE]: LATE_NOW },
+  { [LATE]: LATE_NOW.replace("32.9%", "<1>32.9%</1>") },
+  {
+    "28.7% of": "32.9% of",
+    "1.9 points less than in the 2nd quarter (30.6%)": "4.2 points more than in the 3rd quarter (28.7%)",
+  },
+])("in an updated report the new figure stands out, and not the old one behind it: %j", async (changes) => {
+  const { change, at } = await desk([run("28.7%", RED) + run(LATE.slice(5))]);
+  for (const option of ["", " --track Ann"]) {
+    const answer = await change(`a.docx c.json b.docx${option}`, changes);
+    expect(await shown(at("b.docx"))).toEqual([`!32.9%!${LATE_NOW.slice(5)}`]);
+    expect(answer).not.toHaveProperty("looksLost");
+  }
+});
+
 test("what was taken out on purpose makes no other word of its look a lost one", async () => {
   const option = run("[OPTION B] ", RED) + run("The tenant may keep ") + run("[PET]", RED) + run(".");
   const { change, at } = await desk([option]);

@@ -7,7 +7,17 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { placeOf } from "./changed-places.ts";
 import { differences, isNumberAlone, SIGNS, unitsOf, wholeWords } from "./differences.ts";
-import { formatOf, isLink, isOffLine, type Look, looksOf, putIntoRuns, renewLinks } from "./looks.ts";
+import {
+  formatOf,
+  isHandedOn,
+  isLink,
+  isOffLine,
+  isSlanted,
+  type Look,
+  looksOf,
+  putIntoRuns,
+  renewLinks,
+} from "./looks.ts";
 import {
   childOf,
   formulaAround,
@@ -240,7 +250,9 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
           const places = placesOf(one, text);
           const same = timesIn(old, one);
           const isAlways = placesOf(one, old.text).length === same && places.length <= same;
-          if (isAlways) await markAll(paragraph, places, one);
+          const isOwn = isLink(one.look) || isOffLine(one.name) || isSlanted(one.name);
+          const isElsewhere = () => isHandedOn(one, old.stretches, looksIn(paragraph, nameOf).stretches);
+          if (isAlways && (isOwn || !isElsewhere())) await markAll(paragraph, places, one);
         }
         // Of a long link only the year may be left, since the new text has it too. A short title is no such rest.
         const isRest = (rest: Stretch) =>

@@ -5,6 +5,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { isNumberAlone, stretchesInBoth, wholeWords } from "../templates/differences.ts";
+import { isHandedOn } from "../templates/looks.ts";
 import {
   childOf,
   childrenOf,
@@ -70,6 +71,9 @@ function looksIn(paragraph: Element): Looks {
 
 const isSlanted = ({ look }: Stretch) => Boolean(look && childOf(look, "i"));
 
+const withName = ({ look, words }: Stretch) => ({ name: nameOf(look), words });
+const namesIn = ({ all }: Looks) => all.map(withName);
+
 const lettersIn = (text: string) => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 const placesOf = ({ words }: Stretch, text: string) =>
@@ -103,11 +107,13 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
     for (const [paragraph, text] of changed) {
       const own = before.get(paragraph);
       const kept = own?.others.length ? keptLooks(own, text) : [];
-      // A term that is bold where it is defined is not so in a new sentence.
+      const now = own?.others.length ? namesIn(looksIn(paragraph)) : [];
+      // A term that is bold where it is defined is not so in a new sentence, nor last quarter's figure behind this one's.
       const isAlways = (one: Stretch) => {
         const known = placesOf(one, own?.text ?? "").length;
         const isSame = known === own?.others.filter(({ words }) => words.trim() === one.words.trim()).length;
-        return isSame && (isSlanted(one) || placesOf(one, text).length <= known);
+        const isLeft = () => own && isHandedOn(withName(one), namesIn(own), now);
+        return isSame && (isSlanted(one) || (placesOf(one, text).length <= known && !isLeft()));
       };
       const isNew = (one: Stretch) => !own || !placesOf(one, own.text).length;
       const isKept = (place: { start: number; end: number }) =>
