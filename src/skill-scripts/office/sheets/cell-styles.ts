@@ -169,6 +169,10 @@ export class CellStyles {
       this.#formats.flatMap((format, style) => (showsDays(format) || showsTime(format) ? String(style) : [])),
     );
 
+  /** Those in which Excel shows "########" for a number below zero. Where days are counted from 1904, there are none. */
+  hidingNegatives = (): ReadonlySet<string> =>
+    this.#epoch < FIRST_DAY ? this.ofMoments() : new Set<string>();
+
   /** Or shows a long text whole in another way. */
   wraps(style: string | undefined): boolean {
     const one = this.#styles[Number(style ?? 0)];

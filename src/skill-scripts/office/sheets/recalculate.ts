@@ -26,6 +26,7 @@ import {
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { numbersTurned } from "./texts-of-cells.ts";
+import { timesBelowZero } from "./times-below-zero.ts";
 import { unknownResults } from "./unknown-results.ts";
 import { setToWholeSeconds } from "./whole-seconds.ts";
 
@@ -117,6 +118,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...(asText.length && { figuresAsText: listedCells(asText) }),
     ...(words.length && { wordsInSums: shortList(words) }),
     ...(left.length && { leftToExcel: listedCells(left) }),
+    ...(await timesBelowZero(workbook, parts)),
     ...(await textsInCharts(workbook, parts)),
     ...(await numbersTurned(workbook)),
     ...(await textsThatLookAlike(workbook)),
