@@ -71,3 +71,36 @@ test("names on a new sheet begin on the left, also where the others have figures
   const formats = ["B3", "B4", "B5", "B6"].map((cell) => added.getWorksheet("Days")?.getCell(cell).numFmt);
   expect(formats).toEqual(["#,##0", "#,##0", undefined, undefined]);
 });
+
+test("a new sheet takes the look of tables whose header has two lines, as rosters have it", async () => {
+  const cwd = scratchFolder();
+  const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
+  const sheet = workbook.addWorksheet("May");
+  sheet.addRows([
+    ["Driver", "Mon", null],
+    [null, "from", "to"],
+    ["Ann", 6, 14],
+    ["Ben", 7, 15],
+  ]);
+  for (const row of [1, 2]) for (const column of [1, 2, 3]) sheet.getCell(row, column).font = { bold: true };
+  for (const row of [3, 4])
+    for (const column of [1, 2, 3]) sheet.getCell(row, column).border = { bottom: { style: "thin" } };
+  for (const range of ["A1:A2", "B1:C1"]) sheet.mergeCells(range);
+  await workbook.xlsx.writeFile(file);
+  const newSheet = [
+    ["Driver", "Rest"],
+    ["Ann", 7.25],
+  ];
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Rest: { newSheet } }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const added = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Rest");
+  const looks = ["A1", "B1", "A2", "B2"].map((name) => {
+    const { font, border } = added?.getCell(name) ?? {};
+    return [font?.bold ?? false, border?.bottom?.style];
+  });
+  const [head, entry] = [
+    [true, undefined],
+    [false, "thin"],
+  ];
+  expect(looks).toEqual([head, head, entry, entry]);
+});

@@ -46,6 +46,12 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   return part;
 }
 
+interface Header {
+  readonly looks: readonly [first: string, next: string];
+  /** Its last row. */
+  readonly last: number;
+}
+
 /** A title and a line about it often stand above. */
 const HEADER_ROWS = [1, 2, 3, 4, 5, 6];
 
@@ -62,7 +68,7 @@ export async function dressLike(
   const [model] = others.flatMap((xml) =>
     HEADER_ROWS.flatMap((row) => {
       const header = headerLook(xml, row);
-      return header ? { xml, row, header } : [];
+      return header ? { xml, header } : [];
     }),
   );
   const rows = new Map<number, Change[]>();
@@ -75,7 +81,7 @@ export async function dressLike(
   while (valuesIn(end).length) end++;
   while (end > first + 1 && width > 1 && rows.get(end - 1)?.length === 1) end--;
   const styles = await CellStyles.of(workbook);
-  const lookOf = looksBelow(model.xml, model.row, styles);
+  const lookOf = looksBelow(model.xml, model.header.last, styles);
   const isFromRight = isReversedSheet(model.xml);
   const ofFigures = new Set(
     values.flatMap(({ column, row, value }) =>
@@ -86,7 +92,7 @@ export async function dressLike(
     const row = first + index;
     const cells = Array.from({ length: width }, (_, before) => {
       const value = valuesIn(row).find(({ column }) => column === before + 1)?.value ?? "";
-      const like = row === first ? model.header[before ? 1 : 0] : lookOf(!isWordsOnly(value));
+      const like = row === first ? model.header.looks[before ? 1 : 0] : lookOf(!isWordsOnly(value));
       const look = isFromRight || ofFigures.has(before + 1) ? like : styles.forWords(like);
       return look ? `<c r="${cellName(before + 1, row)}" s="${look}"/>` : "";
     });
@@ -132,15 +138,26 @@ function looksBelow(xml: string, header: number, styles: CellStyles) {
   return (isOfFigure: boolean) => (isOfFigure ? (figures ?? words) : (words ?? figures));
 }
 
-function headerLook(sheet: string, row: number): [first: string, next: string] | null {
-  const lookOf = (letter: string, at: number) => {
-    // What only belongs to a wide title is empty.
-    const cell = new RegExp(`<c (?=[^>]*r="${letter}${at}")([^>]*[^/])>`).exec(sheet)?.[1] ?? "";
-    return / s="(\d+)"/.exec(` ${cell}`)?.[1];
+/** In one of two lines, names that go over both stand in the first, and what is left empty below them looks the same. */
+function headerLook(sheet: string, row: number): Header | null {
+  const cellAt = (letter: string, at: number) => {
+    const cell = new RegExp(`<c (?=[^>]*r="${letter}${at}")([^>]*?)(/>|></c>|>)`).exec(sheet);
+    return { look: / s="(\d+)"/.exec(` ${cell?.[1]}`)?.[1], isFilled: cell?.[2] === ">" };
   };
+  // What only belongs to a wide title is empty.
+  const lookOf = (letter: string, at: number) => {
+    const { look, isFilled } = cellAt(letter, at);
+    return isFilled ? look : undefined;
+  };
+  const isBelowName = (at: number) => {
+    const { look, isFilled } = cellAt("A", at);
+    return !isFilled && look !== undefined && look === lookOf("A", row);
+  };
+  let last = row;
+  while (last < HEADER_ROWS.length && isBelowName(last + 1)) last += 1;
   const [first, next] = ["A", "B"].map((letter) => {
     const look = lookOf(letter, row);
-    return look === lookOf(letter, row + 1) ? undefined : look;
+    return look === lookOf(letter, last + 1) ? undefined : look;
   });
-  return first && next ? [first, next] : null;
+  return first && next ? { looks: [first, next], last } : null;
 }
