@@ -124,6 +124,9 @@ export interface SheetRequest {
  */
 export type AreaLook = { readonly columns: Span; readonly rows: Span } & z.infer<typeof areaLookSchema>;
 
+/** More would fill the memory. */
+const MOST_EMPTIED = 1_000_000;
+
 const ALL: Span = [1, Number.POSITIVE_INFINITY];
 
 const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
@@ -236,6 +239,14 @@ function beginningOf(place: string, given: unknown, sheets: readonly string[]) {
   return { sheet, letters: columnLetters(columns[0]), digits: String(rows[0]) };
 }
 
+/** For all cells that a place such as "KPI!F8:F9" names. */
+function emptyRows(place: string, sheets: readonly string[]): Rows {
+  const { columns, rows } = areaNamed(place, sheets);
+  const [across, down] = [columns[1] - columns[0] + 1, rows[1] - rows[0] + 1];
+  if (across * down > MOST_EMPTIED) throw noSuchCell(place, sheets);
+  return Array.from({ length: down }, () => Array<null>(across).fill(null));
+}
+
 const noSuchCell = (place: string, sheets: readonly string[]) =>
   refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
 
@@ -270,7 +281,8 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
     requests.set(sheet, request);
     return request;
   };
-  for (const [place, given] of Object.entries(asked)) {
+  for (const [place, one] of Object.entries(asked)) {
+    const given = one === null && /:[^!]*$/.test(place) ? emptyRows(place, sheets) : one;
     if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given) || isSorting(given))
       continue;
     if (isAreaLook(given)) {

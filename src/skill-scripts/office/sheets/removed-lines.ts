@@ -48,7 +48,7 @@ export async function removeLines(
   if (needing.length)
     throw refusal(
       "STILL_NEEDED",
-      "Nothing was written. These formulas read only what would go: write them anew first, or empty them.",
+      "Nothing was written. These formulas name cells that would all go, and would give #REF!: write them anew without these first, or empty them.",
       { formulas: listedCells(needing) },
     );
   for (const removal of removals) await removeFrom(workbook, parts, removal);

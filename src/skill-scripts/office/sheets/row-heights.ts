@@ -190,7 +190,7 @@ export function withRoomForTexts(
       const most = isSetByUs(row) ? MAX_COLUMN_WIDTH : MAX_TEXT_WIDTH;
       const text = textOf(cell);
       const wanted = inLines.has(cell.column)
-        ? widthWithUnit(text)
+        ? Math.max(widthWithUnit(text), isSetByUs(row) ? widthForLines(least, [text]) : 0)
         : Math.min(most, columnWidth(textWidth(text)));
       widths.set(cell.column, Math.max(least, wanted));
     }

@@ -74,9 +74,9 @@ export const widthOfFigure = (shown: string) =>
 function widthNeeded(value: CellValue): number {
   if (value === null) return 0;
   if (isFormula(value)) return RESULT_WIDTH;
-  // Its format may group a number's digits and add cents.
-  const more = typeof value === "number" ? 5 : 2;
-  return Math.min(MAX_TEXT_WIDTH, textWidth(String(value)) + more);
+  // Its format may group a number's digits and add cents. It seldom shows all of 4.583333333333333, which may be 110 hours.
+  const [shown, more] = typeof value === "number" ? [Number(value.toFixed(2)), 5] : [value, 2];
+  return Math.min(MAX_TEXT_WIDTH, textWidth(String(shown)) + more);
 }
 
 interface NewRow {
