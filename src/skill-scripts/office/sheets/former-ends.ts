@@ -63,7 +63,7 @@ export async function formulasOnFormerEnds(
 }
 
 /** Such as in a column that shows the whole list once more. */
-const isRepeated = (formulas: SheetFormulas, { column, row }: Place): boolean =>
+export const isRepeated = (formulas: SheetFormulas, { column, row }: Place): boolean =>
   [-1, 1].some((by) => {
     const near = formulas.textOf({ column, row: row + by });
     return near !== null && shiftedFormula(near, 0, -by) === formulas.textOf({ column, row });

@@ -94,6 +94,7 @@ import {
   wordsOf,
 } from "./sheet-text.ts";
 import { sortRows } from "./sorted-rows.ts";
+import { sumsOneByOne } from "./sums-one-by-one.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
@@ -633,7 +634,7 @@ async function formulasLeft(
   { further, names }: Awaited<ReturnType<typeof growAll>>,
   { isNew, isNewOrOpen, isNewBeside, rows, goingOnBelow }: Awaited<ReturnType<typeof newCellsAmong>>,
   goingOn: ReadonlySet<string>,
-  { isComplete }: NewSections,
+  { isComplete, lacking }: NewSections,
 ) {
   const onColumnBeside: [string, string][] = [];
   for (const { sheet, start: at, isFirst } of [...newColumns, ...further])
@@ -651,9 +652,16 @@ async function formulasLeft(
       sheet,
       cells.filter(({ column, row }) => !isComplete(sheet, column, row)),
     );
+  const oneByOne: CellsFound = rows.size ? await sumsOneByOne(workbook, parts, isNew) : new Map();
+  for (const [sheet, cells] of lacking) {
+    const isNamed = new Set(cells.map(({ column, row }) => cellName(column, row)));
+    const others = oneByOne.get(sheet)?.filter(({ column, row }) => !isNamed.has(cellName(column, row)));
+    oneByOne.set(sheet, others ?? []);
+  }
   const endingAbove = formulasOf(
     above,
     await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew),
+    oneByOne,
   );
   const inTables = newColumns
     .filter(({ isLeftOut }) => !isLeftOut)

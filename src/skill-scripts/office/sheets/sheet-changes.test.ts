@@ -4,6 +4,7 @@ import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { madeWorkbook } from "../testing/made-workbook.ts";
 import { setCells } from "./set-cells.ts";
 
 const HEADINGS = ["Name", 2025, 2026];
@@ -581,7 +582,7 @@ test("sums elsewhere are named that end above rows of the user's own, but not th
   expect(await named({ "Dec!A9": [["Paid", 20]] })).toBeUndefined();
 });
 
-test("a list of rows fills the cells that it names, and is refused where it does not fit them", async () => {
+test("a list of rows fills the cells that it names, null empties them all, and a list that does not fit is refused", async () => {
   const sheets = {
     S: (sheet: ExcelJS.Worksheet) =>
       void sheet.addRows([
@@ -592,6 +593,8 @@ test("a list of rows fills the cells that it names, and is refused where it does
   };
   const { cell } = await changedBook(sheets, { "S!A2:B2": [[5, 6]] });
   expect(["A2", "B2", "A3"].map((place) => cell(place).value)).toEqual([5, 6, 3]);
+  const emptied = await changedBook(sheets, { "S!B2:B3": null });
+  expect(["A2", "B2", "A3", "B3"].map((place) => emptied.cell(place).value)).toEqual([1, null, 3, null]);
   const { answer, cell: kept } = await changedBook(sheets, {
     "S!A2:B2": [
       [5, 6],
@@ -783,6 +786,49 @@ test.each(["=-E10*0.03", -50])(
     expect(cell("F11").fill).toMatchObject({ fgColor: { argb: "FFFFE699" } });
   },
 );
+
+test.each([
+  { what: "not yet there", cost: null, isNamed: false },
+  { what: "put into its row in the next run", cost: "=B10*5", isThere: true },
+  { what: "a figure", cost: 80 },
+  { what: "worked out from other cells", cost: "=Rates!A1*3" },
+  { what: "a figure between others", cost: 80, row: 5 },
+  { what: "a part of a subtotal", cost: 80, row: 3, isNamed: false },
+  { what: "the average of the subtotal's parts", cost: "=AVERAGE(B2:B3)", row: 5, isNamed: false },
+])("a total that names its lines one by one is named when it lacks a new one: $what", async (one) => {
+  const { cost, row = 7, isThere = false, isNamed = true } = one;
+  const costs = (sheet: ExcelJS.Worksheet) => {
+    const [price, all] = ["SUM(B2:B3)", "B4+B5+B6"].map((formula) => ({ formula }));
+    sheet.addRows([
+      ["Cost", "Ulm"],
+      ["Buses", 900],
+      ["Pumps", 40],
+      ["Price", price],
+      ["Power", 50],
+    ]);
+    sheet.addRows([
+      ["Care", { formula: "9*B10" }],
+      ...(isThere ? [["New"]] : []),
+      ["All", all],
+      [],
+      ["Years", 12],
+    ]);
+  };
+  const rates = (sheet: ExcelJS.Worksheet) => void sheet.addRow([7]);
+  const change = isThere ? { "S!B7": cost } : { [`S!A${row}`]: { insert: [["New", cost]] } };
+  const { answer, cell } = await changedBook({ S: costs, Rates: rates }, change);
+  const total = `=${cell("B8").formula}`;
+  expect(answer.formulasEndingAbove).toEqual(isNamed ? { "S!B8": total } : undefined);
+});
+
+test("a sum of two days that each row has lacks no later one", async () => {
+  const days = (sheet: ExcelJS.Worksheet) => {
+    for (const row of [1, 2, 3, 4]) sheet.addRow([row, row > 1 ? { formula: `A${row - 1}+A${row}` } : null]);
+  };
+  const { answer } = await changedBook({ S: days }, { "S!A5": 5 });
+  expect(answer).toMatchObject({ formulasFilledDown: ["S!B5"] });
+  expect(answer).not.toHaveProperty("formulasEndingAbove");
+});
 
 test("a sum has the number format of the one beside it", async () => {
   const months = (sheet: ExcelJS.Worksheet) => {
@@ -1063,4 +1109,23 @@ test("with a person who is added for the first days, the counts of the later one
   );
   // The telephones are another table.
   expect(Object.keys(answer.formulasEndingAbove)).toEqual(["Rota!B5", "Rota!C5", "Rota!D5"]);
+});
+
+test("a column of hours is as wide as they are, and not as the parts of a day behind them", async () => {
+  const { cell } = await changedBook(
+    { S: (sheet) => void sheet.addRows([["Driver"], ["Ann"]]) },
+    { "S!B1": [["Contract"], [{ value: 4.583333333333333, format: "[h]:mm" }]] },
+  );
+  expect(cell("B2").worksheet.getColumn(2).width ?? 9).toBeLessThan(14);
+});
+
+test("a new text that is hardly longer than its column stands in one line, in a row like the others", async () => {
+  const columns = [{ header: "Cost", width: 31 }, { header: "Ulm" }];
+  const rows = [["Power", 5], { total: ["Cost over 12 years", "=SUM(B3:B3)"] }];
+  const { cwd } = await madeWorkbook([{ name: "S", heading: "Four buses", columns, rows }]);
+  const insert = [["New batteries, one for each bus", 7]];
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "S!A4": { insert } }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets;
+  expect(sheet?.getRow(4).height).toBe(sheet?.getRow(3).height);
 });
