@@ -59,6 +59,12 @@ test("a document that was only moved or renamed can be made anew there, and a co
   expect(await run(makeWordDocument, "a.md school/b.docx")).toMatchObject({ error: "UNDOES_CHANGES" });
   write("a.md", STORY("12 May"));
   expect(await run(makeWordDocument, "a.md school/b.docx")).toMatchObject({ ok: true });
+  // It may take the place of another one.
+  write("c.json", { "12 May": "13 May" });
+  await run(replaceText, "school/b.docx c.json d.docx");
+  renameSync(at("d.docx"), at("school/b.docx"));
+  write("a.md", STORY("13 May"));
+  expect(await run(makeWordDocument, "a.md school/b.docx")).toMatchObject({ ok: true });
 });
 
 test("a correction in a document is not lost when that is made again from its text", async () => {

@@ -42,16 +42,20 @@ export function isAsMade(file: string): boolean {
 function takeNotesAlong(file: string): void {
   const note = noteOf(file);
   const folder = path.dirname(note);
-  if (existsSync(note) || !existsSync(folder)) return;
+  if (!existsSync(folder)) return;
   const [names, identity] = [readdirSync(folder), identityOf(file)];
-  const former = names.find(
-    (name) => name.endsWith(".file") && readFileSync(path.join(folder, name), "utf8") === identity,
-  );
+  const isOfFile = (name: string) => readFileSync(path.join(folder, name), "utf8") === identity;
+  const own = path.basename(note);
+  if (names.includes(`${own}.file`) && isOfFile(`${own}.file`)) return;
+  const former = names.find((name) => name.endsWith(".file") && isOfFile(name));
   if (!former) return;
+  const before = noted(file);
   const start = path.parse(former).name;
   for (const name of names)
     if (name.startsWith(start) && !name.endsWith(".lock"))
       renameSync(path.join(folder, name), note + name.slice(start.length));
+  // The user may bring back what stood there.
+  if (before.length) writeFileSync(note, [...before, ...noted(file)].join("\n"));
 }
 
 /** The file keeps it under another name. The disk's number of a deleted file goes to a new one, which is younger. */
