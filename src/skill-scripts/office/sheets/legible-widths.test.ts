@@ -101,6 +101,33 @@ test("a short list for the wall breaks no name for larger letters, and its colum
   expect(sheet?.getColumn(1).width).toBeLessThan(10);
 });
 
+test("names of a list that nearly fills the width of its page stay whole", async () => {
+  const names = ["新华每日电讯", "三联生活周刊", "图书馆杂志", "散文", "图书情报工作", "读者", "书法"];
+  const places = ["滨河", "总馆", "城东", "总馆、办公室"];
+  const columns = [
+    { header: "报刊名称" },
+    { header: "去年份数", format: "integer", total: "sum" },
+    { header: "去年年价（元）", format: "integer" },
+    { header: "去年金额（元）", format: "integer", total: "sum" },
+    { header: "原来在哪里" },
+  ];
+  const rows = [...names, ...names].map((name, row) => [name, 2, 2280, 4560, places[row % 4]]);
+  const seats = {
+    ...{ name: "座位", heading: "颁奖典礼座位表", orientation: "portrait" },
+    columns: ["排", ..."12345678"].map((header) => ({ header })),
+    rows: names.map((_, row) => [`第${row + 1}排`, ...Array(8).fill(row % 2 ? "黄佳宁" : "吴敏")]),
+  };
+  const papers = { name: "不再订", heading: "2027年不再订的报刊", columns, rows };
+  const { workbook } = await madeWorkbook([papers, seats]);
+  const inLines = workbook.worksheets.map((sheet) => {
+    const cells = names.flatMap((_, row) =>
+      ["A", "B", "E"].map((column) => sheet.getCell(`${column}${row + 3}`)),
+    );
+    return cells.filter(({ alignment }) => alignment.wrapText).map(({ text }) => text);
+  });
+  expect(inLines).toEqual([[], []]);
+});
+
 test("on a page with room, a heading and a single longer remark stand in one line", async () => {
   const headers = (...names: string[]) => names.map((header) => ({ header }));
   const children = ["黄沐辰", "赵诗涵", "吴俊熙", "吴可馨", "罗沐辰"];
@@ -139,6 +166,24 @@ test.skipIf(lacksPrograms("soffice"))(
       "left",
     ]);
     expect(workbook.worksheets[0]?.getColumn(3).width).toBeGreaterThan(31);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a printed column of formulas is as wide as what they give, or as the words and days that they may give later",
+  async () => {
+    const columns = [
+      { header: "物品" },
+      { header: "库存", format: "integer" },
+      { header: "应有", format: "integer", formula: "=B{row}-3" },
+      { header: "状态", formula: '=IF(B{row}<5,"库存不足，请尽快采购","够")' },
+      { header: "提醒", format: "datetime", formula: "=DATE(2026,12,B{row})+0.5" },
+    ];
+    const rows = ["抽纸", "胶水", "书标"].map((name) => [name, 26]);
+    const sheets = [{ name: "S", heading: "库房物品结存", columns, rows }];
+    const { workbook } = await madeWorkbook(sheets, { PATH: process.env.PATH });
+    const [, , due = 0, state = 0, day = 0] = workbook.worksheets[0]?.columns.map(({ width }) => width) ?? [];
+    expect([due < 12, state > 20, day > 16]).toEqual([true, true, true]);
   },
 );
 

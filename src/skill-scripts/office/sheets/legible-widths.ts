@@ -3,6 +3,7 @@
  * empty page. Its texts get more lines there instead.
  */
 import { textWidth } from "../look.ts";
+import { LEGIBLE_SCALE } from "./page-width.ts";
 import {
   drawnWidth,
   LETTERS,
@@ -29,10 +30,6 @@ const BESIDE_DRAWN = 2;
 const MUCH_NARROWER = 0.85;
 /** Of letters, to be worth more lines. */
 const LITTLE_SMALLER = 0.95;
-/** In per cent of the usual ones. They are large enough not to break a name for more. */
-const USUAL_LETTERS = 100;
-/** And these not to part its words. */
-export const LARGE_LETTERS = 125;
 
 export interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -60,9 +57,9 @@ export function legibleWidths(widths: readonly number[], needOf: (column: number
 }
 
 /**
- * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page. `lettersWith` answers
- * how large these are, or 0 where there are several pages. Answers how large they get while all names stay whole, since a page
- * that has room for these is the better one.
+ * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, and names only where
+ * nobody could read them else. `lettersWith` answers how large these are, or 0 where there are several pages. Answers how large
+ * they get while all names stay whole, since a page that has room for these is the better one.
  */
 export function widthsForLargeLetters(
   widths: readonly number[],
@@ -76,8 +73,7 @@ export function widthsForLargeLetters(
   const needs = widths.map((width, column) => roomFor(width, needOf(column), drawnWidth, BESIDE_DRAWN));
   for (const [least, worthIt, enough] of [
     ["withLines", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
-    ["withWords", MUCH_NARROWER, LARGE_LETTERS],
-    ["least", MUCH_NARROWER, USUAL_LETTERS],
+    ["least", MUCH_NARROWER, LEGIBLE_SCALE],
   ] as const) {
     if (letters >= enough) break;
     const each = needs.map((need) => ({ ...need, least: need[least] }));
@@ -123,8 +119,6 @@ function roomFor(
     ...{ width, text: widestOf(lines), texts, beside },
     withNames: leastWith(names),
     withLines: leastWith(kept),
-    /** A Chinese name is one word. */
-    withWords: leastWith(kept.flatMap((line) => line.split(/\s+/))),
     least: leastWith([]),
   };
 }

@@ -6,6 +6,7 @@ import { convertDocument } from "../convert-document.ts";
 import { OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { madeWorkbook } from "../testing/made-workbook.ts";
+import { setCells } from "./set-cells.ts";
 
 /** In points, of a page on its side between the usual margins. */
 const [WIDTH, HEIGHT] = [741, 487];
@@ -142,7 +143,7 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     { scale: fitted, hasFilter: false, hasRoom: true },
     { scale: 90, hasFilter: false, hasRoom: false },
     { scale: fitted, hasFilter: true, hasRoom: false },
-    { scale: 164, hasFilter: false, hasRoom: false },
+    { scale: 161, hasFilter: false, hasRoom: false },
   ]);
 });
 
@@ -195,7 +196,7 @@ test("a list of marks stays on its page, with averages that can be told apart, a
   const wide = marks("Wide", "Ann Lee, who came in spring from another school");
   expect(await printed(wide)).toEqual(["#,##0.0", "portrait", { pages: 1 }]);
   expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 180]);
-  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 173]);
+  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 120]);
 });
 
 const PERIODS = ["عربي", "رياضيات", "إنجليزي", "علوم", "عربي", "رياضة", "فن", "دين"];
@@ -251,6 +252,42 @@ test.skipIf(lacksPrograms("soffice"))(
     await runCommand(convertDocument, { cwd, args: ["a.xlsx", "a.pdf"], env: process.env });
     const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
     expect(document.numPages).toBe(1);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a list with large letters stays on its page, also with one more column and somebody's remark beside it",
+  async () => {
+    const list = {
+      ...{ name: "S", heading: "Stock", columns: ["Article", "Unit", "Left"].map((header) => ({ header })) },
+      rows: Array.from({ length: 28 }, () => ["Glue", "box", 12]),
+    };
+    const steps = [
+      "Sign in",
+      "Welcome",
+      ...Array(3).fill("Read out who gets a prize, and hand it over"),
+      "Tea",
+    ];
+    const agenda = {
+      ...{
+        name: "A",
+        heading: "Agenda",
+        columns: ["Time", "What", "Who", "Where"].map((header) => ({ header })),
+      },
+      rows: steps.map((step) => ["13:30", step, "Ann Lee", "Hall"]),
+    };
+    const { cwd, workbook } = await madeWorkbook([list, agenda]);
+    const [sheet] = workbook.worksheets;
+    expect(sheet?.pageSetup.scale).toBeGreaterThan(100);
+    if (sheet)
+      sheet.getCell("E5").value =
+        "Tom says that there are two more boxes in his room, to be fetched on Monday";
+    await workbook.xlsx.writeFile(path.join(cwd, "b.xlsx"));
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "S!D2": { insertColumn: ["Shelf", "4"] } }));
+    await runCommand(setCells, { cwd, args: ["b.xlsx", "c.json", "c.xlsx"] });
+    await runCommand(convertDocument, { cwd, args: ["c.xlsx", "c.pdf"], env: process.env });
+    const { document } = await openPdf(readFileSync(path.join(cwd, "c.pdf")));
+    expect(document.numPages).toBe(2);
   },
 );
 

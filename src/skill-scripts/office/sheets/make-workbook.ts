@@ -23,7 +23,6 @@ import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import {
   areTooWide,
-  LARGE_LETTERS,
   legibleWidths,
   type Need,
   smallLetters,
@@ -88,6 +87,8 @@ const BESIDE_HEADING = 4;
 const WORTH_TURNING = 0.9;
 /** The same for an upright page, which people expect of a narrow table. */
 const WORTH_LAYING_ON_SIDE = 0.75;
+/** In per cent. A wall needs no larger ones, so its heading may have its one line. */
+const LARGE_LETTERS = 125;
 /** On a single page, smaller letters than that are worse than several pages. */
 const WORTH_ANOTHER_PAGE = 70;
 /** More don't fit on one page. */
@@ -435,10 +436,13 @@ function addSheet(
     const isToTellApart = isAverage || averageOfColumn.test(String(last.value));
     const shown = isToTellApart ? formatOfAverage(last.format, body) : last.format;
     const total = hasTotals ? [{ ...last, format: shown, result }] : [];
-    const least = Math.max(widthOfText(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const isCount = countsRows(body);
     // An average is no longer than what stands above it.
-    const widest = (isCount ? total : [...body, ...(isAverage && isKnown ? [] : total)]).reduce(
+    const measured = isCount ? total : [...body, ...(isAverage && isKnown ? [] : total)];
+    // On the screen there is room for results that grow.
+    const mayGrow = rows.length === 0 || (!heading && measured.some(isFormula));
+    const least = Math.max(widthOfText(column.header) + 2, mayGrow ? FIGURE_WIDTH : 0);
+    const widest = measured.reduce(
       (most, cell) => Math.max(most, widthOf(cell, widthOfText)),
       isCount ? Math.max(least, `${rows.length}`.length) : least,
     );
@@ -698,10 +702,14 @@ function addSheet(
       sidesOfSheet(SHEET_PAPERS[look.paper])[1] / sidesOfSheet(SHEET_PAPERS.A4)[1],
     ),
     isNarrowList: heading && !isForWall && !boxes.length && sheetWidth <= NARROW * pageWidth(isOnSide),
-    // Without a format, a formula may give words, which begin on the left.
+    // On paper, room that they do not need makes all letters smaller. Without a format, a formula may give words, which begin
+    // on the left.
     needsResults: filled.some(({ cells }) =>
       cells.some(
-        (cell) => isFormula(cell) && cell.result === undefined && (isTight || (!cell.format && !isLarge)),
+        (cell) =>
+          isFormula(cell) &&
+          cell.result === undefined &&
+          (isTight || ((heading || !cell.format) && !isLarge)),
       ),
     ),
   };
@@ -808,8 +816,16 @@ const isFigure = (cell: Cell) =>
 
 function widthOf(cell: Cell, widthOfText: WidthOf = textWidth): number {
   const { value, format = "", result } = cell;
-  if (isFormula(cell)) return Math.max(FIGURE_WIDTH, typeof result === "string" ? widthOfText(result) : 0);
-  if (momentOf(cell)) return textWidth(longestDay(NUMBER_FORMATS[format] ?? format));
+  if (momentOf(cell) || (isFormula(cell) && isForDays(cell)))
+    return textWidth(longestDay(NUMBER_FORMATS[format] ?? format));
+  if (isFormula(cell)) {
+    // It may give other words later, such as "order more".
+    const words = String(value)
+      .split('"')
+      .filter((_, index) => index % 2);
+    const known = result === undefined ? FIGURE_WIDTH : widthOf({ value: result, format: "" }, widthOfText);
+    return Math.max(known, ...words.map(widthOfText));
+  }
   return widthOfText(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );
@@ -825,7 +841,7 @@ function countsRows(cells: readonly Cell[]): boolean {
 function leastWidthOf(cell: Cell): number {
   const { value, format = "", result = value } = cell;
   const shown = /^[#,0]+(?:\.(0+))?$/.exec(NUMBER_FORMATS[format] ?? format);
-  if (!shown || typeof result !== "number") return columnWidth(widthOf({ ...cell, value: result }));
+  if (!shown || typeof result !== "number") return columnWidth(widthOf(cell));
   const digits = shown[1]?.length ?? 0;
   const figure = result.toLocaleString("en", {
     minimumFractionDigits: digits,

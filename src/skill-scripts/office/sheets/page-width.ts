@@ -2,9 +2,18 @@
 
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { inPoints, PAPERS, SHEET_PAPERS, sidesOfSheet } from "../paper.ts";
+import { CellStyles } from "./cell-styles.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
-import { usualWidth } from "./row-heights.ts";
-import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./sheet-text.ts";
+import { drawnWidth, usualWidth } from "./row-heights.ts";
+import {
+  attributeOf,
+  type Edit,
+  edited,
+  type SheetElement,
+  scanSheet,
+  textOfCell,
+  textsInCommon,
+} from "./sheet-text.ts";
 
 /** Of a column's width in characters. */
 const CM_PER_CHARACTER = 0.19;
@@ -29,7 +38,7 @@ const ENLARGED = 0.97;
 /** In points, by which the lines above and below the rows grow when a sheet prints twice as large. */
 const MARGINS_GROW = 30;
 /** With letters of eight points. */
-const LEGIBLE_SCALE = 80;
+export const LEGIBLE_SCALE = 80;
 
 /**
  * In per cent, how large a sheet prints that is to be read from its page: as wide as that, but on no more pages. One that is a
@@ -49,9 +58,8 @@ export function scaleToFillPage(
   const height = Math.floor((100 * pageHeight) / points);
   const smaller = Math.min(height, width);
   const isLittleTooLong = height <= 100 && smaller >= LEGIBLE_SCALE;
-  const enlarged = Math.floor(
-    Math.min(ENLARGED * height, (100 * (pageHeight + MARGINS_GROW)) / (points + MARGINS_GROW)),
-  );
+  const enlargedTo = (own: number) => (ENLARGED * 100 * (pageHeight + MARGINS_GROW)) / own;
+  const enlarged = Math.floor(enlargedTo(points + MARGINS_GROW));
   const scale = isLittleTooLong ? smaller : Math.max(100, Math.min(LARGEST_SCALE, width, enlarged));
   const fitted = Math.min(100, (100 * page) / (CM_PER_CHARACTER * characters));
   const least = Math.min(height, fitted);
@@ -69,8 +77,7 @@ export function scaleToFillPage(
         : surelyWithin(page, CM_PER_CHARACTER * wanted, WITH_OTHER_LETTERS),
     height(wanted: number) {
       const fits = (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters);
-      const whole = (100 * pageHeight) / Math.min(wanted, fits);
-      return wanted > 100 ? Math.min(ENLARGED * whole, whole - MARGINS_GROW * (1 - 100 / wanted)) : whole;
+      return wanted > 100 ? enlargedTo(wanted) - MARGINS_GROW : (100 * pageHeight) / Math.min(wanted, fits);
     },
   };
 }
@@ -139,14 +146,32 @@ export async function keepOnePageWide(
     const isEnlarged = print.scale > 100;
     // As it is, it has room for other typefaces too.
     const kept = isEnlarged ? Math.floor((print.scale * former.width) / print.width) : 0;
-    const scale = Math.max(kept, surelyWithin(print.room, print.width));
+    const reach = isEnlarged ? await reachOfTexts(workbook, xml) : 0;
+    const scale = Math.min(
+      Math.max(kept, surelyWithin(print.room, print.width)),
+      surelyWithin(print.room, reach, WITH_OTHER_LETTERS),
+    );
     if (isEnlarged && scale > 100 && print.setup) {
-      if (scale < print.scale && print.width > former.width)
-        workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));
-    } else if (print.width > (print.isSetUp && !isEnlarged ? print.page : former.width))
+      if (scale < print.scale) workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));
+    } else if (Math.max(print.width, reach) > (print.isSetUp && !isEnlarged ? print.page : former.width))
       workbook.write(part, edited(xml, fittingEdits(print)));
   }
   return keepLegible(workbook, wider, before);
+}
+
+/** In cm, since a remark that somebody writes beside a table runs on over the empty cells behind it. */
+async function reachOfTexts(workbook: OfficePackage, xml: string): Promise<number> {
+  const [shared, styles] = [await textsInCommon(workbook), await CellStyles.of(workbook)];
+  let reach = 0;
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (!/^(?:s|str|inlineStr)$/.test(attributeOf(cell, "t") ?? "") || styles.wraps(attributeOf(cell, "s")))
+        return;
+      const width = CM_PER_CHARACTER * drawnWidth(textOfCell(cell, xml, shared));
+      reach = Math.max(reach, widthBefore(xml, cell.column) + width);
+    },
+  });
+  return reach;
 }
 
 /** The same for a chart that reaches as far as that. What prints enlarged mostly leaves no room for one. */
