@@ -133,6 +133,40 @@ export function withoutShortLastLine(titles: readonly string[], size: number, wi
   return smaller.find((points) => linesAt(points) < linesAt(size)) ?? size;
 }
 
+/** By the size of a title. It stays larger than the headings below it. */
+const LEAST_TITLE = 0.7;
+
+/** Where a line of a Chinese title may begin. Single letters mostly belong to the word or the name before them. */
+export const lineStarts = (title: string): number[] =>
+  Array.from(WORDS.segment(title)).flatMap(({ segment, index }) =>
+    index > 0 && /^[\p{L}\p{N}]{2}/u.test(segment) ? index : [],
+  );
+
+/** The size of a Chinese title, in points, at which its lines end between two words. They would end anywhere. */
+export function titleWithWholeWords(title: string, size: number, width: number): number {
+  if (!hasChinese(title)) return size;
+  const starts = lineStarts(title);
+  const endsWithin = (room: number) => {
+    const ends = [0];
+    for (let start = 0; titleWidth(title.slice(start)) > room; ends.push(start)) {
+      const from = start;
+      start += 1;
+      while (titleWidth(title.slice(from, start + 1)) <= room) start += 1;
+    }
+    return ends.slice(1);
+  };
+  // Some typefaces have narrower digits and no gaps beside them.
+  const most = (2 * titleWidth(title)) / textWidth(title);
+  const sizes = Array.from({ length: Math.ceil(size * (1 - LEAST_TITLE)) }, (_, less) => size - less);
+  const fitting = sizes.find((points) => {
+    const ends = endsWithin(width / points);
+    return (
+      ends.every((end) => starts.includes(end)) && `${ends}` === `${endsWithin((most * width) / points)}`
+    );
+  });
+  return fitting ?? size;
+}
+
 /** Of its longest line, also in bold, by the size of a letter. */
 export const lineWidth = (text: string): number =>
   Math.max(

@@ -24,6 +24,7 @@ import {
   isFigureColumn,
   narrowedTable,
   textWidth,
+  titleWithWholeWords,
   withoutShortLastLine,
   withWordsWhole,
 } from "../look.ts";
@@ -215,8 +216,11 @@ export const textWidthOf = ({ page, columns }: Pick<Manuscript, "page" | "column
   (page.width - 2 * page.margin + COLUMN_GAP) / columns - COLUMN_GAP;
 
 /** By the size of the text. */
-export const titleScaleOf = ({ title, size, page }: Pick<Manuscript, "title" | "size" | "page">) =>
-  withoutShortLastLine([title], size * TYPE_SCALE.title, textWidthOf({ page, columns: 1 })) / size;
+export function titleScaleOf({ title, size, page }: Pick<Manuscript, "title" | "size" | "page">): number {
+  const width = textWidthOf({ page, columns: 1 });
+  const largest = withoutShortLastLine([title], size * TYPE_SCALE.title, width);
+  return titleWithWholeWords(title, largest, width) / size;
+}
 
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;

@@ -654,18 +654,18 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "the title of an official text parts between two words (needs LibreOffice)",
+  "the title of an official text, a sign or a report parts between two words (needs LibreOffice)",
   async () => {
     const cwd = scratchFolder();
-    const titles = {
-      a: ["关于进一步做好2027年春节", "期间安全供水工作的通知"],
-      b: ["关于印发《云溪县自来水公司抄表员估抄扣款", "办法（试行）》的通知"],
-    };
-    for (const [name, lines] of Object.entries(titles)) {
-      writeFileSync(
-        path.join(cwd, `${name}.md`),
-        `---\nstyle: 公文\ntitle: ${lines.join("")}\n---\n请落实。`,
-      );
+    const titles = [
+      ["style: 公文", "关于进一步做好2027年春节", "期间安全供水工作的通知"],
+      ["style: 公文", "关于印发《云溪县自来水公司抄表员估抄扣款", "办法（试行）》的通知"],
+      ["size: 36", "滨河分馆暂停", "开放"],
+      ["size: 36", "总馆二楼少儿区", "今日闭馆"],
+      ["size: 11", "关于开展2026年全民阅读月系列活动和", "志愿服务工作的总结报告"],
+    ];
+    for (const [name, [head, ...lines]] of titles.entries()) {
+      writeFileSync(path.join(cwd, `${name}.md`), `---\n${head}\ntitle: ${lines.join("")}\n---\n请落实。`);
       await runCommand(makeWordDocument, { cwd, args: [`${name}.md`, `${name}.docx`] });
       await runCommand(convertDocument, { cwd, args: [`${name}.docx`, `${name}.pdf`], env: process.env });
       const { document } = await openPdf(readFileSync(path.join(cwd, `${name}.pdf`)));

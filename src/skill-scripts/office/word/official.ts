@@ -9,7 +9,7 @@ import {
   Tab,
   TextRun,
 } from "docx";
-import { hasChinese, textWidth } from "../look.ts";
+import { hasChinese, lineStarts, textWidth } from "../look.ts";
 import { type Block, type Manuscript, plainText, type Span } from "../text/manuscript.ts";
 import { lineOf, twips } from "./styles.ts";
 
@@ -142,14 +142,8 @@ export function titleIndent({ title, size, page }: Manuscript): IParagraphOption
   const letter = titleSize(size) / 2;
   const room = (page.width - 2 * page.margin) / letter;
   if (!hasChinese(title) || lettersIn(title) <= room) return {};
-  const words = [...new Intl.Segmenter("zh", { granularity: "word" }).segment(title)];
-  const first = words
-    .filter(({ segment, index }, place) => {
-      // Letters that stand alone are mostly those of a name.
-      const isInName = segment.length === 1 && words[place - 1]?.segment.length === 1;
-      return index > 0 && !isInName && !/^[的\p{Pe}\p{Pf}\p{Po}]/u.test(segment);
-    })
-    .map(({ index }) => [title.slice(0, index), title.slice(index)].map(lettersIn))
+  const first = lineStarts(title)
+    .map((index) => [title.slice(0, index), title.slice(index)].map(lettersIn))
     .find(([above = 0, below = 0]) => above >= below && above < room)?.[0];
   if (!first) return {};
   const side = twips(Math.max(0, ((room - first - 0.5) / 2) * letter));
