@@ -338,6 +338,20 @@ describe("a push", () => {
     expect(await look("t1", true)).toEqual({ committed: [], open: [] });
   });
 
+  it("names nothing that the branch has to which the turn has switched", async () => {
+    git("stash", "-qu");
+    git("checkout", "-qb", "topic");
+    put("price.ts", "topic\n");
+    git("commit", "-qam", "topic");
+    git("checkout", "-q", "main");
+    await turn(
+      "t1",
+      () => git("checkout", "-q", "topic"),
+      () => put("price.ts", "topic\n14\n"),
+    );
+    expect(await look("t1", true)).toEqual({ committed: [], open: [] });
+  });
+
   it("names no new file of the assistant's that one step has deleted and written anew", async () => {
     git("stash", "-qu");
     const input = { filePath: at("new.ts") };
@@ -2292,7 +2306,7 @@ describe("what the user had staged and a command has unstaged", () => {
   });
 });
 
-it("tells the model when a command has taken an old stash of the user's into their files, with the way back", async () => {
+it("tells the model when a command has taken an old stash of the user's into their files, and how to keep it, which changes no file", async () => {
   vi.stubEnv("GIT_COMMITTER_DATE", "2020-12-24T10:00:00Z");
   put("price.ts", "price.ts 12\n// idea: a table of prices\n");
   put("table.ts", "a table\n");
@@ -2318,12 +2332,98 @@ it("tells the model when a command has taken an old stash of the user's into the
   for (const turnId of ["t3", "t4"]) {
     const told = await run(turnId, pop);
     expect(told).toMatch(/"draft\.ts".+ on 2020-12-24, as "On main: table of prices"/);
-    const [, command = ""] = /`(git stash store .+?)`/.exec(told) ?? [];
-    expect(await run(`${turnId}-back`, () => execFileSync("/bin/sh", ["-c", command], { cwd: folder }))).toBe(
-      "",
-    );
-    expect([git("status", "--porcelain"), git("stash", "list")]).toEqual([before, stashes]);
+    const [, keep = "", print = ""] = /with `(git stash store .+?)` .+? `(.+?)` prints/.exec(told) ?? [];
+    const popped = git("status", "--porcelain");
+    const shell = (command: string) => () => execFileSync("/bin/sh", ["-c", command], { cwd: folder });
+    expect(await run(`${turnId}-back`, shell(keep))).toBe("");
+    expect([git("status", "--porcelain"), git("stash", "list")]).toEqual([popped, stashes]);
+    shell(`${print} | git apply -R && git restore --staged table.ts`)();
+    expect(git("status", "--porcelain")).toBe(before);
   }
+});
+
+it.each([
+  ["a colleague has committed", "topic", () => git("merge", "-q", "topic")],
+  ["the same command merges", "topic", () => undefined],
+  ["the user has open in the file", "main", () => git("stash", "apply", "-q")],
+])("tells nothing of a stash that is dropped when %s what it holds", async (_, branch, bring) => {
+  const list = (first: string, last = "") => `${first}${numberedLines(9)}${last}`;
+  put("price.ts", list(""));
+  git("commit", "-qam", "list");
+  put("price.ts", list("", "idea\n"));
+  git("stash", "-q");
+  git("checkout", "-qB", branch);
+  if (branch === "topic") {
+    put("price.ts", list("theirs\n", "idea\n"));
+    git("commit", "-qam", "theirs");
+    git("checkout", "-q", "main");
+  }
+  bring();
+  await moment();
+  const told = await turn("t1", () => {
+    git("merge", "-q", branch);
+    git("stash", "drop", "-q");
+  });
+  expect(told).toBe("");
+});
+
+it.each([
+  ["nothing", "keeps", []],
+  ["all of it", "deletes", ["new.ts", "price.ts"]],
+])("lists %s when a turn puts open work on a branch, goes back and %s that", async (_, end, listed) => {
+  put("new.ts", "new\n");
+  put("price.ts", "14\n");
+  await turn("t1", () => {
+    git("checkout", "-qb", "topic");
+    git("add", "--all");
+    git("commit", "-qm", "topic");
+    git("checkout", "-q", "main");
+    if (end === "deletes") git("branch", "-qD", "topic");
+  });
+  const names = changes.getDiffsForTurn("s1", "t1").map(({ fileName }) => fileName);
+  expect(names.toSorted()).toEqual(listed);
+});
+
+it("tells nothing of a merge in which the turn goes on with what another conversation had committed before", async () => {
+  const page = (body: string, ...more: string[]) =>
+    ["import web", "", "interface Page {", `  body: ${body};`, "  user: string;", ...more, "}", ""].join(
+      "\n",
+    );
+  const edit = async (sessionId: string, turnId: string, files: Readonly<Record<string, string>>) => {
+    await versions.captureBaseline(folder);
+    for (const [name, text] of Object.entries(files)) {
+      const call = `${turnId} ${name}`;
+      changes.captureBeforeSnapshot(sessionId, call, "apply_patch", { filePath: at(name) });
+      put(name, text);
+      changes.emitDiffForTool(sessionId, call, turnId);
+    }
+    await moment();
+  };
+  const commitOn = (branch: string) => {
+    git("checkout", "-qb", branch);
+    git("commit", "-qam", branch);
+  };
+  put("page.ts", page("any"));
+  git("add", ".");
+  git("commit", "-qm", "page");
+  await edit("s2", "t1", { "page.ts": page("any", "  key?: string;"), "price.ts": "14\n" });
+  commitOn("keys");
+  git("checkout", "-q", "main");
+  await edit("s1", "t2", { "page.ts": page("unknown"), "price.ts": "15\n" });
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const run = async (id: string, work: () => void) => {
+    const starting = { sessionId: "s1", turnId: "t3", turnStartedAt, id, input: {} };
+    const letGo = await changes.holdUnkept(folder, [], starting);
+    work();
+    return letGo();
+  };
+  await run("merge", () => {
+    commitOn("strict");
+    git("checkout", "-q", "keys");
+    expect(() => git("merge", "strict")).toThrow();
+  });
+  await edit("s1", "t3", { "page.ts": page("unknown", "  key: string | null;"), "price.ts": "16\n" });
+  expect(await run("commit", () => git("commit", "-qam", "both"))).toBe("");
 });
 
 it("tells the model to leave a bisect before it brings back a stash, whose files are not taken for deleted", async () => {
@@ -2696,7 +2796,7 @@ it("tells the model beside the command which work a stash still holds", async ()
       "stops",
       test(() => expect(() => git("cherry-pick", "topic")).toThrow()),
     ),
-  ).toMatch(/finish that first, or cancel it with `git cherry-pick --abort`, and then.+`git stash pop/);
+  ).toMatch(/finish or cancel that first, and then.+`git stash pop/);
   git("cherry-pick", "--abort");
   // What has come back with a conflict is not to be popped once more, before it is settled or after that.
   put("mine.ts", "committed since\n");

@@ -850,8 +850,8 @@ function describe(lost: readonly Copy[]): string {
   return (
     `[Tovix: while this ran, files that no saved version holds were deleted, emptied or written over: ${files}. Copies from before are ` +
     `in ${folders}, under the same paths, for up to a month; only the user can delete them there. What can be made again ` +
-    "or was to go needs nothing more. If the user's own work is among them, copy it back, or say in your answer where it " +
-    `is.${ofDatabases}]`
+    "or was to go needs nothing more. If work of the user's own is missing now, put back just that, and keep what is newer in these " +
+    `files, or say in your answer where it is.${ofDatabases}]`
   );
 }
 

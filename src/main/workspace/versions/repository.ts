@@ -453,7 +453,7 @@ export class RepositoryCopies {
     const latest = distinct(tips.slice(0, LATEST_TIPS).map(({ id }) => id));
     const newest = await this.#newest();
     const isCopied = await examine(newest);
-    const [commits, fetched, stashes, autostashes, moved] = await Promise.all([
+    const [commits, fetched, stashes, autostashes, moved, kept] = await Promise.all([
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, "--branches", "HEAD", ...latest, "--"]).then(
         changesIn,
       ),
@@ -462,6 +462,7 @@ export class RepositoryCopies {
       isCopied ? this.#stashedSince(0, newest) : this.#putInto(known),
       this.#autostashedSince(0, newest),
       this.#movedFrom(former?.id, tips[0]?.id, own),
+      this.#keptOf(own),
     ]);
     const names = files.flatMap(({ file, heldAs = file }) => [
       ...[found, moved.kept].map((commit) => `${commit}:${heldAs}`),
@@ -475,14 +476,17 @@ export class RepositoryCopies {
       conflicts,
     );
     return mapFew([...files.entries()], async ([index, one]): Promise<{ one: Differing } & Brought> => {
-      const [former = "", kept = "", last = ""] = heads.slice(3 * index, 3 * index + 3);
+      const [former = "", unlost = "", last = ""] = heads.slice(3 * index, 3 * index + 3);
       const { file, heldAs, standing } = one;
       const places = distinct([file, heldAs ?? file]);
       const mayBeGits =
-        (former !== last || heldAs) && former === kept && !places.some((place) => moved.touched.has(place));
+        (former !== last || heldAs) && former === unlost && !places.some((place) => moved.touched.has(place));
       if (mayBeGits && (await one.hasGone(former, last))) return { one, inGit: "brought" };
       const next = merged.get(file) ?? last;
       if (next !== last && (await one.hasGone(former, next))) return { one, inGit: "brought" };
+      // The turn has committed it, and switched to a branch without that.
+      for (const [, from] of kept.get(file) ?? [])
+        if (await one.hasGone(from, last)) return { one, inGit: "brought" };
       // No lines would tell whose such a change is.
       for (const [from, to] of [autostashes, stashes].flatMap((changes) => changes.get(file) ?? []))
         if (!(from && to) && (await one.hasGone(from, to))) return { one, inGit: "brought" };
@@ -712,9 +716,9 @@ export class RepositoryCopies {
     return this.#missingFrom(distinct(tips), ["--remotes"]);
   }
 
-  /** Those that only this one led to, and no branch or server has. */
-  dropped(former: string): Promise<readonly string[]> {
-    return this.#missingFrom([former], ["HEAD", "--branches", "--remotes"]);
+  /** Those that only these led to, and no branch or server has. */
+  dropped(...former: readonly string[]): Promise<readonly string[]> {
+    return this.#missingFrom(former, ["HEAD", "--branches", "--remotes"]);
   }
 
   /** Those to which a branch or `former` leads, and not the earlier one, which is empty before the first. */
@@ -795,9 +799,9 @@ export class RepositoryCopies {
     return changesIn(await this.#run(this.#live, ["log", ...RECORDS, commit, "--"]));
   }
 
-  /** The ids of all files of the last commit, by their names. None before the first one. */
-  async lastCommitted(): Promise<ReadonlyMap<string, string>> {
-    const listed = await this.#run(this.#live, ["ls-tree", "-r", "-z", "HEAD"]).catch(() => "");
+  /** The ids of all files of a commit, by their names. None before the first one. */
+  async committedAt(commit = "HEAD"): Promise<ReadonlyMap<string, string>> {
+    const listed = await this.#run(this.#live, ["ls-tree", "-r", "-z", commit]).catch(() => "");
     return new Map(
       [...listed.matchAll(/\w+ \w+ (\w+)\t([^\0]+)\0/g)].map(([, id = "", name = ""]) => [name, id]),
     );
@@ -837,6 +841,12 @@ export class RepositoryCopies {
     const commits = await this.#run(this.#live, [...listed, "--remotes", "FETCH_HEAD", `^${former}`, "--"]);
     // It may have pushed its own.
     return this.#changesOf(commits.split("\n").filter((id) => id && !own.includes(id)));
+  }
+
+  /** What those of these commits have changed that a branch or a server still has. */
+  async #keptOf(commits: readonly string[]): Promise<ReadonlyMap<string, readonly Made[]>> {
+    const gone = commits.length > 0 ? await this.dropped(...commits) : [];
+    return this.#changesOf(commits.filter((id) => !gone.includes(id)));
   }
 
   /** What these commits have changed. Two in one line are compared with each other. */
@@ -1300,8 +1310,11 @@ export class RepositoryCopies {
     return stashes.filter(({ id }) => (commits.get(id)?.at ?? 0) >= Math.floor(since / 1000));
   }
 
-  /** Those of the stashes that are gone and have left some of their work in the files. */
-  async returned(stashes: readonly Stash[]): Promise<readonly ReturnedStash[]> {
+  /**
+   * Those of the stashes that are gone, and whose work has come into the files since then. What stood there before, or stands there as
+   * the last commit has it, has not come out of a stash.
+   */
+  async returned(stashes: readonly Stash[], since: number): Promise<readonly ReturnedStash[]> {
     const present = new Set((await this.stashes()).map(({ id }) => id));
     const gone = stashes.filter(({ id }) => !present.has(id)).slice(0, MOST_MADE);
     const commits = await this.#stashCommits(gone);
@@ -1310,14 +1323,33 @@ export class RepositoryCopies {
       const changed = (...compared: readonly string[]) =>
         this.#changesOf(compared, { renames: "--no-renames" });
       const work = await changed(`${stash.id} ${base}`, ...(untracked ? [untracked] : []));
+      const missing = new Set((await this.#missing(work, 1000 * at)).map(({ file }) => file));
+      const files = await this.#openSince(
+        [...work.keys()].filter((file) => !missing.has(file)),
+        since,
+      );
       // Whoever has dropped a stash wants nothing of it staged.
-      if (work.size > 0 && (await this.#missing(work, 1000 * at)).length === work.size) return [];
+      if (work.size > 0 && files.length === 0) return [];
       const staged = [...(await changed(`${index} ${base}`))].flatMap(([file, [made]]) =>
         made ? [[file, made] as const] : [],
       );
-      return { ...stash, at, untracked, files: [...work.keys()], staged: new Map(staged) };
+      return { ...stash, at, untracked, files, staged: new Map(staged) };
     });
     return returned.flat();
+  }
+
+  /** Those of the files that were written since then, and don't stand as the last commit has them. */
+  async #openSince(files: readonly string[], since: number): Promise<string[]> {
+    const committed = await this.idsAt(files.map((file) => `HEAD:${file}`));
+    const open = await mapFew([...files.entries()], async ([index, file]) => {
+      const location = path.join(this.#root, file);
+      const { mtimeMs = since } = (await examine(location)) ?? {};
+      // A project of its own has a folder there.
+      const present = await contentOf(location).catch(() => undefined);
+      const isCommitted = (await idsOf(present)).includes(committed[index] ?? "");
+      return mtimeMs < since - CLOCK_STEP_MS || isCommitted ? [] : file;
+    });
+    return open.flat();
   }
 
   /** What these have put aside, by the file. */

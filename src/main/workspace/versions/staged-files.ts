@@ -351,15 +351,6 @@ export class StagedFiles {
     });
   }
 
-  /** Those of a repository's files that are staged now and were not when a command began. */
-  async findNewlyStaged(earlier: Indexes, folder: string, names: readonly string[]): Promise<string[]> {
-    const [then, now] = [earlier.get(folder), await this.#indexOf(folder)];
-    return names.filter((name) => {
-      const file = path.posix.join(folder, name);
-      return now?.staged.has(file) && !then?.staged.has(file);
-    });
-  }
-
   /** For a command that was stopped: the next one tells of it, in whichever conversation. */
   async keepUntold(replaced: readonly FormerlyStaged[]): Promise<void> {
     this.#untold = await mapFew(replaced, async (one) => ({ one, index: await this.#indexOf(one.folder) }));

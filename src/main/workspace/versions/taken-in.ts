@@ -15,7 +15,7 @@ import type { FindAtWork } from "./sent-work.ts";
 import type { Committed, FormerlyStaged, StagedByGit } from "./staged-files.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
 import { findTakenOver, type TakenOver } from "./taken-over.ts";
-import { type OpenBeforeStash, printStash, wordInShell } from "./unfinished.ts";
+import { gitIn, type OpenBeforeStash, printStash, wordInShell } from "./unfinished.ts";
 
 /** So much of a commit's id tells it from others. */
 const NAMED_LETTERS = 12;
@@ -108,12 +108,10 @@ export interface Unstaged {
 export interface PoppedStash extends ReturnedStash {
   /** The place of its repository. */
   readonly folder: string;
-  /** Those of its files that the command has staged. */
-  readonly newlyStaged: readonly string[];
 }
 
 interface Commit extends Committed {
-  /** The last commit as the turn began. */
+  /** The last commit as the turn began, or what git had put together by then for a merge that was open. */
   readonly begun: string;
   /** The last commit as this one was made. A command may have changed to it, or amended it. */
   readonly parent: string;
@@ -173,7 +171,7 @@ export async function findTakenIn(
     return isKnown(file) && !merge?.conflicts.has(file) ? { name, file } : [];
   });
   const nameOf = (file: string) => path.posix.relative(folder, file);
-  const begunAt = merge?.merged || begun || former;
+  const begunAt = begun || former;
   const trees = [last, parent, former, begunAt];
   // Without a commit, git would take the name for one in the index.
   const ids = await repository.idsAt(
@@ -296,16 +294,20 @@ export async function findTakenIn(
   return taken;
 }
 
-/** Those of the files that stood with work of the user's as the turn began which no commit has, whether they had staged it or not. */
+/**
+ * Those of the files that stood with work of the user's as the turn began which no commit has, whether they had staged it or not.
+ * `begun` is what the last commit had then: the turn may have switched to another branch.
+ */
 export async function findOpen(
   found: TurnsSources & Pick<Found, "files">,
   repository: RepositoryCopies,
-  committed: ReadonlyMap<string, string>,
+  { committed, begun }: Record<"committed" | "begun", ReadonlyMap<string, string>>,
   isAsked: (file: string) => boolean,
 ): Promise<string[]> {
   const changed = [...found.files.stored].flatMap(([file, { digest }]) => {
     const last = committed.get(file) ?? "";
-    return last !== digest && isAsked(file) ? { file, made: digest, committed: last } : [];
+    const isOpen = last !== digest && begun.get(file) !== digest;
+    return isOpen && isAsked(file) ? { file, made: digest, committed: last } : [];
   });
   const open = await findOpenWork(found, repository, changed, async (places) =>
     places.map((place) => committed.get(place) ?? ""),
@@ -633,7 +635,7 @@ export function describeDisplaced(
           `aside, go back first with \`${until.wayBack}\`, ${broughtBack} before you answer.]`
         : until
           ? `Git is in the middle of \`git ${until.operation}\`, and takes nothing out of a stash before that is over. Unless the user ` +
-            `wants it aside, finish that first, or cancel it with \`${until.wayBack}\`, ${broughtBack}.]`
+            `wants it aside, finish or cancel that first, ${broughtBack}.]`
           : `Unless the user wants it aside, bring it back with \`${bringBack}\` before you answer, also when something has ` +
             "failed in between.]");
   const replaced = unstaged.map(({ folder, tree, files }) => {
@@ -700,20 +702,14 @@ function describeTakenOver({ before, theirs, now, mayBeOwn }: TakenOver): string
   return `${who} had ${change}, and the commit has ${taken}: what you have taken over from them there is theirs.`;
 }
 
+/** Others may have gone on in these files by the time the model reads this, so no command takes anything out of them. */
 function describePopped(stash: PoppedStash, files: readonly string[]): string {
-  const { id, message, at, folder, newlyStaged } = stash;
-  const git = folder ? `git -C ${wordInShell(folder)}` : "git";
-  const wayBack = [
-    `${git} stash store -m ${wordInShell(message)} ${id}`,
-    `${printStash(folder, stash)} | ${git} apply -R`,
-    ...(newlyStaged.length > 0
-      ? [`${git} restore --staged -- ${newlyStaged.map(wordInShell).join(" ")}`]
-      : []),
-  ].join(" && ");
+  const { id, message, at, folder } = stash;
   const day = new Date(at * 1000).toISOString().slice(0, 10);
   return (
-    `[Tovix: what this command took out of a stash into ${nameSome(files)} is work that the user had put aside themselves on ` +
-    `${day}, as ${JSON.stringify(message)}, and that stash is gone. Unless they have asked for it, put it back before you ` +
-    `answer: \`${wayBack}\`${stash.staged.size > 0 ? ", and stage nothing of it" : ""}.]`
+    `[Tovix: this command has brought back into ${nameSome(files)} what the user had put aside themselves on ${day}, as ` +
+    `${JSON.stringify(message)}, and the stash that held it is gone. Unless they have asked for that, keep it for them with ` +
+    `\`${gitIn(folder, `stash store -m ${wordInShell(message)} ${id}`)}\` before you answer. \`${printStash(folder, stash)}\` prints what ` +
+    "it holds: look what of that is open in the files or staged, and take out only that.]"
   );
 }

@@ -934,7 +934,7 @@ export class WorkspaceVersionService {
         const unstaged = await this.#findUnstaged(workspace, command, returned);
         workspace.staged.noteTold(unstaged.flatMap(({ files }) => files.map(({ file }) => file)));
         await workspace.staged.keepUntold([]);
-        const popped = await this.#findPopped(workspace, before, returned);
+        const popped = await this.#findPopped(workspace, returned);
         const stagedByGit = await workspace.staged.findStagedByGit(before);
         return { commits, conflicts, unstaged, popped, stagedByGit };
       };
@@ -1053,9 +1053,12 @@ export class WorkspaceVersionService {
     }: WorkBeside & { readonly project: string; readonly turnId: string },
   ): Promise<readonly string[]> {
     const { root, turns, baselines, listings, staged } = workspace;
-    const last = new Map(
-      [...(await repository.lastCommitted())].map(([name, id]) => [path.posix.join(project, name), id]),
-    );
+    const committedAt = async (commit?: string) =>
+      new Map(
+        [...(await repository.committedAt(commit))].map(([name, id]) => [path.posix.join(project, name), id]),
+      );
+    const last = await committedAt();
+    const begun = await committedAt(turns.get(turnId)?.begun?.get(project)?.commit);
     const addable = await staged.findAddable(project);
     const secret = await findOpenSecrets(
       root,
@@ -1069,12 +1072,14 @@ export class WorkspaceVersionService {
       isFolderOrInside(project || ".", file) && !deeper.some((one) => isFolderOrInside(one, file));
     const open = await this.#read(root, async (store) => {
       const found = { ...(await this.#foundAt(store, root, revision)), findTurnsWork };
-      // Of a file in which nobody else has written, that is how the turn has found it.
       const beside = await mapFew(saved, async ({ file, made, from }) => {
-        const ids = from === undefined ? await idsOf(made) : [];
-        return !isAsked(file) || ids.includes(found.files.stored.get(file)?.digest ?? "") ? [] : file;
+        const ids = await idsOf(made);
+        const isCommitted = ids.includes(last.get(file) ?? "");
+        // Of a file in which nobody else has written, that is how the turn has found it.
+        const isFound = from === undefined && ids.includes(found.files.stored.get(file)?.digest ?? "");
+        return !isAsked(file) || isCommitted || isFound ? [] : file;
       });
-      return [...(await findOpen(found, repository, last, isAsked)), ...beside.flat()];
+      return [...(await findOpen(found, repository, { committed: last, begun }, isAsked)), ...beside.flat()];
     });
     const standing = await mapFew(
       distinct([...open, ...[...atWork.keys()].filter(isAsked)]),
@@ -1136,27 +1141,20 @@ export class WorkspaceVersionService {
       const added = (await repository.stashes()).filter(({ id }) => !known.has(id));
       const made = (await repository.stashedFrom(added, begun)).map(({ id }) => stashRecord(id));
       if (made.length > 0) await this.#read(root, (store) => notePast(store, "stashes", made));
-      returned.set(project, await repository.returned(before));
+      returned.set(project, await repository.returned(before, begun));
     });
     return returned;
   }
 
   /** What the user themselves had stashed, and a command has brought into the files. */
-  async #findPopped(
-    { root, staged }: Workspace,
-    before: Indexes,
-    returned: ReturnedStashes,
-  ): Promise<readonly PoppedStash[]> {
+  async #findPopped({ root }: Workspace, returned: ReturnedStashes): Promise<readonly PoppedStash[]> {
     const named = [...returned].flatMap(([folder, stashes]) =>
       // What git puts aside itself, it brings back itself.
       stashes.flatMap((stash) => (stash.message ? [{ ...stash, folder }] : [])),
     );
     if (named.length === 0) return [];
     const made = await this.#read(root, (store) => readPast(store, "stashes"));
-    const users = named.filter(({ id }) => !made.has(recordOf(stashRecord(id))));
-    return mapFew(users, async (stash) => {
-      return { ...stash, newlyStaged: await staged.findNewlyStaged(before, stash.folder, stash.files) };
-    });
+    return named.filter(({ id }) => !made.has(recordOf(stashRecord(id))));
   }
 
   /**
@@ -1216,12 +1214,20 @@ export class WorkspaceVersionService {
         const parent = [...made.values()].at(-1) ?? "";
         const marked = await repository.withConflicts(changed, last, parent);
         conflicts.push(...marked.map((name) => path.posix.join(folder, name)));
-        const atStart = begun.get(folder)?.commit ?? "";
+        const { commit: atStart = "", open: openAtStart } = begun.get(folder) ?? {};
         const known = await repository.commitsSince(atStart, commit.former);
         const had = [...known.filter((id) => !made.has(id)), ...(commit.open?.coming ?? [])];
         const brought = await findSecrets(repository, [...made.keys()]);
         const secret = new Set(brought.map((name) => path.posix.join(folder, name)));
-        const asked = { ...commit, files: changed, last, parent, begun: atStart, had, secret };
+        const asked = {
+          ...commit,
+          files: changed,
+          last,
+          parent,
+          begun: openAtStart?.merged || atStart,
+          had,
+          secret,
+        };
         const findIn = (one: typeof asked) => {
           const readPresent = (file: string) => contentOf(path.join(root, file));
           if (!revision) return findTakenIn(null, repository, one, readPresent);
