@@ -1,10 +1,13 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import path from "node:path";
 import { rgPath } from "@vscode/ripgrep";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { EveryFilePlugin } from "./index.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 test.each([
   ["*", "", [".env", "a.txt", "合同/b.docx"]],
@@ -230,6 +233,21 @@ test("a search finds something in every file, however long the lines are, and ou
   expect(await find({ pattern: "漫展", path: ".tovix-work" })).toMatch(
     /^Found 1 matches\n.*ledger\.json:\n {2}Line 1: .*漫展/,
   );
+});
+
+test("a search in a log with a very long line does not open it anew for each of its thousands of matches", async () => {
+  vi.stubEnv("PATH", path.dirname(rgPath) + path.delimiter + process.env.PATH);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const cwd = folderForTest();
+  writeFileSync(path.join(cwd, "server.log"), `${"GET ".repeat(5000)}\n${"GET /\n".repeat(5000)}`);
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const call = { tool: "grep", sessionID: "s", callID: "c", args: { pattern: "GET" } };
+  vi.mocked(open).mockClear();
+  await plugin["tool.execute.before"]?.(call, call);
+  const result = { title: "", output: "No files found", metadata: {} };
+  await plugin["tool.execute.after"]?.(call, result);
+  expect(result.output).toMatch(/^Found 100 matches.*\n.*server\.log:\n {2}Line 1: \[Tovix: .*GET GET/);
+  expect(vi.mocked(open).mock.calls.length).toBeLessThanOrEqual(100);
 });
 
 test("a search for the end of a line finds it in texts from Windows, and one for their line ends does too", async () => {

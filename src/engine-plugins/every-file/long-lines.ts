@@ -38,9 +38,12 @@ export async function searchAmongLongLines(
   return withCount(layOut(shown).join("\n").trim(), lines.length === MOST_MATCHES);
 }
 
-/** What stands around the first match in each line of a file, by the line's number. */
+/** What stands around the first match in each line of a file that may be shown, by the line's number. */
 async function excerptsOf(file: string, pattern: string): Promise<Map<string, string>> {
-  const form = ["--only-matching", "--byte-offset", "--line-number", "--no-filename"];
+  const form = [
+    ...["--only-matching", "--byte-offset", "--line-number", "--no-filename"],
+    `--max-count=${MOST_MATCHES}`,
+  ];
   const found = await search(path.dirname(file), [...form, "--", pattern, path.basename(file)]);
   const excerpts = new Map<string, string>();
   for (const [, number = "", offset] of found.matchAll(/^(\d+):(\d+):/gm)) {
