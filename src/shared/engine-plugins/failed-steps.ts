@@ -69,7 +69,8 @@ tovix_tell() {
     while read -r step; do
       case \${tovix_failed[*]-} in *"$step"*) ;; *) tovix_failed+=("$step") ;; esac
     done <"$tovix_file"
-    rm -f "$tovix_file"
+    # The line may have changed where programs are found.
+    command -p rm -f "$tovix_file"
   fi
   count=\${#tovix_failed[@]}
   [ "$count" = 0 ] || printf '%s\\n' "\${tovix_failed[@]:0:5}"

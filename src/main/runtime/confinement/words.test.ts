@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
@@ -103,6 +103,7 @@ it.each([
   ],
   ["ls no 2>&- | cat; ls / | cat >&- & wait; true", NO_FILE],
   ["(exit 2) | cat; (exit 3) | cat; true", "[exit code 2 before a pipe]\n[exit code 3 before a pipe]\n"],
+  ["PATH=/none; ls no 2>&- | :; true", "[exit code 127: ls no 2>&-]\n"],
   // And the line notices nothing of it.
   ["mkdir out && cd $_ && ls | cat; pwd | grep -q out$", ""],
   ['false | true; (echo "$PIPESTATUS"); test a; ls | cat; echo "$_ $?"', "[exit code 1: false]\n"],
@@ -118,14 +119,18 @@ it.each([
 ])("tells which steps of a command line have failed on the way, and changes nothing: %s", (line, told) => {
   const shell = execFileSync("which", ["bash"], { encoding: "utf8" }).trim();
   const launch: CommandLaunch = { through: [], enterNetwork: [], shell, keys: [], variables: {} };
+  const env = { ...process.env, TMPDIR: folderForTest() };
   const [plain, noted] = [
     [shell, "-c", line],
     ["/bin/sh", "-c", launchScript(launch, []), "launcher", "-c", line],
-  ].map(([program = "", ...words]) => spawnSync(program, words, { encoding: "utf8", cwd: folderForTest() }));
+  ].map(([program = "", ...words]) =>
+    spawnSync(program, words, { encoding: "utf8", cwd: folderForTest(), env }),
+  );
   expect([noted?.status, noted?.stdout]).toEqual([plain?.status, plain?.stdout]);
   expect(noted?.stderr.startsWith(plain?.stderr ?? "")).toBe(true);
   const added = noted?.stderr.slice(plain?.stderr.length) ?? "";
   expect(added.endsWith(told) && (told !== "" || added === "")).toBe(true);
+  expect(readdirSync(env.TMPDIR)).toEqual([]);
 });
 
 it("hides the sockets that are still there, and begins again when one or a temp file has just gone", async () => {
