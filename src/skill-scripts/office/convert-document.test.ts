@@ -119,6 +119,16 @@ test.skipIf(lacksPrograms("chromium"))(
         parts: expect.arrayContaining([expect.stringContaining("logo.png"), "https://a.example/b.png"]),
       },
     });
+    const forPrint = sharp({ create: { width: 9, height: 9, channels: 3, background: "red" } });
+    const inInks = await forPrint.toColourspace("cmyk").jpeg().toBuffer();
+    writeFileSync(at("fox 1.jpg"), inInks);
+    const held = `<img src="data:image/jpeg;base64,${inInks.toString("base64")}">`;
+    writeFileSync(at("card.html"), page(`<p style="background: url('fox 1.jpg')">Ann</p>${held}`));
+    const lost = "colours of a screen (RGB), of those for a printer (CMYK)";
+    expect(await run(convertDocument, "card.html card.pdf", env)).toMatchObject({
+      picturesChanged: [`fox 1.jpg: ${lost}`, `a picture within the page: ${lost}`],
+      forPrinter: expect.stringContaining("--paper 54x90"),
+    });
     writeFileSync(at("c.html"), "<p>Offers</p>");
     expect(await run(convertDocument, "c.html Poster.pdf", env)).toHaveProperty("title", "Poster");
     const labels = '<p style="width: 100mm; padding: 0 5mm">Ann Lee';

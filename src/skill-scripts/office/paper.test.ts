@@ -12,7 +12,9 @@ test.each([
   ["8K", [260, 368], 12, true],
   ["b5", [182, 257], 13, false],
   ["270 × 390 mm", [270, 390], 12, true],
+  ["54x90", [54, 90], 70, true],
   ["390x270", null, null, false],
+  ["21x29.7", null, null, false],
 ])(
   "Word, PDF and Excel files take paper called %s, and Excel the largest that it can name",
   async (paper, sides, code, isTold) => {

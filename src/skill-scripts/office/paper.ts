@@ -18,23 +18,29 @@ export const PAPERS = {
   Legal: [215.9, 355.6],
 } as const satisfies Record<string, Paper>;
 
-/** Word takes no longer side, and hardly a word fits between the margins of a shorter one. */
-const [LEAST_SIDE, LONGEST_SIDE] = [90, 558];
-const EXPECTED =
-  `expected ${Object.keys(PAPERS).join(", ")}, or the two sides in mm, the short one first, such as 270x390 ` +
-  `(${LEAST_SIDE} to ${LONGEST_SIDE})`;
+/** Stickers are hardly smaller, and 21 × 29.7 was meant in cm. */
+const LEAST_SIDE = 30;
 
-export const paperSchema = z.string().transform((text, context): Paper => {
-  const [, short, long] = /^([\d.]+)\s*(?:mm)?\s*[x×*]\s*([\d.]+)\s*(?:mm)?$/i.exec(text.trim()) ?? [];
-  const sides = [Number(short), Number(long)] as const;
-  if (sides[0] >= LEAST_SIDE && sides[0] <= sides[1] && sides[1] <= LONGEST_SIDE) return sides;
-  // Printers write 8K.
-  const name = text.trim().replace(/k$/i, "开").toLowerCase();
-  const named = Object.entries(PAPERS).find(([one]) => one.toLowerCase() === name);
-  if (named) return named[1];
-  context.addIssue({ code: "custom", message: EXPECTED });
-  return z.NEVER;
-});
+const paperUpTo = (longest: number) =>
+  z.string().transform((text, context): Paper => {
+    const [, short, long] = /^([\d.]+)\s*(?:mm)?\s*[x×*]\s*([\d.]+)\s*(?:mm)?$/i.exec(text.trim()) ?? [];
+    const sides = [Number(short), Number(long)] as const;
+    if (sides[0] >= LEAST_SIDE && sides[0] <= sides[1] && sides[1] <= longest) return sides;
+    // Printers write 8K.
+    const name = text.trim().replace(/k$/i, "开").toLowerCase();
+    const named = Object.entries(PAPERS).find(([one]) => one.toLowerCase() === name);
+    if (named) return named[1];
+    const message =
+      `expected ${Object.keys(PAPERS).join(", ")}, or the two sides in mm, the short one first, such as 270x390 ` +
+      `(${LEAST_SIDE} to ${longest})`;
+    context.addIssue({ code: "custom", message });
+    return z.NEVER;
+  });
+
+/** Word takes no longer side. */
+export const paperSchema = paperUpTo(558);
+/** For a page that one picture fills, such as a large poster. PDF readers show no longer side. */
+export const picturePaperSchema = paperUpTo(5080);
 
 const POINTS_PER_MM = 72 / 25.4;
 

@@ -39,6 +39,8 @@ const LEAST_PAPER = 2 / 3;
 /** Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`. */
 export const sharp = (): typeof import("sharp").default => createRequire(import.meta.url)("sharp");
 
+export const COLOURS_OF_SCREEN = "colours of a screen (RGB), of those for a printer (CMYK)";
+
 export interface Picture {
   readonly type: "png" | "jpg";
   readonly data: Buffer;
@@ -53,15 +55,21 @@ export interface Picture {
   readonly isInk?: boolean;
 }
 
-/**
- * Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. One that is to fill a
- * page gets `inches` of its longer side: a drawing has sharp letters there, and a photo keeps its pixels.
- */
-export async function loadPicture(name: string, source: string, cwd: string, inches = 0): Promise<Picture> {
+/** It lies beside `source`, or in `cwd`. */
+export function fileOfPicture(name: string, source: string, cwd: string): string {
   const file = [name, decodePercents(name)]
     .flatMap((each) => [path.dirname(source), cwd].map((folder) => path.resolve(folder, each)))
     .find(existsSync);
   if (!file) throw refusal("NOT_FOUND", `There is no picture ${name}. It must be a file on this machine.`);
+  return file;
+}
+
+/**
+ * Any picture, an SVG too, in a format that all office programs show. One that is to fill a page gets `inches` of its longer side: a
+ * drawing has sharp letters there, and a photo keeps its pixels.
+ */
+export async function loadPicture(name: string, source: string, cwd: string, inches = 0): Promise<Picture> {
+  const file = fileOfPicture(name, source, cwd);
   const isFromPhone = /\.hei[cf]$/i.test(file);
   const type = isFromPhone || /\.jpe?g$/i.test(file) ? "jpg" : "png";
   const isSvg = /\.svg$/i.test(file);
@@ -72,7 +80,7 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
     const isMeasured = await saysItsSizeOnPaper(file);
     if (inches) {
       const { width, height } = await sharp()(drawableSvg(file)).metadata().catch(unreadable);
-      const edge = Math.round(inches * PRINT_DPI);
+      const edge = Math.min(MAX_EDGE_OF_LIGHT, Math.round(inches * PRINT_DPI));
       const growth = edge / Math.max(width, height);
       const density = 72 * (isMeasured ? Math.sqrt(growth) : growth);
       const { data, info } = await packed(drawableSvg(file), type, edge, density).catch(unreadable);
@@ -92,7 +100,7 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
     ...(Math.max(width, height) > Math.max(info.width, info.height)
       ? [`${info.width} × ${info.height} pixels, of ${width} × ${height}`]
       : []),
-    ...(space === "cmyk" ? ["colours of a screen (RGB), of those for a printer (CMYK)"] : []),
+    ...(space === "cmyk" ? [COLOURS_OF_SCREEN] : []),
   ];
   // A figure for print says how large it is. What has no more than a screen was seldom measured.
   const shown = density > SCREEN_DPI ? SCREEN_DPI / density : info.width / width;
@@ -106,7 +114,9 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
 }
 
 /** What the agent must know of those that lost pixels or colours. */
-export function toldChanges(pictures: readonly (readonly [name: string, picture: Picture])[]) {
+export function toldChanges(
+  pictures: readonly (readonly [name: string, picture: Pick<Picture, "changed">])[],
+) {
   const told = pictures.flatMap(([name, { changed }]) => (changed ? `${name}: ${changed}` : []));
   return told.length > 0 && { picturesChanged: shortList([...new Set(told)], MOST_TOLD) };
 }

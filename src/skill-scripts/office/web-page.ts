@@ -1,6 +1,6 @@
 /* A web page as a PDF: for a free layout, such as labels, and with a typeface for every letter that the computer has one for. */
 import path from "node:path";
-import { pathToFileURL } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import type { Browser, Page } from "playwright-core";
 import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
@@ -15,12 +15,16 @@ import { textsCut } from "./pdf/cut-texts.ts";
 import { lettersMissing } from "./pdf/missing-letters.ts";
 import { pagesOf } from "./pdf/page-ends.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
+import { COLOURS_OF_SCREEN, sharp, toldChanges } from "./picture.ts";
 import { shortList } from "./short-list.ts";
 
 export const WEB_PAGES = [".html", ".htm"];
 
 const NOT_LOADED =
   "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there.";
+
+const IN_RGB =
+  'A browser prints all in the colours of a screen, words too. For a printer that wants CMYK, edit_pdf.cjs keeps the inks: `merge` the picture onto a page of its own, as with --paper 54x90, and `stamp` words and further pictures on that, coloured ones with their inks in percent, as in "color": [0, 90, 80, 0].';
 
 /** A browser makes a page that is too wide for its paper smaller, up to a point. */
 const shownSmaller = (percent: number) =>
@@ -41,6 +45,8 @@ export async function printWebPage(
     const page = await context.newPage();
     const notLoaded = new Set<string>();
     page.on("requestfailed", (request) => notLoaded.add(request.url()));
+    const pictures = new Set<string>();
+    page.on("request", (request) => request.resourceType() === "image" && pictures.add(request.url()));
     await page.goto(pathToFileURL(path.resolve(file)).href);
     // Else the browser would take the name of the page's own file.
     await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
@@ -57,6 +63,7 @@ export async function printWebPage(
     // These are only hints, and the PDF is there.
     const pages = await pagesOf(content).catch(() => null);
     const percent = await printedPercent(content).catch(() => 100);
+    const inInks = await picturesInInks(pictures, await page.content()).catch(() => []);
     return {
       content,
       toCheck: {
@@ -67,12 +74,33 @@ export async function printWebPage(
             texts,
           )),
         ...(percent < LEAST_SMALLER && { shownSmaller: shownSmaller(Math.floor(percent)) }),
+        ...(inInks.length > 0 && {
+          ...toldChanges(inInks.map((name) => [name, { changed: COLOURS_OF_SCREEN }])),
+          forPrinter: IN_RGB,
+        }),
         ...(notLoaded.size > 0 && { notLoaded: { parts: shortList([...notLoaded]), note: NOT_LOADED } }),
       },
     };
   } finally {
     await browser.close();
   }
+}
+
+/** The names of those that were made for a printer. Some pages hold a picture themselves, which is no request. */
+async function picturesInInks(addresses: ReadonlySet<string>, html: string): Promise<string[]> {
+  const files = [...addresses].filter((one) => one.startsWith("file:")).map((one) => fileURLToPath(one));
+  const held = Array.from(html.matchAll(/data:image\/jpe?g;base64,([\w+/=]+)/g), ([, data = ""]) => data);
+  const pictures = [
+    ...files.map((file) => [path.basename(file), file] as const),
+    ...held.map((data) => ["a picture within the page", Buffer.from(data, "base64")] as const),
+  ];
+  const found = pictures.map(async ([name, picture]) => {
+    const about = await sharp()(picture)
+      .metadata()
+      .catch(() => null);
+    return about?.space === "cmyk" ? name : [];
+  });
+  return (await Promise.all(found)).flat();
 }
 
 /**

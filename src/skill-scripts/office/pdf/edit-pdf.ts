@@ -20,8 +20,10 @@ import {
   showBelowAnswer,
   writeOutput,
 } from "../office-call.ts";
-import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
+import { inPoints, PAPERS, picturePaperSchema, usualPaper } from "../paper.ts";
 import {
+  COLOURS_OF_SCREEN,
+  fileOfPicture,
   fitInto,
   loadPicture,
   type Picture,
@@ -47,14 +49,14 @@ const place = {
   opacity: z.number().min(0).max(1).default(1),
   angle: z.number().default(0),
 };
+/** In percent. */
+const ink = z.number().min(0).max(100);
 const textStampSchema = z.strictObject({
   ...place,
   text: z.string().min(1),
   size: z.number().positive().default(11),
-  color: z
-    .string()
-    .regex(/^[\da-f]{6}$/i)
-    .default("000000"),
+  /** As in `B5524B`, or for a printer its four inks. */
+  color: z.union([z.string().regex(/^[\da-f]{6}$/i), z.tuple([ink, ink, ink, ink])]).default("000000"),
 });
 /** Such as a signature or a logo. */
 const pictureStampSchema = z.strictObject({
@@ -151,7 +153,7 @@ function draftOf(final: string, word: string, cwd: string): string {
 async function merge(call: OfficeCall) {
   if (call.wordsLeft < 2) throw call.misuse();
   const { paper: named } = call.options;
-  const asked = named === undefined ? null : inPoints(checked(named, paperSchema, "--paper"));
+  const asked = named === undefined ? null : inPoints(checked(named, picturePaperSchema, "--paper"));
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   const pictures: [name: string, picture: Picture][] = [];
@@ -231,6 +233,12 @@ function isOfPixels(page: PDFPage, size: readonly number[]): boolean {
   });
 }
 
+const hasInks = (page: PDFPage): boolean =>
+  picturesOn(page).some(
+    (thing) =>
+      thing instanceof PDFStream && thing.dict.lookup(PDFName.of("ColorSpace")) === PDFName.of("DeviceCMYK"),
+  );
+
 /** With drawings that may hold some. */
 function picturesOn(page: PDFPage) {
   const things = page.node.Resources()?.lookupMaybe(PDFName.of("XObject"), PDFDict);
@@ -265,14 +273,17 @@ async function stamp(call: OfficeCall) {
   const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
   const source = call.input();
   const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
-  const pictures: [name: string, picture: Picture][] = [];
+  const pictures: [name: string, picture: Pick<Picture, "changed">][] = [];
   const stamps = await Promise.all(
     given.map(async (one) => {
       if ("image" in one) {
         const picture = await loadPicture(one.image, source, call.cwd);
-        pictures.push([one.image, picture]);
-        return { ...one, picture: await withWhitePaper(picture) };
+        const inInks = await jpegInInks(fileOfPicture(one.image, source, call.cwd));
+        if (!inInks) pictures.push([one.image, picture]);
+        return { ...one, picture: { ...(await withWhitePaper(picture)), ...(inInks && { data: inInks }) } };
       }
+      if (typeof one.color !== "string" && hasReversedLetter(one.text))
+        pictures.push([one.text, { changed: COLOURS_OF_SCREEN }]);
       return /\{pages?\}/.test(one.text) ? one : withJoinedLetters(one);
     }),
   );
@@ -294,9 +305,10 @@ async function stamp(call: OfficeCall) {
         text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`);
       own.push("text" in one ? await withJoinedLetters({ ...one, text: withNumber(one.text) }) : one);
     }
+    const look = { isDarkAt: isDarkAt(index + 1), isForPrinter: hasInks(page) };
     const draw = (drawing: Drawing) => {
       for (const one of own)
-        if (!("text" in one ? drawText(drawing, one, isDarkAt(index + 1)) : drawPicture(drawing, one)))
+        if (!("text" in one ? drawText(drawing, one, look) : drawPicture(drawing, one)))
           offPage.add(index + 1);
     };
     const text = own.map((one) => ("text" in one ? one.text : "")).join("");
@@ -313,27 +325,51 @@ async function stamp(call: OfficeCall) {
   return { pdf, ...(isUnread && { note: TEXT_AS_PICTURE }), ...toldChanges(pictures) };
 }
 
+/** What a printer gets as it is. The library that draws knows such inks only upright, and as most programs store them. */
+async function jpegInInks(file: string): Promise<Buffer | undefined> {
+  const photo = await wholePhoto(file);
+  return photo?.channels === 4 && photo.isInverted && photo.orientation === 1 ? photo.jpeg : undefined;
+}
+
+/** Of inks, about what a screen shows. */
+function onScreen(color: TextStamp["color"]): string {
+  if (typeof color === "string") return color;
+  const [cyan, magenta, yellow, black] = color;
+  const lights = [cyan, magenta, yellow].map((one) => (255 * (100 - one) * (100 - black)) / 100 ** 2);
+  return Buffer.from(lights.map(Math.round)).toString("hex");
+}
+
 /** As a picture, since the library that draws neither turns nor joins Arabic letters. */
 async function withJoinedLetters(stamp: TextStamp): Promise<TextStamp | PictureStamp> {
   if (!hasReversedLetter(stamp.text)) return stamp;
   const { text, size, color, ...placed } = stamp;
-  const picture = await pictureOfText(withOrderSigns(text), size, color);
+  const picture = await pictureOfText(withOrderSigns(text), size, onScreen(color));
   return { ...placed, picture, width: picture.width };
 }
 
-/** Dark letters through which nothing shows. */
+/** Dark letters through which nothing shows. Who names inks has laid out the page for them. */
 const isInk = (stamp: TextStamp | PictureStamp): boolean =>
-  "text" in stamp && stamp.opacity === 1 && isDark(stamp.color);
+  "text" in stamp && stamp.opacity === 1 && typeof stamp.color === "string" && isDark(stamp.color);
 
-/** Answers whether it is on the page. On a photo its letters would be lost, so they stand on white there. */
-function drawText(drawing: Drawing, stamp: TextStamp, isDarkAt: DarkPlaces): boolean {
+/**
+ * Answers whether it is on the page. On a photo its letters would be lost, so they stand on white there. Among inks, black is one of
+ * them.
+ */
+function drawText(
+  drawing: Drawing,
+  stamp: TextStamp,
+  { isDarkAt, isForPrinter }: { readonly isDarkAt: DarkPlaces; readonly isForPrinter: boolean },
+): boolean {
   const { text, size, color, opacity } = stamp;
   drawing.save().fontSize(size);
   const box = { width: drawing.widthOfString(text), height: drawing.currentLineHeight() };
   const { left, top, isOnPage } = turnAround(drawing, stamp, box);
   if (isInk(stamp) && isDarkAt({ x: left, y: top, ...box }))
-    drawing.rect(left - WHITE_BESIDE, top, box.width + 2 * WHITE_BESIDE, box.height).fill("white");
-  drawing.fillColor(`#${color}`, opacity);
+    drawing
+      .rect(left - WHITE_BESIDE, top, box.width + 2 * WHITE_BESIDE, box.height)
+      .fill(isForPrinter ? [0, 0, 0, 0] : "white");
+  const inInks = isForPrinter && color === "000000" ? ([0, 0, 0, 100] as const) : color;
+  drawing.fillColor(typeof inInks === "string" ? `#${inInks}` : [...inInks], opacity);
   drawing.text(text, left, top, { lineBreak: false }).restore();
   return isOnPage;
 }

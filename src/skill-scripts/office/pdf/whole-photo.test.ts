@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
+import { decodePDFRawStream, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -41,6 +41,20 @@ async function picturesIn(pdf: Buffer) {
   });
 }
 
+/** As they are written, each with one number for an ink. */
+async function coloursOfWords(pdf: Buffer): Promise<string[]> {
+  const { context } = await PDFDocument.load(pdf);
+  const drawn = context
+    .enumerateIndirectObjects()
+    .flatMap(([, one]) =>
+      one instanceof PDFRawStream && !one.dict.has(PDFName.of("ColorSpace"))
+        ? Buffer.from(decodePDFRawStream(one).decode()).toString("latin1")
+        : [],
+    );
+  const colours = drawn.join("\n").matchAll(/([\d. ]+) scn/g);
+  return [...new Set(Array.from(colours, ([, colour = ""]) => colour.trim()))];
+}
+
 const SAME = 12;
 const areAlike = (some: readonly number[][], others: readonly number[][]) =>
   some.flat().every((value, index) => Math.abs(value - (others.flat()[index] ?? 0)) <= SAME);
@@ -71,10 +85,19 @@ test("a picture for a printer keeps its inks and pixels, and where it can't, tha
   const { edit, read } = desk({
     "card.jpg": withNote,
     "cut.jpg": forPrint.subarray(0, -2000),
-    "plain.png": await photo().png().toBuffer(),
-    "stamps.json": Buffer.from(JSON.stringify([{ image: "card.jpg" }])),
+    "card.tif": await sharp(forPrint).resize(300).toColourspace("cmyk").tiff().toBuffer(),
+    "stamps.json": Buffer.from(
+      JSON.stringify([
+        { image: "card.jpg", width: 153 },
+        { text: "Ann Lee", color: [0, 100, 100, 0], x: 10, y: 10 },
+        { text: "{page}", x: -10, y: -10 },
+      ]),
+    ),
+    "lost.json": Buffer.from(
+      JSON.stringify([{ image: "card.tif" }, { text: "سلام", color: [0, 0, 0, 100] }]),
+    ),
   });
-  const told = await edit("merge card.jpg a.pdf --paper 106x154");
+  const told = await edit("merge card.jpg a.pdf --paper 54x90");
   expect(told).toMatchObject({ ok: true, pages: 1 });
   expect(told).not.toHaveProperty("picturesChanged");
   const made = read("a.pdf");
@@ -84,9 +107,14 @@ test("a picture for a printer keeps its inks and pixels, and where it can't, tha
   const strongest = (await coloursOn(made)).map((colour) => colour.indexOf(Math.max(...colour)));
   expect(strongest.slice(0, 3)).toEqual([0, 1, 2]);
 
-  await edit("merge plain.png b.pdf");
-  expect(await edit("stamp b.pdf stamps.json c.pdf")).toMatchObject({
-    picturesChanged: ["card.jpg: colours of a screen (RGB), of those for a printer (CMYK)"],
+  expect(await edit("stamp a.pdf stamps.json b.pdf")).not.toHaveProperty("picturesChanged");
+  const stamped = read("b.pdf");
+  expect((await picturesIn(stamped)).map(({ space }) => space)).toEqual(["/DeviceCMYK", "/DeviceCMYK"]);
+  expect(await coloursOfWords(stamped)).toEqual(["0 1 1 0", "0 0 0 1"]);
+  expect(await coloursOn(stamped)).toEqual(await coloursOn(made));
+  const lost = "colours of a screen (RGB), of those for a printer (CMYK)";
+  expect(await edit("stamp a.pdf lost.json c.pdf")).toMatchObject({
+    picturesChanged: expect.arrayContaining([`card.tif: ${lost}`, `سلام: ${lost}`]),
   });
   expect(await edit("merge cut.jpg d.pdf")).toMatchObject({ ok: false, error: "WRONG_FORMAT" });
 });

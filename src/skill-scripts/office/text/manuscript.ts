@@ -446,8 +446,10 @@ export async function manuscriptOf(
     file,
   );
   const isOfficial = settings.style === "公文";
-  const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
   const [short, long] = inPoints(settings.paper ?? PAPERS[isOfficial ? "A4" : usualPaper()]);
+  // On a small paper, such as a label, half of the width is left for the text.
+  const usualMargin = Math.min(isOfficial ? 2.7 : 2.4, short / POINTS_PER_CM / 4);
+  const { size = isOfficial ? 16 : 10.5, margin = usualMargin } = settings;
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   const page = { width, height, margin: margin * POINTS_PER_CM };
   const tokens = markdown.lexer(text.slice(head.length));
