@@ -10,6 +10,8 @@ export interface Comment {
   readonly author?: string | undefined;
   readonly date?: string;
   readonly page?: number;
+  /** On the page, for one that is about no words. */
+  readonly place?: string | undefined;
   /** What it is about: the marked words, or a cell's address. */
   readonly anchor?: string | undefined;
   /** What it does to the marked words, which may be all that it says. */
@@ -30,7 +32,7 @@ export interface Noted {
 /** Empty when none has a text or a mark. */
 export function commentList(heading: string, comments: readonly Comment[]): string {
   const lines = comments.flatMap(
-    ({ id, author, date, page, anchor = "", mark, text, answers, isResolved }, position) => {
+    ({ id, author, date, page, place, anchor = "", mark, text, answers, isResolved }, position) => {
       if (!text.trim() && (!mark || isWrittenForUser())) return [];
       if (isWrittenForUser()) return writePart({ comment: text.trim(), author, about: anchor.trim() });
       const facts = [
@@ -38,6 +40,7 @@ export function commentList(heading: string, comments: readonly Comment[]): stri
         author && `author: ${author}`,
         date && `date: ${date}`,
         page && `page: ${page}`,
+        place && `place: ${place}`,
         mark,
         answers && `answers comment ${answers}`,
         isResolved && "resolved",

@@ -90,7 +90,13 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
       .map(([x1 = 0, y1 = 0, x2 = 0, , , y2 = 0]) => textWithin(boxAt([x1, y1, x2, y2]), pieces))
       .join(" ");
   };
-  const comments = commentsAmong(seen, anchorOf);
+  // A page may be drawn in any size, and a share of it is true in each.
+  const placeOf = (annotation: LooseRecord): string => {
+    const { left, right, top, bottom } = boxOf(annotation);
+    const percent = (one: number, other: number, whole: number) => Math.round((50 * (one + other)) / whole);
+    return `${percent(left, right, viewport.width)}% from the left, ${percent(top, bottom, viewport.height)}% from the top`;
+  };
+  const comments = commentsAmong(seen, anchorOf, placeOf);
   const links: Link[] = [];
   for (const annotation of seen.filter(({ subtype, url }) => subtype === "Link" && url)) {
     const [address, text] = [textOf(annotation.url), textWithin(boxOf(annotation), pieces)];
@@ -108,6 +114,7 @@ const BESIDE_CARET = 60;
 function commentsAmong(
   annotations: readonly LooseRecord[],
   anchorOf: (annotation: LooseRecord) => string,
+  placeOf: (annotation: LooseRecord) => string,
 ): Comment[] {
   // Words that others are to replace are struck out, and the new ones lie in a caret beside them. Each gets the text of both.
   const isCaret = ({ subtype }: LooseRecord) => subtype === "Caret";
@@ -121,12 +128,16 @@ function commentsAmong(
   const comments = notes.map((one): Comment => {
     const text = contentOf(one);
     const isDrawn = DRAWN.has(textOf(one.subtype)) && !text;
+    const answers = joined.includes(one) ? "" : textOf(one.inReplyTo);
+    const anchor = anchorOf(one);
     return {
       id: textOf(one.id),
-      answers: joined.includes(one) ? "" : textOf(one.inReplyTo),
+      answers,
       author: textOf(fieldsOf(one.titleObj).str),
       date: dateText(textOf(one.modificationDate)),
-      anchor: anchorOf(one),
+      anchor,
+      // One drawing may have many strokes, and an answer lies where the question does.
+      place: anchor.trim() || isDrawn || answers ? undefined : placeOf(one),
       mark: isDrawn
         ? DRAWING
         : inPairs.has(one.id) && text

@@ -888,6 +888,20 @@ test("all that co-authors mark is told, also without a note, with the words that
   );
 });
 
+test.each([
+  [0, "80% from the left, 25% from the top"],
+  [90, "75% from the left, 80% from the top"],
+])("a note on a drawing tells its place on the page as it is shown, turned by %d°", async (angle, place) => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([400, 300]);
+  page.setRotation(degrees(angle));
+  const note = { Type: "Annot", Subtype: "Text", Rect: [310, 215, 330, 235] };
+  page.node.addAnnot(pdf.context.register(pdf.context.obj({ ...note, Contents: PDFString.of("Logo here") })));
+  writeFileSync(path.join(folder, "sketch.pdf"), await pdf.save());
+  const { text } = await readPdf(path.join(folder, "sketch.pdf"));
+  expect(text).toContain(`- Comment 1; page: 1; place: ${place}\n  - Text: Logo here`);
+});
+
 test("reading a PDF leaves the process the language's own functions, which are ten times as fast", async () => {
   await read([["a"]]);
   // One that is written in JavaScript could be called with `new`.
