@@ -10,6 +10,7 @@ import { withFormulasKept } from "../../shared/equation-fields/index.ts";
 import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile/index.ts";
 import { ARABIC_NUMBER } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText, setting } from "../base/index.ts";
+import { hasReversedLetter } from "./look.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
@@ -123,6 +124,21 @@ const FORMULAS_MISSING =
 
 const MAIN_TEXT = "word/document.xml";
 const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
+const DASH_IN_NUMBER = /(?<=<[aw]:t(?: [^>]*)?>[^<]*\p{Nd}\u200e?-)(?=\u200e?\p{Nd})/gu;
+const PAGES = /^(?:word\/(?:document|header\d*|footer\d*)|ppt\/slides\/[^/]+)\.xml$/;
+
+/** Among Arabic words, LibreOffice ends a line at the dashes of "02-724-5130". */
+async function keepNumbersWhole(file: OfficePackage): Promise<boolean> {
+  let isChanged = false;
+  for (const name of file.names(PAGES)) {
+    const xml = await file.text(name);
+    const whole = hasReversedLetter(xml) ? xml.replace(DASH_IN_NUMBER, "\u2060") : xml;
+    if (whole === xml) continue;
+    file.write(name, whole);
+    isChanged = true;
+  }
+  return isChanged;
+}
 
 /** LibreOffice also reads files that are no Word files inside, and mends damaged ones. */
 async function textIn(content: Uint8Array): Promise<OfficePackage | null> {
@@ -165,7 +181,11 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   );
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
-  const isFromRight = [await keepSidesOfRuns(file), await keepNumbersOutOfMargin(file)].includes(true);
+  const isFromRight = [
+    await keepSidesOfRuns(file),
+    await keepNumbersOutOfMargin(file),
+    await keepNumbersWhole(file),
+  ].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
   const toCheck = hints.filter(Boolean).join(" ");
@@ -209,8 +229,9 @@ async function turnArabicNumbers(file: OfficePackage): Promise<boolean> {
 
 async function slidesForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "slides.pptx").catch(() => null);
-  const isTurned = file !== null && (await turnArabicNumbers(file));
-  return { content: isTurned ? await file.save({ isPacked: false }) : content };
+  const isChanged =
+    file !== null && [await turnArabicNumbers(file), await keepNumbersWhole(file)].includes(true);
+  return { content: isChanged ? await file.save({ isPacked: false }) : content };
 }
 
 /** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */

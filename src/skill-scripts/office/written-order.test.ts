@@ -116,3 +116,28 @@ test.skipIf(lacksPrograms("soffice", "chromium"))(
   },
   120_000,
 );
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a number with dashes stays in one piece on Arabic notices and slides, wherever their lines end (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const numbers = ["02-724-5130", "٠٢-٧٢٤-٥١٣٠", "WhatsApp 079-555-4321", "٢-١"];
+    const lines = numbers.flatMap((number) =>
+      Array.from({ length: 30 }, (_, length) => `${"ا".repeat(length + 1)} كلمة في هذا السطر مع ${number}`),
+    );
+    const slides = lines.map((line) => ({ title: "هاتف", bullets: [line] }));
+    writeFileSync(path.join(cwd, "a.md"), `---\nsize: 30\n---\n${lines.join("\n\n")}`);
+    writeFileSync(path.join(cwd, "a.json"), JSON.stringify({ title: "المدرسة", slides }));
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+    await runCommand(makePresentation, { cwd, args: ["a.json", "a.pptx"] });
+    for (const file of ["a.docx", "a.pptx"]) {
+      await runCommand(convertDocument, { cwd, args: [file, `${file}.pdf`], env: process.env });
+      const shown = await linesIn(path.join(cwd, `${file}.pdf`));
+      const whole = numbers.map(
+        (number) => shown.filter((line) => line.includes(number.replace("WhatsApp ", ""))).length,
+      );
+      expect(whole, file).toEqual(numbers.map(() => 30));
+    }
+  },
+  120_000,
+);
