@@ -1482,6 +1482,33 @@ it("names what was made of a list before that became private, and closes the dra
   });
 });
 
+it("names the letters that tell small wages, and no list with classes, numbers or pages beside the same names", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  const names = ["هدى البطاينة", "رنا أحمد", "سمر خليل", "دعاء ناصر", "ليلى عودة", "Ann Lee"];
+  const wages = [410, 350, 350, 425, 1250, 395];
+  const rows = names.map((name, index) => `${index + 1},${name},${(index % 3) + 1},${wages[index]}`);
+  const telling = {
+    "letter.txt": "السيدة هدى البطاينة\nيسرنا تجديد عقدك.\nالراتب الشهري 410 دنانير",
+    "digits.txt": "الراتب ٣٥٠ دينارا للمعلمة رنا احمد",
+    "thousands.txt": "ليلى عودة: 1,250.00 JOD",
+    "list.txt": names.map((name, index) => `${name} - ${wages[index]}`).join("\n"),
+  };
+  const harmless = {
+    "classes.txt": `${names.map((name, index) => `${index + 1} ${name} ${(index % 3) + 1}`).join("\n")}\n1`,
+    "phones.txt": `${names.map((name, index) => `${name} ${410 + index}`).join("\n")}`,
+    "thanks.txt": "السيدة هدى البطاينة، شكرا على 3 حصص في 2/1/2027. صفحة 1 من 2",
+  };
+  for (const [name, text] of Object.entries({ ...telling, ...harmless })) writeFileSync(at(name), text);
+  writeFileSync(at("wages.csv"), ["م,الاسم,الصف,الراتب", ...rows].join("\n"));
+  await look(folder);
+  writeFileSync(at(".ignore"), "# private\nwages.csv\n");
+  const found = await findToldOfListed(folder, "here");
+  expect(found.map(({ name }) => name).sort()).toEqual(Object.keys(telling).sort());
+  expect(found.find(({ name }) => name === "letter.txt")?.columns).toEqual(["الاسم", "الراتب"]);
+});
+
 it("leaves the copy without wages open to all, with what is made of it, and closes the wages to all but their writer until the user opens them", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);

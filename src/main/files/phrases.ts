@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { open } from "node:fs/promises";
 import { crc32 } from "node:zlib";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, forSearch } from "../../shared/values/index.ts";
 import { decodeXml } from "../../shared/xml-text/index.ts";
 import { withZipArchive, type ZipEntry } from "../base/index.ts";
 import { columnsOf } from "./excerpts.ts";
@@ -344,31 +344,43 @@ interface Cell {
   readonly column: string;
   readonly words: readonly string[];
 }
-/** By the first word of each. */
-type RowCells = ReadonlyMap<string, readonly Cell[]>;
+interface RowCells {
+  /** What only one row has, as a name or an address, by the first word of each. */
+  readonly own: ReadonlyMap<string, readonly Cell[]>;
+  /** Small ones of each row. They stand anywhere, and tell something behind what is its own, as a salary behind a name. */
+  readonly figures: ReadonlyMap<number, readonly Cell[]>;
+}
 
 /** Chinese puts no spaces between them. */
 const WORDS = /\p{sc=Han}|[\p{L}\p{M}\p{N}]+/gu;
-export const wordsIn = (text: string): readonly string[] => text.normalize().toLowerCase().match(WORDS) ?? [];
-/** A small figure stands anywhere. */
+const BETWEEN_THOUSANDS = /(?<=\d),(?=\d{3}(?!\d))/g;
+export const wordsIn = (text: string): readonly string[] =>
+  forSearch(text.normalize()).replace(BETWEEN_THOUSANDS, "").match(WORDS) ?? [];
 const SAYS_ENOUGH = /\p{L}.{2}|\d{5}/u;
+const FIGURE = /^\d[\d ]*$/;
 
-/** What only one row of a table has, as a name or an address. */
 export function cellsOfRows(text: string): RowCells {
   const rows = typedIn(text).split(SHEET_END).flatMap(rowsOfSheet);
-  const all = rows.flatMap(({ cells, columns }, row) =>
-    cells.split("\t").map((cell, at): Cell => ({ row, column: columns[at] ?? "", words: wordsIn(cell) })),
+  const all = rows.flatMap(({ cells, columns, withSums }, row) =>
+    cells.map((words, at) => {
+      const cell: Cell = { row, column: columns[at] ?? "", words };
+      return { cell, said: words.join(" "), isSum: withSums.has(at) };
+    }),
   );
   const counts = new Map<string, number>();
-  for (const { words } of all) counts.set(words.join(" "), (counts.get(words.join(" ")) ?? 0) + 1);
-  const found = new Map<string, Cell[]>();
-  for (const cell of all) {
+  for (const { said } of all) counts.set(said, (counts.get(said) ?? 0) + 1);
+  const own = new Map<string, Cell[]>();
+  const figures = new Map<number, Cell[]>();
+  for (const { cell, said, isSum } of all) {
     const [first = ""] = cell.words;
-    const said = cell.words.join(" ");
-    if (counts.get(said) === 1 && SAYS_ENOUGH.test(said))
-      found.set(first, [...(found.get(first) ?? []), cell]);
+    const count = counts.get(said) ?? 0;
+    if (SAYS_ENOUGH.test(said)) {
+      if (count === 1) own.set(first, [...(own.get(first) ?? []), cell]);
+      // What most rows have tells nothing of one.
+    } else if (isSum && FIGURE.test(said) && (count === 1 || count * 2 <= rows.length))
+      figures.set(cell.row, [...(figures.get(cell.row) ?? []), cell]);
   }
-  return found;
+  return { own, figures };
 }
 
 function rowsOfSheet(sheet: string) {
@@ -378,7 +390,12 @@ function rowsOfSheet(sheet: string) {
   const [names = ""] = first >= 0 && !/\d/.test(rows[first] ?? "") ? rows.splice(first, 1) : [];
   // Where a table has no such names, that row tells of somebody, and nobody may see it.
   const columns = columnsOf(sheet).length > 0 ? names.split("\t").map((name) => name.trim()) : [];
-  return rows.map((cells) => ({ cells, columns }));
+  const table = rows.map((row) => row.split("\t").map(wordsIn));
+  // The numbers of rows, classes and the like go no further than there are rows. Open lists have the same ones, and so have pages.
+  const withSums = new Set(
+    table.flatMap((cells) => [...cells.keys()].filter((at) => Number(cells[at]?.[0]) > table.length)),
+  );
+  return table.map((cells) => ({ cells, columns, withSums }));
 }
 
 /**
@@ -387,8 +404,9 @@ function rowsOfSheet(sheet: string) {
  */
 export function columnsToldIn(words: readonly string[], cells: RowCells): readonly string[] {
   const told = new Map<number, { readonly own: Set<Cell>; end: number }>();
+  const places: { readonly row: number; readonly start: number; readonly end: number }[] = [];
   for (const [at, word] of words.entries()) {
-    const found = (cells.get(word) ?? []).filter((cell) =>
+    const found = (cells.own.get(word) ?? []).filter((cell) =>
       cell.words.every((one, index) => words[at + index] === one),
     );
     for (const cell of found.toSorted((one, other) => other.words.length - one.words.length)) {
@@ -397,8 +415,21 @@ export function columnsToldIn(words: readonly string[], cells: RowCells): readon
       row.own.add(cell);
       row.end = at + cell.words.length;
       told.set(cell.row, row);
+      if (at >= (places.at(-1)?.end ?? 0)) places.push({ row: cell.row, start: at, end: row.end });
     }
   }
+  const beside = places.flatMap(({ row, end }, index) => {
+    const figures = cells.figures.get(row);
+    if (!figures) return [];
+    // A letter may have the sum before the name.
+    const before = index === 0 ? words.slice(0, places[0]?.start) : [];
+    const around = ` ${[...before, "", ...words.slice(end, places[index + 1]?.start)].join(" ")} `;
+    return figures.filter((figure) => around.includes(` ${figure.words.join(" ")} `));
+  });
+  // In a list of many, a few rows have one of their figures by chance.
+  const withFigures = new Set(beside.map(({ row }) => row)).size;
+  if (told.size < SEVERAL || withFigures * 2 > told.size)
+    for (const figure of beside) told.get(figure.row)?.own.add(figure);
   const ofRows = [...told.values()].flatMap(({ own }) => (own.size > 1 ? [own] : []));
   return distinct(ofRows.flatMap((own) => [...own].map(({ column }) => column)));
 }
