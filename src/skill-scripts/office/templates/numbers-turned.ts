@@ -65,7 +65,7 @@ export function rangesThatFall(text: string) {
       hoursUnclear: {
         texts: shortList(distinct(falling), 20),
         message:
-          "If these are hours, write all of them in words, as in من 9 إلى 3: from the right, 9–3 may be read as 3–9.",
+          "Classes and the like are right as they are. Hours are clear in words, as in من 9 إلى 3: from the right, 9–3 may be read as 3–9.",
       },
     }
   );
