@@ -32,12 +32,15 @@ it("shows of a text only the words that stand together in a line of the others t
     ["Plan the planning of Martas", ""],
     ["تكسي لكلارا الساعة 8", "… لكلارا …"],
     ["Marta Nowak pays 1675", "Marta Nowak … 1675"],
-    ["| Ann Hill | 1675 |\nMarta Nowak", "| Ann Hill | … |\nMarta Nowak"],
+    ["| Ann Hill | 1675 |\nMarta Nowak", "| Ann Hill | … |\n| … | 1675 |\nMarta Nowak"],
     ["Marta Nowak comes. She pays 1675.", "Marta Nowak ….\n… 1675."],
     ["Lucy和陈小明，男", "…陈小明，…"],
     ["给Marta发邮件", "…Marta…"],
   ] as const)
     expect(await commonWordsOf(told, [bookings]), told).toBe(shown);
+  // The heading says "fee", and the remark has "of the" in common with it.
+  const fees = "Fees of the festival\nIda,500\nJoe,450\n[Rows with the sum of those above: 7]";
+  expect(await commonWordsOf("The fee of the evening is £500.", [fees])).toBe("The … of the ….\n… £500.");
 });
 
 it("knows the names of columns from a row that says something itself", () => {

@@ -93,19 +93,29 @@ export async function commonWordsOf(text: string, others: readonly string[]): Pr
     if (index % LINES_AT_ONCE === 0) await nextRound();
     const like = findLike(line);
     if (like === undefined) continue;
-    const known = new Set(wordsOf(theirs[like] ?? ""));
-    const isKnown = (said: string) => {
-      const own = wordsOf(said);
-      return own.length > 0 && own.every((word) => withoutPrefixes(word).some((one) => known.has(one)));
-    };
-    const shown = line.replace(SAID, (said, at: number) => {
-      const pairs = [line.slice(Math.max(0, at - 1), at + 1), line.slice(at, at + 2)];
-      const isShown = /\p{sc=Han}/u.test(said) ? pairs.some((pair) => known.has(pair)) : isKnown(said);
-      return isShown ? said : "…";
-    });
-    if (/[\p{L}\p{N}]/u.test(shown)) lines.push(shown.replace(LEFT_OUT, "…").trim());
+    const known = wordsOf(theirs[like] ?? "");
+    lines.push(onlyKnown(line, known));
+    // A heading or a remark may have more words in common with it than the row that its sum comes from.
+    const figures = wordsOf(line).filter((word) => /^\d/.test(word));
+    const row = figures.some((figure) => known.includes(figure)) ? undefined : findLike(figures.join(" "));
+    if (row !== undefined) lines.push(onlyKnown(line, wordsOf(theirs[row] ?? "")));
   }
-  return distinct(lines).join("\n");
+  return distinct(lines.filter(Boolean)).join("\n");
+}
+
+/** With "…" for all other words. Empty where none is left. */
+function onlyKnown(line: string, words: readonly string[]): string {
+  const known = new Set(words);
+  const isKnown = (said: string) => {
+    const own = wordsOf(said);
+    return own.length > 0 && own.every((word) => withoutPrefixes(word).some((one) => known.has(one)));
+  };
+  const shown = line.replace(SAID, (said, at: number) => {
+    const pairs = [line.slice(Math.max(0, at - 1), at + 1), line.slice(at, at + 2)];
+    const isShown = /\p{sc=Han}/u.test(said) ? pairs.some((pair) => known.has(pair)) : isKnown(said);
+    return isShown ? said : "…";
+  });
+  return /[\p{L}\p{N}]/u.test(shown) ? shown.replace(LEFT_OUT, "…").trim() : "";
 }
 
 /** Which of the others has the line that says most of what a text does. Undefined where they have no word in common. */
