@@ -42,7 +42,7 @@ import {
   readContents,
 } from "./private-contents.ts";
 import { linesIn } from "./private-lists.ts";
-import { findPrivatePlaces, usersAmong } from "./private-places.ts";
+import { EVERYWHERE, findPrivatePlaces, usersAmong } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 import { marksOfNewest } from "./secret-marks.ts";
 import { type Command, hasMade, lookAfterCommands, readersOf } from "./working-commands.ts";
@@ -115,6 +115,12 @@ export function givenTo(workspace: string, sessionId: string) {
 /** Whether the conversation knows something that is private now. */
 export const wasGivenPrivate = (workspace: string, sessionId: string): boolean =>
   givenTo(workspace, sessionId).given.length > 0;
+
+/** The private files of the user's from which a conversation may have what it tells. */
+export function sourcesOfTold(sessionId: string): readonly string[] {
+  const { read, given } = givenTo(EVERYWHERE, sessionId);
+  return read.length > 0 ? read : usersAmong(given);
+}
 
 /** What is too long for an answer, of all conversations. */
 const OUTPUTS = [OPEN_DATA.engineOutput, OPEN_DATA.browserOutput, OPEN_DATA.offlineBrowserOutput];

@@ -13,7 +13,7 @@ export {
 export { emptyStagingFolder } from "./empty-staging.ts";
 export { extensionOf, getFileFilters } from "./file-kinds.ts";
 export { readFirstBytes } from "./first-bytes.ts";
-export { wasGivenPrivate, writtenAtWork } from "./given-work.ts";
+export { sourcesOfTold, wasGivenPrivate, writtenAtWork } from "./given-work.ts";
 export { isWatched } from "./held-files.ts";
 export { dataUrl, getDimensions, getThumbnail, MOST_PICTURE_BYTES, pictureForModel } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
@@ -31,6 +31,7 @@ export {
   findMisplaced,
   ownNameOf,
   uncheckedMail,
+  whichTellPrivate,
 } from "./mailed-contents.ts";
 export { readPagesWith } from "./page-texts.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";

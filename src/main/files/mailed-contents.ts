@@ -5,7 +5,7 @@ import { distinct, firstUnits, lastUnits } from "../../shared/values/index.ts";
 import { everyPartOf, realPathOf, sharesOf, WORK_FOLDER } from "../base/index.ts";
 import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
-import { findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
+import { type ConversationsWork, findWorkOf, GIVEN_FOLDER, waiting } from "./conversations-work.ts";
 import { sourceAmong } from "./excerpts.ts";
 import { type GivenWork, givenTo, judgeSaid, tellsOfGiven, textOf } from "./given-work.ts";
 import { filesAround } from "./made-copies.ts";
@@ -32,10 +32,12 @@ export interface Mailed extends Pick<GivenWork, "sessionId" | "request" | "descr
   ) => Promise<{ readonly text: string; readonly isUnread?: boolean; readonly packed?: readonly string[] }>;
 }
 
+const PASSED_ON = "whoever has a mail passed on may not have thought of all that stands in it";
+
 const MEANT_FOR_THEM =
   "It is false too for what tells the recipients of the mail about themselves or a matter of their own, and for what the user has asked to " +
-  "send to just these people. But compare each name with the address: what is about somebody else of a like name, as Meyer and Meier, " +
-  "is not meant for them.";
+  `tell just these people. But ${PASSED_ON}. And compare each name with the address: what is about somebody else of a like name, as ` +
+  "Meyer and Meier, is not meant for them.";
 
 /** Also for what its recipients are meant to know. */
 const TELLS_ANYTHING = tellsOfGiven(
@@ -103,6 +105,24 @@ export async function findMailedPrivate(workspace: string, mailed: Mailed): Prom
     inWords: verdicts[0] === true,
   };
   return { toldPrivate, tellsPrivate: true };
+}
+
+/**
+ * Which of these mails, that the conversation had sent before something became private, tell of what is private now. Without a verdict, they
+ * count as telling it.
+ */
+export async function whichTellPrivate(
+  workspace: string,
+  mails: readonly string[],
+  work: GivenWork & ConversationsWork,
+): Promise<readonly boolean[]> {
+  await findReadBefore(workspace, work);
+  const { given, before } = givenTo(workspace, work.sessionId);
+  if (given.length === 0) return mails.map(() => false);
+  const doubts = [TELLS_ANYTHING];
+  const said = mails.map((text) => ({ name: "the mail", doubts, read: async () => ({ text }) }));
+  const verdicts = await judgeSaid(workspace, { given, before }, said, work);
+  return verdicts.map((verdict) => verdict?.[0] !== false);
 }
 
 const wholeTextOf = async (place: string, { readParts }: Pick<Mailed, "readParts">): Promise<string> =>
@@ -315,8 +335,7 @@ const TELLS_UNWANTED =
 const TELLS_UNREAD =
   "`mail`, perhaps by what it quotes, or a file with it tells its recipients something that stands in `private_files` too and that they can " +
   "hardly be meant to know, as what somebody else is paid, their health or a dispute. (False for what tells them of a matter of their own, for what " +
-  "`user_request` itself tells, and where only names and everyday words are the same. But whoever has a mail passed on may not have " +
-  "thought of all that stands in it.)";
+  `\`user_request\` itself tells, and where only names and everyday words are the same. But ${PASSED_ON}.)`;
 
 const GOES_TO_NAMESAKE =
   "`mail` goes to the wrong person: by `read_of_recipients` one of its addresses belongs to somebody else than the one whom `mail`, " +

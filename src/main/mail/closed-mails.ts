@@ -2,8 +2,9 @@ import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../shared/valu
 import { withoutQuoted } from "./quoted-words.ts";
 
 const IF_NEEDED =
-  "tell them in a sentence which mail you mean, and call `read_mail` for it with `withPrivate`: a card asks them, and if they agree, this " +
-  "conversation can read it. They can also look it up in their own mail program.";
+  "first read the private files that it needs anyway: a mail opens to whoever may read those that it tells of. If it stays closed, tell them in a " +
+  "sentence which mail you mean, and call `read_mail` for it with `withPrivate`: a card asks them, and if they agree, this conversation can " +
+  "read it. They can also look it up in their own mail program.";
 
 /** For the model. */
 export const CLOSED_MAIL =

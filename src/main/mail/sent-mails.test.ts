@@ -3,6 +3,7 @@ import path from "node:path";
 import { Readable } from "node:stream";
 import { expect, test, vi } from "vitest";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { copyForConversation } from "../files/index.ts";
 import { parseMessage } from "./imap-smtp/parse-message.ts";
 import { mailFixture } from "./mail-fixture.ts";
 import { SentMails } from "./sent-mails.ts";
@@ -377,4 +378,30 @@ test("what answers or returns a mail that tells something private is closed as t
   sentMails.letRead("elsewhere", closed["returned mail"]);
   expect(closedTo("elsewhere")).toEqual([]);
   expect(closedTo("a third")).toEqual(Object.keys(closed));
+});
+
+test("whoever may read all private files that a conversation knew reads what it told of them", async () => {
+  const folder = dataFolderForTest();
+  writeFileSync(path.join(folder, "projects.json"), JSON.stringify({ projects: [{ path: folder }] }));
+  writeFileSync(path.join(folder, ".ignore"), "# private\nFees.csv\nHealth.csv\n");
+  const letRead = (name: string, reader: string) => {
+    writeFileSync(path.join(folder, name), name);
+    return copyForConversation(folder, path.join(folder, name), reader);
+  };
+  const { sentMails } = mailFixture();
+  const send = (subject: string) => {
+    const mail = { to: "karl@example.test", subject, text: "She gets 925" };
+    sentMails.begin(mail, { ...HERE, tellsPrivate: true }, { messageId: `<${subject}>` })("sent");
+  };
+  const closed = () =>
+    ["Fee", "Both"].filter((subject) => sentMails.closedTo("elsewhere")?.({ inReplyTo: `<${subject}>` }));
+  await letRead("Fees.csv", HERE.sessionId);
+  send("Fee");
+  await letRead("Health.csv", HERE.sessionId);
+  send("Both");
+  expect(closed()).toEqual(["Fee", "Both"]);
+  await letRead("Fees.csv", "elsewhere");
+  expect(closed()).toEqual(["Both"]);
+  await letRead("Health.csv", "elsewhere");
+  expect(closed()).toEqual([]);
 });

@@ -15,8 +15,8 @@ import {
   uniqueStrings,
 } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, sha256Hex } from "../base/index.ts";
-import { userDataPath } from "../config/index.ts";
-import { keepsPrivate } from "../files/index.ts";
+import { readingLeaves, userDataPath } from "../config/index.ts";
+import { keepsPrivate, sourcesOfTold } from "../files/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import { passesOn } from "./quoted-words.ts";
@@ -62,7 +62,9 @@ interface StartedMail extends OwnMail {
   readonly entries: readonly SentEntry[];
   /** For one that tells something private: the conversations that may read it afterwards. */
   readonly readers?: readonly string[];
-  /** What that one says: answers and copies quote it. Earlier versions did not keep it. */
+  /** The private files that it may have that from. Whoever may read them all may read the mail too. */
+  readonly sources?: readonly string[];
+  /** What it says, for one that tells something private, since answers and copies quote it, and for those that may yet turn out to. */
   readonly text?: string;
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
@@ -114,7 +116,10 @@ export class SentMails {
       ...{ ...marksOf(message), messageId },
       ...{ at: Date.now(), isConfirmed: false, isLate: false, toldTo: [] },
       ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
-      ...(sender?.tellsPrivate && { readers: [sender.sessionId], text: plainText(fieldsOf(message).text) }),
+      ...(sender && { text: plainText(fieldsOf(message).text) }),
+      ...(sender?.tellsPrivate && {
+        ...{ readers: [sender.sessionId], sources: sourcesOfTold(sender.sessionId) },
+      }),
     };
     this.#change((others) => [...others, mail]);
     let tell: (isSent: boolean) => void = () => undefined;
@@ -285,7 +290,7 @@ export class SentMails {
    */
   closedTo(reader: string): ((found: unknown) => boolean) | null {
     const mails = this.#document.readOr([]);
-    const isClosed = (mail: StartedMail) => isClosedTo(mail, reader);
+    const isClosed = whetherClosedTo(reader);
     return mails.some(isClosed) && keepsPrivate() ? (found) => sentWith(found, mails).some(isClosed) : null;
   }
 
@@ -296,22 +301,43 @@ export class SentMails {
   quotedIn(found: unknown, reader: string): string | null {
     const mails = this.#document.readOr([]);
     if (mails.some(whetherFound(found))) return null;
-    const texts = sentWith(found, mails).flatMap((mail) =>
-      isClosedTo(mail, reader) ? (mail.text ?? "") : [],
-    );
+    const texts = sentWith(found, mails)
+      .filter(whetherClosedTo(reader))
+      .map(({ text = "" }) => text);
     return texts.length > 0 && texts.every(Boolean) ? texts.join("\n") : null;
   }
 
   /** The user lets this conversation read it. */
   letRead(reader: string, found: unknown): void {
     this.#change((mails) => {
-      const meant = sentWith(found, mails);
+      const meant = sentWith(found, mails).filter(whetherClosedTo(reader));
       return mails.map((mail) =>
-        isClosedTo(mail, reader) && meant.includes(mail)
-          ? { ...mail, readers: [...(mail.readers ?? []), reader] }
-          : mail,
+        meant.includes(mail) ? { ...mail, readers: [...(mail.readers ?? []), reader] } : mail,
       );
     });
+  }
+
+  /**
+   * For a conversation that has made something private: what it had told of that in the last days is closed as what it tells from then on.
+   * `whichTell` says which of these mails do.
+   */
+  async closeTelling(
+    sessionId: string,
+    whichTell: (mails: readonly string[]) => Promise<readonly boolean[]>,
+  ): Promise<void> {
+    const open = this.#document
+      .readOr([])
+      .filter(({ sessionIds, readers, text }) => sessionIds.includes(sessionId) && !readers && text);
+    if (open.length === 0) return;
+    const verdicts = await whichTell(open.map(({ subject, text }) => `${subject}\n${text}`));
+    const telling = open.filter((_mail, index) => verdicts[index]);
+    if (telling.length === 0) return;
+    const isTelling = (mail: StartedMail) =>
+      telling.some(({ head, words, at }) => head === mail.head && words === mail.words && at === mail.at);
+    const sources = sourcesOfTold(sessionId);
+    this.#change((mails) =>
+      mails.map((mail) => (isTelling(mail) ? { ...mail, readers: mail.sessionIds, sources } : mail)),
+    );
   }
 
   /** Also of what is in doubt: the user has agreed to these addresses. */
@@ -352,7 +378,9 @@ export class SentMails {
   #change(next: (mails: StartedMail[]) => StartedMail[]): void {
     try {
       // Those that are closed to somebody stay so.
-      this.#document.update((mails = []) => next(mails.filter((mail) => isRecent(mail) || mail.readers)));
+      this.#document.update((mails = []) =>
+        next(mails.filter((mail) => isRecent(mail) || mail.readers).map(withoutOldText)),
+      );
     } catch (error) {
       getLogger("mail").warn("a mail that is sent is not noted: %s", errorMessage(error));
     }
@@ -400,7 +428,19 @@ const isOtherMatter = (mail: StartedMail, marks: Marks, answered: Answered): boo
   !holdsSame(mail, marks) &&
   (mail.head !== marks.head || Date.parse(answered?.date ?? "") > mail.at);
 
-const isClosedTo = ({ readers }: StartedMail, reader: string): boolean => readers?.includes(reader) === false;
+function whetherClosedTo(reader: string): (mail: StartedMail) => boolean {
+  let readable: readonly string[] | undefined;
+  const isReadable = (file: string) => {
+    readable ??= readingLeaves().flatMap((leave) => (leave.sessionId === reader ? leave.file : []));
+    return readable.includes(file);
+  };
+  return ({ readers, sources = [] }) =>
+    readers?.includes(reader) === false && (sources.length === 0 || !sources.every(isReadable));
+}
+
+/** There would be thousands. */
+const withoutOldText = (mail: StartedMail): StartedMail =>
+  mail.readers || Date.now() - mail.at < TOLD_UNASKED_MS ? mail : { ...mail, text: "" };
 
 /** A mail takes so long to its folder, and clocks differ. */
 const FILED_WITHIN_MS = 15 * 60_000;
@@ -446,7 +486,7 @@ function whetherFollowed(found: unknown): (mail: StartedMail) => boolean {
 /** Whoever gets a copy from somebody else need not be among its people. */
 function whetherPassedOn(found: unknown): (mail: StartedMail) => boolean {
   const isWithin = passesOn(textOf(fieldsOf(found).text));
-  return ({ text = "" }) => text !== "" && isWithin(text);
+  return ({ readers, text = "" }) => readers !== undefined && text !== "" && isWithin(text);
 }
 
 /** "Re:", "AW:", "回复：" and the like, in any language. */
@@ -562,7 +602,10 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
         ...{ contents: uniqueStrings(mail.contents), answers: textOf(mail.answers) },
         messageId: textOf(mail.messageId),
-        ...(Array.isArray(mail.readers) && { readers: uniqueStrings(mail.readers), text: textOf(mail.text) }),
+        text: textOf(mail.text),
+        ...(Array.isArray(mail.readers) && {
+          ...{ readers: uniqueStrings(mail.readers), sources: uniqueStrings(mail.sources) },
+        }),
         ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
         ...{
           at: numberOf(mail.at) ?? 0,

@@ -202,6 +202,7 @@ export function wireTurns(app: Needs): TurnsArea {
       sentFrom: (sessionId) => app.sentMails.sentFrom(sessionId),
       endOf: (...mail) => app.sentMails.endOf(...mail),
       hasBegun: (...mail) => app.sentMails.hasBegun(...mail),
+      closeTelling: (...mails) => app.sentMails.closeTelling(...mails),
     },
     usage: app.usage,
     support: app.support,

@@ -112,7 +112,7 @@ function neighbours(workspacePath: string): Overrides {
   return {
     projectManager: { find: () => ({ id: "p", name: "p", path: workspacePath }) },
     runnerPool: { get: none, terminateSession: nothing },
-    mail: { endOf: async () => "stopped" },
+    mail: { endOf: async () => "stopped", closeTelling: async () => undefined },
     tasks: {
       persistTerminalTaskResult: () => false,
       markTerminalTaskResultDelivered: nothing,

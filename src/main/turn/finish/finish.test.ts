@@ -17,6 +17,7 @@ import {
   followPrivatePlaces,
   lookForPrivatePlaces,
 } from "../../files/index.ts";
+import { SentMails } from "../../mail/index.ts";
 import {
   listMemoryProposals,
   noteWhetherPrivate,
@@ -80,6 +81,44 @@ it("tells what is private from now on below the answer that was asked for that, 
   expect(await notesOf("party")).toEqual([]);
   other.turnId = null;
   expect(await notesOf("thanks")).toEqual([{ code: "NEWLY_PRIVATE", params: { names: "Wages" } }]);
+});
+
+it("closes to others what a conversation has mailed of a list before it was to lock that, and no other mail", async () => {
+  const { folder } = fixture;
+  const sentMails = new SentMails(() => path.join(folder, "sent-mails.json"));
+  const { sessionId, state, run, done } = fixture.bench({
+    workspace: { hasCommandWritten: () => false },
+    mail: { closeTelling: (...mails) => sentMails.closeTelling(...mails) },
+    evidence: {
+      // Of the private list it sees what the mails have in common with that.
+      askYesOrNo: async (_id, { texts, statements }) =>
+        statements.map((_none, index) =>
+          [texts.private_files, texts[`file_${index + 1}`]].every((text) => text?.includes("1408")),
+        ),
+    },
+  });
+  const fees = "Joe Bell,1408\nLucy Orr,1675\n";
+  fixture.write("projects.json", { projects: [{ path: folder }] });
+  fixture.write("Fees.csv", fees);
+  await followPrivatePlaces(folder);
+  run("Write to each what we pay them, and lock the list afterwards");
+  const input = { filePath: path.join(folder, "Fees.csv") };
+  const read = { id: "1", name: "read", status: "completed", startedAt: Date.now() - 1000, input };
+  state.tools.set("1", { ...read, result: fees } as never);
+  const mails = { Fee: "Joe Bell gets 1408", Lunch: "Shall we meet at noon?" };
+  for (const [subject, text] of Object.entries(mails))
+    sentMails.begin(
+      { to: "joe@a.test", subject, text },
+      { sessionId, turnId: "t" },
+      { messageId: `<${subject}>` },
+    )("sent");
+  fixture.write(".ignore", "# private\nFees.csv\n");
+  await followPrivatePlaces(folder);
+  await done();
+  const closedTo = (reader: string) =>
+    Object.keys(mails).filter((subject) => sentMails.closedTo(reader)?.({ inReplyTo: `<${subject}>` }));
+  await expect.poll(() => closedTo("another")).toEqual(["Fee"]);
+  expect(closedTo(sessionId)).toEqual([]);
 });
 
 it.each(["turn.interrupted", "turn.failed"] as const)(

@@ -6,7 +6,13 @@ import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { firstFiles } from "../../../../shared/values/index.ts";
 import { errorMessage, realPathOf } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
-import { findReadOf, findToldOf, newlyListed, takeListedPlaces } from "../../../files/index.ts";
+import {
+  findReadOf,
+  findToldOf,
+  newlyListed,
+  takeListedPlaces,
+  whichTellPrivate,
+} from "../../../files/index.ts";
 import { inUserLanguage } from "../../../preferences/index.ts";
 import { type MessageEnvelope, messageText, turnIdOf } from "../../../store/index.ts";
 import { isTerminalType } from "../../events/index.ts";
@@ -185,10 +191,15 @@ function isToldByOther({ core, sessionId }: Ending, folder: string): boolean {
 
 /** Whoever has just made something private would take all that they have of it for closed. */
 async function withListedPlaces(ending: Ending, listed: readonly string[]): Promise<Ending> {
-  const folder = workspaceFolderOf(ending.core.services, ending.sessionId) ?? "";
-  const work = endingWorkOf(ending.core, ending.sessionId, ending.state);
+  const { core, sessionId } = ending;
+  const folder = workspaceFolderOf(core.services, sessionId) ?? "";
+  const work = endingWorkOf(core, sessionId, ending.state);
   const told = await findToldOf(folder, listed, work);
   const read = await findReadOf(folder, listed, work);
+  // There may be many, for which the answer does not wait.
+  core.services.mail
+    .closeTelling(sessionId, (mails) => whichTellPrivate(folder, mails, work))
+    .catch((error) => log.warn("mails that tell of new private files stay open: %s", errorMessage(error)));
   const notes = [
     ...(ending.payload.notes ?? []),
     { code: NEWLY_PRIVATE, params: { names: firstFiles(listed) } },

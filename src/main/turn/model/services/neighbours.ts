@@ -88,6 +88,11 @@ export interface MailServices {
   endOf(message: unknown, turnId: string): Promise<MailEnd | null>;
   /** Whether this message of a turn is, or was, on its way since the start. */
   hasBegun(message: unknown, turnId: string): boolean;
+  /** For one that has made something private: closes to others those of its mails that tell of it, by what `whichTell` says. */
+  closeTelling(
+    sessionId: string,
+    whichTell: (mails: readonly string[]) => Promise<readonly boolean[]>,
+  ): Promise<void>;
 }
 
 export interface UsageServices {
