@@ -1342,16 +1342,28 @@ test("what a colleague's master and layouts write on the new slides is named, an
   await run(makePresentation, "old.json t.pptx");
   const template = await JSZip.loadAsync(readFileSync(at("t.pptx")));
   const master = "ppt/slideMasters/slideMaster1.xml";
-  const name =
-    '<p:sp><p:nvSpPr><p:cNvPr id="9" name="N"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>Zhou Jianping</a:t></a:r></a:p></p:txBody></p:sp>';
-  template.file(master, (await part("t.pptx", master)).replace("</p:spTree>", `${name}$&`));
+  const box = (words: string) =>
+    `<p:sp><p:nvSpPr><p:cNvPr id="9" name="N"/><p:cNvSpPr/><p:nvPr/></p:nvSpPr><p:spPr/><p:txBody><a:bodyPr/><a:p><a:r><a:t>${words}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree>`;
+  template.file(master, (await part("t.pptx", master)).replace("</p:spTree>", box("Zhou Jianping")));
+  // An office program parts a line at a name that it doesn't know.
+  for (const { name } of template.file(/^ppt\/slideLayouts\/[^/]+$/)) {
+    const layout = (await part("t.pptx", name)).replace("</p:spTree>", box("Lab 2"));
+    template.file(
+      name,
+      layout.replace(/(<a:r>(?:(?!<a:r>).)*<a:t>Physics, )(Zhou)/s, "$1</a:t></a:r><a:r><a:t>$2"),
+    );
+  }
   writeFileSync(at("t.pptx"), await template.generateAsync({ type: "uint8array" }));
 
   const kept = async (line: string) => (await run(makePresentation, line)).keptFromTemplate;
-  expect(await kept("own.json o.pptx --template t.pptx")).toEqual(["Gu", "Zhou Jianping"]);
-  expect(await kept("new.json o.pptx --template t.pptx")).toEqual(["Physics, Zhou", "Zhou Jianping"]);
+  expect(await kept("own.json o.pptx --template t.pptx")).toEqual(["Gu", "Lab 2", "Zhou Jianping"]);
+  expect(await kept("new.json o.pptx --template t.pptx")).toEqual([
+    "Physics, Zhou",
+    "Lab 2",
+    "Zhou Jianping",
+  ]);
   await run(replaceText, "o.pptx names.json p.pptx");
-  expect(await kept("new.json q.pptx --template p.pptx")).toEqual(["Physics, Gu"]);
+  expect(await kept("new.json q.pptx --template p.pptx")).toEqual(["Physics, Gu", "Lab 2"]);
   expect(await kept("new.json r.pptx")).toBeUndefined();
 });
 

@@ -391,11 +391,15 @@ function dress(
     elementsIn(slide, "spTree")[0]?.appendChild(copy);
   }
   // In our own presentations, the layout has the words themselves.
-  for (const shape of layout.isOwn && footer ? elementsIn(layout.part, "sp") : []) {
-    const [words] = elementsIn(shape, "ph").length ? [] : elementsIn(shape, "t");
-    if (words) words.textContent = footer ?? "";
-  }
+  for (const shape of layout.isOwn && footer ? elementsIn(layout.part, "sp").filter(isOwnFooter) : [])
+    for (const [index, words] of elementsIn(shape, "t").entries())
+      words.textContent = index ? "" : (footer ?? "");
 }
+
+/** The library calls it "Text 2". What the user has put there has another name. */
+const isOwnFooter = (shape: Element) =>
+  !elementsIn(shape, "ph").length &&
+  /^Text \d+$/.test(elementsIn(shape, "cNvPr")[0]?.getAttribute("name") ?? "");
 
 function setWords(shape: Element, text: string): void {
   const [paragraph, ...others] = elementsIn(shape, "p");
