@@ -16,16 +16,20 @@ export function withNamedLines(
   paragraphs: readonly Element[],
   changes: Readonly<Record<string, string>>,
 ): NamedRows {
+  const ofLines = Object.entries(changes)
+    .map(([phrase, wording]) => ({ phrase, old: linesIn(phrase), fresh: linesIn(wording) }))
+    .filter(({ phrase, old, fresh }) => old.length > 1 && old.length === fresh.length && !ROW.test(phrase));
+  if (!ofLines.length) return rows;
   const texts = paragraphs
     .map((paragraph) => ({ paragraph, text: linesOfParagraph(paragraph).trim() }))
-    .filter(({ text }) => text);
-  const named = Object.entries(changes).flatMap(([phrase, wording]) => {
-    const [old, fresh] = [linesIn(phrase), linesIn(wording)];
+    .filter(({ text }) => text)
+    .map((one) => ({ ...one, read: asRead(one.text) }));
+  const named = ofLines.flatMap(({ phrase, old, fresh }) => {
     // Within a paragraph, a line end is part of its text.
-    const isOther = ROW.test(phrase) || texts.some(({ text }) => text.includes(phrase));
-    if (old.length < 2 || old.length !== fresh.length || isOther) return [];
+    if (texts.some(({ text }) => text.includes(phrase))) return [];
+    const wanted = old.map(asRead);
     const starts = texts.flatMap((_, start) =>
-      old.every((line, index) => asRead(texts[start + index]?.text ?? "") === asRead(line)) ? start : [],
+      wanted.every((line, index) => texts[start + index]?.read === line) ? start : [],
     );
     const rewordings = old.flatMap((line, index) => {
       const own = starts.flatMap((start) => texts[start + index]?.paragraph ?? []);
