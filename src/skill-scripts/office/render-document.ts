@@ -120,7 +120,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       from === ".pdf" ? signsToCheck(missingSigns) : await lettersToCheck(pdf).catch(() => ({}));
     const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
     // These are only hints, and the pictures are there.
-    const numbered = from === ".docx" && (await oldPageNumbers(content, source, pdf).catch(() => ({})));
+    const numbered = word && (await oldPageNumbers(word, pdf).catch(() => ({})));
     const hidden = !isTable && [".xlsx", ".xlsm"].includes(from) ? await hiddenOnPaper(content, source) : {};
     const offPaper = word && (await blocksOffPaper(word).catch(() => ({})));
     return {

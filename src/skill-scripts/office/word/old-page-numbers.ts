@@ -1,5 +1,5 @@
 /* Word shows a table of contents with the page numbers that are saved in it, until somebody renews it. */
-import { elementsIn, OfficePackage } from "../office-package.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { pagesOfPlaces } from "../pdf/shown-pages.ts";
 import { shortList } from "../short-list.ts";
 import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
@@ -9,8 +9,8 @@ const TO_RENEW =
   'The file\'s table of contents has old page numbers, and the pictures show new ones. Make the file anew with make_docx.cjs, or set w:dirty="true" on the first w:fldChar of its TOC field in word/document.xml, and tell the user to agree when Word offers to renew it.';
 
 /** `pdf` is a print of the file that knows its places. */
-export async function oldPageNumbers(content: Uint8Array, name: string, pdf: Buffer) {
-  const text = await (await OfficePackage.open(content, name)).part("word/document.xml");
+export async function oldPageNumbers(file: OfficePackage, pdf: Buffer) {
+  const text = await file.part("word/document.xml");
   // Where pages have numbers of their own, how many stand before them tells nothing.
   const isCountedAnew = elementsIn(text, "pgNumType").some((one) =>
     ["w:start", "w:fmt"].some((setting) => one.getAttribute(setting)),
