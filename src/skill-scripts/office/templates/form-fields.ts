@@ -5,7 +5,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { distinct } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { nearest } from "./paragraphs.ts";
+import { isOn, nearest } from "./paragraphs.ts";
 import { runWith } from "./tracked-changes.ts";
 
 export interface FormField {
@@ -64,9 +64,6 @@ export const nameOfField = (field: FormField) => settingOf(field, "name") ?? "";
 
 const settingOf = ({ settings }: FormField, name: string) =>
   elementsIn(settings, name)[0]?.getAttribute("w:val");
-
-const isOn = (setting: Element | undefined) =>
-  Boolean(setting) && !["0", "false", "off"].includes(setting?.getAttribute("w:val") ?? "");
 
 export const entriesOf = ({ settings }: FormField) =>
   elementsIn(settings, "listEntry").map((entry) => entry.getAttribute("w:val") ?? "");

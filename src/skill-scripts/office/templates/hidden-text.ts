@@ -1,7 +1,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
-import { childOf, nearest, PARAGRAPH_NAMES, paragraphsIn, textPartsOf } from "./paragraphs.ts";
+import { childOf, isOn, nearest, PARAGRAPH_NAMES, paragraphsIn, textPartsOf } from "./paragraphs.ts";
 
 const MAX_LISTED = 12;
 const MAX_LETTERS = 200;
@@ -62,5 +62,5 @@ const namedBy = (element: Element | undefined, name: string) =>
 function hidingIn(element: Element): boolean | null {
   const format = childOf(element, "rPr");
   const setting = format && childOf(format, "vanish");
-  return setting ? !["0", "false", "off"].includes(setting.getAttribute("w:val") ?? "") : null;
+  return setting ? isOn(setting) : null;
 }

@@ -16,6 +16,10 @@ export const namesOfTextParts = (file: OfficePackage) => file.names(TEXT_PARTS);
 export const textPartsOf = (file: OfficePackage) =>
   Promise.all(namesOfTextParts(file).map((name) => file.part(name)));
 
+/** Word's settings need no value for that. */
+export const isOn = (setting: Element | undefined): boolean =>
+  setting !== undefined && !/^(?:0|false|off)$/.test(setting.getAttribute("w:val") ?? "");
+
 /** With `parent` itself, when it is one. */
 export const paragraphsIn = (parent: Document | Element): Element[] =>
   PARAGRAPH_NAMES.flatMap((name) => [

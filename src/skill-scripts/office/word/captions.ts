@@ -6,7 +6,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { withPlainDigits } from "../../../shared/values/index.ts";
 import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { hasOtherThanText, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { hasOtherThanText, isOn, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, wantedNumber, writeField } from "./fields.ts";
@@ -374,10 +374,7 @@ export function captionWordsOf(paragraph: Element): Pick<CaptionLine, "label" | 
 }
 
 /** What is above stands on another page then. */
-const beginsPage = (line: Element) =>
-  elementsIn(line, "pageBreakBefore").some(
-    (one) => !/^(?:0|false|off)$/.test(one.getAttribute("w:val") ?? ""),
-  );
+const beginsPage = (line: Element) => elementsIn(line, "pageBreakBefore").some(isOn);
 
 /** More text is none that belongs to a picture. */
 const MOST_LINES = 4;

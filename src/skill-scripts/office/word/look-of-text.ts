@@ -2,7 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { blanksBefore, hasOtherThanText } from "../templates/paragraphs.ts";
+import { blanksBefore, hasOtherThanText, isOn } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
 import {
   basesIn,
@@ -264,8 +264,7 @@ export function setHeadingsLike(
 
 const isBold = (paragraph: Element): boolean => {
   const runs = childrenOf(paragraph).filter((run) => run.localName === "r" && textOf(run).trim());
-  const isSet = (bold: Element | undefined) => bold !== undefined && !/^(?:0|false|off)$/.test(valOf(bold));
-  return runs.length > 0 && runs.every((run) => isSet(childOf(childOf(run, "rPr"), "b")));
+  return runs.length > 0 && runs.every((run) => isOn(childOf(childOf(run, "rPr"), "b")));
 };
 
 /** The "[1] " of a reference, whatever its number is. */

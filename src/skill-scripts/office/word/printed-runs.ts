@@ -1,7 +1,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { hasReversedLetter } from "../look.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { childOf, nearest, setText } from "../templates/paragraphs.ts";
+import { childOf, isOn, nearest, setText } from "../templates/paragraphs.ts";
 import { directionSet } from "../templates/turned-text.ts";
 
 const STYLES = "word/styles.xml";
@@ -9,8 +9,6 @@ const PARTS = /^word\/(?:document|footnotes|endnotes|header\d*|footer\d*)\.xml$/
 /** Behind a letter or a sign, a number has its place: one more sign would draw what stands before the first to the other side. */
 const BEGINS_WITH_NUMBER = /^[^\p{L}\u200e\u200f]*\p{Nd}/u;
 const ENDS_FROM_LEFT = /(?:(?![\p{sc=Arabic}\p{sc=Hebrew}])\p{L}|\u200e)[^\p{L}\u200e\u200f]*$/u;
-
-const isOn = (setting: Element) => !/^(?:0|false|off)$/.test(setting.getAttribute("w:val") ?? "");
 
 /**
  * In a paragraph from the right, Word sets each run from the left that doesn't say otherwise. LibreOffice goes by the letters

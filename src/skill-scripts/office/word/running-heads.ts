@@ -5,7 +5,7 @@
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { childOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { childOf, isOn, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { numberAlone, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { type Field, fieldsIn, textOfField } from "./fields.ts";
@@ -239,7 +239,7 @@ export async function pageBreaksBefore(
   const styles = file.has(STYLES) ? elementsIn(await file.part(STYLES), "style") : [];
   const isBroken = (format: Element | undefined, style: string, most = 9): boolean => {
     const own = format && childOf(format, "pageBreakBefore");
-    if (own) return !/^(?:0|false|off)$/.test(own.getAttribute("w:val") ?? "");
+    if (own) return isOn(own);
     const base = styles.find((one) => one.getAttribute("w:styleId") === style);
     return (
       base !== undefined && most > 0 && isBroken(childOf(base, "pPr"), settingIn(base, "basedOn"), most - 1)
