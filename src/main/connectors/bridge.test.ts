@@ -184,7 +184,8 @@ test("a mail that tells something private is read by its own conversation, and b
   writeFileSync(list, "# private\nWages.csv\n");
   const pay = { ...LETTER, subject: "Your pay", text: "You get 1,408" };
   for (const [message, tellsPrivate] of [
-    [pay, true],
+    // A model may write the HTML alone.
+    [{ ...pay, text: "", html: `<p>${pay.text}</p>` }, true],
     [LETTER, false],
   ] as const) {
     approvals.add({ ...message, accountId: "a" }, Date.now(), { ...SENDER, tellsPrivate });

@@ -4,6 +4,7 @@ import type { MailAutoconfig, MailFailureReason, PublicMailAccount } from "../..
 import { unconfirmedSend } from "../../shared/connector-bridge/index.ts";
 import { fieldsOf, plainText, recordsOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
+import { wordsOfMail } from "../base/mail-words.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { MailAccountStore } from "./accounts/account-store.ts";
 import { autodiscover } from "./autoconfig/autodiscover.ts";
@@ -144,11 +145,13 @@ export function createMail(options: MailOptions): Mail {
         return `${filename}: ${kind ? `${kind} · ` : ""}${tellEntry(entry, "en")}`;
       }),
     );
+    const readHtml = async (html: string) => (await import("./strip-html.ts")).stripHtml(html);
+    const text = await wordsOfMail(mail.text, mail.html, readHtml);
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
     if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
     const messageId = `<${randomUUID()}@${account.account.split("@").at(-1)}>`;
-    const note = sentMails.begin(message, sender, { messageId, answered });
+    const note = sentMails.begin(message, sender, { messageId, answered, text });
     // Until its answer has come back, the turn knows nothing of it: the application may be closed before.
     const sending = executor
       .send(inWrittenOrder(mail), messageId, () => note("late"))

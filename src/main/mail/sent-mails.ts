@@ -35,6 +35,14 @@ export interface MailSender {
 /** The mail that a message answers, as far as it was read. */
 type Answered = Pick<AnsweredMail, "date"> | null;
 
+/** What its own fields do not tell of a mail that is on its way. */
+interface Sending {
+  readonly messageId?: string;
+  readonly answered?: Answered;
+  /** What its recipients read, also where only its HTML says that. */
+  readonly text?: string;
+}
+
 /** A mail as the conversation knows it that has sent it. */
 export interface OwnMail extends EarlierMail {
   readonly turnId: string;
@@ -110,13 +118,13 @@ export class SentMails {
   begin(
     message: unknown,
     sender?: MailSender | null,
-    { messageId = "", answered = null }: { readonly messageId?: string; readonly answered?: Answered } = {},
+    { messageId = "", answered = null, text = plainText(fieldsOf(message).text) }: Sending = {},
   ): (outcome: "sent" | "late" | "failed") => void {
     const mail = {
       ...{ ...marksOf(message), messageId },
       ...{ at: Date.now(), isConfirmed: false, isLate: false, toldTo: [] },
       ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
-      ...(sender && { text: plainText(fieldsOf(message).text) }),
+      ...(sender && { text }),
       ...(sender?.tellsPrivate && {
         ...{ readers: [sender.sessionId], sources: sourcesOfTold(sender.sessionId) },
       }),
@@ -131,9 +139,7 @@ export class SentMails {
     return (outcome) => {
       tell(outcome !== "failed");
       this.#change((mails) => {
-        const others = mails.filter(
-          ({ head, words, at }) => head !== mail.head || words !== mail.words || at !== mail.at,
-        );
+        const others = mails.filter((other) => !isOne(mail, other));
         return outcome === "failed"
           ? others
           : // Before the user agreed to this one, they were told of the doubtful ones that it might repeat.
@@ -221,7 +227,6 @@ export class SentMails {
     const files = filesBeside(message);
     const broughtAll = ({ contents }: StartedMail) =>
       files.length > 0 && files.every((file) => contents.includes(lookAtFile(file.path).mark));
-    const isLately = ({ at }: StartedMail) => Date.now() - at < TOLD_UNASKED_MS;
     const isFromElsewhere = ({ sessionIds }: StartedMail) =>
       sessionId !== "" && sessionIds.length > 0 && !sessionIds.includes(sessionId);
     const ofToday = recent.filter(({ at, answers }) => answers === "" && Date.now() - at < DAY_MS);
@@ -264,9 +269,7 @@ export class SentMails {
 
   /** In the last days. */
   sentFrom(sessionId: string): OwnMail[] {
-    return this.#document
-      .readOr([])
-      .filter(({ at, sessionIds }) => Date.now() - at < TOLD_UNASKED_MS && sessionIds.includes(sessionId));
+    return this.#document.readOr([]).filter((mail) => isLately(mail) && mail.sessionIds.includes(sessionId));
   }
 
   /** A copy of a conversation has sent what that had, and read what that could. */
@@ -332,8 +335,7 @@ export class SentMails {
     const verdicts = await whichTell(open.map(({ subject, text }) => `${subject}\n${text}`));
     const telling = open.filter((_mail, index) => verdicts[index]);
     if (telling.length === 0) return;
-    const isTelling = (mail: StartedMail) =>
-      telling.some(({ head, words, at }) => head === mail.head && words === mail.words && at === mail.at);
+    const isTelling = (mail: StartedMail) => telling.some((one) => isOne(one, mail));
     const sources = sourcesOfTold(sessionId);
     this.#change((mails) =>
       mails.map((mail) => (isTelling(mail) ? { ...mail, readers: mail.sessionIds, sources } : mail)),
@@ -440,7 +442,7 @@ function whetherClosedTo(reader: string): (mail: StartedMail) => boolean {
 
 /** There would be thousands. */
 const withoutOldText = (mail: StartedMail): StartedMail =>
-  mail.readers || Date.now() - mail.at < TOLD_UNASKED_MS ? mail : { ...mail, text: "" };
+  mail.readers || isLately(mail) ? mail : { ...mail, text: "" };
 
 /** A mail takes so long to its folder, and clocks differ. */
 const FILED_WITHIN_MS = 15 * 60_000;
@@ -505,6 +507,11 @@ function whetherFound(found: unknown): (mail: StartedMail) => boolean {
 }
 
 const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_MS;
+const isLately = ({ at }: StartedMail): boolean => Date.now() - at < TOLD_UNASKED_MS;
+
+/** The list is read anew each time. */
+const isOne = (mail: StartedMail, other: StartedMail): boolean =>
+  mail.head === other.head && mail.words === other.words && mail.at === other.at;
 
 function marksOf(message: unknown): Marks {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
