@@ -4,6 +4,9 @@ const MOST_LACKING = 0.1;
 /** Chinese goes on right behind it. */
 const ADDRESS = /\w+:\/\/[\x21-\x7e]+/g;
 
+/** Of Chinese each sign. */
+export const WORD = /\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu;
+
 /**
  * The words of a mail as its reader sees them. Its text part may be a stub ("your program shows no HTML"), or lack what the
  * HTML says; the HTML may be no more than the note that a virus scanner adds to a letter. `readHtml` takes a while.
@@ -24,13 +27,7 @@ export async function wordsOfMail(
   return [shown, ...new Set(addresses)].join("\n");
 }
 
-const wordsOf = (part: string) =>
-  new Set(
-    part
-      .replace(ADDRESS, "")
-      .toLowerCase()
-      .match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu),
-  );
+const wordsOf = (part: string) => new Set(part.replace(ADDRESS, "").toLowerCase().match(WORD));
 
 const holds = (all: ReadonlySet<string>, some: ReadonlySet<string>) =>
   [...some].filter((word) => !all.has(word)).length <= some.size * MOST_LACKING;

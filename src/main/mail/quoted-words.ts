@@ -1,7 +1,7 @@
 /* What one mail has from another: each program puts other signs before what it quotes, and breaks its lines elsewhere. */
 
-/** Of Chinese each sign. */
-const WORD = /\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu;
+import { WORD } from "../base/mail-words.ts";
+
 /** Fewer words in a row may be anybody's own. */
 const FEWEST_WORDS = 4;
 /** Of what a mail tells, in a copy of it that somebody passes on. */
