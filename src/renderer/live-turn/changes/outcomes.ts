@@ -191,6 +191,14 @@ function fateOf(
   ];
 }
 
+interface Fate {
+  /** As `fateOf` answers it. */
+  readonly said: readonly string[];
+  readonly files: NamedFile[];
+  /** The tasks in which what goes was begun. */
+  readonly begunIn: Set<string>;
+}
+
 /** Many names scroll, so that they push nothing out of sight. */
 function drawFate(fate: string, files: readonly NamedFile[]): HTMLElement {
   const [text, ...more] = fate.split("\n");
@@ -231,7 +239,7 @@ export function foretell(
   const allHistories = historiesOf(open);
   const tasks = distinct(open.map(taskOf));
   const staysBeside = foreseen.some(({ ok, became }) => ok && became === "merged");
-  const fates = new Map<string, { readonly files: NamedFile[]; readonly begunIn: Set<string> }>();
+  const fates = new Map<string, Fate>();
   const unusual: boolean[] = [];
   const tasksGoing: string[] = [];
   const tasksLeft: string[] = [];
@@ -242,8 +250,9 @@ export function foretell(
     if (named.length === 0) continue;
     const history = histories.get(filePath) ?? named;
     const going = turns ? history.filter(({ turnId = "" }) => turns.includes(turnId)) : history;
-    const key = JSON.stringify(fateOf(result, going, staysBeside));
-    const fate = fates.get(key) ?? { files: [], begunIn: new Set() };
+    const said = fateOf(result, going, staysBeside);
+    const key = said.join("\n");
+    const fate = fates.get(key) ?? { said, files: [], begunIn: new Set() };
     fates.set(key, fate);
     fate.files.push(...named);
     for (const first of going.slice(0, 1)) fate.begunIn.add(taskOf(first));
@@ -266,8 +275,7 @@ export function foretell(
   const earlier = tasks.filter((task) => tasksLeft.includes(task));
   const nameTasks = (some: readonly string[], unnamed?: string) =>
     listSome(distinct(some.map((task) => nameTask(task, unnamed))));
-  const tellFate = (key: string, begunIn: ReadonlySet<string>) => {
-    const [text = "", ...more] = JSON.parse(key) as string[];
+  const tellFate = ({ said: [text = "", ...more], begunIn }: Fate) => {
     const begun = tasks.filter((task) => begunIn.has(task));
     const task = nameTasks(begun, begun.length > 1 ? undefined : "diff.theseChanges");
     // A stop behind the names would stand alone.
@@ -280,7 +288,7 @@ export function foretell(
   ];
   return {
     details: [
-      ...[...fates].map(([key, fate]) => drawFate(tellFate(key, fate.begunIn), fate.files)),
+      ...[...fates.values()].map((fate) => drawFate(tellFate(fate), fate.files)),
       // A task that was broken off may have gone on under another name, and half of its work would stay.
       ...(earlier.length > 0 ? [drawNote(t("diff.otherStays", { task: nameTasks(earlier) }))] : []),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
