@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
@@ -288,6 +289,25 @@ test.skipIf(lacksPrograms("soffice"))(
     await runCommand(convertDocument, { cwd, args: ["c.xlsx", "c.pdf"], env: process.env });
     const { document } = await openPdf(readFileSync(path.join(cwd, "c.pdf")));
     expect(document.numPages).toBe(2);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a rota for the wall stays on its page with another helper and another team",
+  async () => {
+    const pair = "Ada Marsh\nSid Page";
+    const columns = ["Team", "13:00 to 17:00", "16:30 to 20:30"].map((header) => ({ header }));
+    const rows = ["Door", "Tickets", "Bar", "Kitchen"].map((team) => [team, pair, pair]);
+    const { cwd } = await madeWorkbook([{ name: "S", heading: "Who helps where", columns, rows }]);
+    for (const changes of [{ "S!C6": `${pair}\nKay Irwin\nEli Dyer` }, { "S!A7": [["Lift", pair, pair]] }]) {
+      writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+      await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    }
+    await runCommand(convertDocument, { cwd, args: ["a.xlsx", "a.pdf"], env: process.env });
+    const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+    expect(document.numPages).toBe(1);
+    const { worksheets } = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+    expect(worksheets[0]?.pageSetup.scale).toBeGreaterThan(130);
   },
 );
 

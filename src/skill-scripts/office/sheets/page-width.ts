@@ -4,7 +4,7 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { inPoints, PAPERS, SHEET_PAPERS, sidesOfSheet } from "../paper.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
-import { drawnWidth, usualWidth } from "./row-heights.ts";
+import { drawnWidth, heightsAbove, POINTS_PER_CM, usualWidth } from "./row-heights.ts";
 import {
   attributeOf,
   type Edit,
@@ -59,8 +59,9 @@ export function scaleToFillPage(
   const smaller = Math.min(height, width);
   const isLittleTooLong = height <= 100 && smaller >= LEGIBLE_SCALE;
   const enlargedTo = (own: number) => (ENLARGED * 100 * (pageHeight + MARGINS_GROW)) / own;
-  const enlarged = Math.floor(enlargedTo(points + MARGINS_GROW));
-  const scale = isLittleTooLong ? smaller : Math.max(100, Math.min(LARGEST_SCALE, width, enlarged));
+  const scale = isLittleTooLong
+    ? smaller
+    : Math.max(100, Math.min(LARGEST_SCALE, width, scaleDownPage(pageHeight, points)));
   const fitted = Math.min(100, (100 * page) / (CM_PER_CHARACTER * characters));
   const least = Math.min(height, fitted);
   const isFitted = scale === 100 && height <= 100 && least >= LEGIBLE_SCALE;
@@ -80,6 +81,13 @@ export function scaleToFillPage(
       return wanted > 100 ? enlargedTo(wanted) - MARGINS_GROW : (100 * pageHeight) / Math.min(wanted, fits);
     },
   };
+}
+
+/** The largest scale in which rows of that height stand on one page. Both are in points. */
+function scaleDownPage(page: number, height: number): number {
+  const plain = Math.floor((100 * page) / height);
+  const enlarged = Math.floor((ENLARGED * 100 * (page + MARGINS_GROW)) / (height + MARGINS_GROW));
+  return plain <= 100 ? plain : Math.max(100, enlarged);
 }
 
 /** The scale in which no other typeface makes columns of that width wider than the room. */
@@ -129,7 +137,7 @@ export async function printsOf(
 /**
  * Sets those on one page's width that have become wider. Where they still fit, that changes nothing but a scale or page
  * breaks of their own, and a typeface or a text that runs on behind the last column can take more room than is known here.
- * What prints enlarged, as a list with a heading does, stays so as far as it fits.
+ * What prints enlarged, as a list with a heading does, stays so as far as it fits, also on its one page.
  */
 export async function keepOnePageWide(
   workbook: OfficePackage,
@@ -147,13 +155,19 @@ export async function keepOnePageWide(
     // As it is, it has room for other typefaces too.
     const kept = isEnlarged ? Math.floor((print.scale * former.width) / print.width) : 0;
     const reach = isEnlarged ? await reachOfTexts(workbook, xml) : 0;
+    const down = isEnlarged && former.scaleDown() >= former.scale ? print.scaleDown() : Infinity;
     const scale = Math.min(
+      down,
       Math.max(kept, surelyWithin(print.room, print.width)),
       surelyWithin(print.room, reach, WITH_OTHER_LETTERS),
     );
-    if (isEnlarged && scale > 100 && print.setup) {
+    const isHeld = scale > 100 || (scale === down && scale >= LEGIBLE_SCALE);
+    if (isEnlarged && isHeld && print.setup) {
       if (scale < print.scale) workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));
-    } else if (Math.max(print.width, reach) > (print.isSetUp && !isEnlarged ? print.page : former.width))
+    } else if (
+      down < LEGIBLE_SCALE ||
+      Math.max(print.width, reach) > (print.isSetUp && !isEnlarged ? print.page : former.width)
+    )
       workbook.write(part, edited(xml, fittingEdits(print)));
   }
   return keepLegible(workbook, wider, before);
@@ -214,10 +228,12 @@ const isLandscape = (setup: SheetElement) => attributeOf(setup, "orientation") =
 /** `areas` are the cells that are printed, where not all are. */
 function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: number }[] = []) {
   const found = new Map<string, SheetElement>();
-  let [last, prefix, end] = [0, "", 0];
+  let [last, lastRow, prefix, end] = [0, 0, "", 0];
   scanSheet(xml, {
-    cell: ({ column, isBlank }) => {
-      if (!isBlank) last = Math.max(last, column);
+    cell: ({ column, row, isBlank }) => {
+      if (isBlank) return;
+      last = Math.max(last, column);
+      lastRow = row;
     },
     other: (kind, element) => {
       // Each saved view of a sheet has a page of its own.
@@ -231,7 +247,7 @@ function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: nu
   const margins = found.get("pageMargins");
   const ofSetup = (name: string) => setup && attributeOf(setup, name);
   const [short, long] = sidesOfSheet(ofSetup("paperSize"));
-  const paper = setup && isLandscape(setup) ? long : short;
+  const [paper, paperHeight] = setup && isLandscape(setup) ? [long, short] : [short, long];
   const atSides = ["left", "right"].map((side) =>
     Number((margins && attributeOf(margins, side)) ?? USUAL_MARGIN_INCHES),
   );
@@ -252,6 +268,11 @@ function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: nu
     /** It has what a fitted page would lose. */
     isSetUp: found.has("rowBreaks") || scale !== 100,
     width,
+    scaleDown: () =>
+      scaleDownPage(
+        POINTS_PER_CM * paperHeight - USUAL_MARGINS,
+        POINTS_PER_CM * heightsAbove(xml)(lastRow + 1),
+      ),
     hasDrawing: found.has("drawing"),
     /** In per cent, how large its letters are on paper. */
     printed: isFitted && ofSetup("fitToWidth") !== "0" ? Math.min(100, (100 * room) / width) : scale,

@@ -13,6 +13,7 @@ import {
   type SheetCell,
   type SheetElement,
   scanSheet,
+  textOfCell,
 } from "./sheet-text.ts";
 
 export const LINE_HEIGHT = 15;
@@ -41,13 +42,13 @@ export const drawnWidth: WidthOf = (text) =>
 
 /** In a column of that width. Lines end at words, so they are rarely full. */
 export function linesIn(text: string, width: number, widthOf: WidthOf = textWidth): number {
-  if (widthOf(text) <= width - 2 && !text.includes("\n")) return 1;
   const room = Math.max(4, width - 4);
-  // Two short words may be no longer than that and still not fit.
-  const leastIn = (line: string) => (widthOf(line) > width - 2 && /\S\s+\S/.test(line) ? 2 : 1);
-  return text
-    .split("\n")
-    .reduce((sum, line) => sum + Math.max(leastIn(line), Math.ceil(widthOf(line) / room)), 0);
+  return text.split("\n").reduce((sum, line) => {
+    const needed = widthOf(line);
+    if (needed <= width - 2) return sum + 1;
+    // Two short words may be no longer than the room and still not fit.
+    return sum + Math.max(/\S\s+\S/.test(line) ? 2 : 1, Math.ceil(needed / room));
+  }, 0);
 }
 
 const HARDLY_LONGER = 1.2;
@@ -209,6 +210,63 @@ export function withRoomForTexts(
     }
   }
   return edited(xml, edits);
+}
+
+/**
+ * The sheet with lower rows where their texts need less: new ones begin as high as the row above them, and others may have
+ * fewer lines than in the `former` sheet. In a list whose rows are higher, to write in or for a wall, they are so too.
+ */
+export function withRowsLikeOthers(
+  xml: string,
+  former: string,
+  changes: readonly Change[],
+  styles: CellStyles,
+  shared: readonly string[],
+): string {
+  const before = rowsSetByUs(former, styles, shared);
+  if (!before.size) return xml;
+  const after = rowsSetByUs(xml, styles, shared);
+  const lowest = new Map<string, number>();
+  const note = (key: string, height: number) =>
+    lowest.set(key, Math.min(height, lowest.get(key) ?? MAX_ROW_HEIGHT));
+  for (const [row, { lines, height, colours }] of before) {
+    note(`${colours} ${lines}`, height);
+    if (height > rowHeight(row, lines)) note(colours, height);
+  }
+  const edits = [...new Set(changes.map(({ row }) => row))].flatMap((number): Edit[] => {
+    const [own, old] = [after.get(number), before.get(number)];
+    if (!own || (old && own.lines >= old.lines)) return [];
+    const { row, lines, height, colours } = own;
+    const usual = lowest.get(`${colours} ${lines}`) ?? lowest.get(colours) ?? 0;
+    const wanted = Math.max(rowHeight(number, lines), usual);
+    if (wanted >= height) return [];
+    const start = row.start + 1 + row.tag.length;
+    return [{ start, end: start + row.head.length, text: withAttribute(row.head, "ht", wanted) }];
+  });
+  return edited(xml, edits);
+}
+
+/** With the lines of their texts. Their colours tell headers and totals from the others. */
+function rowsSetByUs(xml: string, styles: CellStyles, shared: readonly string[]) {
+  const rows = new Map<number, { row: SheetElement; lines: number; height: number; colours: string }>();
+  if (!xml.includes("customHeight")) return rows;
+  const widthOf = columnWidths(xml);
+  let lines = 1;
+  let colours: string | undefined;
+  scanSheet(xml, {
+    cell: (cell) => {
+      const style = attributeOf(cell, "s");
+      colours ??= styles.coloursOf(style);
+      if (!cell.isBlank && styles.wraps(style))
+        lines = Math.max(lines, linesIn(textOfCell(cell, xml, shared), widthOf(cell.column)));
+    },
+    row: (row) => {
+      if (isSetByUs(row))
+        rows.set(row.row, { row, lines, height: Number(attributeOf(row, "ht")), colours: colours ?? "" });
+      [lines, colours] = [1, undefined];
+    },
+  });
+  return rows;
 }
 
 const isSetByUs = (row: SheetElement) =>

@@ -77,7 +77,7 @@ import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { withResults } from "./results-of-formulas.ts";
-import { widerColumns, withRoomForTexts } from "./row-heights.ts";
+import { widerColumns, withRoomForTexts, withRowsLikeOthers } from "./row-heights.ts";
 import { leftByRewrittenRows } from "./rows-rewritten.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -90,6 +90,7 @@ import {
   type SheetCell,
   scanSheet,
   sheetParts,
+  textsInCommon,
   withoutResults,
   wordsOf,
 } from "./sheet-text.ts";
@@ -497,7 +498,8 @@ async function writeValues(
     const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
     const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
-    const fitted = withRoomInUsualColumns(roomy, wanted.changes, styles);
+    const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, await textsInCommon(workbook));
+    const fitted = withRoomInUsualColumns(even, wanted.changes, styles);
     const besideNew = await withRoomBesideNew(workbook, fitted, free, wanted.changes, styles);
     const whole = readRemarksInOrder(besideNew, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));

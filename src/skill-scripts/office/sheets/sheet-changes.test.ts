@@ -1129,3 +1129,43 @@ test("a new text that is hardly longer than its column stands in one line, in a 
   const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets;
   expect(sheet?.getRow(4).height).toBe(sheet?.getRow(3).height);
 });
+
+test("rows that are put in or lose lines are as high as others with so many", async () => {
+  const columns = [{ header: "Song" }, { header: "By", width: 30 }];
+  const rows = [
+    ["Salt", "Falk"],
+    ["Gull", "Hart"],
+    ["Moon", "Ren Guang\nHuang Yating\nLeo Marsh"],
+    ["Tea", "Orr"],
+  ];
+  const sheets = [
+    { name: "Plain", columns, rows },
+    { name: "Long", columns, rows: rows.slice(2, 3) },
+    { name: "Form", columns: [...columns, { header: "Signed" }], lines: 2, rows },
+  ];
+  const { cwd } = await madeWorkbook(sheets);
+  const heights = async (changes: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const { worksheets } = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+    return worksheets.map((sheet) =>
+      Array.from({ length: sheet.rowCount }, (_, row) => sheet.getRow(row + 1).height),
+    );
+  };
+  const insert = [
+    ["Low Tide", "Adler"],
+    ["Whale", "Adler\nSloane"],
+  ];
+  expect(await heights({ "Plain!A5": { insert }, "Long!A3": insert, "Form!A5": { insert } })).toEqual([
+    [24, 19, 19, 49, 19, 34, 19],
+    [24, 49, 19, 34],
+    [24, 34, 34, 49, 34, 34, 34],
+  ]);
+  expect(
+    await heights({ "Plain!B4": "Ren Guang", "Long!B2": "Ren Guang\nLeo Marsh", "Form!B4": "Ren Guang" }),
+  ).toEqual([
+    [24, 19, 19, 19, 19, 34, 19],
+    [24, 34, 19, 34],
+    [24, 34, 34, 34, 34, 34, 34],
+  ]);
+});
