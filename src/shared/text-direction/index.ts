@@ -139,10 +139,17 @@ export function directionWithin(around: Direction, given: string): Direction {
   const reversed = words.filter(isReversed).length;
   if (!reversed || WHOLE_PATH.test(text) || isMostlyWithout(text) || holdsNamesAlone(text)) return "ltr";
   if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
+  if (isWithMeaning(text)) return "ltr";
   // "نشرة = the leaflet" is no Arabic sentence, while one may hold many names, and a German one several Arabic customers.
   const others = inSentence(text).length;
   const isOfNames = others > 0 && reversed <= LONGEST_NAME * others;
   return isOfNames || prevailsIn(text, "ltr") ? "ltr" : "rtl";
+}
+
+/** As "سماعي بيات (Samai Bayat)", in a list whose other entries run from the left. */
+function isWithMeaning(text: string): boolean {
+  const [, name = "", meaning = ""] = /^([^()\n]+)\(([^()\n]+)\)$/.exec(text.trim()) ?? [];
+  return !hasReversedWord(meaning) && wordsOf(meaning).length >= Math.max(1, wordsOf(name).length);
 }
 
 /** As a German address is that begins with an Arabic name, or a list of what Arabic customers owe. */

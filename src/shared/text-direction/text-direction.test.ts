@@ -251,6 +251,14 @@ test.each([
   expect(directionWithin("rtl", text)).toBe(direction);
 });
 
+test.each([
+  ["سماعي بيات (Samai Bayat)", "ltr"],
+  ["وصلت الدفعة من السيد كريم (Karim Aziz)", "rtl"],
+  ["الموعد القادم (10:30)", "rtl"],
+])("in an English table %j runs from its side only with its meaning behind it", (text, direction) => {
+  expect(directionWithin("ltr", text)).toBe(direction);
+});
+
 test("one Arabic name does not turn its column, and one English word stays in an Arabic column", () => {
   expect(directionOfColumn("ltr", ["عمر حداد", "Anna Schmidt", "12", "", "Ben Roth"])).toBe("ltr");
   expect(directionOfColumn("ltr", ["USB", "لوحة مفاتيح", "شاشة"])).toBe("rtl");
