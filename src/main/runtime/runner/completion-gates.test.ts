@@ -40,12 +40,14 @@ describe("deliverables that an answer names", () => {
     const [there, gone, calendar] = [at("the order.pdf"), at("gone.pdf"), at("Fair 2027/Crew calendar.ics")];
     writeFileSync(there, "x");
     const missingIn = (answer: string) =>
-      detectIncompleteDeliverable(answer, (place) => place === at("tmp"))?.path;
+      detectIncompleteDeliverable(answer, (place) => place === at("tmp"), workspace)?.path;
     for (const [answer, missing] of [
       [`${there}, ${gone}`, gone],
       [`\`${gone}\` and \`${calendar}\``, gone],
       [`The calendar is ready: ${calendar}`, calendar],
       [`It is in \`${calendar}\`.`, calendar],
+      [`It is ready: ${at("New folder/Crew calendar.ics")}`, at("New folder/Crew calendar.ics")],
+      ["On the server it is /srv/new/Crew.ics", undefined],
       [`[It](<${there}>)`, undefined],
       [`Look into ${at("Fair 2027")} and open order.pdf`, undefined],
       [`I have removed ${at("tmp")} and left order.pdf`, undefined],

@@ -1,5 +1,5 @@
 import { existsSync, statSync } from "node:fs";
-import { withoutPercentCodes } from "../../base/index.ts";
+import { isInsideFolder, withoutPercentCodes } from "../../base/index.ts";
 import { CONTINUATION_STARTS, withoutCode } from "../../engine-text/index.ts";
 import { globMatch, placesTakenAway } from "../policy/index.ts";
 import { continueTurn } from "./continuation.ts";
@@ -28,19 +28,23 @@ export interface MissingDeliverable {
 }
 
 /**
- * The first file that an answer names as delivered and that isn't there. A path whose folder this computer does not have
- * is one of a web site, or of another computer, and one that was taken away is named for that.
+ * The first file that an answer names as delivered and that isn't there. A path out of the workspace whose folder this computer
+ * does not have is one of a web site, or of another computer, and one that was taken away is named for that.
  */
 export function detectIncompleteDeliverable(
   answer: string | undefined,
   wasTakenAway: (path: string) => boolean = () => false,
+  workspace: string | null = null,
 ): MissingDeliverable | null {
   const said = withoutCode((answer ?? "").replace(MARKED_PATH, " $1 "));
   const isPlace = (path: string) => existsSync(path) || wasTakenAway(path);
   const named = new Set(
     Array.from(said.matchAll(PATH_AND_MORE), ([, line = ""]) => pathBefore(line, isPlace)).filter(Boolean),
   );
-  for (const path of [...named].filter(isOnThisComputer).slice(0, MAX_PATHS)) {
+  const isHere = (path: string) =>
+    isOnThisComputer(path) ||
+    (workspace !== null && isInsideFolder(workspace, withoutPercentCodes(path) ?? path));
+  for (const path of [...named].filter(isHere).slice(0, MAX_PATHS)) {
     const decoded = withoutPercentCodes(path);
     if (decoded && existsSync(decoded)) continue;
     const names = [
@@ -94,7 +98,11 @@ export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): b
   const { turn } = run;
   if (!isCleanEnd(payload) || turn.gatedThisTurn || !run.engine.view) return false;
   if (process.env.TOVIX_DISABLE_COMPLETION_GATE === "1") return false;
-  const missing = detectIncompleteDeliverable(payload.output, (path) => isTakenAway(run, path));
+  const missing = detectIncompleteDeliverable(
+    payload.output,
+    (path) => isTakenAway(run, path),
+    run.engine.cwd,
+  );
   if (!missing) return false;
   turn.gatedThisTurn = true;
   continueTurn(
