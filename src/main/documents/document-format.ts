@@ -17,9 +17,7 @@ const PHONE_PHOTO = /^.{4}ftyp(?:hei[cmsx]|hev[cmsx]|mif1|msf1)(?!.{0,40}avif)/s
 /** Null for a plain text, for anything else, and for what cannot be read. */
 export function documentFormatOf(filePath: string): DocumentFormat | null {
   const [head, tail] = edgesOf(filePath);
-  // Some writers put a line before the mark, and a text may speak of it.
-  const hasLateMark = head.slice(0, 1024).includes("%PDF-") && tail.includes("startxref");
-  if (head.startsWith("%PDF-") || hasLateMark) return "pdf";
+  if (head.startsWith("%PDF-")) return "pdf";
   if (head.startsWith("PK\x03\x04")) {
     // Of one that is cut off, any name that is left tells what it was.
     const names = namesInZip(head, tail) ?? head + tail;
@@ -33,6 +31,10 @@ export function documentFormatOf(filePath: string): DocumentFormat | null {
   if (head.startsWith("{\\rtf")) return "richText";
   if (head.startsWith("II*\0") || head.startsWith("MM\0*")) return "fax";
   if (PICTURES.test(head) || PHONE_PHOTO.test(head)) return "picture";
+  // One that doesn't compress its files shows their marks.
+  if (archiveFormatOf(head)) return null;
+  // Some writers put a line before the mark, and a text may speak of it.
+  if (head.slice(0, 1024).includes("%PDF-") && tail.includes("startxref")) return "pdf";
   return startsAsMail(head) ? "mail" : null;
 }
 
