@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync, realpathSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
+import { gunzipSync } from "node:zlib";
 import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
 import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
 import * as docx from "docx";
@@ -17,11 +18,16 @@ import {
   readEveryPart,
   readFileContents,
 } from "../../src/main/documents/index.ts";
-import { lookForPrivateCopies, lookForPrivatePlaces, readPagesWith } from "../../src/main/files/index.ts";
+import {
+  findMisplaced,
+  lookForPrivateCopies,
+  lookForPrivatePlaces,
+  readPagesWith,
+} from "../../src/main/files/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
 import { folderForFile, folderForTest } from "../../src/shared/testing/folders.ts";
 import { lacksPrograms } from "../bench/programs.ts";
-import { pdfFile, slidesFile, wordFile, workbookFile, zipFile } from "./samples.ts";
+import { pdfFile, slidesFile, tarFile, wordFile, workbookFile, zipFile } from "./samples.ts";
 
 const folder = folderForFile();
 
@@ -917,6 +923,47 @@ test("whoever judges a long PDF sees how each page begins and ends, also a scann
     /## Page 24\n\nLetter 24\n[^#]* \[…\] [^#]*Remark 24\n\n## Page 25\n\n\[scan\]\n\nMy own notes, not for the other/,
   );
   expect(isUnread).toBe(false);
+});
+
+test("the papers in a mailed archive are read as if they came alone, also as they lie in it, and the card says if one can't be", async () => {
+  const mail = dataFolderForTest();
+  const scan = await pictureOf(["Keep this page to ourselves", "He turned the heating off himself"]);
+  const letter = await pdfFile((pdf) => pdf.text("The flat was cold"));
+  const papers = {
+    "letter.pdf": letter,
+    "scan.pdf": await pdfFile((pdf) => pdf.image(scan, 0, 0, { width: 600 })),
+    "film.mp4": Buffer.from("\0\0\0\x18ftypmp42\0\0"),
+  };
+  const judge = vi.fn(async ({ statements }: { texts: object; statements: readonly string[] }) =>
+    statements.map(() => false),
+  );
+  const look = async (files: Record<string, Buffer>) => {
+    const zip = new JSZip();
+    for (const [name, content] of Object.entries(files)) zip.file(name, content);
+    const place = path.join(mail, `${Object.keys(files).length}.zip`);
+    // Not compressed.
+    writeFileSync(place, await zip.generateAsync({ type: "nodebuffer" }));
+    const told = await findMisplaced(mail, {
+      ...{ sessionId: "s1", request: "Send him his papers", words: "Your papers", rules: "" },
+      ...{ files: [{ path: place, filename: "" }], readOfRecipients: "", writtenBefore: "", judge },
+      readParts: (file) => readEveryPart(file, Infinity, new AbortController().signal),
+    });
+    return {
+      told,
+      contents: await readFileContents(place),
+      shown: JSON.stringify(judge.mock.lastCall?.[0].texts),
+    };
+  };
+  const { told, contents, shown } = await look(papers);
+  expect(told).toEqual([]);
+  expect(contents?.packed?.map(({ name }) => name)).toEqual(Object.keys(papers));
+  expect(shown).toMatch(/letter\.pdf.*The flat was cold.*scan\.pdf.*ourselves.*heating off himself/);
+  const damaged = await look({ ...papers, "damaged.pdf": Buffer.from("%PDF-1.7\nstartxref") });
+  expect(damaged.told).toEqual([{ fault: "unchecked", name: "" }]);
+  expect(damaged.shown).toMatch(/heating off himself.*damaged\.pdf[^#]*\[This could not be read/);
+  const tar = path.join(mail, "papers.tar");
+  writeFileSync(tar, gunzipSync(await tarFile({ "letter.pdf": letter.toString("latin1") })));
+  expect(await readFileContents(tar)).toEqual({ isUnread: true });
 });
 
 test("a page with photos beside its text is no scan, and one that fills its page costs no typed word", async () => {

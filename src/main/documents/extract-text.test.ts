@@ -9,12 +9,14 @@ vi.mock("../config/bundles.ts", async (original) => ({
   extractorScriptPath: () => path.join(process.env.TOVIX_USER_DATA_DIR ?? "", "extract.cjs"),
 }));
 
-test("a scan is read to its end unless somebody waits, and then as far as it was read by then", async () => {
+test("a scan, also in an archive, is read to its end unless somebody waits, and then as far as it was read by then", async () => {
   const folder = dataFolderForTest();
   const script = `
     const isShort = Boolean(process.env.TOVIX_READ_UNTIL);
     const read = isShort ? { text: "Page 1", unread: "pages 2-9" } : { text: "Pages 1 to 9" };
+    const packed = [{ name: "lease.pdf", found: { text: read.text, isUnread: isShort } }];
     if (!isShort && process.argv.at(-1).includes("endless")) setInterval(() => undefined, 1000);
+    else if (process.argv[2] === "--packed") console.log(JSON.stringify({ ok: true, text: JSON.stringify(packed) }));
     else console.log(JSON.stringify({ ok: true, ...read }));`;
   writeFileSync(path.join(folder, "extract.cjs"), script);
   const [scan, endless] = ["lease.pdf", "endless.pdf"].map((name) => {
@@ -25,6 +27,17 @@ test("a scan is read to its end unless somebody waits, and then as far as it was
   expect(await readEveryPart(scan, 4000)).toEqual(inPart);
   expect(await readEveryPart(scan, 4000, new AbortController().signal)).toMatchObject({
     text: "Pages 1 to 9",
+  });
+  const archive = path.join(folder, "leases.zip");
+  writeFileSync(archive, "PK\x03\x04");
+  const packed = (text: string) => ({
+    text: `## In the archive: lease.pdf\n\n${text}`,
+    packed: ["lease.pdf"],
+  });
+  expect(await readEveryPart(archive, 4000)).toEqual({ ...packed("Page 1"), isUnread: true });
+  expect(await readEveryPart(archive, 4000, new AbortController().signal)).toEqual({
+    ...packed("Pages 1 to 9"),
+    isUnread: false,
   });
   const due = new AbortController();
   const read = readEveryPart(endless, 4000, due.signal);

@@ -21,15 +21,15 @@ import { extractorScriptPath, folderVariables } from "../config/index.ts";
 import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
-import type { PackedFile } from "./extractor/packed-files.ts";
+import type { PackedFile, PackedText } from "./extractor/packed-files.ts";
 import { DUE_VARIABLE, PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 /** A question to the user, or the answer to the model, waits for it. */
 const LONGEST_LOOK_MS = 5000;
-/** A scan that takes longer is not read to its end, and the typed words of the others are told. */
-const SCANS_READ_SECONDS = 4;
+/** A scan that takes longer is not read to its end, and the typed words of the others are told. Those in an archive take a little more. */
+const SCANS_READ_SECONDS = 3.5;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
 const MAX_HEAP_MEGABYTES = 1024;
 const INHERITED = [
@@ -153,11 +153,13 @@ export async function readEveryPart(
   const limits = signal
     ? { signal }
     : { signal: AbortSignal.timeout(LONGEST_LOOK_MS), env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } };
-  if (isArchive(filePath))
-    return tellPacked(await runScript(["--packed", filePath], { signal: limits.signal, told }), bytes);
-  const read = await extractFileText(filePath, { ...limits, told, isToJudge: true });
+  const isPacked = isArchive(filePath);
+  const read = isPacked
+    ? await runScript(["--packed", filePath], { ...limits, told })
+    : await extractFileText(filePath, { ...limits, told, isToJudge: true });
   // The pages that were read by then are kept, and come at once.
   if (signal?.aborted) return readEveryPart(filePath, bytes, undefined, told);
+  if (isPacked) return tellPacked(read, bytes);
   if (!read.ok)
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
   const isRead = !read.unread || read.isUnreadTyped === true;
@@ -167,15 +169,17 @@ export async function readEveryPart(
 const NOT_READ = "[This could not be read.]";
 
 function tellPacked(read: ExtractedText, bytes: number) {
-  const files: readonly PackedFile<string>[] = read.ok ? JSON.parse(read.text) : [];
-  if (files.every(({ found }) => found === null)) return { text: "" };
-  const texts = files.map(({ name, found }) => `## In the archive: ${name}\n\n${found ?? NOT_READ}`);
+  const files: readonly PackedFile<PackedText>[] = read.ok ? JSON.parse(read.text) : [];
+  const isUnread = !read.ok || files.some(({ found }) => found === null || found.isUnread);
+  if (files.every(({ found }) => (found?.text ?? null) === null)) return { text: "", isUnread };
+  const texts = files.map(({ name, found }) => `## In the archive: ${name}\n\n${found?.text ?? NOT_READ}`);
   const shares = sharesOf(
     texts.map((text) => Buffer.byteLength(text)),
     bytes,
   );
   return {
     text: texts.map((text, index) => everyPartOf(text, shares[index] ?? 0)).join("\n\n"),
+    isUnread,
     packed: files.map(({ name }) => name),
   };
 }

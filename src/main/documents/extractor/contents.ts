@@ -21,6 +21,8 @@ import { workbookContents } from "./workbook.ts";
 import { attribute, HIDDEN, outermost, type XmlElement } from "./xml.ts";
 
 const MAX_PROPERTY = 80;
+/** Of this process, for the files of an archive: the caller may end it a second later. */
+const LAST_LOOK_SECOND = 4;
 const TYPED_PROPERTIES = ["subject", "keywords", "description", "category"];
 /** Of the core properties, and of the extended ones. */
 const PEOPLE = ["creator", "lastModifiedBy", "Company", "Manager"];
@@ -51,7 +53,7 @@ export async function readContents(filePath: string): Promise<FileContents | nul
 
 async function readArchive(filePath: string): Promise<FileContents> {
   const look = async (file: string) => (await readContents(file)) ?? {};
-  const files = await lookIntoArchive(filePath, look).catch(() => null);
+  const files = await lookIntoArchive(filePath, look, LAST_LOOK_SECOND).catch(() => null);
   if (!files) return { isUnread: true };
   return {
     packed: files.map(({ name, found }) => ({

@@ -25,11 +25,14 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { documentFormatOf, isPicture } from "../document-format.ts";
 import { leaveOutAdvice, leaveOutOurWords, writeForUser } from "./markdown.ts";
+import type { PackedText } from "./packed-files.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
-import type { WordCount } from "./reading.ts";
+import { LAST_END_SECONDS, type WordCount } from "./reading.ts";
 import { sideBySide } from "./side-by-side.ts";
 
 const FILES_AT_ONCE = 4;
+/** In which a packed scan tells what was read of it in time. */
+const SECONDS_TO_TELL = 0.5;
 
 /** `unread` names parts that could not be read, or not with certainty. */
 type Answer =
@@ -106,9 +109,18 @@ if (process.argv[2] === "--contents") {
 if (process.argv[2] === "--packed") {
   const { lookIntoArchive } = await import("./packed-files.ts");
   leaveOutAdvice();
-  // To recognise the words of pictures takes too long.
-  const look = async (file: string) => (isPicture(file) ? "" : (await readDocument(file)).text.trim());
-  const answer = await lookIntoArchive(process.argv[3] ?? "", look).then(
+  const look = async (file: string): Promise<PackedText> => {
+    // Nor are the words of pictures recognised that come alone.
+    if (isPicture(file)) return { text: "", isUnread: false };
+    try {
+      const { text, unread, isUnreadTyped = false } = await readDocument(file);
+      return { text: text.trim(), isUnread: unread !== "" && !isUnreadTyped };
+    } catch {
+      return { text: null, isUnread: documentFormatOf(file) !== null };
+    }
+  };
+  const lastSecond = LAST_END_SECONDS + SECONDS_TO_TELL;
+  const answer = await lookIntoArchive(process.argv[3] ?? "", look, lastSecond).then(
     (files) => ({ ok: true, text: JSON.stringify(files) }),
     (error: unknown) => ({ ok: false, error: String(error) }),
   );

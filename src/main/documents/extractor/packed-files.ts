@@ -8,12 +8,9 @@ import { unpackEntry, withZipArchive } from "../../base/zip-archive.ts";
 import { isArchive } from "../document-format.ts";
 
 const MOST_NAMED = 1000;
-const MOST_READ = 60;
 /** Of all that is unpacked. */
 const MOST_BYTES = 128 * 1024 * 1024;
 const FILES_AT_ONCE = 4;
-/** Of this process, which the caller ends a second later. */
-const LAST_MS = 4000;
 
 export interface PackedFile<Found> {
   readonly name: string;
@@ -21,10 +18,18 @@ export interface PackedFile<Found> {
   readonly found: Found | null;
 }
 
-/** Throws for an archive that can't be opened. */
+export interface PackedText {
+  /** Null where there is none to read, as in a film, or nobody can. */
+  readonly text: string | null;
+  /** Whether it is a document that nobody knows, or not all of it. */
+  readonly isUnread: boolean;
+}
+
+/** Throws for an archive that can't be opened. The looks end at `lastSecond` of this process. */
 export async function lookIntoArchive<Found>(
   filePath: string,
   look: (file: string) => Promise<Found>,
+  lastSecond: number,
 ): Promise<PackedFile<Found>[]> {
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-packed-"));
   try {
@@ -32,10 +37,11 @@ export async function lookIntoArchive<Found>(
       const entries = [...archive.values()];
       const found = new Map<string, Found | null>();
       let room = MOST_BYTES;
-      const queue = entries.slice(0, MOST_READ).entries();
+      // A thick scan must not cost the letters beside it.
+      const queue = entries.toSorted((one, other) => one.declaredBytes - other.declaredBytes).entries();
       const work = async () => {
         for (const [index, entry] of queue) {
-          const left = LAST_MS - process.uptime() * 1000;
+          const left = 1000 * (lastSecond - process.uptime());
           if (left <= 0 || entry.declaredBytes > room) continue;
           room -= entry.declaredBytes;
           // Some files are read by their ending.
