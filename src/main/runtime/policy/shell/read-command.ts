@@ -141,7 +141,9 @@ class Reading implements CommandReading {
   }
 
   set #folders({ possible, meant }: Folders) {
-    this.#variables = new Map(this.#variables).set("PWD", possible);
+    // This runs before each call, and a long script has many variables to copy.
+    if (possible !== this.#variables.get("PWD"))
+      this.#variables = new Map(this.#variables).set("PWD", possible);
     this.#meantFolders = meant;
   }
 
