@@ -33,7 +33,7 @@ const MOST_ASKED = 10_000;
 const SOCKET_NAME = "tovix-git-";
 export const isOfGitServers = (socket: string): boolean => path.basename(socket).startsWith(SOCKET_NAME);
 /** The socket and the key by which a command gets here. */
-export const WAY_VARIABLE = "TOVIX_GIT_SERVERS";
+const WAY_VARIABLE = "TOVIX_GIT_SERVERS";
 
 /** As in `https://…`, `ssh://…` and `git@host:…`. */
 const IS_SERVER = /^(?:https?:\/\/|ssh:\/\/|[^/:]+:(?!:|\/\/))/i;
@@ -73,12 +73,6 @@ export function gitServersOf(workspace: string): ReadonlyMap<string, string> {
   return new Map(servers.toReversed());
 }
 
-/** The ports that their addresses name. */
-export const gitPortsOf = (workspace: string): number[] =>
-  [...gitServersOf(workspace).values()].flatMap((address) =>
-    URL.canParse(address) ? Number(new URL(address).port) : [],
-  );
-
 /**
  * Git starts this where it would open a connection itself, and waits for each answer until the server speaks. A repository
  * elsewhere may have a remote of the same name on this disk.
@@ -102,9 +96,15 @@ read -r capabilities && printf 'connect\\n\\n' && read -r connect service && ech
  * leaves the machine, to a host that the user has agreed to.
  */
 export interface GitServers {
-  /** For a command in this workspace. None where its repository names no server. */
-  variablesFor(workspace: string): Readonly<Record<string, string>>;
+  /** For a command in this workspace. Null where its repository names no server. */
+  wayFor(workspace: string): WayToServers | null;
   close(): void;
+}
+
+interface WayToServers {
+  readonly variables: Readonly<Record<string, string>>;
+  /** Those that the servers' addresses name. */
+  readonly ports: readonly number[];
 }
 
 export async function openGitServers(): Promise<GitServers> {
@@ -115,22 +115,26 @@ export async function openGitServers(): Promise<GitServers> {
   await new Promise<void>((resolve, reject) => server.once("error", reject).listen(socket, resolve));
   server.unref();
   return {
-    variablesFor(workspace) {
-      const names = [...gitServersOf(workspace).keys()];
-      if (names.length === 0) return {};
+    wayFor(workspace) {
+      const servers = gitServersOf(workspace);
+      if (servers.size === 0) return null;
       ensureHelper();
       const known = [...workspaces].find(([, place]) => place === workspace)?.[0];
       const key = known ?? randomUUID();
       workspaces.set(key, workspace);
-      const settings = names.flatMap((name, index) => [
+      const settings = [...servers.keys()].flatMap((name, index) => [
         [`GIT_CONFIG_KEY_${index}`, `remote.${name}.vcs`],
         [`GIT_CONFIG_VALUE_${index}`, "tovix"],
       ]);
-      return {
+      const variables = {
         [WAY_VARIABLE]: `${socket}|${key}`,
-        GIT_CONFIG_COUNT: String(names.length),
+        GIT_CONFIG_COUNT: String(servers.size),
         ...Object.fromEntries(settings),
       };
+      const ports = [...servers.values()].flatMap((address) =>
+        URL.canParse(address) ? Number(new URL(address).port) : [],
+      );
+      return { variables, ports };
     },
     close() {
       server.close();

@@ -31,7 +31,7 @@ import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { settleBranches, watchGit } from "./branch-settings.ts";
 import { dataToClose } from "./closed-data.ts";
-import { type GitServers, gitPortsOf, isOfGitServers, openGitServers, WAY_VARIABLE } from "./git-servers.ts";
+import { type GitServers, isOfGitServers, openGitServers } from "./git-servers.ts";
 import { LaterCovers, outermost } from "./later-covers.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
@@ -268,8 +268,7 @@ function confine(
   gitServers: GitServers | null,
 ): Confinement {
   const place = realPathOf(workspace);
-  const toServers = (readsServers && gitServers?.variablesFor(place)) || {};
-  const reached = WAY_VARIABLE in toServers ? gitPortsOf(place) : [];
+  const toServers = readsServers ? gitServers?.wayFor(place) : null;
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
   const mayChangeGit = open.includes(gitFolderOf(place));
@@ -288,7 +287,7 @@ function confine(
   const notesFor = (tempName: string) => ({
     note: onlyOpen
       ? closedNote(workspace)
-      : noteWith(openFolders, tempName, WAY_VARIABLE in toServers) + noteAbout(largeFiles),
+      : noteWith(openFolders, tempName, Boolean(toServers)) + noteAbout(largeFiles),
     ...noteOfPrivate(closed, place),
   });
   if (!("linux" in system)) {
@@ -328,12 +327,12 @@ function confine(
       ...WITHOUT_RETRIES,
       ...tempVariables([...engineTempFolder(), ...changeable], true),
       ...watched,
-      ...toServers,
+      ...toServers?.variables,
     },
     ...notesFor(isFull ? "$TMPDIR" : "the temp folder"),
     ...bounds,
     endsAll: true,
-    unseenPorts: shared?.unseenPorts().filter((port) => !reached.includes(port)) ?? [],
+    unseenPorts: shared?.unseenPorts().filter((port) => !toServers?.ports.includes(port)) ?? [],
   };
 }
 
