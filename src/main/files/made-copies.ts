@@ -204,9 +204,10 @@ async function findNotedSources(digest: string, lists: Lists): Promise<Sources> 
         // Drafts have the same names again and again.
         if (source.split(path.sep).includes(WORK_FOLDER)) continue;
         found.push(source);
+        if (changed) continue;
         // What was changed in its place is a later state of itself.
         const now = withOtherComments(await digestOf(source).catch(() => was));
-        if (!changed && !now.some((one) => states.has(one))) changed = source;
+        if (!now.some((one) => states.has(one))) changed = source;
       }
     }
   return { places: found, changed };
