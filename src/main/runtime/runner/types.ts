@@ -191,6 +191,13 @@ export interface PermissionSubject {
   readonly lookedAt?: number;
 }
 
+export interface EngineRequest {
+  readonly rawRequestId: string;
+  /** Of a sub-agent. */
+  readonly sessionID?: string;
+  readonly subject: PermissionSubject;
+}
+
 export interface PendingQuestion {
   readonly questions: readonly UserQuestion[];
   readonly rawRequestId: string;
@@ -255,31 +262,18 @@ export interface SubagentRuntimeOptions {
   /** Relative paths of a request start here. */
   getFolder?(): string;
   /** Delivers an automatic answer, with one retry. False when it did not arrive: then put it to the user. */
-  answerPermission(request: {
-    readonly rawRequestId: string;
-    readonly sessionID: string;
-    readonly subject: PermissionSubject;
-    readonly judgement: Judgement;
-  }): Promise<boolean>;
+  answerPermission(request: EngineRequest & { readonly judgement: Judgement }): Promise<boolean>;
   /**
    * Refuses what the sub-agent would do without knowing what the user has written since. Null where nothing can be so.
    */
-  refuseUnasked?(request: {
-    readonly rawRequestId: string;
-    readonly sessionID: string;
-    readonly subject: PermissionSubject;
-  }): Promise<boolean> | null;
+  refuseUnasked?(request: EngineRequest): Promise<boolean> | null;
   /** Reads the mail that its card has to name. Null where there is nothing to read. */
   readMailNamed?(request: PermissionSubject): Promise<unknown> | null;
   /**
    * With what its card has to tell of a mail. Settles with null for one that was refused, since its model has to hear of something first.
    * Null for any other request.
    */
-  lookAtMail?(request: {
-    readonly rawRequestId: string;
-    readonly sessionID: string;
-    readonly subject: PermissionSubject;
-  }): Promise<PermissionSubject | null> | null;
+  lookAtMail?(request: EngineRequest): Promise<PermissionSubject | null> | null;
   /** Its card is on show. */
   onCard?(requestId: string): void;
   readonly pendingPermissions: Map<string, PendingPermission>;

@@ -55,7 +55,7 @@ import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sour
 import { lookAtPush, lostByAuthor } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { tellChangedAfterMail, tellUnseenPages } from "./sent-documents.ts";
-import type { CardFacts, PermissionSubject } from "./types.ts";
+import type { CardFacts, EngineRequest, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
 import {
   awaitVersion,
@@ -622,13 +622,6 @@ export async function answerForTurn(
     }),
   };
   return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID, run.sessionId);
-}
-
-interface EngineRequest {
-  readonly rawRequestId: string;
-  /** Of a sub-agent. */
-  readonly sessionID?: string;
-  readonly subject: PermissionSubject;
 }
 
 export function answerPermission(
