@@ -6,6 +6,7 @@
 
 import type { Bbox, Line, Word } from "tesseract.js";
 import { runsIn } from "./amounts-alone.ts";
+import { ARABIC_LETTER } from "./arabic.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
 import { medianOf } from "./ruled-tables.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
@@ -21,7 +22,6 @@ const OVERLAP = 0.1;
 const LONGEST_FIGURE = 12;
 /** In percent. Digits as in ١٢ reach 62 when they are read as English. */
 const SURE_ALONE = 85;
-const ARABIC_LETTER = /(?=\p{L})\p{sc=Arabic}/u;
 /** A single one may be a 1. */
 const LETTERS = /^\D*\p{L}{2}\D*$/u;
 const FIGURE = /^\d[\d.,:/-]*%?$/;
