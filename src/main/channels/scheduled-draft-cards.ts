@@ -143,14 +143,20 @@ function confirm(
   const draft = { ...card.draft, sessionId, projectId };
   if (!change) {
     // Another card of the same task may have been confirmed meanwhile.
-    const changed = card.taskId ? scheduler.change(card.taskId, draft, {}, sessionId) : null;
+    const { characterId } = card.home ?? {};
+    const changed = card.taskId
+      ? scheduler.change(card.taskId, { ...draft, characterId }, {}, sessionId)
+      : null;
     // Named after the card, so that a second click makes no second task when the card could not be written.
     const id = taskIdOfCard(messageId, card);
     return changed?.ok ? changed : scheduler.create({ ...draft, id, turnId, home: card.home });
   }
   // The task may belong to another conversation.
-  if (!change.removes)
-    return scheduler.change(change.taskId, { ...fieldsOfCard(card), sessionId, projectId }, {}, sessionId);
+  if (!change.removes) {
+    const { taskId, characterId } = change;
+    const changes = { ...fieldsOfCard(card), characterId, sessionId, projectId };
+    return scheduler.change(taskId, changes, {}, sessionId);
+  }
   const removed = scheduler.remove(change.taskId, {});
   return removed.ok ? { ok: true, task: { id: change.taskId, title: draft.title } } : removed;
 }

@@ -191,7 +191,7 @@ export class ScheduledTaskManager {
       ...task,
       lastRun: this.#book.store.lastRunOf(task.id),
       hasConversation: this.#scopeError(task) !== "SCOPE_MISSING",
-      characterName: this.#characterFor(task)?.name ?? "",
+      characterName: this.doerOf(task),
     }));
   }
 
@@ -277,7 +277,8 @@ export class ScheduledTaskManager {
     if (!found) return refuse("NOT_FOUND");
     const isLost = this.#scopeError(found) === "SCOPE_MISSING";
     const home = { sessionId: textOf(changes.sessionId), projectId: textOf(changes.projectId) };
-    const task = isLost ? { ...found, ...home } : found;
+    const characterId = textOf(changes.characterId) || found.characterId;
+    const task = { ...found, ...(isLost && home), characterId };
     const misfit = isLost && this.#scopeError(task);
     if (misfit) return refuse(misfit);
     const schedule = changes.schedule === undefined ? task.schedule : normalizeScheduleSpec(changes.schedule);
@@ -460,6 +461,11 @@ export class ScheduledTaskManager {
     const doer = this.#characterFor({ ...home, sessionId: place });
     const answering = this.#context.sessions.turns.characterOf(sessionId);
     return doer?.id === answering?.id ? undefined : (doer?.name ?? "");
+  }
+
+  /** Empty for the assistant as itself. */
+  doerOf(home: TaskHome): string {
+    return this.#characterFor(home)?.name ?? "";
   }
 
   #characterFor({ sessionId, characterId }: TaskHome) {

@@ -354,6 +354,17 @@ it("lets the character do a task that answered when it was made, whoever is chos
   expect(listed()?.characterName).toBe("Signora Bianca");
 });
 
+it("lets another character take a task over, also for a run that waits, and for good", async () => {
+  present = { id: "Bianca", name: "Signora Bianca" };
+  const id = create(EVERY_5);
+  await pass(5 * MINUTE);
+  expect(scheduler.change(id, { characterId: "Daisy" }, {}, "chat")).toMatchObject({ ok: true });
+  await pass(MINUTE);
+  crashFor(0);
+  expect(sends.map(({ characterId }) => characterId)).toEqual(["Bianca", "Daisy"]);
+  expect(listed()).toMatchObject({ characterName: "Signora Daisy", prompt: "Do it", sessionId: "chat" });
+});
+
 it("goes on from another task with its character and in its conversation, or here once that is gone", () => {
   present = { id: "Toni", name: "Toni" };
   const home = { projectId: "desk", sessionId: "chat", characterId: "Bianca" };

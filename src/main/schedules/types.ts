@@ -61,6 +61,8 @@ export interface TaskChanges {
   /** Where the change is made. A task whose own conversation is gone then runs there. */
   readonly sessionId?: unknown;
   readonly projectId?: unknown;
+  /** Who does it from now on. */
+  readonly characterId?: unknown;
   readonly title?: unknown;
   readonly prompt?: unknown;
   readonly reminds?: unknown;

@@ -41,6 +41,8 @@ export type ScheduledDraftCard = {
     taskId: string;
     fields?: readonly TaskField[];
     removes?: true;
+    /** The character that takes the task over. */
+    characterId?: string;
     /** The task's words are the user's and another conversation's, whose model knows something private. */
     isPrivate?: true;
     /** What the task held of these fields when the card's words for them were written. Missing in cards of earlier versions. */
@@ -49,9 +51,12 @@ export type ScheduledDraftCard = {
     newer?: Partial<Pick<ScheduledTaskDraft, TaskField>>;
   };
   draft: ScheduledTaskDraft;
-  /** That of the task from which a new one goes on. Without it, the new one belongs to the card's conversation. */
+  /**
+   * That of the task from which a new one goes on, or with the character that the user wants for it. Without it, the new one
+   * belongs to the card's conversation and to who answers there.
+   */
   home?: TaskHome;
-  /** Who does the task, where somebody else has put up the card. Empty for Tovix as itself. */
+  /** Who does the task, where somebody else has put up the card or the user has chosen. Empty for Tovix as itself. */
   doneBy?: string;
   createdAt: string;
   updatedAt?: string;

@@ -64,10 +64,13 @@ interface CardProposal extends Omit<TaskOfCard, "reminds"> {
   readonly newTaskId?: string;
   /** The task from which this one goes on, with the same character and in the same conversation. */
   readonly follows?: string;
+  readonly characterId?: string;
 }
 
 /** Of a task that is there: only what is to be different. */
 interface CardChange extends Partial<TaskOfCard> {
   readonly taskId: string;
   readonly removes?: true;
+  /** Who takes the task over. It stays in its conversation. */
+  readonly characterId?: string;
 }

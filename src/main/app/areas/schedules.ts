@@ -147,6 +147,7 @@ export function wireScheduledRuns(
     const scope = {
       ...{ sessionId, projectId },
       findTask: (taskId: string) => scheduler.list({}).find(({ id }) => id === taskId),
+      doerOf: (home: TaskHome) => scheduler.doerOf(home),
       otherDoerOf: (home: TaskHome) => scheduler.otherDoerOf(home, sessionId),
       formerWords: (taskId: string) => scheduler.formerWords(taskId, sessionId),
       takeOpenCard: (taskId: string) =>

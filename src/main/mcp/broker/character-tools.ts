@@ -25,7 +25,10 @@ export interface CharacterLibrary {
   /** The titles of the open conversations in which the character answers, the last bound first. */
   conversationsWith(ownerScope: string, entityId: string): Promise<readonly string[]>;
   /** Without an id all of the user's own, each with its beginning. */
-  read(ownerScope: string, entityId?: string): Promise<readonly { readonly entityId: string }[]>;
+  read(
+    ownerScope: string,
+    entityId?: string,
+  ): Promise<readonly { readonly entityId: string; readonly name?: string }[]>;
 }
 
 const MAX_DRAFT_PAYLOAD_BYTES = 1024 * 1024;
@@ -197,7 +200,7 @@ async function keptWords(readTasks: ReadTasks | undefined, context: ToolBrokerCo
 }
 
 /** Empty while the feature is off. This process can read neither the account nor the policy, so the host's word holds. */
-function ownerOf({ characterWorlds }: ToolBrokerContext): string {
+export function ownerOf({ characterWorlds }: ToolBrokerContext): string {
   const isOn = process.env.TOVIX_CHARACTER_WORLDS !== "0" && characterWorlds?.enabled === true;
   return isOn ? textOf(characterWorlds.ownerScope) : "";
 }

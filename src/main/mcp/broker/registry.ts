@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { Capabilities } from "../../capabilities/index.ts";
 import type { LearnedSystem } from "../../config/index.ts";
 import { capabilityListTool, capabilityStatusTool } from "./capability-reports.ts";
-import { type CharacterLibrary, characterTools } from "./character-tools.ts";
+import { type CharacterLibrary, characterTools, ownerOf } from "./character-tools.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { type BrokerToolDefinition, brokerTool } from "./definition.ts";
 import { BROWSER_TOOLS, learnedSystemTools, MAIL_TOOLS } from "./described-tools.ts";
@@ -97,6 +97,10 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
 export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
   const { capabilities, legalKnowledgeManager, runtimePackInstaller } = dependencies;
   const { characters, readTasks, readOpenCards, provideLearningGuide } = dependencies;
+  const readCharacters = async (context: ToolBrokerContext) => {
+    const owner = ownerOf(context);
+    return (owner && (await characters?.read(owner))) || [];
+  };
   const reports = {
     capabilities,
     allTools: ({ activeSkillIds }: ToolBrokerContext) => [
@@ -114,7 +118,7 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     ...(runtimePackInstaller ? runtimePackTools(runtimePackInstaller) : []),
     ...BROWSER_TOOLS,
     ...(characters ? characterTools(characters, readTasks) : []),
-    ...(readTasks ? scheduleTools(readTasks, readOpenCards) : []),
+    ...(readTasks ? scheduleTools(readTasks, readOpenCards, readCharacters) : []),
     ...(provideLearningGuide ? [webLearningTool(provideLearningGuide)] : []),
     rememberTool,
   ];

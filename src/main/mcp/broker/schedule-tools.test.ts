@@ -12,6 +12,7 @@ import { issueRuntimeIdentity } from "../../runtime-identity/token.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
 import { BlobStore, MessageStore, openMessageDatabase, ScheduledTaskStore } from "../../store/index.ts";
 import { connectTo } from "../client-fixture.ts";
+import type { CharacterLibrary } from "./character-tools.ts";
 import type { ReadOpenCards } from "./schedule-tools.ts";
 import { createToolBrokerMcpServer } from "./server.ts";
 import { createTaskReaders } from "./stored-tasks.ts";
@@ -40,12 +41,19 @@ const aStoredTask: ScheduledTask = {
 
 const mine = { ...summary, ownerPrincipal: "device:mine", hasConversation: true };
 
+const characters = [
+  { entityId: "d", name: "Daisy" },
+  { entityId: "a1", name: "阿灯" },
+  { entityId: "a2", name: "阿灯" },
+];
+
 async function setUp(more: readonly object[] = [], readOpenCards: ReadOpenCards = async () => []) {
   const { call } = await connectTo(
     createToolBrokerMcpServer({
-      context: { platformOnly: true },
+      context: { platformOnly: true, characterWorlds: { enabled: true, ownerScope: principalId } },
       registryDeps: {
         capabilities: createCapabilities({ loadBundledRegistry }),
+        characters: { read: async () => characters } as Partial<CharacterLibrary> as CharacterLibrary,
         readTasks: async () => [
           mine,
           { ...mine, id: "gone", hasConversation: false },
@@ -118,6 +126,22 @@ test("the agent hears who does a task, and lets a new one follow it", async () =
   expect(await call("tovix_schedule_card", { taskId: "wake", remove: true })).toMatchObject({
     task: { title: "Up", reminds: true },
   });
+});
+
+test("one card hands a task to the character that the user names", async () => {
+  const call = await setUp();
+  const hand = (character: string) => call("tovix_schedule_card", { taskId: "sum", character });
+  expect(await hand("daisy")).toMatchObject({
+    ...{ proposal: { taskId: "sum", characterId: "d" }, character: "Daisy", stays: { prompt: "Sum up" } },
+  });
+  expect(await hand("a2")).toMatchObject({ proposal: { characterId: "a2" } });
+  expect(await hand("阿灯")).toMatchObject({
+    ...{ error: "CHARACTER_NOT_FOUND", hint: expect.stringContaining("entityId") },
+    characters: characters.slice(1),
+  });
+  expect(await hand("Tovix")).toMatchObject({ error: "CHARACTER_NOT_FOUND", characters });
+  const quiz = { prompt: "Ask me ten words", schedule: daily, asksUser: false, character: "Daisy" };
+  expect(await call("tovix_schedule_card", quiz)).toMatchObject({ proposal: { characterId: "d" } });
 });
 
 test("the words of a task that may tell of private files are told in its own conversation alone", async () => {

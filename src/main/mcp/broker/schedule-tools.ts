@@ -15,7 +15,7 @@ import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
 import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { ScheduledDraftCard, ScheduledTaskRun, ScheduleSpec } from "../../../shared/records/index.ts";
 import { SCHEDULE_CARD_TOOL, SCHEDULE_LIST_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { forSearch, textOf } from "../../../shared/values/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import type { StoredTask } from "../../store/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
@@ -46,15 +46,23 @@ export type ReadOpenCards = () => Promise<
   }[]
 >;
 
+/** Those of the caller's user. */
+type ReadCharacters = (
+  context: ToolBrokerContext,
+) => Promise<readonly { readonly entityId: string; readonly name?: string }[]>;
+
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it: put that up at once where a task has lost its purpose, since whoever is asked in words first has to agree twice. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
-  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs while the application is open. A new one belongs to this conversation and to the character that answers now, unless it follows another task; a change leaves it where it is. For another character, remove it and let that one put up a new card.",
+  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. Several cards of one answer also have a button for all, below the last: call it that, since what stands on it depends on the cards. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs while the application is open. A new one belongs to this conversation and to the character that answers now, unless it follows another task; a change leaves it where it is. If another character is to do it, name that one in `character`: one card is enough.",
   "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. Let it prepare everything up to there, or, where nothing is to be prepared, offer a reminder with all that is needed. Say that you do the last step then on their word.",
   "Only two things can be allowed beforehand. If the task needs a file that the user keeps private, `read` that before you put up the card: it then stays open to this conversation. If it needs changes in a folder outside the workspace, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation. That never covers deleting there: where only the last few copies are to stay, let the task write over that many archives in turn.",
 ].join(" ");
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${SCHEDULE_LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
+
+const CHARACTER_HINT =
+  "Give the name of one of these characters, or its entityId where two have the same name. If the user wants the assistant without a character, tell them to ask for the task in a conversation that has none, and remove this one.";
 
 const ASKS_USER_HINT =
   "Nobody could allow it when the task is due, so it would not be done. Leave that step out: let the task prepare everything up to there, such as the file and the text of the mail. Where nothing is to be prepared, offer a reminder with all that is needed. Tell the user that you do the last step then on their word.";
@@ -155,7 +163,11 @@ async function openCardsOf(readOpenCards: ReadOpenCards, { principalId, sessionI
     });
 }
 
-export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards = async () => []) => [
+export const scheduleTools = (
+  readTasks: ReadTasks,
+  readOpenCards: ReadOpenCards = async () => [],
+  readCharacters: ReadCharacters = async () => [],
+) => [
   brokerTool({
     name: SCHEDULE_LIST_TOOL,
     group: "schedules",
@@ -233,13 +245,19 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         .describe(
           "for a new task that goes on from another, as with another time from some day on: the taskId of that one. The same character then does it, in the same conversation",
         ),
+      character: z
+        .string()
+        .optional()
+        .describe(
+          "the name of the character that is to do it, where the user wants another one than now. With taskId it takes the task over, in the same conversation",
+        ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
         .boolean()
         .optional()
         .describe("takes back the card of taskId that the user has not pressed; changes no task"),
     },
-    async handler({ taskId, follows, remove, withdraw, asksUser, ...given }, context) {
+    async handler({ taskId, follows, character, remove, withdraw, asksUser, ...given }, context) {
       if (withdraw) {
         if (!taskId) return refuse("TASK_ID_MISSING", "Say in taskId which card you mean.");
         const proposal: ScheduleProposal = { taskId, withdraws: true };
@@ -273,6 +291,15 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
           "Say in asksUser whether the task would do what asks the user first.",
         );
       if (isNewWork && asksUser) return refuse("TASK_ASKS_USER", ASKS_USER_HINT);
+      const characters = character && !remove ? await readCharacters(context) : [];
+      const named = characters.filter((each) => isCalled(each, character));
+      const [doer] = named;
+      if (character && !remove && (!doer || named.length > 1))
+        return {
+          ...refuse("CHARACTER_NOT_FOUND", CHARACTER_HINT),
+          characters: (doer ? named : characters).map(({ entityId, name }) => ({ entityId, name })),
+        };
+      const doneBy = doer && { characterId: doer.entityId };
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
       const insteadOf = task && !remove ? whatGoes(task, { title, prompt, reminds, schedule }) : {};
       const stays = task && !remove && !task.isPrivate ? whatStays(task, { title, prompt }) : {};
@@ -281,6 +308,7 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         proposal = {
           taskId: task.taskId,
           ...(remove && { removes: true }),
+          ...doneBy,
           ...(title && { title }),
           ...(prompt && { prompt }),
           ...(reminds !== undefined && { reminds }),
@@ -290,6 +318,7 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         proposal = {
           ...(taskId ? { taskId } : { newTaskId }),
           ...(former && { follows: former.taskId }),
+          ...doneBy,
           ...{ title: title || prompt.slice(0, 48), prompt, schedule },
           ...(reminds !== undefined && { reminds }),
         };
@@ -298,6 +327,7 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
         ok: true,
         proposal,
         ...(task && !task.isPrivate && { task: { title: task.title, reminds: task.reminds } }),
+        ...(doer && { character: doer.name }),
         ...(schedule && { when: describeScheduleToModel(schedule) }),
         ...(next && { next }),
         ...(Object.keys(insteadOf).length > 0 && { insteadOf }),
@@ -311,6 +341,9 @@ export const scheduleTools = (readTasks: ReadTasks, readOpenCards: ReadOpenCards
     },
   }),
 ];
+
+const isCalled = ({ entityId, name = "" }: { entityId: string; name?: string }, wanted = "") =>
+  entityId === wanted || forSearch(name.trim()) === forSearch(wanted.trim());
 
 /** What the card would write over, as it stands now: the agent may know only an older state. */
 function whatGoes(

@@ -50,6 +50,7 @@ function cardOf(
     ...{ sessionId: "s", projectId: "p" },
     findTask: (id: string) => (id === "t" ? stored : undefined),
     formerWords: () => given.former ?? [],
+    doerOf: ({ characterId }: TaskHome) => characterId,
     otherDoerOf: ({ characterId }: TaskHome) => characterId || undefined,
     takeOpenCard: (id: string) => (id === "t" || id === "open" ? given.open : undefined),
   };
@@ -91,6 +92,17 @@ it("says who does a task, and leaves one that goes on from another with that one
   expect(later).toMatchObject({ home, doneBy: "Coach" });
   expect(cardOf({ taskId: "t", removes: true }, { task: home })).toMatchObject({ doneBy: "Coach" });
   expect(cardOf(after, { task: home })).not.toHaveProperty("doneBy");
+});
+
+it("hands a task to the character that the user names, with all else as it is, also in a later card", () => {
+  const handed = cardOf({ taskId: "t", characterId: "Daisy" }, { task: { characterId: "Coach" } });
+  expect(handed).toMatchObject({ doneBy: "Daisy", change: { characterId: "Daisy", fields: [] } });
+  const later = cardOf({ taskId: "t", schedule: daily(9) }, { open: handed ?? undefined });
+  expect(later).toMatchObject({ doneBy: "Daisy", change: { characterId: "Daisy", fields: ["schedule"] } });
+  const fresh = { title: "Quiz", prompt: "Ask me ten words", schedule: daily(20), characterId: "Daisy" };
+  expect(cardOf(fresh)).toMatchObject({
+    ...{ doneBy: "Daisy", home: { projectId: "p", sessionId: "s", characterId: "Daisy" } },
+  });
 });
 
 it("changes of a task what was asked for since the last click, and nothing that is merely named again", () => {

@@ -47,7 +47,9 @@ interface CardScope {
   formerWords(taskId: string): readonly TaskWords[];
   /** The card that the user has not answered yet, whose place the new one takes. One on its way does not come any more. */
   takeOpenCard(taskId: string): ScheduledDraftCard | undefined;
-  /** Who does a task, where that is not who answers in this conversation. */
+  /** The name of who does a task. */
+  doerOf(home: TaskHome): string;
+  /** The same, where that is not who answers in this conversation. */
   otherDoerOf(home: TaskHome): string | undefined;
 }
 
@@ -69,9 +71,13 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   const given = fieldsIn(fields, task ? { ...task, ...taken }.schedule : ofOpen.schedule);
   const createdAt = new Date(now).toISOString();
   const former = scope.findTask(textOf(fields.follows));
-  const home = former ? homeOf(former) : open?.home;
+  const characterId = textOf(fields.characterId) || open?.change?.characterId || "";
+  // The user has chosen who does it, and sees the name also where that one answers here.
+  const chosen = characterId && removes !== true && { ...placeOf(scope), characterId };
+  const known = former ? homeOf(former) : open?.home;
+  const home = chosen ? { ...chosen, ...(known && placeOf(known)) } : known;
   const doer = task ?? home;
-  const doneBy = doer && scope.otherDoerOf(doer);
+  const doneBy = chosen ? scope.doerOf(chosen) : doer && scope.otherDoerOf(doer);
   const card = {
     ...({ status: "pending", source: "agent", originalText: "", createdAt } as const),
     ...(doneBy !== undefined && { doneBy }),
@@ -93,7 +99,7 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
       ...wordsWrittenFrom(given, task, scope.formerWords(taskId)),
       ...wordsFrom(open?.change?.before ?? {}, earlier),
     };
-    const change = { taskId, fields: changed, before, ...isPrivate };
+    const change = { taskId, fields: changed, ...(characterId && { characterId }), before, ...isPrivate };
     const draft = draftOf({ ...scope, task }, wanted.schedule, wanted, now);
     return { ...card, change: overtakenChange({ change, draft }, task) ?? change, draft };
   }
@@ -110,11 +116,8 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   };
 }
 
-const homeOf = ({ projectId, sessionId, characterId }: TaskHome): TaskHome => ({
-  projectId,
-  sessionId,
-  characterId,
-});
+const placeOf = ({ projectId, sessionId }: Omit<TaskHome, "characterId">) => ({ projectId, sessionId });
+const homeOf = (task: TaskHome): TaskHome => ({ ...placeOf(task), characterId: task.characterId });
 
 function fieldsIn(
   { title, prompt, reminds, schedule: given }: LooseRecord,

@@ -102,14 +102,14 @@ export class ScheduledTaskStore {
     return row ? taskOf(row) : null;
   }
 
-  /** Owner, workspace, conversation, character and time of making stay those of the first save. */
+  /** Owner, workspace, conversation and time of making stay those of the first save. */
   saveTask(task: ScheduledTask): void {
     this.#db.run(
       `INSERT INTO scheduled_tasks (id, owner_principal, project_id, origin_session_id, execution_session_id,
          character_id, title, prompt, reminds, knows_private, schedule_json, schedule_text, enabled, status, last_run_at, next_run_at, time_zone,
          created_at, updated_at, permission_mode, overlap_policy, missed_run_policy)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'inherit', 'queue', 'run_once_on_launch')
-       ON CONFLICT (id) DO UPDATE SET title = excluded.title, prompt = excluded.prompt, reminds = excluded.reminds,
+       ON CONFLICT (id) DO UPDATE SET character_id = excluded.character_id, title = excluded.title, prompt = excluded.prompt, reminds = excluded.reminds,
          knows_private = excluded.knows_private, schedule_json = excluded.schedule_json, schedule_text = excluded.schedule_text, enabled = excluded.enabled,
          status = excluded.status, last_run_at = excluded.last_run_at, next_run_at = excluded.next_run_at,
          time_zone = excluded.time_zone,

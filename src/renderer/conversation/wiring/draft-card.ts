@@ -63,9 +63,10 @@ export function appendScheduledDraftArticle(
 function withTask(message: ConversationMessage, task: ListedTask): ConversationMessage {
   const card = message.meta?.scheduledDraft;
   if (!card) return message;
-  const { title, prompt, reminds, schedule, scheduleText, nextRunAt } = task;
+  const { title, prompt, reminds, schedule, scheduleText, nextRunAt, characterName } = task;
   const draft = { ...card.draft, title, prompt, reminds, schedule, scheduleText, nextRunAt };
-  return { ...message, meta: { ...message.meta, scheduledDraft: { ...card, draft, task } } };
+  const present = { ...card, draft, task, ...(card.doneBy !== undefined && { doneBy: characterName }) };
+  return { ...message, meta: { ...message.meta, scheduledDraft: present } };
 }
 
 const labelled = <Tag extends "h3" | "p" | "span" | "strong" | "button">(
