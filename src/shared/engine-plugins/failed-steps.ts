@@ -73,7 +73,8 @@ tovix_tell() {
     command -p rm -f "$tovix_file"
   fi
   count=\${#tovix_failed[@]}
-  [ "$count" = 0 ] || printf '%s\\n' "\${tovix_failed[@]:0:5}"
+  # What was printed before may lack its line end.
+  [ "$count" = 0 ] || printf '%s\\n' '' "\${tovix_failed[@]:0:5}"
   [ "$count" -le 5 ] || echo "[$((count - 5)) more steps failed]"
   ! declare -F tovix_left >/dev/null || tovix_left
 }

@@ -518,7 +518,7 @@ describe.skipIf(process.platform !== "linux").each([
     place.write(".ignore", ["dist/", "", "# private", ...names].join("\r\n"));
     const { output } = await runThere("grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*", place);
     expect(output).toMatch(
-      /^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+\[exit code 1: cat salary.txt\]\n\[exit code 2: grep .*\]\n$/,
+      /^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+\n\[exit code 1: cat salary.txt\]\n\[exit code 2: grep .*\]\n$/,
     );
     expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
   });
@@ -581,7 +581,7 @@ describe.skipIf(process.platform !== "linux").each([
     renameSync(at("new.tmp"), at("pay.txt"));
     rmSync(at("diary"), { recursive: true });
     for (const name of ["diary/1.txt", "later/plan.txt", "saved"]) place.write(name, SECRET);
-    expect((await running).output).toMatch(/^(?:.*denied\n){3}(?:\[exit code 1: cat .*\n)*$/);
+    expect((await running).output).toMatch(/^(?:.*denied\n){3}\n?(?:\[exit code 1: cat .*\n)*$/);
 
     place.write(".ignore", "# private\ndiary\n");
     await expect
@@ -677,7 +677,7 @@ describe.skipIf(process.platform !== "linux").each([
       "mkdir all; find lists -type f -exec cp -t all {} +",
     ])
       expect((await runThere(`(${command}) 2>&1 | tail -1`, place)).output, command).toMatch(
-        /denied.*\n\[exit code 1 before a pipe\]/,
+        /denied.*\n+\[exit code 1 before a pipe\]/,
       );
   });
 

@@ -87,6 +87,8 @@ it.each([
   ["! true; false || true; if false; then :; fi; yes | head -1", ""],
   ["false; exit 3", "[exit code 1: false]\n"],
   ["echo; (exit 3)", ""],
+  // What `cat` prints may lack its line end.
+  ["printf done; false; true", "\n[exit code 1: false]\n"],
   ["set -x; false; true", "[exit code 1: false]\n"],
   ["echo )", ""],
   // Before a pipe, wherever it stands.
