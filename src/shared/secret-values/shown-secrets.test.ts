@@ -508,6 +508,11 @@ it.each([
   ],
   ["exceljs", '[{"sqref":"C10:C400","offers":"Costs!$A$3:$A$10"}]'],
   ["stock.csv", "EDTA,C₁₀H₁₄N₂Na₂O₈·2H₂O,500 g\nNatriumphosphat,Na2HPO4·12H2O,1 kg\nIndikator,C20H14O4,25 g"],
+  [
+    "file *.txt",
+    "顾客.txt: Unicode text, UTF-8 text\n单词.txt: Unicode text, UTF-8 text, with very long lines (1234)",
+  ],
+  ["图.csv", "编号,内容\nIMG_4410,狐狸\nDSC_0012,面包\nIMG_20270102_143005,麦田"],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);
 });

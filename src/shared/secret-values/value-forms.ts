@@ -9,7 +9,7 @@ export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
 
 /** First, what ends in an amount or a measured figure, maybe run into a word. Days and years have two digits, or four. */
 const OTHER =
-  /\d\.(?:\d{3}|\d{5,})$|^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^#(?:[\da-fA-F]{3,8}|[A-Z\d/]+[!?])$/u;
+  /\d\.(?:\d{3}|\d{5,})$|^\p{Lu}{1,5}[-/._ ]?\d[\d /._-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^#(?:[\da-fA-F]{3,8}|[A-Z\d/]+[!?])$/u;
 /** Those that enter into compounds. */
 const ELEMENT =
   "(?:A[glstu]|B[aeir]?|C[adelorsu]?|Dy|E[ru]|Fe?|G[ade]|H[fgo]?|I[nr]?|K|L[aiu]|M[gno]|N[abdi]?|Os?|P[bdrt]?|R[behu]|S[bceimnr]?|T[abehilm]|U|V|W|Yb?|Z[nr])";
