@@ -437,6 +437,19 @@ export const keepsWordsWhole = (
 const unbrokenWidths = (text: string): number[] =>
   partsOf(text).map((part) => Math.min(LONGEST_WORD, lineWidth(part.trim()) + SPARE));
 
+/** Of a letter's size. In less room, a sentence in Chinese would be a tower of a few characters each. */
+const LEAST_LINE = 8;
+
+/** By the size of a letter, the room in which no word of a text breaks, nor a short line of Chinese, which has no blanks. */
+export const roomForWords = (text: string): number =>
+  Math.max(
+    ...partsOf(text).map((part) => lineWidth(part.trim())),
+    ...text
+      .split(/\s+/)
+      .map(lineWidth)
+      .map((width) => (width > LONGEST_WORD ? LEAST_LINE : width)),
+  );
+
 /** Whoever gives each column its part doesn't see that a heading breaks there. The others then give way as far as they can. */
 export function withWordsWhole(
   given: readonly number[],

@@ -10,6 +10,7 @@ import {
   keepsWordsWhole,
   linesOfRows,
   lineWidth,
+  roomForWords,
   SERIES_COLOURS,
   textWidth,
   withoutShortLastLine,
@@ -105,9 +106,9 @@ function sizeFor(most: number, least: number, fits: (points: number) => boolean)
   return fits(last) ? last : undefined;
 }
 
-/** Whether no word breaks, nor a short line of Chinese, which has no blanks. For that alone, no text gets smaller than usual. */
+/** Whether no word breaks, nor a short line of Chinese. For that alone, no text gets smaller than usual. */
 const keepsWords = (text: string, points: number, width: number, look: DeckLook) =>
-  points <= look.points || text.split(/\s+/).every((word) => (lineWidth(word) * points) / 72 <= width);
+  points <= look.points || (roomForWords(text) * points) / 72 <= width;
 
 /** Around a chart. What the last row of a large room reads is not much smaller than the text. */
 const chartSizeFor = ({ points }: DeckLook): number =>

@@ -234,6 +234,32 @@ test("a picture fills a slide of its own above its caption, several share the ro
   }
 });
 
+const SENTENCE = "磁铁穿过铝管时下落得比在空气中慢得多，穿过塑料管时却几乎没有差别";
+test.each([
+  { what: "a sentence in Chinese", slide: { bullets: [SENTENCE] }, text: SENTENCE, size: 44 },
+  {
+    what: "one in a column",
+    slide: { columns: ["甲", "乙"].map((heading) => ({ heading, bullets: [SENTENCE] })) },
+    text: SENTENCE,
+    size: 40,
+  },
+  {
+    what: "a short line of Chinese, which stays one,",
+    slide: { columns: ["甲", "乙"].map((heading) => ({ heading, bullets: ["提前完成全年销售目标"] })) },
+    text: "提前完成全年销售目标",
+    size: 32,
+  },
+  {
+    what: "an address behind Chinese, which doesn't break,",
+    slide: { bullets: ["详见https://www.example.org/reports/2026/traffic-study"] },
+    text: "详见https://www.example.org/reports/2026/traffic-study",
+    size: 28,
+  },
+])("in a deck for a room, $what has $size points", async ({ slide, text, size }) => {
+  const slides = [{ title: "思考", ...slide }];
+  expect(await sizesIn({ textSize: 28, slides }, [text])).toEqual([size]);
+});
+
 test("where all is to be read from afar, a list is no larger than a long title above it", async () => {
   const title =
     "Vanadium makes nickel iron electrodes twice as active, and they stay so for a hundred hours of work";
