@@ -172,6 +172,16 @@ const settingsSchema = z.strictObject({
   accent: accentSchema,
   font: z.string().optional(),
   cjkFont: z.string().default(CJK_FONT),
+  /** Of the title and what belongs to it. */
+  titleAlign: z.enum(["left", "center", "right"]).optional(),
+  /** Of the title and all headings. */
+  headingFont: z.string().optional(),
+  /** In points, of the title and the headings of each level. */
+  headingSizes: z
+    .string()
+    .transform((sizes) => sizes.split(/[\s,]+/).map(Number))
+    .pipe(z.array(z.number().min(5).max(72)))
+    .default([]),
 });
 
 /** What the head of a book may leave out. Chinese characters fill their line, and need more room between them. */
@@ -193,8 +203,6 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly firstNote: number;
   /** Title and subtitle with their pinyin, which no other place of the document can show. */
   readonly headSpans: Readonly<Record<"title" | "subtitle", readonly Span[]>>;
-  /** Of the title and what belongs to it. */
-  readonly titleAlign?: Align | undefined;
   /** Whether its only first-level heading was taken for the title. */
   readonly isTitleFromHeading: boolean;
   /** For the answer of whoever writes the document: the HTML tags that stand in it as they are written. */
@@ -501,7 +509,7 @@ export async function manuscriptOf(
     first.level === 1 &&
     levels().lastIndexOf(1) === 0 &&
     footnotesIn([first]).length === 0;
-  let titleAlign: Align | undefined;
+  let { titleAlign } = settings;
   const isTitleFromHeading = isTitle && [plainText(first.spans), ""].includes(settings.title);
   if (isTitleFromHeading) {
     settings.title = plainText(first.spans);
@@ -509,7 +517,7 @@ export async function manuscriptOf(
       text,
       ...(reading && { reading: { ...reading, size: Math.round(size * TYPE_SCALE.title) } }),
     }));
-    titleAlign = first.align;
+    titleAlign ??= first.align;
     blocks.shift();
   }
   const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
@@ -626,11 +634,13 @@ export function linesOfManuscript({ title, subtitle, byline, blocks }: Manuscrip
 }
 
 /** What only the Word writer can set. */
-export const needsWord = ({ blocks, headSpans, style, contents, columns, lineSpacing, tables }: Manuscript) =>
+export const needsWord = ({ blocks, headSpans, style, contents, columns, tables, ...others }: Manuscript) =>
   style !== "plain" ||
   columns > 1 ||
   contents !== "" ||
-  lineSpacing !== undefined ||
+  others.lineSpacing !== undefined ||
+  others.headingFont !== undefined ||
+  others.headingSizes.length > 0 ||
   tables === "three-line" ||
   [...headSpans.title, ...headSpans.subtitle].some(({ reading }) => reading) ||
   blocks.some((block) =>

@@ -28,7 +28,7 @@ function sectionFor(body: Element, { after, before, blocks }: Manuscript): Eleme
 }
 
 const FOOTER_STAYS = "the template's own stays";
-const COLOUR_STAYS = "headings keep the template's colour";
+const HEADINGS_STAY = "headings keep the template's look";
 const PAGE_STAYS = "the text goes onto the document's pages";
 const HEIGHT_STAYS =
   "set on the left and right alone, since something floats above or below the text, such as a logo";
@@ -40,9 +40,10 @@ const pagesIn = (form: OfficePackage) =>
 /** Sets the pages that the head asks for. Answers what of the head does not hold, by its names. */
 async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Record<string, string>> {
   const { named, after, before, page, paper } = manuscript;
+  const ofHeadings = ["accent", "headingFont", "headingSizes"].filter((name) => named.has(name));
   const notSet = {
     ...(named.has("footer") && { footer: FOOTER_STAYS }),
-    ...(named.has("accent") && { accent: COLOUR_STAYS }),
+    ...Object.fromEntries(ofHeadings.map((name) => [name, HEADINGS_STAY])),
   };
   const asked = ["margin", "paper"].filter((name) => named.has(name));
   if (after || before) return { ...notSet, ...Object.fromEntries(asked.map((name) => [name, PAGE_STAYS])) };

@@ -261,6 +261,26 @@ test("the length of a text is told as Word counts it, also after a change", asyn
   }
 });
 
+test("the title and the headings of an article look as its rules ask, and none is larger than those above it", async () => {
+  const cwd = scratchFolder();
+  const head = "title: 电磁阻尼\ntitleAlign: center\nheadingFont: 黑体\nheadingSizes: 16 12";
+  writeFileSync(path.join(cwd, "a.md"), `---\n${head}\n---\n\n# 引言\n\n一\n\n## 装置\n\n二`);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  const styles = elementsIn(await file.part("word/styles.xml"), "style");
+  const lookOf = (id: string) => {
+    const style = styles.find((one) => one.getAttribute("w:styleId") === id);
+    const [face, bold, size] = ["rFonts", "b", "sz"].map((name) => style && elementsIn(style, name)[0]);
+    return [face?.getAttribute("w:eastAsia"), bold?.getAttribute("w:val"), size?.getAttribute("w:val")];
+  };
+  expect(["Title", "Heading1", "Heading2"].map(lookOf)).toEqual([
+    ["黑体", "false", "32"],
+    ["黑体", "false", "24"],
+    ["黑体", "false", "24"],
+  ]);
+  expect(await file.text("word/document.xml")).toMatch(/<w:jc w:val="center"\/>(?:(?!<w:p>).)*电磁阻尼/s);
+});
+
 test("Word is told which quotation marks are Chinese, since it would take them from the Latin typeface", async () => {
   const { paragraphs } = await paragraphsOf(
     "他说：“走吧……”\n\n“Let’s go,” he said.\n\n他说：Let’s go.\n\n没有。",

@@ -28,6 +28,7 @@ export const INDENTED = "BodyTextFirstIndent";
 /** All formatting stands in styles, so that the user can change the document's look in one place. */
 export function stylesOf(manuscript: Manuscript): IStylesOptions {
   const { font = LATIN_FONT, cjkFont, size, accent, text, lineSpacing, tables } = manuscript;
+  const { headingFont = "", headingSizes } = manuscript;
   const colours = coloursWith(accent);
   const halfPoints = (scale: number) => Math.round(size * scale * 2);
   const spacing = (before: number, after: number) => ({ before: twips(before), after: twips(after) });
@@ -35,8 +36,19 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
   const isChinese = hasChinese(text);
   // Who asks for a spacing of the lines means all of them, where the indent parts the paragraphs.
   const below = lineSpacing && isChinese ? 0 : 7;
+  // A Chinese typeface leaves Latin letters their own. 黑体 is heavy by itself.
+  const ofHeadings = hasChinese(headingFont)
+    ? { font: { eastAsia: headingFont }, bold: false }
+    : { font: headingFont || undefined, bold: true };
+  // None is larger than those above it.
+  const headingSize = (level: number, usual: number) =>
+    Math.round(2 * (headingSizes[level] ?? Math.min(size * usual, ...headingSizes)));
   const heading = (level: number) => ({
-    run: { size: halfPoints(headingScale(level)), bold: true, color: level < 3 ? accent : colours.text },
+    run: {
+      ...ofHeadings,
+      size: headingSize(level, headingScale(level)),
+      color: level < 3 ? accent : colours.text,
+    },
     paragraph: { spacing: spacing(level === 1 ? 18 : 12, 6), keepNext: true, outlineLevel: level - 1 },
   });
   const style = (id: string, name: string) => ({ id, name, basedOn: "Normal", quickFormat: true });
@@ -53,7 +65,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         paragraph: { spacing: { ...spacing(0, below), ...lines(lineSpacing ?? 1.2) } },
       },
       title: {
-        run: { size: halfPoints(titleScaleOf(manuscript)), bold: true, color: accent },
+        run: { ...ofHeadings, size: headingSize(0, titleScaleOf(manuscript)), color: accent },
         paragraph: { spacing: { ...spacing(0, 6), ...lines(1) }, keepNext: true },
       },
       ...Object.fromEntries([1, 2, 3, 4, 5, 6].map((level) => [`heading${level}`, heading(level)])),
@@ -77,7 +89,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       },
       {
         ...style("ContentsHeading", "TOC Heading"),
-        run: { size: halfPoints(1.22), bold: true, color: accent },
+        run: { ...ofHeadings, size: headingSize(1, 1.22), color: accent },
         paragraph: { spacing: spacing(10, 6), keepNext: true },
       },
       {
