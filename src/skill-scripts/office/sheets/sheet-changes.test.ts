@@ -4,8 +4,11 @@ import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { OfficePackage } from "../office-package.ts";
 import { madeWorkbook } from "../testing/made-workbook.ts";
 import { setCells } from "./set-cells.ts";
+import { sheetParts } from "./sheet-text.ts";
+import { sumsOneByOne } from "./sums-one-by-one.ts";
 
 const HEADINGS = ["Name", 2025, 2026];
 
@@ -828,6 +831,20 @@ test("a sum of two days that each row has lacks no later one", async () => {
   const { answer } = await changedBook({ S: days }, { "S!A5": 5 });
   expect(answer).toMatchObject({ formulasFilledDown: ["S!B5"] });
   expect(answer).not.toHaveProperty("formulasEndingAbove");
+});
+
+test("a long list whose rows are all compared with its first one is read once, and not again for each row", async () => {
+  const [book, length] = [new ExcelJS.Workbook(), 1000];
+  const sheet = book.addWorksheet("S");
+  for (let row = 1; row <= length; row += 1) sheet.addRow([row, { formula: `A${row}-A$1` }]);
+  const workbook = await OfficePackage.open(Buffer.from(await book.xlsx.writeBuffer()), "a.xlsx");
+  let cellsRead = 0;
+  const found = await sumsOneByOne(workbook, await sheetParts(workbook), (_sheet, _column, row) => {
+    cellsRead += 1;
+    return row === length + 1;
+  });
+  expect(found.size).toBe(0);
+  expect(cellsRead).toBeLessThan(3 * length);
 });
 
 test("a sum has the number format of the one beside it", async () => {

@@ -34,14 +34,15 @@ export async function sumsOneByOne(
   const sums = new Map<string, Sum[]>();
   for (const [sheet, part] of parts) {
     const formulas = formulasAdding(await workbook.text(part));
-    for (const { column, row, text } of formulas.all)
-      for (const lines of isNew(sheet, column, row) ? [] : linesIn(text, sheet)) {
+    for (const { column, row, text } of formulas.all) {
+      // One that each row has, such as that of two days, moves on by itself. A long list has many thousands of them.
+      if (isNew(sheet, column, row) || isRepeated(formulas.ofSheet, { column, row })) continue;
+      for (const lines of linesIn(text, sheet)) {
         const of = names.get(lines[0]?.sheet ?? "") ?? "";
         const added = newRowsOf(lines, of, isNew);
-        // One that each row has, such as that of two days, moves on by itself.
-        if (added.length && !isRepeated(formulas.ofSheet, { column, row }))
-          sums.set(of, [...(sums.get(of) ?? []), { sheet, column, row, text, lines, added }]);
+        if (added.length) sums.set(of, [...(sums.get(of) ?? []), { sheet, column, row, text, lines, added }]);
       }
+    }
   }
   const found: CellsFound = new Map();
   for (const [of, all] of sums)
