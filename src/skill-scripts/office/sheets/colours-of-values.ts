@@ -21,43 +21,47 @@ export async function coloursOfOtherValues(
   const hasColours = workbook.has("xl/styles.xml") && /"solid"/.test(await workbook.text("xl/styles.xml"));
   if (!changes.length || !hasColours) return [];
   const shared = await textsInCommon(workbook);
+  const textIn = (xml: string, cell: SheetCell) => (cell.isBlank ? "" : textOfCell(cell, xml, shared).trim());
   const changed = new Set(changes.map(({ column, row }) => cellName(column, row)));
   const former = new Map<string, string>();
-  const texts = (xml: string, take: (name: string, text: string, cell: SheetCell) => void) =>
-    scanSheet(xml, {
-      cell: (cell) => {
-        const text = cell.isBlank ? "" : textOfCell(cell, xml, shared).trim();
-        take(cellName(cell.column, cell.row), text, cell);
-      },
-    });
-  texts(before, (name, text) => {
-    if (text && changed.has(name)) former.set(name, text);
+  scanSheet(before, {
+    cell: (cell) => {
+      const name = cellName(cell.column, cell.row);
+      const text = changed.has(name) ? textIn(before, cell) : "";
+      if (text) former.set(name, text);
+    },
   });
   if (!former.size) return [];
-  const valuesOf = new Map<string, Map<string, number>>();
-  const coloursOf = new Map<string, Set<string>>();
+  /** Null for a value with several colours, and for a colour with several values. */
+  const [colourOfValue, valueOfColour] = [new Map<string, string | null>(), new Map<string, string | null>()];
+  const cellsOfColour = new Map<string, number>();
   const now: { name: string; text: string; colour: string }[] = [];
-  texts(await workbook.text(part), (name, text, cell) => {
-    const colour = styles.fillOf(attributeOf(cell, "s"));
-    if (changed.has(name)) {
-      now.push({ name, text, colour });
-      return;
-    }
-    if (!text) return;
-    coloursOf.set(text, (coloursOf.get(text) ?? new Set<string>()).add(colour));
-    const values = valuesOf.get(colour) ?? new Map<string, number>();
-    valuesOf.set(colour, values.set(text, (values.get(text) ?? 0) + 1));
+  const xml = await workbook.text(part);
+  scanSheet(xml, {
+    cell: (cell) => {
+      const [name, text] = [cellName(cell.column, cell.row), textIn(xml, cell)];
+      const colour = styles.fillOf(attributeOf(cell, "s"));
+      if (changed.has(name)) now.push({ name, text, colour });
+      else if (text) {
+        colourOfValue.set(text, onlyOne(colourOfValue.get(text), colour));
+        valueOfColour.set(colour, onlyOne(valueOfColour.get(colour), text));
+        cellsOfColour.set(colour, (cellsOfColour.get(colour) ?? 0) + 1);
+      }
+    },
   });
   const colourFor = (value: string): string | null => {
-    const [colour, ...others] = coloursOf.get(value) ?? [];
-    const values = colour ? valuesOf.get(colour) : undefined;
-    const isItsOwn = !others.length && values?.size === 1 && (values.get(value) ?? 0) >= LEAST_ALIKE;
-    return (isItsOwn && colour) || null;
+    const colour = colourOfValue.get(value);
+    const isItsOwn =
+      colour && valueOfColour.get(colour) === value && (cellsOfColour.get(colour) ?? 0) >= LEAST_ALIKE;
+    return isItsOwn ? colour : null;
   };
   return now.flatMap(({ name, text, colour }): [string, string | null][] => {
-    const before = former.get(name);
-    if (!before || before === text) return [];
-    const [own, old] = [colourFor(text), colourFor(before)];
+    const replaced = former.get(name);
+    if (!replaced || replaced === text) return [];
+    const [own, old] = [colourFor(text), colourFor(replaced)];
     return (own && own !== colour) || (old && old === colour) ? [[name, own]] : [];
   });
 }
+
+const onlyOne = (known: string | null | undefined, one: string): string | null =>
+  known === undefined || known === one ? one : null;
