@@ -11,6 +11,7 @@ import {
   attributeOf,
   cellName,
   isReversedSheet,
+  isText,
   type SheetCell,
   scanSheet,
   textOfCell,
@@ -150,5 +151,3 @@ export async function withRoomBesideNew(
   });
   return withRoomFor(xml, cut, styles);
 }
-
-const isText = (cell: SheetCell) => ["s", "str", "inlineStr"].includes(attributeOf(cell, "t") ?? "");

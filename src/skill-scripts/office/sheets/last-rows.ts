@@ -11,6 +11,7 @@ import { hasMarks, lettersOf } from "../pdf/text-left-out.ts";
 import { printedAreas } from "./page-width.ts";
 import {
   attributeOf,
+  isText,
   type SheetElement,
   scanSheet,
   sheetParts,
@@ -98,7 +99,7 @@ export async function lastRowsOf(workbook: OfficePackage): Promise<LastRow[]> {
     let texts: { column: number; text: string }[] = [];
     scanSheet(xml, {
       cell: (cell) => {
-        if (cell.isBlank || !["s", "str", "inlineStr"].includes(attributeOf(cell, "t") ?? "")) return;
+        if (cell.isBlank || !isText(cell)) return;
         const { column, row } = cell;
         const isPrinted = ({ fromColumn, toColumn, fromRow, toRow }: (typeof own)[number]) =>
           fromColumn <= column && column <= toColumn && fromRow <= row && row <= toRow;

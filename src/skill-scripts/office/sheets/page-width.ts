@@ -9,6 +9,7 @@ import {
   attributeOf,
   type Edit,
   edited,
+  isText,
   type SheetElement,
   scanSheet,
   textOfCell,
@@ -176,16 +177,16 @@ export async function keepOnePageWide(
 /** In cm, since a remark that somebody writes beside a table runs on over the empty cells behind it. */
 async function reachOfTexts(workbook: OfficePackage, xml: string): Promise<number> {
   const [shared, styles] = [await textsInCommon(workbook), await CellStyles.of(workbook)];
-  let reach = 0;
+  /** Of the longest text in each column. */
+  const widths = new Map<number, number>();
   scanSheet(xml, {
     cell: (cell) => {
-      if (!/^(?:s|str|inlineStr)$/.test(attributeOf(cell, "t") ?? "") || styles.wraps(attributeOf(cell, "s")))
-        return;
+      if (!isText(cell) || styles.wraps(attributeOf(cell, "s"))) return;
       const width = CM_PER_CHARACTER * drawnWidth(textOfCell(cell, xml, shared));
-      reach = Math.max(reach, widthBefore(xml, cell.column) + width);
+      widths.set(cell.column, Math.max(widths.get(cell.column) ?? 0, width));
     },
   });
-  return reach;
+  return Math.max(0, ...[...widths].map(([column, width]) => widthBefore(xml, column) + width));
 }
 
 /** The same for a chart that reaches as far as that. What prints enlarged mostly leaves no room for one. */

@@ -2,7 +2,7 @@
  * The lists that people bring have columns which are too narrow. On a screen one widens them, but on paper a date that shows as
  * "###" and a telephone number without its end are lost.
  */
-import { elementsIn, type OfficePackage } from "../office-package.ts";
+import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { CELL_MARGINS, shownWidth } from "./cut-off-texts.ts";
 import { widthBefore } from "./page-width.ts";
@@ -15,6 +15,7 @@ import {
   type Edit,
   edited,
   isReversedSheet,
+  isText,
   type SheetCell,
   type SheetElement,
   scanSheet,
@@ -22,6 +23,7 @@ import {
   textOfCell,
   textsInCommon,
 } from "./sheet-text.ts";
+import { sheetsShown } from "./shown-sheets.ts";
 import { longestDay } from "./times.ts";
 
 /** In cm, how wide a sheet may get before its page is turned, and then with letters of about eight points. */
@@ -106,7 +108,7 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): H
         if (needed > width) found.push({ cell, width, needed, least: needed, isFigure: true });
         continue;
       }
-      if (!["s", "str", "inlineStr"].includes(type)) continue;
+      if (!isText(cell)) continue;
       const text = type === "str" ? cell.value : textOfCell(cell, xml, shared);
       const widthFor = (some: string) => shownWidth(some) * scaleOf(style) + CELL_MARGINS;
       if (styles.wraps(style)) {
@@ -147,14 +149,12 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): H
 const isHidden = (element: SheetElement) => /^(?:1|true)$/.test(attributeOf(element, "hidden") ?? "");
 
 async function* printedSheets(workbook: OfficePackage) {
-  const book = await workbook.part("xl/workbook.xml");
-  const states = new Map(
-    elementsIn(book, "sheet").map((one) => [one.getAttribute("name"), one.getAttribute("state") ?? ""]),
-  );
   const shared = await textsInCommon(workbook);
   const styles = await CellStyles.of(workbook);
-  for (const [sheet, part] of await sheetParts(workbook)) {
-    if (/hidden/i.test(states.get(sheet) ?? "")) continue;
+  const parts = await sheetParts(workbook);
+  for (const sheet of await sheetsShown(workbook)) {
+    const part = parts.get(sheet);
+    if (!part) continue;
     const xml = await workbook.text(part);
     yield { sheet, part, xml, styles, ...hiddenIn(xml, shared, styles) };
   }

@@ -101,6 +101,9 @@ export function wordsText({ tag }: Pick<SheetCell, "tag">, words: string): strin
 
 const isError = (cell: SheetCell) => attributeOf(cell, "t") === "e";
 
+export const isText = (cell: SheetCell): boolean =>
+  ["s", "str", "inlineStr"].includes(attributeOf(cell, "t") ?? "");
+
 /** The errors that formulas have as their stored results, by their cells. */
 export function storedErrors(xml: string): Map<string, string> {
   const errors = new Map<string, string>();
