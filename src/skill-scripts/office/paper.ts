@@ -21,26 +21,27 @@ export const PAPERS = {
 /** Stickers are hardly smaller, and 21 × 29.7 was meant in cm. */
 const LEAST_SIDE = 30;
 
-const paperUpTo = (longest: number) =>
+const paperUpTo = (longest: number, order: "the short one first" | "in any order") =>
   z.string().transform((text, context): Paper => {
-    const [, short, long] = /^([\d.]+)\s*(?:mm)?\s*[x×*]\s*([\d.]+)\s*(?:mm)?$/i.exec(text.trim()) ?? [];
-    const sides = [Number(short), Number(long)] as const;
+    const [, one, other] = /^([\d.]+)\s*(?:mm)?\s*[x×*]\s*([\d.]+)\s*(?:mm)?$/i.exec(text.trim()) ?? [];
+    const given = [Number(one), Number(other)] as const;
+    const sides = order === "in any order" ? ([Math.min(...given), Math.max(...given)] as const) : given;
     if (sides[0] >= LEAST_SIDE && sides[0] <= sides[1] && sides[1] <= longest) return sides;
     // Printers write 8K.
     const name = text.trim().replace(/k$/i, "开").toLowerCase();
     const named = Object.entries(PAPERS).find(([one]) => one.toLowerCase() === name);
     if (named) return named[1];
     const message =
-      `expected ${Object.keys(PAPERS).join(", ")}, or the two sides in mm, the short one first, such as 270x390 ` +
+      `expected ${Object.keys(PAPERS).join(", ")}, or the two sides in mm, ${order}, such as 270x390 ` +
       `(${LEAST_SIDE} to ${longest})`;
     context.addIssue({ code: "custom", message });
     return z.NEVER;
   });
 
 /** Word takes no longer side. */
-export const paperSchema = paperUpTo(558);
-/** For a page that one picture fills, such as a large poster. PDF readers show no longer side. */
-export const picturePaperSchema = paperUpTo(5080);
+export const paperSchema = paperUpTo(558, "the short one first");
+/** For a page that one picture fills and that lies as it does, such as a large poster. PDF readers show no longer side. */
+export const picturePaperSchema = paperUpTo(5080, "in any order");
 
 const POINTS_PER_MM = 72 / 25.4;
 

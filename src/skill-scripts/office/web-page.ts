@@ -24,7 +24,7 @@ const NOT_LOADED =
   "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there.";
 
 const IN_RGB =
-  'A browser prints all in the colours of a screen, words too. For a printer that wants CMYK, edit_pdf.cjs keeps the inks: `merge` the picture onto a page of its own, as with --paper 54x90, and `stamp` words and further pictures on that, coloured ones with their inks in percent, as in "color": [0, 90, 80, 0].';
+  'A browser prints all in the colours of a screen, words too. For a printer that wants CMYK, edit_pdf.cjs keeps the inks of a CMYK JPEG: `merge` it onto a page of its own, as with --paper 54x90, and `stamp` words and further pictures on that, coloured ones with their inks in percent, as in "color": [0, 90, 80, 0].';
 
 /** A browser makes a page that is too wide for its paper smaller, up to a point. */
 const shownSmaller = (percent: number) =>

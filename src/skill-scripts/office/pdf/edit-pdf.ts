@@ -32,6 +32,7 @@ import {
   toldChanges,
   withWhitePaper,
 } from "../picture.ts";
+import { shortList } from "../short-list.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
@@ -70,6 +71,9 @@ type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readon
 
 /** A page that is hardly larger than its paper stays as it is. */
 const LEAST_SCALE = 0.95;
+/** In dots an inch. A picture with fewer looks coarse on paper. */
+const LEAST_DPI = 150;
+const COLOURS = { 1: "grey", 3: "RGB", 4: "CMYK" } as const;
 /** In points, beside a text that would not be read on what is below it. */
 const WHITE_BESIDE = 3;
 
@@ -176,9 +180,13 @@ async function merge(call: OfficeCall) {
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
   const taken: [source: number, page: number][] = [];
+  const picturePages: string[] = [];
   for (const [index, source] of sources.entries()) {
     if (!("pdf" in source)) {
-      await addPhoto(merged, source, paper);
+      const { dpi, colours } = await addPhoto(merged, source, paper);
+      // A named paper and inks are mostly for a printer.
+      if (asked || colours === "CMYK" || dpi < LEAST_DPI)
+        picturePages.push(`${path.basename(call.inputs[index] ?? "")}: ${dpi} dpi, ${colours}`);
       taken.push([index, 0]);
       continue;
     }
@@ -194,6 +202,7 @@ async function merge(call: OfficeCall) {
   writeBookmarks(merged, bookmarks);
   return {
     ...{ pdf: merged, taken },
+    ...(picturePages.length > 0 && { picturePages: shortList(picturePages) }),
     ...toldChanges(pictures),
   };
 }
@@ -245,19 +254,27 @@ function picturesOn(page: PDFPage) {
   return (things?.keys() ?? []).map((name) => things?.lookup(name));
 }
 
-/** On a page of its own that it fills, as a poster does: a photographed letter is to be read, and a scan keeps its size. */
+/**
+ * On a page of its own that it fills, as a poster does: a photographed letter is to be read, and a scan keeps its size. Answers how it
+ * is printed there.
+ */
 async function addPhoto(
   pdf: PDFDocument,
   picture: WholePhoto | Picture,
   [short, long]: Paper,
-): Promise<void> {
+): Promise<{ dpi: number; colours: (typeof COLOURS)[keyof typeof COLOURS] }> {
   const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
   const size = fitInto(picture, width, height);
   const box = { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 };
   const page = pdf.addPage([width, height]);
-  if ("jpeg" in picture) return drawWhole(page, picture, box);
+  const dpiOf = (pixels: number) => Math.round((72 * pixels) / size.width);
+  if ("jpeg" in picture) {
+    drawWhole(page, picture, box);
+    return { dpi: dpiOf(picture.width), colours: COLOURS[picture.channels] };
+  }
   const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
   page.drawImage(image, box);
+  return { dpi: dpiOf(image.width), colours: "RGB" };
 }
 
 async function takePages(call: OfficeCall) {

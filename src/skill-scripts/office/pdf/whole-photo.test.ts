@@ -119,6 +119,22 @@ test("a picture for a printer keeps its inks and pixels, and where it can't, tha
   expect(await edit("merge cut.jpg d.pdf")).toMatchObject({ ok: false, error: "WRONG_FORMAT" });
 });
 
+test("a picture page for a printer, or a coarse one, tells how it prints", async () => {
+  const drawn = photo().resize(900, 600);
+  const { edit } = desk({
+    "inks.jpg": await drawn.clone().toColourspace("cmyk").jpeg().toBuffer(),
+    "grey.jpg": await drawn.clone().toColourspace("b-w").jpeg().toBuffer(),
+    "screen.png": await drawn.clone().png().toBuffer(),
+    "fine.png": await drawn.clone().resize(3600).png().toBuffer(),
+  });
+  const told = async (args: string) => (await edit(args)).picturePages;
+  // 900 pixels on 90 mm, whichever side is named first.
+  const onCard = ["inks.jpg: 254 dpi, CMYK", "grey.jpg: 254 dpi, grey", "screen.png: 254 dpi, RGB"];
+  for (const paper of ["60x90", "90x60"])
+    expect(await told(`merge inks.jpg grey.jpg screen.png card.pdf --paper ${paper}`)).toEqual(onCard);
+  expect(await told("merge fine.png screen.png a4.pdf")).toEqual(["screen.png: 77 dpi, RGB"]);
+});
+
 test("a photo with more colours than the usual ones brings the profile that tells them", async () => {
   const wide = await photo().withIccProfile("p3").jpeg().toBuffer();
   const { edit, read } = desk({ "wide.jpg": wide });
