@@ -3,7 +3,7 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { fieldsOf, type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
 import type { Comment } from "./comments.ts";
-import { titledPart } from "./markdown.ts";
+import { ourWords, titledPart } from "./markdown.ts";
 import type { PlacedText } from "./placed-text.ts";
 
 export const FORM_NOTE =
@@ -26,6 +26,8 @@ interface Box {
 
 interface Entry extends Box {
   readonly text: string;
+  /** Who typed it and where, for one without words beside it, as on a drawing. */
+  readonly origin?: string;
 }
 
 export interface Additions {
@@ -73,11 +75,21 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
       bottom: Math.max(two, four),
     };
   };
+  // A page may be drawn in any size, and a share of it is true in each.
+  const placeOf = (annotation: LooseRecord): string => {
+    const { left, right, top, bottom } = boxOf(annotation);
+    const percent = (one: number, other: number, whole: number) => Math.round((50 * (one + other)) / whole);
+    return `${percent(left, right, viewport.width)}% from the left, ${percent(top, bottom, viewport.height)}% from the top`;
+  };
   const fields = seen.filter(({ subtype }) => subtype === "Widget");
   const typed = seen.filter(({ subtype }) => subtype === "FreeText");
   const entries = [
     ...fields.map((field) => ({ ...boxOf(field), text: entryOf(field) })),
-    ...typed.map((note) => ({ ...boxOf(note), text: contentOf(note) && `[${contentOf(note)}]` })),
+    ...typed.map((note) => ({
+      ...boxOf(note),
+      text: contentOf(note) && `[${contentOf(note)}]`,
+      origin: [authorOf(note) && `typed by ${authorOf(note)}`, placeOf(note)].filter(Boolean).join(", "),
+    })),
   ];
   const anchorOf = (annotation: LooseRecord): string => {
     const { left, right, ...lines } = boxOf(annotation);
@@ -89,12 +101,6 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
     return boxes
       .map(([x1 = 0, y1 = 0, x2 = 0, , , y2 = 0]) => textWithin(boxAt([x1, y1, x2, y2]), pieces))
       .join(" ");
-  };
-  // A page may be drawn in any size, and a share of it is true in each.
-  const placeOf = (annotation: LooseRecord): string => {
-    const { left, right, top, bottom } = boxOf(annotation);
-    const percent = (one: number, other: number, whole: number) => Math.round((50 * (one + other)) / whole);
-    return `${percent(left, right, viewport.width)}% from the left, ${percent(top, bottom, viewport.height)}% from the top`;
   };
   const comments = commentsAmong(seen, anchorOf, placeOf);
   const links: Link[] = [];
@@ -133,7 +139,7 @@ function commentsAmong(
     return {
       id: textOf(one.id),
       answers,
-      author: textOf(fieldsOf(one.titleObj).str),
+      author: authorOf(one),
       date: dateText(textOf(one.modificationDate)),
       anchor,
       // One drawing may have many strokes, and an answer lies where the question does.
@@ -179,6 +185,7 @@ export function linkList(links: readonly Link[]): string {
 }
 
 const contentOf = (annotation: LooseRecord): string => textOf(fieldsOf(annotation.contentsObj).str).trim();
+const authorOf = (annotation: LooseRecord): string => textOf(fieldsOf(annotation.titleObj).str);
 
 /** "D:20240301093000Z" as "2024-03-01". */
 const dateText = (stored: string): string => stored.replace(/^D:(\d{4})(\d\d)(\d\d).*$/s, "$1-$2-$3");
@@ -229,19 +236,26 @@ function indexAt({ text, left, right }: PlacedText, x: number): number {
 /** Each entry goes behind the words that stand left of it, else above the line that follows below. */
 export function withEntries(pieces: readonly Piece[], entries: readonly Entry[]): Piece[] {
   const result = [...pieces];
-  for (const entry of [...entries].sort((one, other) => one.top - other.top || one.left - other.left))
-    place(entry, result);
+  for (const entry of [...entries].sort((one, other) => one.top - other.top || one.left - other.left)) {
+    const { text, origin } = entry;
+    const isAlone = origin && !pieces.some(isBeside(entry));
+    place(isAlone ? { ...entry, text: text + ourWords(` (${origin})`) } : entry, result);
+  }
   return result;
 }
 
-function place({ text, left, right, top, bottom }: Entry, pieces: Piece[]): void {
-  const isBeside = ({ placed }: Piece) =>
+const isBeside =
+  ({ top, bottom }: Box) =>
+  ({ placed }: Piece): boolean =>
     placed.text.trim() !== "" && placed.y > top && placed.y <= bottom + placed.fontSize / 4;
+
+function place(entry: Entry, pieces: Piece[]): void {
+  const { text, left, right, top, bottom } = entry;
   const own = (piece: Piece | undefined): PlacedText => {
     const y = piece?.placed.y ?? bottom;
     return { text, left, right, y, lastY: y, lineCount: 1, fontSize: piece?.placed.fontSize ?? bottom - top };
   };
-  const beside = pieces.filter(isBeside);
+  const beside = pieces.filter(isBeside(entry));
   const before = beside
     .filter(({ placed }) => placed.left < left)
     .sort((a, b) => b.placed.left - a.placed.left)[0];

@@ -902,6 +902,27 @@ test.each([
   expect(text).toContain(`- Comment 1; page: 1; place: ${place}\n  - Text: Logo here`);
 });
 
+test("text typed onto a drawing tells who typed it and where, and beside printed words it stands among them", async () => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([400, 300]);
+  page.drawText("Title:", { x: 50, y: 250, size: 12 });
+  const type = (text: string, left: number, bottom: number) => {
+    const box = { Type: "Annot", Subtype: "FreeText", Rect: [left, bottom, left + 60, bottom + 20] };
+    const said = { Contents: PDFString.of(text), T: PDFString.of("Priya") };
+    page.node.addAnnot(pdf.context.register(pdf.context.obj({ ...box, ...said })));
+  };
+  type("The Cat", 100, 245);
+  type("A bird", 50, 140);
+  type("A tree", 290, 140);
+  writeFileSync(path.join(folder, "typed.pdf"), await pdf.save());
+  const { text } = await readPdf(path.join(folder, "typed.pdf"));
+  expect(text.split(/\s*\n\s*|(?<=\)) /)).toEqual([
+    "Title: [The Cat]",
+    "[A bird] (typed by Priya, 20% from the left, 50% from the top)",
+    "[A tree] (typed by Priya, 80% from the left, 50% from the top)",
+  ]);
+});
+
 test("reading a PDF leaves the process the language's own functions, which are ten times as fast", async () => {
   await read([["a"]]);
   // One that is written in JavaScript could be called with `new`.
