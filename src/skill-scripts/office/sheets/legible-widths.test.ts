@@ -298,6 +298,19 @@ test.skipIf(lacksPrograms("soffice"))("a year of formulas is as wide as what the
   expect(widths.at(-2)).toBeGreaterThanOrEqual(widths[1] ?? 0);
 });
 
+test.skipIf(lacksPrograms("soffice"))(
+  "the table of a year that has no figures yet can be read on paper",
+  async () => {
+    const months = Array.from({ length: 12 }, (_, month) => ({ header: `${month + 1}`, format: "integer" }));
+    const rows = ["Office", "Nursery"].map((name) => [name, ...months.map(() => "=SUM(Z1:Z9)")]);
+    const year = { name: "2027", heading: "Costs in 2027", columns: [{ header: "Team" }, ...months], rows };
+    const { told, workbook } = await madeWorkbook([year], { PATH: process.env.PATH });
+    expect(told).not.toHaveProperty("toPrint");
+    // "1,234,567" has room still.
+    expect(workbook.worksheets[0]?.getColumn(2).width).toBeGreaterThanOrEqual(9);
+  },
+);
+
 test("a heading keeps its unit in one line, also in a column that was asked for narrower", async () => {
   const long = "每日三次，每次两粒，饭后服用，儿童减半。".repeat(4);
   const crowded = Array.from({ length: 12 }, () => ({ header: "单价（元）" }));

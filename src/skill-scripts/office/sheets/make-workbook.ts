@@ -68,6 +68,8 @@ import {
 
 /** For a formula, whose result is not known yet. */
 const FIGURE_WIDTH = 13;
+/** What a formula may give later, where its whole row is still 0, as in the table of a new year. */
+const RESULT_TO_COME = 100_000;
 const BESIDE_FIGURE = 2;
 /** A filter's button may stand beside the heading of a column that counts the rows. */
 const BESIDE_COUNT = 3;
@@ -310,7 +312,7 @@ async function resultsIn(content: Uint8Array, env: Environment): Promise<Results
           // A month that is still to come needs room too.
           const most = Math.max(0, ...[...found.values()].map((result) => Number(result) || 0));
           for (const [cell, result] of found)
-            if (result || most) results.set(`${sheet}!${cell}`, result || most);
+            results.set(`${sheet}!${cell}`, result || most || RESULT_TO_COME);
           found = new Map();
         },
       });
