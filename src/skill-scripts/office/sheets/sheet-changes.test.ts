@@ -795,6 +795,9 @@ test.each([
   { what: "put into its row in the next run", cost: "=B10*5", isThere: true },
   { what: "a figure", cost: 80 },
   { what: "worked out from other cells", cost: "=Rates!A1*3" },
+  { what: "interest on another line", cost: "=B5*0.03" },
+  { what: "a tax on several lines", cost: "=(B4+B5)*19%" },
+  { what: "a subtotal of two lines", cost: "=B4+B5", row: 6, isNamed: false },
   { what: "a figure between others", cost: 80, row: 5 },
   { what: "a part of a subtotal", cost: 80, row: 3, isNamed: false },
   { what: "the average of the subtotal's parts", cost: "=AVERAGE(B2:B3)", row: 5, isNamed: false },
@@ -854,6 +857,34 @@ test("a sum has the number format of the one beside it", async () => {
   };
   const { cell } = await changedBook({ S: months }, { "S!B4": "=SUM(B2:B2)" });
   expect(cell("B4").numFmt).toBe("#,##0.00");
+});
+
+test.each([
+  { what: "in a new row", isThere: false },
+  { what: "in a row that was there before", isThere: true },
+])("the total of a new column $what looks like the figures that it adds up", async ({ isThere }) => {
+  const hours = (sheet: ExcelJS.Worksheet) => {
+    const total = ["All", { formula: "SUM(B2:B3)" }, { formula: "SUM(C2:C3)" }];
+    sheet.addRows([["Name", "Due", "Done"], ["Ann", 7, 6.5], ["Bo", 7, 7.5], ...(isThere ? [total] : [])]);
+    sheet.eachRow((row) =>
+      row.eachCell((cell) => {
+        cell.border = { left: { style: "thin" } };
+        if (cell.type !== ExcelJS.ValueType.String) cell.numFmt = "[h]:mm";
+      }),
+    );
+  };
+  const more = (row: number) => ({ value: `=(C${row}-B${row})*24`, format: "decimal" });
+  const totals = isThere ? {} : { "S!A4": [["All", "=SUM(B2:B3)", "=SUM(C2:C3)"]] };
+  const { cell } = await changedBook(
+    { S: hours },
+    { "S!D": { like: "C" }, "S!D1": [["More"], [more(2)], [more(3)], ["=SUM(D2:D3)"]], ...totals },
+  );
+  const looks = ["C4", "D3", "D4"].map((place) => [cell(place).numFmt, cell(place).border?.left?.style]);
+  expect(looks).toEqual([
+    ["[h]:mm", "thin"],
+    ["#,##0.00", "thin"],
+    ["#,##0.00", "thin"],
+  ]);
 });
 
 test("cells look like those of another row, also new ones in the same run, and are named as they were before", async () => {

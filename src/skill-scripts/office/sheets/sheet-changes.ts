@@ -147,6 +147,8 @@ export class Sheet {
   readonly #columns: { first: number; last: number; element: SheetElement }[] = [];
   readonly #formulas: SheetFormulas;
   readonly #changes: readonly Change[];
+  /** By their cells. */
+  readonly #formatsGiven: ReadonlyMap<string, string>;
   /** For each row that was blank, the one that it continues: the last before the new ones, or the first after them. */
   readonly #rowAbove = new Map<number, number>();
   readonly #rowsAfter: ReadonlyMap<number, number>;
@@ -204,6 +206,9 @@ export class Sheet {
     this.#styles = styles;
     this.#looks = looks;
     this.#changes = changes;
+    this.#formatsGiven = new Map(
+      changes.flatMap((one) => (one.format ? [[nameOf(one), one.format] as const] : [])),
+    );
     this.#totals = totalLines(changes).rows;
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
     for (const row of rowsAfter.keys()) this.#firstPutIn.set(row, this.#firstPutIn.get(row - 1) ?? row);
@@ -661,6 +666,9 @@ export class Sheet {
     return style;
   }
 
+  #lookOfNewRow = (column: number, row: number) =>
+    this.#withColoursOfTable(column, row, this.#styleAbove(column, row));
+
   /** In a row that has entries, a colour above may mark somebody else's day: only the number format is the column's. */
   #withFigureAbove({ column, row, value }: Change, style: string | undefined): string | undefined {
     const above = value === null ? undefined : this.#styleAbove(column, row);
@@ -772,7 +780,9 @@ export class Sheet {
     const look = this.#looks.get(column);
     const beside = look && this.#cell(look.like, row);
     const own = this.#ownStyle(column, row);
-    const found = beside ? (attributeOf(beside, "s") ?? (own && "0")) : own;
+    // In a row that is new too, such as that of the totals, the other column gets its look only now.
+    const ofNewRow = () => (look && this.#rowAbove.has(row) ? this.#lookOfNewRow(look.like, row) : undefined);
+    const found = beside ? (attributeOf(beside, "s") ?? (own && "0")) : (own ?? ofNewRow());
     const style = beside && !look.isAsked ? this.#withColoursAcross(look.like, row, found) : found;
     if (!look?.format) return style;
     const formatted = this.#styles.withFormat(style, look.format);
@@ -828,6 +838,20 @@ export class Sheet {
       return this.#styles.withFormatOf(style, gives.style);
     }
     return shown.kind === "number" ? style : toCheck();
+  }
+
+  /** That of the figures above it that a total adds up, where they get one in the same run. */
+  #formatOfSummed({ column, row, value, gives }: Change): string | undefined {
+    if (!this.#formatsGiven.size || !isFormula(value) || !gives?.style) return undefined;
+    const summed = areasIn(value, this.#name).find(
+      ({ sheet, fromColumn, toColumn, toRow }) =>
+        sheet === this.#name.toLowerCase() && fromColumn === column && toColumn === column && toRow < row,
+    );
+    const format = summed && this.#formatsGiven.get(cellName(column, summed.toRow));
+    // A count of them is none, and a total's own format was meant so.
+    const isLikeThem = format && this.#styles.withFormat("0", format) === gives.style;
+    const isPlain = this.#styles.numberFormat(this.#ownStyle(column, row)) === "General";
+    return isLikeThem && isPlain ? format : undefined;
   }
 
   /** Whether its formula is that of the cell beside or above it, whose look it has. */
@@ -1058,15 +1082,12 @@ export class Sheet {
     // What holds something plain was meant so.
     const like = () => {
       if (present?.isBlank === false) return plain;
-      return this.#rowAbove.has(row)
-        ? this.#withColoursOfTable(column, row, this.#styleAbove(column, row))
-        : this.#withFigureAbove(change, usual);
+      return this.#rowAbove.has(row) ? this.#lookOfNewRow(column, row) : this.#withFigureAbove(change, usual);
     };
     const beside = this.#looks.get(column)?.isAsked || !own ? this.#styleBeside(change) : undefined;
     const kept = beside ?? own ?? this.#styleOfSameFormula(change) ?? like() ?? usual;
-    const given = change.format
-      ? this.#styles.withFormat(kept, change.format)
-      : this.#fittingFigure(change, kept);
+    const format = change.format ?? this.#formatOfSummed(change);
+    const given = format ? this.#styles.withFormat(kept, format) : this.#fittingFigure(change, kept);
     const day = this.#dayAsText(change, given);
     const asDate = typeof value === "string" ? this.#styles.styleFor(value, given) : given;
     // A date that is too wide for its column shows as "###", while a text runs on. One of the usual width gets what it needs.

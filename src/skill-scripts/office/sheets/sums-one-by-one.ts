@@ -93,7 +93,7 @@ function newRowsOf(lines: readonly Area[], of: string, isNew: IsNew): number[] {
   return rows;
 }
 
-/** A subtotal among the lines may have taken the new figure in, and what is worked out from the lines is none itself. */
+/** A subtotal among the lines may have taken the new figure in, and what only sums up several of them is none itself. */
 function lackingOne(xml: string, sums: readonly Sum[]): Sum[] {
   const rows = new Set(
     sums.flatMap(({ lines, added }) => [...added, ...lines.map(({ fromRow }) => fromRow)]),
@@ -118,8 +118,11 @@ function lackingOne(xml: string, sums: readonly Sum[]): Sum[] {
     const summed = [...lines, ...behind.filter(({ fromRow, toRow }) => fromRow < toRow)];
     return added.some((row) => {
       const isOfSubtotal = behind.some((area) => isWithin(area, column, row));
-      const isBuiltOnThem = readBy(row).some((area) => summed.some((one) => areMeeting(one, area)));
-      return figures.has(cellName(column, row)) && !isOfSubtotal && !isBuiltOnThem;
+      const read = readBy(row).filter((area) => summed.some((one) => areMeeting(one, area)));
+      const isOfSeveral = new Set(read.flatMap(({ fromRow, toRow }) => [fromRow, toRow])).size > 1;
+      // Interest or a tax on them is a cost of its own.
+      const isSummingUp = isOfSeveral && !/[*/%]/.test(formulas.textOf({ column, row }) ?? "");
+      return figures.has(cellName(column, row)) && !isOfSubtotal && !isSummingUp;
     });
   });
 }
