@@ -45,6 +45,10 @@ test("names the files of an archive in which passwords or keys stand, and no wor
   writeFileSync(`${cwd}/notes.txt`, `Server\n${token}`);
   writeFileSync(`${cwd}/.env.example`, "MAIL_TOKEN=your-token\n");
   writeFileSync(`${cwd}/.tovix-work/log.txt`, token);
+  // As letters, packed bytes may look like a password that is set.
+  const packed = "stream\nV*G7#-u@>0plPOj9fZ`SD4CVDkaCKA,~>endstream\n";
+  writeFileSync(`${cwd}/report.pdf`, `%PDF-1.3\n${packed}`);
+  writeFileSync(`${cwd}/logo.eps`, `%!PS-Adobe-3.0 EPSF-3.0\n${packed}`);
   await pause(2 * CLOCK_STEP_MS);
   for (const archive of ["shed.zip", "shed.tar"]) {
     const since = Date.now();

@@ -23,8 +23,12 @@ function smallest(sizes: ReadonlyMap<string, number>): string[] {
 const PIECE_LETTERS = 16_000;
 const SHARED_LETTERS = 4000;
 
+/** A PDF or a PostScript picture may have its packed bytes written as letters, which are no words. */
+const IS_PACKED = /^\s*%(?:PDF-|!PS)/;
+
 async function secretsIn(content: Buffer | null | undefined): Promise<readonly string[]> {
   const text = !content || content.includes(0) ? "" : `${content}`;
+  if (IS_PACKED.test(text)) return [];
   const found: string[] = [];
   for (let start = 0; start < text.length; start += PIECE_LETTERS) {
     await nextRound();
