@@ -152,6 +152,22 @@ test("an empty line on the right leaves its room, as for a seal", async () => {
   expect(blocks.map((block) => wordsOf(block).trim())).toEqual(["a", "", "b"]);
 });
 
+test.each([
+  ['<p align="right">2. Januar 2027</p>', ["2. Januar 2027"]],
+  ['<p align="right">\n  Kanzlei Weber<br>\n  1. Januar 2027\n</p>', ["Kanzlei Weber\n1. Januar 2027"]],
+  ['<p align="right">3. Mai<br>\n7. Mai</p>', ["3. Mai\n7. Mai"]],
+  ['<div align="right">\nAnna Weber\n1. **Januar** 2027\n</div>', ["Anna Weber\n1. Januar 2027"]],
+  ["<center>- 4 -</center>", ["- 4 -"]],
+  ['<div align="right">\n\n1. Read\n2. Sign\n\n</div>', ["Read", "Sign"]],
+])("lines in a tag of their own begin no list: %j", async (text, words) => {
+  const { blocks } = await manuscriptOf(`Above\n\n${text}\n\nBelow`, "a.md", ".");
+  const shown = blocks.slice(1, -1);
+  expect(shown.map(wordsOf)).toEqual(words);
+  const isList = words.length > 1;
+  for (const block of shown)
+    expect(block).toMatchObject(isList ? { kind: "item" } : { kind: "paragraph", align: expect.any(String) });
+});
+
 test("photos wider than the page share it, and words beside a large one stay legible", async () => {
   const pair = await tableWith("12cm", ["Before", "After"], ["PHOTO", "PHOTO"]);
   expect(pair.letters[0]).toBeGreaterThan(20);

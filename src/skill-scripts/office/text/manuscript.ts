@@ -1,6 +1,6 @@
 /* A Markdown file with a head of settings, read into the blocks that the Word and the PDF writer both lay out. */
 import { DOMParser } from "@xmldom/xmldom";
-import { Marked, type MarkedToken, type Token, Tokenizer, type Tokens } from "marked";
+import { type Lexer, Marked, type MarkedToken, type Token, Tokenizer, type Tokens } from "marked";
 import * as z from "zod";
 import { addressAtStart } from "../../../shared/addresses/index.ts";
 import { blankLineOf, readBlank } from "../../../shared/blanks/index.ts";
@@ -248,6 +248,18 @@ const tagAttribute = (attributes: string, name: string) => {
   return decodeXml(text);
 };
 
+/** To Markdown, a date such as "2. Januar" begins a list. One with fewer points becomes lines, which go on with those above. */
+function withLines(tokens: readonly Token[], fewestPoints: number, lexer: Lexer): Token[] {
+  const lines: Token[] = [];
+  for (const token of tokens as readonly MarkedToken[])
+    if (token.type === "list" && token.items.length < fewestPoints) {
+      const above = lines.at(-1)?.type === "paragraph" ? lines.pop()?.raw : "";
+      const raw = `${above}${token.raw}`;
+      lines.push({ type: "paragraph", raw, text: raw, tokens: lexer.inlineTokens(raw.trim()) });
+    } else lines.push(token);
+  return lines;
+}
+
 const markdown = new Marked(emphasis, {
   // "False" leaves it to the parser.
   tokenizer: {
@@ -277,7 +289,10 @@ const markdown = new Marked(emphasis, {
         const marks = /^h/i.test(tag) ? `${"#".repeat(Number(tag[1]))} ` : "";
         // An empty line, as room for a seal.
         const shown = text || (/[\u00a0\u3000]/.test(inner) ? "&nbsp;" : "");
-        return { type: "aligned", raw, align, tokens: this.lexer.blockTokens(marks + shown, []) };
+        // A paragraph holds no list, and a few lines hold none of a single point.
+        const fewestPoints = /^p$/i.test(tag) ? Number.POSITIVE_INFINITY : /\n\s*\n/.test(text) ? 1 : 2;
+        const tokens = withLines(this.lexer.blockTokens(marks + shown, []), fewestPoints, this.lexer);
+        return { type: "aligned", raw, align, tokens };
       },
     },
     {
