@@ -13,16 +13,16 @@ const PATIENT = { timeout: 240_000, interval: 250 };
 /** A byte of the time in the gzip header: the archive still unpacks, so only its digest can refuse it. */
 const HARMLESS_BYTE = 4;
 
-/** The processes whose program lies in the folder. The restarted application is no child of this test. */
-function processesIn(folder: string): number[] {
-  const runsFromFolder = (pid: string) => {
+/** The processes of which `isMeant` says so by their folder in /proc. The restarted application is no child of this test. */
+function processesWhere(isMeant: (info: string) => boolean): number[] {
+  const isOne = (pid: string) => {
     try {
-      return readlinkSync(`/proc/${pid}/exe`).startsWith(folder);
+      return isMeant(`/proc/${pid}`);
     } catch {
       return false;
     }
   };
-  return readdirSync("/proc").filter(runsFromFolder).map(Number).filter(Number.isInteger);
+  return readdirSync("/proc").filter(isOne).map(Number).filter(Number.isInteger);
 }
 
 /** Offers version 9.0.0, uncompressed, from a signed feed. */
@@ -52,8 +52,13 @@ test.runIf(process.platform === "linux")(
     const { service, flipByte } = await publishRelease(path.join(folders.root, "published"));
     const gateway = await startGateway();
     onTestFinished(async () => {
-      for (const pid of processesIn(installed)) if (isPidInUse(pid)) process.kill(pid, "SIGTERM");
-      await expect.poll(() => processesIn(installed), PATIENT).toEqual([]);
+      const runsFromFolder = (info: string) => readlinkSync(`${info}/exe`).startsWith(installed);
+      for (const pid of processesWhere(runsFromFolder)) if (isPidInUse(pid)) process.kill(pid, "SIGTERM");
+      // The browser lies elsewhere, and writes into its profile to the end.
+      const namesFolder = (info: string) => readFileSync(`${info}/cmdline`, "utf8").includes(folders.root);
+      await expect
+        .poll(() => processesWhere((info) => runsFromFolder(info) || namesFolder(info)), PATIENT)
+        .toEqual([]);
       await Promise.all([service.stop(), gateway.stop()]);
       removeFolders(folders);
     });
