@@ -1793,10 +1793,17 @@ test("a photo has the paper of the other pages, and a number on it stands on whi
 test.each([
   ["America/Chicago", 792, 1],
   ["Europe/Berlin", 842, 9],
-])("where the clock is that of %s, new files have the paper of that place", async (zone, height, paper) => {
+])("where the clock is that of %s, files have the paper of that place", async (zone, height, paper) => {
   vi.stubEnv("TZ", zone);
   onTestFinished(() => void vi.unstubAllEnvs());
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRow(["Name"]);
+  const list = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+  const xml = (await list.file("xl/worksheets/sheet1.xml")?.async("string")) ?? "";
+  list.file("xl/worksheets/sheet1.xml", xml.replace(/<pageSetup[^>]*>/, ""));
   const { run, part, at, sheet } = desk({
+    "list.xlsx": await list.generateAsync({ type: "uint8array" }),
+    "wider.json": { B1: [Array(20).fill("Paid")] },
     "a.md": "Order",
     "a.json": { sheets: [{ name: "S", columns: [{ header: "Day" }], rows: [["Monday"]] }] },
   });
@@ -1807,7 +1814,9 @@ test.each([
   expect(Math.round(page?.getHeight() ?? 0)).toBe(height);
   const [, twips] = /<w:pgSz [^>]*w:h="(\d+)"/.exec(await part("a.docx", "word/document.xml")) ?? [];
   expect(Math.round(Number(twips) / 20)).toBe(height);
-  expect((await sheet("a.xlsx"))?.pageSetup.paperSize).toBe(paper);
+  await run(setCells, "list.xlsx wider.json");
+  for (const name of ["a.xlsx", "list.xlsx"])
+    expect((await sheet(name))?.pageSetup).toMatchObject({ paperSize: paper, fitToPage: true });
 });
 
 test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {

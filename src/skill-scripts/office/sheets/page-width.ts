@@ -1,7 +1,7 @@
 /* Columns that are added to a table would print on pages of their own, without the names of its rows. */
 
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { inPoints, PAPERS, SHEET_PAPERS, sidesOfSheet } from "../paper.ts";
+import { inPoints, PAPERS, SHEET_PAPERS, sidesOfSheet, usualPaper } from "../paper.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
 import { drawnWidth, heightsAbove, POINTS_PER_CM, usualWidth } from "./row-heights.ts";
@@ -308,9 +308,10 @@ function fittingEdits(print: Print): Edit[] {
   const height = 'fitToWidth="1" fitToHeight="0"';
   const page = fitted(pageProperties ?? { tag: `${prefix}pageSetUpPr`, head: "" }, 'fitToPage="1"');
   const insertion = (at: number, text: string) => ({ start: at, end: at, text });
+  // A page setup that names no paper means Letter. Without any, the sheet has printed on the paper of the place.
   const setUp = setup
     ? { start: setup.start, end: setup.end, text: fitted(setup, height) }
-    : insertion(end, `<${prefix}pageSetup ${height}/>`);
+    : insertion(end, `<${prefix}pageSetup paperSize="${SHEET_PAPERS[usualPaper()]}" ${height}/>`);
   if (pageProperties) return [setUp, { start: pageProperties.start, end: pageProperties.end, text: page }];
   if (!sheetProperties)
     return [setUp, insertion(worksheet?.contentStart ?? 0, `<${prefix}sheetPr>${page}</${prefix}sheetPr>`)];
