@@ -24,7 +24,7 @@ export {
   withLiveFilePath,
   withOpenCopies,
 } from "./live-path.ts";
-export { findBlackened, findSources, isOfOfficeProgram, statesOfFile } from "./made-copies.ts";
+export { findBlackened, findSources, isOfOfficeProgram, isOthersWork, statesOfFile } from "./made-copies.ts";
 export {
   findAttachedPrivate,
   findMailedPrivate,

@@ -136,6 +136,13 @@ export async function isOfOfficeProgram(file: string, workspace = ""): Promise<b
   return states.includes(await digestOf(file));
 }
 
+/** Whether an office program has only taken out, put together, locked or unlocked what others have made. */
+export async function isOthersWork(file: string, workspace = ""): Promise<boolean> {
+  const makings = makingsIn(allOf(await listsAround(file, workspace))).filter(({ isOthers }) => isOthers);
+  const digest = makings.length > 0 ? await digestOf(file) : "";
+  return makings.some(({ made }) => made === digest);
+}
+
 async function listsAround(file: string, workspace: string, name = MAKINGS_LIST): Promise<Lists> {
   const folders = distinct([...(workspace ? [workspace] : []), ...foldersAbove(file)]);
   const read = folders.map(async (folder) => {

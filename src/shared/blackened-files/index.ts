@@ -26,6 +26,8 @@ export interface Making {
   readonly pages?: readonly (readonly [source: number, page: number])[] | undefined;
   /** The new file's name, when something was blackened in it or taken out of it that can be read in those. */
   readonly blackened?: string;
+  /** Somebody else has made all of its pages. They were only taken out, put together, locked or unlocked. */
+  readonly isOthers?: boolean;
 }
 
 /**
@@ -47,7 +49,7 @@ export const makingLine = (making: Making): string => `${unsearchable(making)}\n
 
 export const makingsIn = (list: string): Making[] =>
   list.split("\n").map((line) => {
-    const { made, from, places, pages, blackened } = readUnsearchable(line);
+    const { made, from, places, pages, blackened, isOthers } = readUnsearchable(line);
     return {
       made: textOf(made),
       from: listOf(from).map(textOf),
@@ -56,6 +58,7 @@ export const makingsIn = (list: string): Making[] =>
         ? listOf(pages).map((page) => [Number(listOf(page)[0]), Number(listOf(page)[1])] as const)
         : undefined,
       blackened: textOf(blackened),
+      isOthers: isOthers === true,
     };
   });
 

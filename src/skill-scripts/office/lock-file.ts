@@ -4,7 +4,7 @@ import { PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { openedWith } from "../../shared/locked-office/index.ts";
 import { escapeRegExp } from "../../shared/values/index.ts";
 import { lockedPackage } from "./locked-package.ts";
-import { noteSources } from "./made-files.ts";
+import { isOthersWork, noteSources } from "./made-files.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { PACKAGE_EXTENSIONS } from "./office-package.ts";
 import { readDocument } from "./read-document.ts";
@@ -50,7 +50,13 @@ export const lockFile = officeCommand(
     const output = call.output(extensionOf(source));
     const content = await readDocument(source);
     const wasLocked = !content.equals(await readFile(source));
-    if (!call.wordsLeft && wasLocked) return { ...(await writeOutput(output, content)), note: OPENED };
+    const write = async (whole: Uint8Array) => {
+      const isOthers = isOthersWork(source);
+      const written = await writeOutput(output, whole);
+      if (output !== source) noteSources(output, [source], { isOthers });
+      return written;
+    };
+    if (!call.wordsLeft && wasLocked) return { ...(await write(content)), note: OPENED };
     const [words, signs] = [call.word(), call.word()];
     const [, first, last] = /^(\S)\*{3}(\S)$/u.exec(signs) ?? [];
     if (!first || !last) throw call.misuse();
@@ -60,10 +66,8 @@ export const lockFile = officeCommand(
     const locked = lockedPackage(content, password);
     const opened = openedWith(locked, password, { createDecipheriv, createHash });
     if (!opened || !content.equals(opened)) throw refusal("DAMAGED", DAMAGED);
-    const written = await writeOutput(output, locked);
-    if (output !== source) noteSources(output, [source]);
     return {
-      ...written,
+      ...(await write(locked)),
       note: STILL_OPENS(source, wasLocked ? "with its old password" : "without a password"),
     };
   },

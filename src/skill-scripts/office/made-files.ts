@@ -82,12 +82,23 @@ export function isFreeFor(file: string, conversation: string, source = ""): bool
 
 /** As it is now, of that file alone. */
 function isMadeOf(file: string, source: string): boolean {
-  const [folder, made] = [workFolderOf(file), digestOf(readFileSync(file))];
-  const list = path.join(folder, MAKINGS_LIST);
-  return makingsIn(source && existsSync(list) ? readFileSync(list, "utf8") : "").some(
-    ({ made: one, places = [] }) =>
-      one === made && places.length === 1 && path.join(folder, places[0] ?? "") === source,
+  if (!source) return false;
+  const folder = workFolderOf(file);
+  return notedMakings(file).some(
+    ({ places = [] }) => places.length === 1 && path.join(folder, places[0] ?? "") === source,
   );
+}
+
+/** Of that file as it is now. */
+function notedMakings(file: string): MadeFile[] {
+  const [list, state] = [path.join(workFolderOf(file), MAKINGS_LIST), digestOf(readFileSync(file))];
+  return makingsIn(existsSync(list) ? readFileSync(list, "utf8") : "").filter(({ made }) => made === state);
+}
+
+/** Whether somebody else has made a file, or at least all of its pages. */
+export function isOthersWork(file: string): boolean {
+  const making = notedMakings(file).at(-1);
+  return making ? making.isOthers === true : !isAsMade(file);
 }
 
 /** Whether a conversation was shown the same of the file the last time. Else it is noted, for when it asks again. */
@@ -167,18 +178,21 @@ function addMaking(file: string, making: MadeFile): void {
 
 const changesAround = (file: string): string => path.join(workFolderOf(file), CHANGES_LIST);
 
-/** `isBlackened` when something that can be read in the sources is black in the file. */
+interface SourcesNote extends Pick<MadeFile, "pages" | "isOthers"> {
+  /** Something that can be read in the sources is black in the file. */
+  readonly isBlackened?: boolean;
+}
+
 export function noteSources(
   file: string,
   sources: readonly string[],
-  isBlackened = false,
-  pages?: MadeFile["pages"],
+  { isBlackened = false, ...known }: SourcesNote = {},
 ): void {
   const [made = "", ...from] = [file, ...sources].map((one) => digestOf(readFileSync(one)));
   const folder = workFolderOf(file);
   const places = sources.map((source) => path.relative(folder, source));
   const blackened = isBlackened && { blackened: path.basename(file) };
-  addMaking(file, { made, from, places, pages, ...blackened });
+  addMaking(file, { made, from, places, ...known, ...blackened });
 }
 
 /** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */

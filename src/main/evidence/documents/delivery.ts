@@ -8,7 +8,7 @@ import type {
   TurnArtifact,
 } from "../../../shared/records/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { isCalledPrivate, isOfOfficeProgram, statesOfFile } from "../../files/index.ts";
+import { isCalledPrivate, isOfOfficeProgram, isOthersWork, statesOfFile } from "../../files/index.ts";
 import type { AnswerRequest } from "../finalizer/answer-request.ts";
 import { filesSentIn } from "../ledger/mail-calls.ts";
 import { lacksFormulaResults } from "./formulas.ts";
@@ -50,6 +50,7 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
  * Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. Pages are drawn
  * only to be looked at, so a model that sees no pictures owes neither. What other work has fetched or produced on its way only
  * has to open. A document that was only renamed or moved is the user's, and as good as it was.
+ * So are pages of others that were only taken out, put together or unlocked.
  */
 export async function assessDocumentDelivery(request: DocumentWork): Promise<DocumentDeliveryAssessment> {
   const assessment = await assessAsTheyAre(request);
@@ -60,10 +61,11 @@ export async function assessDocumentDelivery(request: DocumentWork): Promise<Doc
 }
 
 async function assessAsTheyAre(request: DocumentWork): Promise<DocumentDeliveryAssessment> {
-  const { taskContract: contract, artifacts: produced } = request;
-  const made = produced.filter(({ isMoved }) => !isMoved);
-  const hasOnlyMoved = produced.length > 0 && made.length === 0;
-  const isDocumentWork = requiresDocumentDelivery(contract) && !hasOnlyMoved;
+  const { taskContract: contract, artifacts: produced, workspacePath } = request;
+  const made: Artifact[] = [];
+  for (const one of produced) if (!one.isMoved && !(await hasOthersPages(one, workspacePath))) made.push(one);
+  const isAllOthers = produced.length > 0 && made.length === 0;
+  const isDocumentWork = requiresDocumentDelivery(contract) && !isAllOthers;
   const looks = looksOf(request);
   const artifacts: ArtifactDeliveryCheck[] = [];
   // One by one: each may be read whole.
@@ -88,6 +90,9 @@ async function assessAsTheyAre(request: DocumentWork): Promise<DocumentDeliveryA
     ...(!ok && looks.mailed.length > 0 && { mailed: looks.mailed }),
   };
 }
+
+const hasOthersPages = async ({ path, ext }: Artifact, workspacePath: string | undefined) =>
+  DOCUMENT_EXTENSIONS.includes(ext) && (await isOthersWork(path, workspacePath).catch(() => false));
 
 /**
  * However the request was worded: what the turn has made anew with a program for documents, and what it has changed and drawn the pages of

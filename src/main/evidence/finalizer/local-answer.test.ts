@@ -2,13 +2,15 @@ import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import JSZip from "jszip";
-import { describe, expect, it, vi } from "vitest";
-import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
+import { PDFDocument } from "pdf-lib";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import type { TaskContract, ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
 import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
 import type { Command } from "../../../skill-scripts/base/index.ts";
 import { runCommand } from "../../../skill-scripts/base/testing/index.ts";
 import { lockFile } from "../../../skill-scripts/office/lock-file.ts";
 import { noteSources } from "../../../skill-scripts/office/made-files.ts";
+import { editPdf } from "../../../skill-scripts/office/pdf/edit-pdf.ts";
 import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
 import { replaceText } from "../../../skill-scripts/office/templates/replace-text.ts";
 import { makeWordDocument } from "../../../skill-scripts/office/word/make-document.ts";
@@ -195,6 +197,51 @@ describe("a document that was asked for", () => {
     expect(result.assessment?.ok).toBe(true);
     const { documentDelivery } = await checked({ ...turn, artifacts: [renamed, pdf] });
     expect(documentDelivery?.artifacts.map((artifact) => artifact.path)).toEqual([pdf.path]);
+  });
+
+  it("is as good as it was when pages of others were only taken out, put together or unlocked", async () => {
+    dataFolderForTest();
+    const cwd = folderForTest();
+    const at = (name: string) => path.join(cwd, name);
+    const env = { TOVIX_PASSWORD_TEXT: "password qsg2027" };
+    vi.stubEnv("TOVIX_PASSWORD_TEXT", env.TOVIX_PASSWORD_TEXT);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const run = async (command: Command, ...args: string[]) =>
+      expect(await runCommand(command, { cwd, env, args })).toMatchObject({ status: 0 });
+    const edit = (line: string) => run(editPdf, ...line.split(" "));
+    for (const name of ["lease.pdf", "annex.pdf"]) {
+      const pdf = await PDFDocument.create();
+      for (const width of [300, 400]) pdf.addPage([width, name.length * 50]);
+      writeFileSync(at(name), await pdf.save());
+    }
+    writeFileSync(at("stamps.json"), '[{ "text": "Copy" }]');
+    for (const name of ["own", "sent"]) {
+      writeFileSync(at("a.md"), name);
+      await run(makeWordDocument, "a.md", `${name}.docx`);
+    }
+    copyFileSync(at("sent.docx"), at("fetched.docx"));
+    for (const name of ["own", "fetched"]) {
+      await run(lockFile, `${name}.docx`, `${name}-locked.docx`, "password ***", "q***7");
+      await run(lockFile, `${name}-locked.docx`, `${name}-open.docx`);
+    }
+    await edit("merge lease.pdf annex.pdf both.pdf");
+    await edit("pages both.pdf 2-3 part.pdf");
+    await edit("stamp lease.pdf stamps.json stamped.pdf");
+    await edit("merge stamped.pdf annex.pdf mixed.pdf");
+    await edit("pages mixed.pdf 1 page.pdf");
+    const left = async (taskContract: TaskContract | null, ...names: string[]) => {
+      const artifacts = names.map((name) => ({ path: at(name), ext: path.extname(name) }));
+      const result = await checked({ ...asked, taskContract, artifacts, workspacePath: cwd });
+      const owed = prepareDocumentDeliveryRecovery({ documentDelivery: result.documentDelivery });
+      expect([result.assistant, result.triggerDocumentVerifyRetry]).toEqual([asked.assistant, owed !== null]);
+      return owed?.paths.map((file) => path.basename(file)) ?? [];
+    };
+    const others = ["both.pdf", "part.pdf", "fetched-locked.docx", "fetched-open.docx"];
+    const own = ["stamped.pdf", "mixed.pdf", "page.pdf", "own-locked.docx", "own-open.docx"];
+    for (const contract of [taskContract, null]) {
+      expect(await left(contract, ...others)).toEqual([]);
+      expect(await left(contract, ...others, ...own)).toEqual(own);
+    }
   });
 
   it("is not looked at once it has gone out by mail, and stays as it is when the model goes over others", async () => {

@@ -8,7 +8,7 @@ import type { Making } from "../../../shared/blackened-files/index.ts";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
-import { isAsMade, noteSources } from "../made-files.ts";
+import { isAsMade, isOthersWork, noteSources } from "../made-files.ts";
 import {
   checked,
   extensionOf,
@@ -118,10 +118,14 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   const { pdf, unfinished, draft: word, tellUser, taken, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
+  // A photo gets a page that is new.
+  const isOthers =
+    (edit === merge || edit === takePages) &&
+    call.inputs.every((file) => extensionOf(file) === ".pdf" && isOthersWork(file));
   const draft = word ? draftOf(final, word, call.cwd) : final;
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
   const pages = taken ?? pdf.getPageIndices().map((page) => [0, page] as const);
-  noteSources(output, call.inputs, edit === blacken, pages);
+  noteSources(output, call.inputs, { isBlackened: edit === blacken, isOthers, pages });
   if (!unfinished && draft !== final && isAsMade(draft))
     await rm(path.dirname(draft), { recursive: true, force: true });
   const text = tellUser?.replace("{name}", () => path.basename(final));
