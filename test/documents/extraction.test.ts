@@ -966,6 +966,37 @@ test("the papers in a mailed archive are read as if they came alone, also as the
   expect(await readFileContents(tar)).toEqual({ isUnread: true });
 });
 
+test("a mailed picture is read like a scan, alone and in an archive, also on its side, and a photo is not taken for an unread one", async () => {
+  const mail = dataFolderForTest();
+  const letter = await pictureOf(["Internal, not for the other side", "She saw the crack two years ago"]);
+  // Of twigs, in which the recogniser finds letters without end.
+  const twigs = Array.from({ length: 150 }, (_, index) => {
+    const [x, y] = [(index * 137) % 700, (index * 89) % 500];
+    return `M${x} ${y}l${(index * 7) % 25} ${(index * 13) % 25}l${-(index * 5) % 25} ${(index * 11) % 25}`;
+  });
+  const drawing = `<svg width="700" height="500"><path d="${twigs.join("")}" fill="none" stroke="black" stroke-width="3"/></svg>`;
+  const photo = await sharp(Buffer.from(drawing)).flatten({ background: "#bbb" }).jpeg().toBuffer();
+  const pictures = {
+    "letter.png": letter,
+    "lying.jpg": await sharp(letter).rotate(270).jpeg().toBuffer(),
+    "photo.jpg": photo,
+  };
+  const zip = new JSZip();
+  for (const [name, content] of Object.entries(pictures)) {
+    writeFileSync(path.join(mail, name), content);
+    zip.file(name, content);
+  }
+  writeFileSync(path.join(mail, "all.zip"), await zip.generateAsync({ type: "nodebuffer" }));
+  const look = (name: string) => readEveryPart(path.join(mail, name), Infinity, new AbortController().signal);
+  const [alone, lying, wordless, packed] = await Promise.all([...Object.keys(pictures), "all.zip"].map(look));
+  const remark = /not for the other side\s+She saw the crack/;
+  for (const read of [alone, lying])
+    expect(read).toMatchObject({ text: expect.stringMatching(remark), isUnread: false });
+  expect(wordless?.isUnread).toBe(false);
+  expect(packed?.isUnread).toBe(false);
+  expect(packed?.text.match(new RegExp(remark, "g"))).toHaveLength(2);
+});
+
 test("a page with photos beside its text is no scan, and one that fills its page costs no typed word", async () => {
   const photo = await sharp({
     create: {

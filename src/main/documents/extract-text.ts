@@ -140,8 +140,8 @@ function plainText(bytes: Buffer): ExtractedText {
 
 /**
  * Something of each part of a file, such as the sheets of a workbook or the files of an archive, with our notes on what nobody sees who
- * opens it. Empty for pictures, and for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it.
- * With `signal` it reads on until that comes. A password may stand in what the user has `told`.
+ * opens it. Empty for what can't be read in time. `isUnread` tells of a document that nobody knows, or not all of it. With `signal` it reads
+ * on until that comes, and pictures too. A password may stand in what the user has `told`.
  */
 export async function readEveryPart(
   filePath: string,
@@ -149,14 +149,17 @@ export async function readEveryPart(
   signal?: AbortSignal,
   told?: string,
 ): Promise<{ readonly text: string; readonly isUnread?: boolean; readonly packed?: readonly string[] }> {
-  if (isPicture(filePath)) return { text: "" };
+  const isAlone = isPicture(filePath);
+  if (isAlone && !signal) return { text: "" };
   const limits = signal
     ? { signal }
     : { signal: AbortSignal.timeout(LONGEST_LOOK_MS), env: { [DUE_VARIABLE]: `${SCANS_READ_SECONDS}` } };
   const isPacked = isArchive(filePath);
-  const read = isPacked
-    ? await runScript(["--packed", filePath], { ...limits, told })
-    : await extractFileText(filePath, { ...limits, told, isToJudge: true });
+  const look = () =>
+    isPacked
+      ? runScript(["--packed", filePath], { ...limits, told })
+      : extractFileText(filePath, { ...limits, told, isToJudge: true });
+  const read = await (isAlone ? inLane(look) : look());
   // The pages that were read by then are kept, and come at once.
   if (signal?.aborted) return readEveryPart(filePath, bytes, undefined, told);
   if (isPacked) return tellPacked(read, bytes);
@@ -164,6 +167,15 @@ export async function readEveryPart(
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
   const isRead = !read.unread || read.isUnreadTyped === true;
   return { text: everyPartOf(read.text, bytes), isUnread: !isRead };
+}
+
+/** Each picture takes a processor, and a mail may bring thirty. */
+const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve(), Promise.resolve()];
+
+function inLane<Result>(work: () => Promise<Result>): Promise<Result> {
+  const result = (lanes.shift() ?? Promise.resolve()).then(work);
+  lanes.push(result);
+  return result;
 }
 
 const NOT_READ = "[This could not be read.]";

@@ -24,6 +24,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { documentFormatOf, isPicture } from "../document-format.ts";
+import { DUE_VARIABLE } from "../scan-progress.ts";
 import { leaveOutAdvice, leaveOutOurWords, writeForUser } from "./markdown.ts";
 import type { PackedText } from "./packed-files.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
@@ -110,8 +111,8 @@ if (process.argv[2] === "--packed") {
   const { lookIntoArchive } = await import("./packed-files.ts");
   leaveOutAdvice();
   const look = async (file: string): Promise<PackedText> => {
-    // Nor are the words of pictures recognised that come alone.
-    if (isPicture(file)) return { text: "", isUnread: false };
+    // Nor has a short look time for pictures that come alone.
+    if (isPicture(file) && process.env[DUE_VARIABLE]) return { text: "", isUnread: false };
     try {
       const { text, unread, isUnreadTyped = false } = await readDocument(file);
       return { text: text.trim(), isUnread: unread !== "" && !isUnreadTyped };

@@ -29,6 +29,8 @@ export function leaveOutAdvice(): void {
   isAdviceLeftOut = true;
 }
 
+export const isReadToJudge = (): boolean => isAdviceLeftOut;
+
 /** How far to trust a text, and what to do about it. In its place there may be a short `mark`. */
 export const advice = (text: string, mark = ""): string => ourWords(isAdviceLeftOut ? mark : text);
 

@@ -5,7 +5,7 @@ import { isPhonePhoto } from "../document-format.ts";
 import { tellScanProgress } from "../scan-progress.ts";
 import { isBlank } from "./blank-picture.ts";
 import { keptText } from "./kept-texts.ts";
-import { joinParts, ourWords } from "./markdown.ts";
+import { isReadToJudge, joinParts, ourWords } from "./markdown.ts";
 import { turned, UNPACKED, withoutGrain } from "./parts-of-picture.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
 import {
@@ -69,12 +69,16 @@ async function withRecognizer<Result>(file: number, work: (recognizer: Recognize
 const beforeSecond = <Result>(lastSecond: number, work: Promise<Result>): Promise<Result | undefined> =>
   withinTime(work, 1000 * (lastSecond - process.uptime()), () => undefined);
 
-/** Null when it can't be recognised, or not with certainty, and undefined when there is no time left. */
+/**
+ * Null when it can't be recognised, or not with certainty, and undefined when there is no time left. One that `mayBePhoto` is only read
+ * where a quick look finds a text, since a photo without any takes longest.
+ */
 export async function readPicture(
   file: number,
   picture: Buffer,
   dotsPerInch: number,
   isReadTwice = false,
+  mayBePhoto = false,
 ): Promise<string | null | undefined> {
   const read = (part: Buffer) =>
     beforeSecond(
@@ -87,6 +91,11 @@ export async function readPicture(
   const kept = await keptText(picture, dotsPerInch);
   const known = await kept.find(isReadTwice);
   if (known !== null) return known;
+  if (mayBePhoto) {
+    const look = withRecognizer(file, (recognizer) => recognizer.findSureWords(picture, dotsPerInch));
+    const seen = await beforeSecond(LAST_END_SECONDS, unlessItFails(look));
+    if (!seen || lettersIn(seen) < FEW_LETTERS) return seen;
+  }
   const papers = await separatePapers(picture);
   const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
   const isMissing = !texts.some(Boolean) && texts.includes(undefined);
@@ -184,7 +193,7 @@ export async function readImage(filePath: string): Promise<Reading> {
     const isLate = process.uptime() > LAST_START_SECONDS;
     const isReadTwice = hasTimeForSecond();
     areReadTwice &&= isReadTwice;
-    const read = async () => readPicture(file, await drawn(), USUAL_DPI, isReadTwice);
+    const read = async () => readPicture(file, await drawn(), USUAL_DPI, isReadTwice, isReadToJudge());
     const text = isLate ? undefined : await (count > 1 ? unlessItFails(read()) : read());
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;

@@ -140,6 +140,8 @@ export interface Recognizer {
   decode(picture: Buffer): Promise<Buffer>;
   /** The first of the turns after which the picture's text stands upright, and what one quick look makes of that text. */
   findTurn(picture: Buffer, dotsPerInch: number, turns: readonly number[]): Promise<Glance | undefined>;
+  /** The words that a quick look is sure of: in a photo without any, the grain passes for hundreds of doubtful ones. */
+  findSureWords(picture: Buffer, dotsPerInch: number): Promise<string>;
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Of a Chinese text that runs from top to bottom, a line for each column from the right. Null for any other picture. */
@@ -171,7 +173,10 @@ export async function startRecognizer(): Promise<Recognizer> {
   const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
   // Its own remarks on a picture would stand beside the text. Failures come as rejected calls.
   (worker as Worker & { worker: Thread }).worker.stderr.unpipe().resume();
-  const { recognize, readAlone, findTurn, readColumns } = recognizerWith(worker, tesseract.PSM);
+  const { recognize, readAlone, findTurn, findSureWords, readColumns } = recognizerWith(
+    worker,
+    tesseract.PSM,
+  );
   /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
   const readEach = async (
     picture: Buffer,
@@ -187,6 +192,7 @@ export async function startRecognizer(): Promise<Recognizer> {
   };
   const recognizer: Recognizer = {
     findTurn,
+    findSureWords,
     readColumns,
     async decode(picture) {
       const { data } = await worker.recognize(picture, {}, { text: false, imageColor: true });
@@ -266,16 +272,32 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
       textord_tabfind_vertical_text: hasColumns ? "1" : "0",
     } as typeof setting);
   };
+  const glance = async (picture: Buffer, dotsPerInch: number, turn: number) => {
+    const small = await greyOf(await turned(picture, turn, PHOTO_EDGE));
+    await prepare(ANY_SCRIPT, SPARSE_TEXT, dotsPerInch, isShaded(small.data));
+    return linesOf((await worker.recognize(greymap(small), {}, { blocks: true })).data);
+  };
   const findTurn = async (picture: Buffer, dotsPerInch: number, turns: readonly number[]) => {
     for (const turn of turns) {
-      const small = await greyOf(await turned(picture, turn, PHOTO_EDGE));
-      await prepare(ANY_SCRIPT, SPARSE_TEXT, dotsPerInch, isShaded(small.data));
-      const lines = linesOf((await worker.recognize(greymap(small), {}, { blocks: true })).data);
+      const lines = await glance(picture, dotsPerInch, turn);
       const isClear = meanConfidence(lines) >= LEAST_CONFIDENCE;
       const text = lines.map(lineText).join("\n");
       if (isClear && lettersIn(text) >= FEW_LETTERS) return { turn, text };
     }
     return undefined;
+  };
+  const findSureWords = async (picture: Buffer, dotsPerInch: number) => {
+    let found = "";
+    for (const turn of [0, 90, 180, 270]) {
+      // What stands on its head passes for a few other words. A photo has none either way, and is spared the rest.
+      if (turn >= 180 && !found) break;
+      const words = (await glance(picture, dotsPerInch, turn)).flatMap((line) => line.words);
+      const isSure = ({ text, confidence }: Word) => confidence >= CLEAR_CONFIDENCE && lettersIn(text) > 1;
+      const sure = lineText({ words: words.filter(isSure) });
+      if (lettersIn(sure) > lettersIn(found)) found = sure;
+      if (lettersIn(found) >= FEW_LETTERS) break;
+    }
+    return found;
   };
   const readColumns = async (given: Buffer, dotsPerInch: number) => {
     const picture = await withoutRulingLines(given);
@@ -538,5 +560,5 @@ function recognizerWith(worker: Worker, { AUTO, SINGLE_BLOCK, SINGLE_LINE, SPARS
     }
     return gain > TRADITIONAL_GAIN * tried.length;
   };
-  return { recognize, readAlone, findTurn, readColumns };
+  return { recognize, readAlone, findTurn, findSureWords, readColumns };
 }
