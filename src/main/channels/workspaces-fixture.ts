@@ -122,6 +122,7 @@ export class ChannelBench {
           },
           findUnsent: async () => NOTHING_UNSENT,
           committedSince: async () => null,
+          hasTakenOut: async () => false,
           writtenTimes: async () => new Map(),
           findAtStake: async () => new Set(),
           takeStagedBack: async () => new Set<string>(),

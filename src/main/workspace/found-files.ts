@@ -34,6 +34,7 @@ export type VersionFiles = Pick<
   | "committed"
   | "settled"
   | "committedSince"
+  | "hasTakenOut"
   | "findAside"
   | "putAside"
   | "heldByGit"

@@ -44,6 +44,9 @@ export class MergedWork {
       if (!first || (first === change && !isUnclear)) continue;
       const name = nameIn(folder, change);
       const since = records.foldersOf(sessionId, first.entry.turnId).workedSince ?? first.changedAt;
+      // Neither of the two that are put together here has what came out of a stash.
+      const isNoConflict = first === change && !endsConflict(change.entry);
+      if (isNoConflict && (await versions.hasTakenOut(folder, name))) continue;
       // Others know it by the name that it had before the work.
       const { movedFrom } = first.entry;
       const place = movedFrom ? nameIn(folder, { location: movedFrom }) : name;

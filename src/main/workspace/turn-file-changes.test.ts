@@ -3073,14 +3073,16 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     },
   );
 
-  it("also beside a line that the assistant changes, and between the marks of a conflict", async () => {
+  it("as they stood before an older line came back, and between the marks of a conflict", async () => {
     const mine = committed.replace("Start it again.", "Start it again with both keys.");
     workBeside("s/Stop the/Halt the/", mine);
     await review("t1", "git diff -U1 > ../mine.patch; git checkout -q .");
     put("runbook.md", committed.replace("Look at", "Read"));
     await review("t2", "git apply ../mine.patch; sed -i 's/Stop the/Empty the/' runbook.md");
     await changes.rejectChange("s1", at("runbook.md"), anywhere);
-    expect(read("runbook.md")).toBe(mine.replace("Look at", "Read"));
+    // Whether the patch or the assistant has put the older line there, nobody can tell: the newer one counts.
+    expect(read("runbook.md")).toBe(committed.replace("Look at", "Read"));
+    put("runbook.md", mine.replace("Look at", "Read"));
     const bringBack = "git stash -q; $PULL; git stash pop || true";
     await review("t3", `${bringBack}; sed -i 's/# Run/# Our run/' runbook.md`);
     const whole = read("runbook.md");
@@ -3089,7 +3091,7 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
     expect(read("runbook.md")).toBe(whole);
   });
 
-  it("whatever else the assistant writes in the file, and also where an earlier version brings them back", async () => {
+  it("and stay where the assistant has put them together from a stash that is gone", async () => {
     const winter = ["", "## Winter", "From November on the quay has no showers.", "Ring Cormac."];
     const [phones, newer] = [
       ["", "## Phones", "The desk: 12"],
@@ -3107,11 +3109,7 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
         write(turnId, "runbook.md", content);
       });
     await edit("t1", bringBack, mine);
-    expect(diffOf("runbook.md")).toBeUndefined();
-    put("runbook.md", mine.replace(rows(...winter), ""));
-    await edit("t2", "true", mine.replace("## Winter", "## In winter"));
-    expect(diffOf("runbook.md")?.stats).toEqual({ adds: 1, dels: 1 });
-    await changes.rejectChange("s1", at("runbook.md"), anywhere);
+    await expect(changes.rejectChange("s1", at("runbook.md"), anywhere)).rejects.toThrow("HOLDS_OTHERS_WORK");
     expect(read("runbook.md")).toBe(mine);
   });
 
@@ -3306,6 +3304,84 @@ describe("in a file that git merges, the lines of the user and of a colleague ar
   });
 });
 
+describe("a reject goes back to the user's own line, whatever has changed it", () => {
+  const price = (world: number) => `const ZONES = { eu: 1490, world: ${world} };\n`;
+  const program = (line: string) => `// Prices\n${line}\nexport const priceOf = (zone) => ZONES[zone];\n`;
+  const letter = (day: string) => `Dear Tom,\n\nwe meet on ${day} at ten in the hall.\n\nLena\n`;
+  const sh = (line: string) =>
+    execFileSync(
+      "/bin/sh",
+      ["-ec", `git() { command git -c user.name=A -c user.email=a@b.test "$@"; }; ${line}`],
+      {
+        cwd: folder,
+      },
+    );
+
+  it.each([
+    [
+      program(price(2990)),
+      program(price(3190)),
+      program(`import { islands } from "./islands.js";\n\n${price(2990)}`),
+    ],
+    [program(price(2990)), program(price(3190)), program(`// As in the contract.\n${price(2990)}`)],
+    [letter("Monday"), letter("Tuesday"), letter("Monday").replace("we", "thank you for the plans.\n\nwe")],
+  ])(
+    "where the assistant has put the older one back beside something new, and run a command (%#)",
+    async (old, mine, made) => {
+      put("file.txt", old);
+      sh("git init -q; git add .; git commit -qm 1");
+      await runCommandTurn("t1", () => undefined);
+      put("file.txt", mine);
+      const baseline = await versions.captureBaseline(folder);
+      write("t2", "file.txt", made);
+      const { calls } = await run("test", "t2", () => undefined, "npm test");
+      await changes.takeFolderChanges("s1", {
+        turnId: "t2",
+        baseline: () => baseline,
+        calls,
+        names: () => true,
+      });
+      await changes.rejectChanges("s1", [at("file.txt")], anywhere);
+      expect(read("file.txt")).toBe(mine);
+    },
+  );
+
+  const mine = program(price(3190).replace("3190", "3190, us: 1990"));
+  const withAsia = mine.replace("world", "asia: 2490, world");
+  const dearer = mine.replace("3190", "3290");
+  it.each([
+    ["a tool goes on with", "tool", withAsia, mine],
+    ["a tool has changed", "tool", dearer, mine],
+    ["a command goes on with", "command", withAsia, mine],
+    // Nobody has seen the file with the stash alone.
+    ["a command has changed", "command", dearer, dearer],
+  ])("where a stash has brought it, which %s", async (_, by, made, left) => {
+    put("price.js", program(price(2990)));
+    sh("git init -q; git add .; git commit -qm 1");
+    put("price.js", mine);
+    sh("git stash -q");
+    const baseline = await versions.captureBaseline(folder);
+    const pop = () => {
+      sh("git stash pop -q");
+      if (by === "command") put("price.js", made);
+    };
+    const { calls } = await run("pop", "t1", pop, "git stash pop");
+    if (by === "tool") write("t1", "price.js", made);
+    calls.push(...(await run("test", "t1", () => undefined, "npm test")).calls);
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
+    const [result] = await changes.rejectChanges("s1", [at("price.js")], anywhere);
+    expect([read("price.js"), result?.error]).toEqual([
+      left,
+      left === mine ? undefined : "HOLDS_OTHERS_WORK",
+    ]);
+  });
+});
+
 describe("a renaming on a branch that is rejected leaves what that has", () => {
   const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
   const look = "  const here = stockOf(place).qty ?? 0;";
@@ -3319,22 +3395,19 @@ describe("a renaming on a branch that is rejected leaves what that has", () => {
   const checked = text.replace(look, `  if (qty > 0 && place.blocked) throw badRequest(place);\n${look}`);
   const takeBack = "sed -i 's/quantity/qty/g' stock.js";
   it.each([
-    ["at once", "true", [{ adds: 3, dels: 3 }], ""],
-    ["once it is taken back", takeBack, [], ""],
+    ["at once", "true", [{ adds: 3, dels: 3 }]],
+    ["once it is taken back", takeBack, []],
     [
       "once it is taken back with a remark amid",
       `${takeBack}; sed -i '4i // New.' stock.js`,
       [{ adds: 1, dels: 0 }],
-      "",
     ],
-    // Nobody can tell there which of the older lines are whose, so all of it stays.
     [
       "once it is taken back with a remark below",
       `${takeBack}; echo '// New.' >> stock.js`,
-      [{ adds: 0, dels: 0 }],
-      "// New.\n",
+      [{ adds: 1, dels: 0 }],
     ],
-  ])("%s", async (_, last, open, left) => {
+  ])("%s", async (_, last, open) => {
     const tools = `
       git() { command git -c user.name=A -c user.email=a@b.test "$@"; }
       EARLIER="export GIT_COMMITTER_DATE=@$(($(date +%s) - 60))"`;
@@ -3354,7 +3427,7 @@ describe("a renaming on a branch that is rejected leaves what that has", () => {
     await runCommandTurn("t3", () => sh(last));
     expect(changes.openChanges("s1").map(({ stats }) => stats)).toEqual(open);
     await changes.rejectChanges("s1", [at("stock.js")], anywhere);
-    expect(read("stock.js")).toBe(checked + left);
+    expect(read("stock.js")).toBe(checked);
   });
 });
 

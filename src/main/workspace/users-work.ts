@@ -1,5 +1,5 @@
 import { decodeText, errorMessage, getLogger, looksLikeText } from "../base/index.ts";
-import { hasConflictOf, withEarlierLines, withoutConflicts } from "./earlier-lines.ts";
+import { hasConflictOf, withoutConflicts, wouldLose } from "./earlier-lines.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
 import { compareContents, countChangedLines } from "./line-diff.ts";
 import { mergeTexts, replacementsIn } from "./merge.ts";
@@ -26,9 +26,41 @@ export async function othersWorkIn(
   versions: Pick<WorkspaceVersionService, "readFiles">,
   folder: string,
   file: TouchedFile,
+  { stood, after }: ChangedFile,
+): Promise<OthersWork | undefined> {
+  const work = await findWork(versions, folder, file, { stood, after });
+  return after ? withStashed(file, work, { stood, after }) : work;
+}
+
+/**
+ * With what a stash held that is gone from the list: nothing but the file may have that. Without a content where only some of it
+ * stands there, since nobody can tell then whose the rest is.
+ */
+async function withStashed(
+  { path, readTakenOut }: TouchedFile,
+  work: OthersWork | undefined,
+  { stood, after }: { readonly stood: FileContent | undefined; readonly after: Buffer },
+): Promise<OthersWork | undefined> {
+  const begun = work ? work.content : stood;
+  const stashed = (begun && (await readTakenOut?.().catch(notRead(path)))) || [];
+  let content = begun;
+  for (const { before, after: held } of stashed) {
+    if (!content) break;
+    const merged = mergeTexts(before, content, held);
+    const gain = countChangedWords(content, after) - countChangedWords(merged ?? held, after);
+    if (!(gain > 0)) continue;
+    content = merged && gain >= countChangedWords(content, merged) ? merged : undefined;
+  }
+  return content === begun ? work : { content: content ?? undefined };
+}
+
+async function findWork(
+  versions: Pick<WorkspaceVersionService, "readFiles">,
+  folder: string,
+  file: TouchedFile,
   { stood: found, after }: ChangedFile,
 ): Promise<OthersWork | undefined> {
-  const { path, usersIn, inGit, readMade, readPast, movedTo } = file;
+  const { path, usersIn, inGit, readMade, movedTo } = file;
   if (movedTo || !after || found === undefined) return undefined;
   if (inGit === "brought") return { content: after };
   // It has lines of both sides, and one of them may be the assistant's.
@@ -55,16 +87,9 @@ export async function othersWorkIn(
       return isPulled || 2 * gain >= distance(content, merged) ? merged : content;
     }, begun);
   const [fromFound, fromUsers] = [withBrought(stood), users ? withBrought(users) : null];
-  const merged = fromUsers && isCloser(fromUsers, fromFound) ? fromUsers : fromFound;
-  if (!merged) return undefined;
-  const readEarlier = async () => {
-    const past = (await readPast?.().catch(notRead(path))) ?? [];
-    return [...brought, ...past.map((text) => ({ after: text, isPulled: false }))];
-  };
-  const earlier = isSameContent(merged, after) ? [] : await readEarlier();
-  const content = earlier.length > 0 ? withEarlierLines(merged, after, earlier) : merged;
-  if (!content) return { content: undefined };
-  const sides = [merged, ...earlier.map((text) => text.after)];
+  const content = fromUsers && isCloser(fromUsers, fromFound) ? fromUsers : fromFound;
+  if (!content) return undefined;
+  const sides = [content, ...brought.map((one) => one.after)];
   // Without its marks nobody could tell the sides apart.
   if (hasConflictOf(after, sides) && !hasConflictOf(content, sides)) return { content: undefined };
   const isMixed = brought.some(
@@ -100,13 +125,17 @@ export async function closestWork(
   let closest: OthersWork | undefined;
   let least = distance(first, after);
   for (const stood of begun) {
-    const work = await othersWorkIn(versions, folder, file, { stood, after });
+    const work = await findWork(versions, folder, file, { stood, after });
     const away = work?.content ? distance(work.content, after) : UNCLEAR;
     if (!work || away >= least) continue;
     closest = work;
     least = away;
   }
-  return closest;
+  const content = file.readTakenOut && (closest ? closest.content : first);
+  // Somebody has put lines of the stash and of what stood there before it together.
+  if (content && begun.some((stood) => stood && wouldLose(content, after, stood)))
+    return { content: undefined };
+  return withStashed(file, closest, { stood: first, after });
 }
 
 /**

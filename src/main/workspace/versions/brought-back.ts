@@ -1,5 +1,4 @@
 /* What stood in a place as the user's before a turn is theirs, whoever brings it back: a stash, a branch, a patch or a copy. */
-import { distinct } from "../../../shared/values/index.ts";
 import { mapFew } from "./disk.ts";
 import type { AskRepositories } from "./repository.ts";
 import type { FoundContent, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
@@ -15,13 +14,6 @@ interface Turn {
   readonly stored: StoredFiles["stored"];
   readonly ask: AskRepositories;
 }
-
-/** So many states of a file are read. */
-const MOST_STATES = 5;
-
-/** The ids of what the user had made of a file at different times, the latest first. */
-export const usersContentsIn = (contents: readonly FoundContent[]): string[] =>
-  distinct(contents.flatMap(({ digest, isUsers }) => (isUsers ? digest : []))).slice(0, MOST_STATES);
 
 /**
  * By the file. Only where the turn has found what the user had begun with, or the assistant's text and git has all newer ones

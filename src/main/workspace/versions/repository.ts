@@ -101,6 +101,8 @@ export interface Brought {
   readonly readMade?: () => Promise<
     readonly { readonly before: Buffer | null; readonly after: Buffer; readonly isPulled: boolean }[]
   >;
+  /** What stashes held of it that the turn has found, and that are in the list no more. */
+  readonly readTakenOut?: () => Promise<readonly { readonly before: Buffer; readonly after: Buffer }[]>;
 }
 
 /** A file that differs from how a turn has found it. */
@@ -453,13 +455,14 @@ export class RepositoryCopies {
     const latest = distinct(tips.slice(0, LATEST_TIPS).map(({ id }) => id));
     const newest = await this.#newest();
     const isCopied = await examine(newest);
-    const [commits, fetched, stashes, autostashes, moved, kept] = await Promise.all([
+    const [commits, fetched, stashes, takenOut, autostashes, moved, kept] = await Promise.all([
       this.#run(this.#live, ["log", ...earlier, ...RECORDS, "--branches", "HEAD", ...latest, "--"]).then(
         changesIn,
       ),
       this.#fetchedSince(found, own),
       // Only the repository of the workspace itself is copied.
       isCopied ? this.#stashedSince(0, newest) : this.#putInto(known),
+      this.#takenOut(known),
       this.#autostashedSince(0, newest),
       this.#movedFrom(former?.id, tips[0]?.id, own),
       this.#keptOf(own),
@@ -518,7 +521,19 @@ export class RepositoryCopies {
           return before !== undefined && after ? { before, after, isPulled: isFirst } : [];
         });
       };
-      return texts.length === 0 ? { one } : { one, readMade };
+      const held = isCommitted ? [] : madeIn(takenOut);
+      const readTakenOut = async () => {
+        const contents = await this.read(distinct(held.flat()).filter(Boolean));
+        return held.flatMap(([from, to]) => {
+          const [before, after] = [contents.get(from), contents.get(to)];
+          return before && after ? { before, after } : [];
+        });
+      };
+      return {
+        one,
+        ...(texts.length > 0 && { readMade }),
+        ...(held.length > 0 && { readTakenOut }),
+      };
     });
   }
 
@@ -956,6 +971,11 @@ export class RepositoryCopies {
     return contents.filter((_, index) => isHeld[index]);
   }
 
+  /** Whether a stash held something of the file that the turn has found, and that is in the list no more. */
+  async hasTakenOut(file: string, known: readonly Stash[]): Promise<boolean> {
+    return (await this.#takenOut(known)).has(file);
+  }
+
   /** What the last commit had of a file by then and has of it now, where that differs. */
   async committedSince(file: string, since: number) {
     const [ids = []] = await this.#idsSince([{ file }], since);
@@ -1352,8 +1372,16 @@ export class RepositoryCopies {
     return open.flat();
   }
 
+  /** What the stashes held that the turn has found, and that are in the list no more. */
+  async #takenOut(known: readonly Stash[]): Promise<ReadonlyMap<string, readonly Made[]>> {
+    const newest = await this.#newest();
+    const found = (await examine(newest)) ? await this.#stashesSince(0, newest) : known;
+    const left = new Set((await this.#stashesSince(0, this.#live)).map(({ id }) => id));
+    return this.#putInto(found.filter(({ id }) => !left.has(id)));
+  }
+
   /** What these have put aside, by the file. */
-  async #putInto(stashes: readonly Stash[]): Promise<ReadonlyMap<string, readonly Made[]>> {
+  async #putInto(stashes: readonly Pick<Stash, "id">[]): Promise<ReadonlyMap<string, readonly Made[]>> {
     const commits = await this.#stashCommits(stashes);
     const compared = stashes.flatMap(({ id }) => {
       const { base, untracked } = commits.get(id) ?? {};
@@ -1362,7 +1390,7 @@ export class RepositoryCopies {
     return this.#changesOf(compared, { renames: "--no-renames" });
   }
 
-  async #stashCommits(stashes: readonly Stash[]) {
+  async #stashCommits(stashes: readonly Pick<Stash, "id">[]) {
     if (stashes.length === 0) return new Map<string, StashCommit>();
     const listed = [
       "log",

@@ -70,8 +70,6 @@ export interface TouchedFile extends Brought {
   readonly isBack: boolean;
   /** The version with what the user had made of the file, where the turn has found it without that. */
   readonly usersIn?: string | undefined;
-  /** What the user had made of it at different times, as far as versions have that. */
-  readonly readPast?: () => Promise<readonly Buffer[]>;
   /** What the user had saved there while something ran that has written over it, and of what, the latest first. */
   readonly readPassedOver?: () => Promise<readonly { readonly saved: Buffer; readonly from: Buffer }[]>;
   /** The file with what a stash has taken from it since. */

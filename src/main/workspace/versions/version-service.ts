@@ -32,7 +32,7 @@ import { isPicture } from "../../documents/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { compareFiles, NOTHING_COMPARED } from "../document-lines.ts";
 import { type BeforeLosing, findAtStake, type LosingFile } from "./at-stake.ts";
-import { findUsersContents, type UsersContent, usersContentsIn } from "./brought-back.ts";
+import { findUsersContents, type UsersContent } from "./brought-back.ts";
 import { blobIdOf, contentOf, examine, mapFew } from "./disk.ts";
 import { withDocumentTexts } from "./document-texts.ts";
 import { type DroppedWork, describeDropped, findDroppedWork } from "./dropped-work.ts";
@@ -1539,6 +1539,16 @@ export class WorkspaceVersionService {
     return found[0] ?? null;
   }
 
+  /** Whether something may have come into the file from a stash that is gone: neither a commit nor an earlier state has that. */
+  async hasTakenOut(folder: string, file: string): Promise<boolean> {
+    const { stashes } = this.#workspace(folder);
+    const held = await this.#askRepositories(folder, [{ file }], async (repository, own) => {
+      const isHeld = await mapFew(own, (one) => repository.hasTakenOut(one.file, stashes));
+      return own.filter((_, index) => isHeld[index]);
+    });
+    return held.length > 0;
+  }
+
   #asking(folder: string): AskRepositories {
     return (files, ask) => this.#askRepositories(folder, files, ask);
   }
@@ -1647,7 +1657,6 @@ export class WorkspaceVersionService {
         without(new Map<string, UsersContent>()),
       );
       const passedOver = touched.length > 0 ? await readPassedOver(store) : new Map<string, PassedOver[]>();
-      const savedIn = (file: string) => passedOver.get(file)?.map(({ saved }) => saved);
       const readSaved = (file: string, all: readonly PassedOver[]) => async () => {
         const ids = distinct(all.flatMap(({ saved, from }) => [saved, from])).filter(Boolean);
         const texts = new Map([["", Buffer.alloc(0)], ...(await this.#readVersioned(store, root, ids))]);
@@ -1661,19 +1670,6 @@ export class WorkspaceVersionService {
           const [saved, from] = [texts.get(one.saved), texts.get(one.from)];
           return saved && from ? { saved, from } : [];
         });
-      };
-      const pastIds = new Map(
-        [...past].map(([file, contents]) => [
-          file,
-          distinct([...(savedIn(file) ?? []), ...usersContentsIn(contents)]),
-        ]),
-      );
-      let reading: ReturnType<RepositoryCopies["read"]> | undefined;
-      const readPast = async (file: string) => {
-        // Those of all files together start one program.
-        reading ??= this.#readVersioned(store, root, [...pastIds.values()].flat());
-        const texts = await reading;
-        return pastIds.get(file)?.flatMap((id) => texts.get(id) ?? []) ?? [];
       };
       const brought = await this.#broughtSince(store, root, touched, {
         capturedAt,
@@ -1693,11 +1689,10 @@ export class WorkspaceVersionService {
         const readWhole = aside.get(one);
         const known = wasThere && !isKept ? undefined : users.get(one);
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
-        const texts = past.has(one) ? { readPast: () => readPast(one) } : {};
         const over = passedOver.get(one);
         const saved = over ? { readPassedOver: readSaved(one, over) } : {};
         const names = { heldAs: byGit.get(one) ?? renamed.get(one), isRenamedByGit: byGit.has(one) };
-        return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...texts, ...saved };
+        return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...saved };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
