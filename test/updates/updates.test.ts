@@ -13,7 +13,7 @@ const PATIENT = { timeout: 240_000, interval: 250 };
 /** A byte of the time in the gzip header: the archive still unpacks, so only its digest can refuse it. */
 const HARMLESS_BYTE = 4;
 
-/** The processes of which `isMeant` says so by their folder in /proc. The restarted application is no child of this test. */
+/** The processes that `isMeant` picks by their folder in /proc. The restarted application is no child of this test. */
 function processesWhere(isMeant: (info: string) => boolean): number[] {
   const isOne = (pid: string) => {
     try {

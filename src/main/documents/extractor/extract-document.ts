@@ -111,7 +111,7 @@ if (process.argv[2] === "--packed") {
   const { lookIntoArchive } = await import("./packed-files.ts");
   leaveOutAdvice();
   const look = async (file: string): Promise<PackedText> => {
-    // Nor has a short look time for pictures that come alone.
+    // A short look has no time for pictures, packed or alone.
     if (isPicture(file) && process.env[DUE_VARIABLE]) return { text: "", isUnread: false };
     try {
       const { text, unread, isUnreadTyped = false } = await readDocument(file);
