@@ -4,11 +4,10 @@ import type { OfficePackage } from "../office-package.ts";
 import { readRange } from "./growing-ranges.ts";
 import { listedCells } from "./listed-cells.ts";
 import { rangesOf } from "./sheet-changes.ts";
-import { attributeOf, type SheetCell, scanSheet } from "./sheet-text.ts";
+import { isText, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 const WITH_POINTS = /<(?:\w+:)?(?:line|area|scatter|radar)(?:3D)?Chart\b/;
 const VALUES = /<(?:\w+:)?(?:val|yVal)>\s*<(?:\w+:)?numRef>\s*<(?:\w+:)?f>([^<]*)</g;
-const TEXTS = ["s", "str", "inlineStr"];
 
 /** `parts` names each sheet's part. */
 export async function textsInCharts(
@@ -35,7 +34,7 @@ export async function textsInCharts(
     if (ranges.length)
       scanSheet(await workbook.text(part), {
         cell: (cell) => {
-          if (TEXTS.includes(attributeOf(cell, "t") ?? "") && isDrawn(cell)) texts.push(cell);
+          if (isText(cell) && isDrawn(cell)) texts.push(cell);
         },
       });
     for (const range of rangesOf(texts)) places.push(`${sheet}!${range}`);

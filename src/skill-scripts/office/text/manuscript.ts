@@ -524,7 +524,6 @@ export async function manuscriptOf(
     first.level === 1 &&
     levels().lastIndexOf(1) === 0 &&
     footnotesIn([first]).length === 0;
-  let { titleAlign } = settings;
   const isTitleFromHeading = isTitle && [plainText(first.spans), ""].includes(settings.title);
   if (isTitleFromHeading) {
     settings.title = plainText(first.spans);
@@ -532,7 +531,7 @@ export async function manuscriptOf(
       text,
       ...(reading && { reading: { ...reading, size: Math.round(size * TYPE_SCALE.title) } }),
     }));
-    titleAlign ??= first.align;
+    settings.titleAlign ??= first.align;
     blocks.shift();
   }
   const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
@@ -555,7 +554,6 @@ export async function manuscriptOf(
     byline,
     firstNote,
     headSpans,
-    titleAlign,
     isTitleFromHeading,
     page,
   };
