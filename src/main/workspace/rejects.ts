@@ -94,9 +94,10 @@ export class Rejects {
     filePaths: readonly string[],
     options: RejectOptions,
   ): Promise<RevertedFile[]> {
-    const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
+    const { results: foreseen, staying } = await this.#foresee(sessionId, (trial, known) =>
       this.#takeTurnsBack(sessionId, filePaths, { ...options, trial, staying: known }),
     );
+    const results = options.turnId ? await this.#withRest(sessionId, foreseen, options) : foreseen;
     if (options.isTrial) return this.#withLeftInGit(sessionId, results);
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
     const conversation = this.#parts.records.of(sessionId);
@@ -107,8 +108,37 @@ export class Rejects {
       conversation.rejected.set(place, [latest, ...(conversation.rejected.get(place) ?? [])]);
     return this.#withLeftInGit(
       sessionId,
-      results.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file),
+      results.map((file) => {
+        const result = done.find(({ filePath }) => filePath === file.filePath) ?? file;
+        return result.ok && file.restError ? { ...result, restError: file.restError } : result;
+      }),
     );
+  }
+
+  /** With whether the user could have what other tasks have done to the files taken back next. */
+  async #withRest(
+    sessionId: string,
+    results: readonly RevertedFile[],
+    options: RejectOptions,
+  ): Promise<readonly RevertedFile[]> {
+    const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
+    const named = open.find(({ entry }) => entry.turnId === options.turnId);
+    const isOfTask = (change: Change) => named && requestOf(change) === requestOf(named);
+    const turns = open.flatMap((change) => (isOfTask(change) ? change.entry.turnId : []));
+    const shared = results.flatMap(({ filePath, ok }) => {
+      const place = this.#parts.records.locate(sessionId, filePath);
+      const isShared = open.some((change) => change.location === place && !isOfTask(change));
+      return ok && isShared ? filePath : [];
+    });
+    if (shared.length === 0) return results;
+    const all = { ...options, turnId: undefined };
+    const { results: whole } = await this.#foresee(sessionId, (trial, staying) =>
+      this.#takeTurnsBack(sessionId, shared, { ...all, trial, staying }),
+    );
+    return results.map((file) => {
+      const { restError, turns: going = [] } = whole.find((one) => one.filePath === file.filePath) ?? {};
+      return restError && going.every((turn) => turns.includes(turn)) ? { ...file, restError } : file;
+    });
   }
 
   /** Git goes on with more than the files that go back, and the user thinks all is as before. */
@@ -293,7 +323,9 @@ export class Rejects {
         error === "FILE_CHANGED_SINCE"
           ? taken.length > 0 && !isNothing && !file.hasMerged && !file.comesAgain
           : !error && !turnId && mixed.has(location);
-      if (isPartly) return resultOf(filePath, null, { became: "partly", turns, isCommitted, isStaged });
+      const restError = error ?? undefined;
+      if (isPartly)
+        return resultOf(filePath, null, { became: "partly", turns, restError, isCommitted, isStaged });
       return resultOf(filePath, error, { became, isCommitted, isStaged });
     });
   }
@@ -525,7 +557,7 @@ const goesBackInPart = (change: Change): boolean =>
 const resultOf = (
   filePath: string,
   error: string | null | undefined,
-  { became, turns, isCommitted, isStaged }: Omit<RevertedFile, "filePath" | "ok" | "error"> = {},
+  { became, turns, restError, isCommitted, isStaged }: Omit<RevertedFile, "filePath" | "ok" | "error"> = {},
 ): RevertedFile =>
   error
     ? { filePath, ok: false, error }
@@ -533,6 +565,7 @@ const resultOf = (
         ...{ filePath, ok: true },
         ...(became && { became }),
         ...(turns && { turns }),
+        ...(restError && { restError }),
         ...(isCommitted && { isCommitted }),
         ...(isStaged && { isStaged }),
       };

@@ -1054,14 +1054,33 @@ it("takes a letter that a long command has changed for partly the user's only wh
   expect(usersPartIn(command, at("letter.docx"), true)).toBe("perhaps");
 });
 
-it("foretells whose work goes where the user has written between the turns", async () => {
+it("foretells whose work goes where the user has written between the turns, and that the rest can't go next", async () => {
   put("letter.txt", "old");
   write("t1", "letter.txt", "first");
   put("letter.txt", "mine");
-  write("t1 again", "letter.txt", "second");
+  for (const turnId of ["t1 again", "t2", "t3"]) write(turnId, "letter.txt", turnId);
   const filePath = at("letter.txt");
-  expect(await changes.rejectChanges("s1", [filePath], { ...anywhere, isTrial: true })).toEqual([
-    { filePath, ok: true, became: "partly", turns: ["t1 again"] },
+  const restError = "FILE_CHANGED_SINCE";
+  const reject = (more: object) => changes.rejectChanges("s1", [filePath], { ...anywhere, ...more });
+  expect(await reject({ isTrial: true })).toEqual([
+    { filePath, ok: true, became: "partly", turns: ["t3", "t2", "t1 again"], restError },
+  ]);
+  expect(await reject({ turnId: "t3" })).toEqual([{ filePath, ok: true }]);
+  expect([await reject({}), await reject({})]).toMatchObject([
+    [{ ok: true, restError }],
+    [{ error: restError }],
+  ]);
+  expect(read("letter.txt")).toBe("mine");
+});
+
+it("foretells of one task too that what an earlier one has done could not go next", async () => {
+  put("letter.txt", "old");
+  write("t1", "letter.txt", "first");
+  put("letter.txt", "mine");
+  write("t2", "letter.txt", "second");
+  const filePath = at("letter.txt");
+  expect(await changes.rejectChanges("s1", [filePath], { ...anywhere, turnId: "t2" })).toEqual([
+    { filePath, ok: true, restError: "FILE_CHANGED_SINCE" },
   ]);
 });
 
@@ -3358,11 +3377,12 @@ describe("a reject goes back to the user's own line, whatever has changed it", (
   ])("where a stash has brought it, which %s", async (_, by, made, left) => {
     put("price.js", program(price(2990)));
     sh("git init -q; git add .; git commit -qm 1");
+    sh("for old in $(seq 12); do echo $old > price.js; git stash -q; done");
     put("price.js", mine);
     sh("git stash -q");
     const baseline = await versions.captureBaseline(folder);
     const pop = () => {
-      sh("git stash pop -q");
+      sh("git stash pop -q; git stash clear");
       if (by === "command") put("price.js", made);
     };
     const { calls } = await run("pop", "t1", pop, "git stash pop");

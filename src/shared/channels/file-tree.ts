@@ -32,6 +32,8 @@ export interface RevertedFile {
   became?: "removed" | "merged" | "partly" | "half";
   /** The turns whose changes go where earlier ones stay. */
   turns?: readonly string[];
+  /** Why those earlier ones can't go next either. */
+  restError?: string;
   /** The last commit has what was taken back, and keeps it. */
   isCommitted?: boolean;
   /** No version has what was taken back. */

@@ -411,6 +411,7 @@ test("the question tells each fate once with all its files, and names the tasks 
     "2024.jpg": { ok: true },
     "plan.md": { ok: true, became: "merged", unfinished: "rebase" },
     "marks.xlsx": { ok: true, became: "partly", turns: ["t1"] },
+    "invitation.docx": { ok: true, became: "partly", turns: ["t1"], restError: "FILE_CHANGED_SINCE" },
     "statutes.docx": { ok: true, became: "half", turns: ["t1"] },
     "bylaws.docx": { ok: true },
     "made.md": {
@@ -426,7 +427,7 @@ test("the question tells each fate once with all its files, and names the tasks 
   };
   await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
   await change("2024.jpg", { turnId: "t0", status: "added", movedFrom: "/ws/a.jpg" });
-  for (const name of ["letter.md", "marks.xlsx", "a.docx"])
+  for (const name of ["letter.md", "marks.xlsx", "invitation.docx", "a.docx"])
     await change(name, { turnId: "t0", userWork: "perhaps" });
   const saved = ["statutes.docx", "bylaws.docx"];
   for (const name of Object.keys(outcomes))
@@ -452,7 +453,7 @@ test("the question tells each fate once with all its files, and names the tasks 
     .toEqual([
       `${before(nuts)}, with what was written there since:\n/ws/2024.jpg\nThe old name and folder come back too.`,
       `${before(nuts)}:\nletter.md\nThis may include something that you saved there while a command ran.`,
-      "Back to the state before “its 18.50 after all”, with what was written there since:\nmarks.xlsx, plan.md",
+      "Back to the state before “its 18.50 after all”, with what was written there since:\nmarks.xlsx, invitation.docx, plan.md",
       `To the trash, created in “${nuts}…”, “its 18.50 after all”:\na.docx, b.docx, c.docx`,
       "You or another conversation may have saved something there in the middle of “its 18.50 after all”. Only what was done after that goes back, and the rest stays:\nstatutes.docx",
       "Back to the state before “its 18.50 after all”:\nbylaws.docx\nWhat you or another conversation has saved there since goes too.",
@@ -462,6 +463,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       "Edited since, and left as it is:\nedited.md\nTo have it back as it was, ask the assistant.",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
       `What was done there for “${nuts}…” stays until you reject that too.`,
+      "Earlier changes stay, since something else was written there after them. To have them taken out too, ask the assistant:\ninvitation.docx",
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",
       expect.stringMatching(/^“git rebase” has begun here and is still open/),
       "May still be staged in Git. Look before the next commit: /ws/key.txt",
@@ -582,6 +584,7 @@ test("what could not be taken back stays, with the reason", async () => {
   await change("edited.md", { turnId: "t0", userWork: "perhaps" });
   await change("gone.md");
   await change("open.db");
+  for (const turnId of ["t0", "t1"]) await change("half.docx", { turnId });
   await change("added.md", { status: "added" });
   await inPage(({ main, pushEvents }) => {
     pushEvents("a", "t1", ["turn.completed"]);
@@ -595,6 +598,7 @@ test("what could not be taken back stays, with the reason", async () => {
       results: filePaths.map((filePath) => ({
         ...{ filePath, ok: !errors[filePath], error: errors[filePath] },
         ...(filePath === "/ws/added.md" && { became: "removed" }),
+        ...(filePath === "/ws/half.docx" && { became: "partly", restError: "FILE_CHANGED_SINCE" }),
       })),
     });
   });
@@ -603,21 +607,25 @@ test("what could not be taken back stays, with the reason", async () => {
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });
-  await expect.poll(shownFiles).toEqual(["/ws/open.db", "/ws/edited.md"]);
+  await change("half.docx", { isUndone: true });
+  await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/half.docx", "/ws/open.db"]);
   expect(await textsOf(".toast-msg")).toEqual([
-    "New files removed: added.md. They are in the trash, or in “Versions”.",
+    expect.stringMatching(
+      /^Only the latest changes taken back: half.docx.* New files removed: added.md. They are in the trash, or in “Versions”.$/,
+    ),
     "Edited since, and left as it is: edited.md. To have it back as it was, ask the assistant.",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
   ]);
   await press("Undo");
-  expect(await page.locator("body").getAttribute("data-undone")).toBe('["a",["/ws/added.md"],"abcdef0"]');
+  expect(await page.locator("body").getAttribute("data-undone")).toBe(
+    '["a",["/ws/half.docx","/ws/added.md"],"abcdef0"]',
+  );
   // Once more would change nothing for one of them, until the file itself has changed.
   await page.locator("#diffToggleBtn").click();
   const buttons = () => textsOf('[data-file-path="/ws/edited.md"] .btn:not([hidden])');
-  expect(await textsOf(".diff-file-reason:not([hidden])")).toEqual([
-    "Edited since, so it stays as it is. To have it back as it was, ask the assistant.",
-  ]);
+  const reason = "Edited since, so it stays as it is. To have it back as it was, ask the assistant.";
+  expect(await textsOf(".diff-file-reason:not([hidden])")).toEqual([reason, reason]);
   expect(await buttons()).toEqual(["Versions", "Accept"]);
   await press("Versions");
   expect(await page.locator("body").getAttribute("data-versions")).toBe("");

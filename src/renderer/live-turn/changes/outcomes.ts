@@ -243,9 +243,10 @@ export function foretell(
   const unusual: boolean[] = [];
   const tasksGoing: string[] = [];
   const tasksLeft: string[] = [];
+  const tasksNext: string[] = [];
   const staying = new Set(left.map(taskOf));
   for (const result of [...foreseen.filter(({ ok }) => ok), ...foreseen.filter(({ ok }) => !ok)]) {
-    const { filePath, ok, became, turns, isStaged, isCommitted } = result;
+    const { filePath, ok, became, turns, restError, isStaged, isCommitted } = result;
     const named = files.filter((file) => file.filePath === filePath);
     if (named.length === 0) continue;
     const history = histories.get(filePath) ?? named;
@@ -263,6 +264,7 @@ export function foretell(
     const gone = new Set(going.map(taskOf));
     tasksGoing.push(...gone);
     const rest = (allHistories.get(filePath) ?? []).map(taskOf).filter((task) => !gone.has(task));
+    if (!restError) tasksNext.push(...rest);
     tasksLeft.push(...rest);
     const staysInPart = became === "partly" || rest.length > 0;
     unusual.push(going.some(({ userWork }) => userWork) || staysInPart || Boolean(isStaged || isCommitted));
@@ -272,7 +274,10 @@ export function foretell(
   );
   // Of a program, half of a change would stay that only works as a whole.
   const isHalf = tasksGoing.some((task) => staying.has(task) || tasksLeft.includes(task));
-  const earlier = tasks.filter((task) => tasksLeft.includes(task));
+  const earlier = tasks.filter((task) => tasksNext.includes(task));
+  const stuck = files.filter((file) =>
+    foreseen.some(({ filePath, restError }) => restError && filePath === file.filePath),
+  );
   const nameTasks = (some: readonly string[], unnamed?: string) =>
     listSome(distinct(some.map((task) => nameTask(task, unnamed))));
   const tellFate = ({ said: [text = "", ...more], begunIn }: Fate) => {
@@ -291,6 +296,7 @@ export function foretell(
       ...[...fates.values()].map((fate) => drawFate(tellFate(fate), fate.files)),
       // A task that was broken off may have gone on under another name, and half of its work would stay.
       ...(earlier.length > 0 ? [drawNote(t("diff.otherStays", { task: nameTasks(earlier) }))] : []),
+      ...(stuck.length > 0 ? [drawFate(t("diff.restStays"), stuck)] : []),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
       ...(replaced.some((file) => !isTooLarge(file)) ? [drawNote(t("diff.rejectKept"))] : []),

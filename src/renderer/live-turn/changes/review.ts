@@ -195,7 +195,11 @@ function tellOutcome(
   versions: Versions,
   { revision = "", changes = entries }: { revision?: string | undefined; changes?: readonly FileDiff[] } = {},
 ): void {
-  keepRefusals(entries, results, turnId);
+  // What stays of it would not go next either.
+  const next = results.map(({ restError, ...one }) =>
+    restError ? { ...one, ok: false, error: restError } : one,
+  );
+  keepRefusals(entries, next, turnId);
   const unknown = results.flatMap(({ filePath, error }) => (error === "NO_DIFF_RECORD" ? filePath : []));
   for (const entry of entries) if (unknown.includes(entry.filePath)) drop(entry, false);
   const good = new Set(Object.values(NOTICES));
