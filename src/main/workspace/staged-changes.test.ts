@@ -2343,6 +2343,31 @@ it("tells the model when a command has taken an old stash of the user's into the
 });
 
 it.each([
+  ["writes over", "price.ts 13\n", "price.ts 14\n", true],
+  ["only goes on with", "price.ts 13\n", "  price.ts  13\nprice.ts 14\n", false],
+  ["writes over in a photo", "\0 13", "\0 14", true],
+])(
+  "has the model keep a stash whose work the command %s that has taken it out",
+  async (_, mine, made, isKept) => {
+    put("price.ts", mine);
+    git("stash", "-qm", "dearer");
+    const told = await turn("t1", () => {
+      git("stash", "pop", "-q");
+      put("price.ts", made);
+    });
+    expect(told.includes('written over in "price.ts"')).toBe(isKept);
+    if (!isKept) return;
+    const [, keep = ""] = /`(git stash store .+?)`/.exec(told) ?? [];
+    execFileSync("/bin/sh", ["-c", keep], { cwd: folder });
+    await reject();
+    expect([readFileSync(at("price.ts"), "utf8"), git("show", "stash:price.ts")]).toEqual([
+      "price.ts 12\n",
+      mine,
+    ]);
+  },
+);
+
+it.each([
   ["a colleague has committed", "topic", () => git("merge", "-q", "topic")],
   ["the same command merges", "topic", () => undefined],
   ["the user has open in the file", "main", () => git("stash", "apply", "-q")],

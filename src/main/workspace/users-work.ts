@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from "node:timers/promises";
 import { decodeText, errorMessage, getLogger, looksLikeText } from "../base/index.ts";
 import { hasConflictOf, withoutConflicts, wouldLose } from "./earlier-lines.ts";
 import { type FileContent, isSameContent } from "./file-content.ts";
@@ -46,6 +47,7 @@ async function withStashed(
   let content = begun;
   for (const { before, after: held } of stashed) {
     if (!content) break;
+    await nextRound();
     const merged = mergeTexts(before, content, held);
     const gain = countChangedWords(content, after) - countChangedWords(merged ?? held, after);
     if (!(gain > 0)) continue;

@@ -161,6 +161,8 @@ export interface ReturnedStash extends Stash {
   /** The commit with what git did not follow yet. */
   readonly untracked: string | undefined;
   readonly files: readonly string[];
+  /** Those of them that lack some of it all the same: something has written over that. */
+  readonly lacking: readonly string[];
   /** What was staged in it. */
   readonly staged: ReadonlyMap<string, Made>;
 }
@@ -521,7 +523,7 @@ export class RepositoryCopies {
           return before !== undefined && after ? { before, after, isPulled: isFirst } : [];
         });
       };
-      const held = isCommitted ? [] : madeIn(takenOut);
+      const held = isCommitted ? [] : madeIn(takenOut).slice(0, MOST_MADE);
       const readTakenOut = async () => {
         const contents = await this.read(distinct(held.flat()).filter(Boolean));
         return held.flatMap(([from, to]) => {
@@ -1353,9 +1355,30 @@ export class RepositoryCopies {
       const staged = [...(await changed(`${index} ${base}`))].flatMap(([file, [made]]) =>
         made ? [[file, made] as const] : [],
       );
-      return { ...stash, at, untracked, files, staged: new Map(staged) };
+      const lacking = await this.#lackingIn(files, work);
+      return { ...stash, at, untracked, files, lacking, staged: new Map(staged) };
     });
     return returned.flat();
+  }
+
+  /** Those of the files that lack something which a change had brought. */
+  async #lackingIn(
+    files: readonly string[],
+    changes: ReadonlyMap<string, readonly Made[]>,
+  ): Promise<readonly string[]> {
+    const lacking = await mapFew(files, async (file) => {
+      const [[before, after] = ["", ""]] = changes.get(file) ?? [];
+      // A project of its own has a folder there.
+      const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
+      if (!after || !present || (await idsOf(present)).includes(after)) return [];
+      const known = linesOfAll([present, ...(before ? [await this.#contentOf(before)] : [])]);
+      const made = await this.#contentOf(after);
+      const brought = [...linesOfAll([made]).keys()];
+      // A photo or a letter has no lines.
+      const isIn = brought.length > 0 ? brought.every((line) => known.has(line)) : made.length === 0;
+      return isIn ? [] : file;
+    });
+    return lacking.flat();
   }
 
   /** Those of the files that were written since then, and don't stand as the last commit has them. */
@@ -1375,7 +1398,8 @@ export class RepositoryCopies {
   /** What the stashes held that the turn has found, and that are in the list no more. */
   async #takenOut(known: readonly Stash[]): Promise<ReadonlyMap<string, readonly Made[]>> {
     const newest = await this.#newest();
-    const found = (await examine(newest)) ? await this.#stashesSince(0, newest) : known;
+    // The latest first: of many, only those are read.
+    const found = (await examine(newest)) ? await this.#stashesSince(0, newest) : known.toReversed();
     const left = new Set((await this.#stashesSince(0, this.#live)).map(({ id }) => id));
     return this.#putInto(found.filter(({ id }) => !left.has(id)));
   }

@@ -668,8 +668,10 @@ export function describeDisplaced(
     );
   });
   const back = popped.map((stash) => {
-    const files = others(stash.files.map((file) => path.posix.join(stash.folder, file)));
-    return files.length > 0 ? describePopped(stash, files) : "";
+    const placesOf = (files: readonly string[]) =>
+      others(files.map((file) => path.posix.join(stash.folder, file)));
+    const files = placesOf(stash.files);
+    return files.length > 0 ? describePopped(stash, files, placesOf(stash.lacking)) : "";
   });
   const byGit = newlyStaged.map(({ folder, files }) => {
     const named = others(files);
@@ -703,13 +705,19 @@ function describeTakenOver({ before, theirs, now, mayBeOwn }: TakenOver): string
 }
 
 /** Others may have gone on in these files by the time the model reads this, so no command takes anything out of them. */
-function describePopped(stash: PoppedStash, files: readonly string[]): string {
+function describePopped(stash: PoppedStash, files: readonly string[], lacking: readonly string[]): string {
   const { id, message, at, folder } = stash;
   const day = new Date(at * 1000).toISOString().slice(0, 10);
   return (
     `[Tovix: this command has brought back into ${nameSome(files)} what the user had put aside themselves on ${day}, as ` +
     `${JSON.stringify(message)}, and the stash that held it is gone. Unless they have asked for that, keep it for them with ` +
     `\`${gitIn(folder, `stash store -m ${wordInShell(message)} ${id}`)}\` before you answer. \`${printStash(folder, stash)}\` prints what ` +
-    "it holds: look what of that is open in the files or staged, and take out only that.]"
+    "it holds: look what of that is open in the files or staged, and take out only that." +
+    (lacking.length > 0
+      ? ` Parts of it are already written over in ${nameSome(lacking)}, and nothing brings them back if the user rejects your changes. ` +
+        "Unless they want that stash gone for good, run the first command also where they have asked for what it held, and tell them that " +
+        "it is in the list again."
+      : "") +
+    "]"
   );
 }
