@@ -771,11 +771,17 @@ test.skipIf(lacksPrograms("soffice"))(
   120_000,
 );
 
-test("a line in bold stays with what it speaks of", async () => {
-  const { paragraphs } = await paragraphsOf(
-    "**1. The sample is small.**\n\nWe agree, **and** say so.\n\nEnd.",
-  );
-  expect(paragraphs.map((one) => elementsIn(one, "keepNext").length)).toEqual([1, 0, 0]);
+test.each([
+  ["a line in bold", "**1. The sample is small.**\n\nWe agree, **and** say so.\n\nEnd.", [1, 0, 0]],
+  // Else a page of short sections would go to the next one as a whole.
+  [
+    "a date, but no section of a single line",
+    "# My cat\n\nNora has it.\n\n# My piano\n\n**Sell it.**\n\n# To Nora\n\n3 May\n\nDear Nora",
+    [0, 0, 0, 0, 0, 1, 0],
+  ],
+])("what speaks of the text below stays with it: %s", async (_, text, kept) => {
+  const { paragraphs } = await paragraphsOf(text);
+  expect(paragraphs.map((one) => elementsIn(one, "keepNext").length)).toEqual(kept);
 });
 
 test("a table has as much room above it as below, and no line ends before a per cent sign", async () => {

@@ -286,6 +286,11 @@ function documentOf(manuscript: Manuscript): Document {
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
     ),
+    betweenHeadings: new Set(
+      blocks.filter((_, index) =>
+        [blocks[index - 1], blocks[index + 1]].every((one) => one?.kind === "heading"),
+      ),
+    ),
     openingTables: new Set(
       blocks.filter(({ kind }, index) => kind === "table" && isBelowTitleOnly(title, blocks.slice(0, index))),
     ),
@@ -520,7 +525,14 @@ function footerOf(manuscript: Manuscript): Footer {
 /** What a block is to its neighbours. */
 type Kinds = Readonly<
   Record<
-    "references" | "indented" | "titles" | "signed" | "abovePictures" | "aboveTables" | "openingTables",
+    | "references"
+    | "indented"
+    | "titles"
+    | "signed"
+    | "abovePictures"
+    | "aboveTables"
+    | "betweenHeadings"
+    | "openingTables",
     ReadonlySet<Block>
   >
 >;
@@ -550,7 +562,7 @@ function partsOf(
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  { references, indented, titles, signed, abovePictures, aboveTables, openingTables }: Kinds,
+  { references, indented, titles, signed, abovePictures, aboveTables, betweenHeadings, openingTables }: Kinds,
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
   const isOfficial = manuscript.style === "公文";
@@ -575,10 +587,13 @@ function partsOf(
     ...((signed.has(block) ||
       abovePictures.has(block) ||
       block.kind === "rule" ||
-      // Such as the date of a letter, which would stand at the foot of a page with its heading, or what says what a table holds.
-      ((before?.kind === "heading" || aboveTables.has(block)) && isSingleLine(block, manuscript)) ||
-      // A line in bold speaks of what follows, as a heading does.
-      (block.kind === "paragraph" && (isCutLine(plainText(block.spans)) || isBold(block)))) && {
+      (block.kind === "paragraph" && isCutLine(plainText(block.spans))) ||
+      // Short sections would all go to the next page together.
+      (!betweenHeadings.has(block) &&
+        // Such as the date of a letter, which would stand at the foot of a page with its heading, or what says what a table holds.
+        (((before?.kind === "heading" || aboveTables.has(block)) && isSingleLine(block, manuscript)) ||
+          // A line in bold speaks of what follows, as a heading does.
+          (block.kind === "paragraph" && isBold(block))))) && {
       keepNext: true,
     }),
   };
