@@ -411,6 +411,8 @@ async function convertAll(
     const setting = JSON.stringify({
       ExportBookmarksToPDFDestination: isSet("true"),
       IsSkipEmptyPages: isSet(String(!withBlankPages)),
+      // Tells a page's text from its footer.
+      UseTaggedPDF: isSet("true"),
     });
     const withPlaces = `pdf:writer_pdf_Export:${setting}`;
     if (drafts.length > 0)

@@ -2009,12 +2009,27 @@ test.skipIf(lacksPrograms("soffice"))(
 test.skipIf(lacksPrograms("soffice"))(
   "a Word file that is a little too long says by how much, without its footer (needs LibreOffice)",
   async () => {
-    const { run } = desk({ "a.md": "One\n\n<!-- pagebreak -->\n\nTwo", "b.md": "One" });
+    const text = "One\n\n<!-- pagebreak -->\n\nTwo";
+    const { run } = desk({
+      "a.md": text,
+      "b.md": "One",
+      // Its footer stands further up than its margin.
+      "small.md": `---\nmargin: 1.2\n---\n${text}`,
+      "full.md": `---\nmargin: 1.2\n---\n${text}${"\n\nTwo".repeat(27)}`,
+    });
     const drawn = async (name: string) => {
       await run(makeWordDocument, `${name}.md ${name}.docx`);
       return run(renderDocument, `${name}.docx`, process.env);
     };
-    expect(await drawn("a")).toMatchObject({ pages: 2, lastPageFilled: expect.stringMatching(/^[1-9]%$/) });
+    for (const name of ["a", "small"])
+      expect(await drawn(name)).toMatchObject({
+        pages: 2,
+        lastPageFilled: expect.stringMatching(/^[1-9]%$/),
+      });
+    expect(await drawn("full")).toMatchObject({
+      pages: 2,
+      lastPageFilled: expect.stringMatching(/^[89]\d%$/),
+    });
     expect(await drawn("b")).not.toHaveProperty("lastPageFilled");
   },
 );
@@ -4962,6 +4977,21 @@ test("the fields of a form have the words that are printed beside them, and in a
     ...["Name, first name:", "Team", "1. from", "1. to", "2. from", "2. to"],
     ["Paid", "Unpaid"],
   ]);
+});
+
+test("a filled form says how long its answers are, since many allow only so many words", async () => {
+  const [aim, short] = ["We buy a tent for the fair in May, and one for June.", "A tent. ".repeat(5)];
+  const { run } = desk({
+    "t.md": "Aim (at most 10 words): {{name}}",
+    "f.pdf": await sampleForm(),
+    "one.json": { name: aim },
+    "two.json": [{ name: short }, { name: aim }, { name: "-" }],
+  });
+  await run(makeWordDocument, "t.md t.docx");
+  const lengths = ["name: 13 words, 52 characters"];
+  for (const name of ["one", "two"])
+    expect(await run(fillTemplate, `t.docx ${name}.json o.docx`)).toMatchObject({ lengths });
+  expect(await run(fillPdfForm, "f.pdf one.json o.pdf")).toMatchObject({ lengths });
 });
 
 test("the fields of an Arabic form have the words on their right, as they are read, and take Arabic ones", async () => {

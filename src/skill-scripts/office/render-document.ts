@@ -109,7 +109,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       const painting = await paint(page, call.dpi ? call.dpi / POINTS_PER_INCH : PIXELS_PER_POINT);
       await writeWhole(image, await painting.canvas.encode("png"));
       if (word && pages > 1 && number === pages)
-        filled = await lastPageFilled(word, painting).catch(() => "");
+        filled = await lastPageFilled(word, page, painting).catch(() => "");
       images.push(image);
     }
     const note = sheetPages === FIRST_PAGES &&

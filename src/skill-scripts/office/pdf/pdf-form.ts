@@ -11,6 +11,7 @@ import {
 import * as z from "zod";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../../base/index.ts";
+import { lengthsOf } from "../lengths-of-answers.ts";
 import { hasReversedLetter } from "../look.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture, pictureOfText, TEXT_AS_PICTURE } from "../picture.ts";
@@ -50,6 +51,7 @@ export const fillPdfForm = officeCommand(
     const isUnread = call.options.flatten && filled.some(({ text }) => hasReversedLetter(text));
     const answer = {
       filled: filled.length,
+      ...lengthsOf(Object.fromEntries(values)),
       emptyRequired: emptyRequired.map((field) => field.getName()),
       ...(isUnread && { note: TEXT_AS_PICTURE }),
     };

@@ -3,6 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { distinct, escapeRegExp, listOf, recordOf } from "../../../shared/values/index.ts";
 import { changeProperties, propertiesOf } from "../file-properties.ts";
+import { lengthsOf } from "../lengths-of-answers.ts";
 import {
   checked,
   officeCommand,
@@ -117,6 +118,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     return {
       ...(await writeOutput(output, await template.save())),
       records: data.length,
+      ...lengthsOf(...data),
       ...formulas.leftAsText,
       ...toCheck,
       ...unusedIn(...data),
@@ -148,6 +150,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   return {
     ...(await writeOutput(output, await template.save())),
     filled,
+    ...lengthsOf(data),
     ...toldOf(replaced),
     ...(wordingLeft.length > 0 && { wordingLeft }),
     ...formulas.leftAsText,

@@ -1,8 +1,9 @@
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import type { Painting } from "../pdf/shown-pages.ts";
 import { MAIN } from "./clause-numbers.ts";
 
-interface Page extends Pick<Painting, "context"> {
+interface Picture extends Pick<Painting, "context"> {
   readonly width: number;
   readonly height: number;
   readonly scale: number;
@@ -14,14 +15,38 @@ const INK = 250;
 /** How much of it is in use between its margins, lines to write on too. By that a text is too long which should have a page less. */
 export async function lastPageFilled(
   file: OfficePackage,
-  { context, width, height, scale }: Page,
+  page: PDFPageProxy,
+  { context, width, height, scale }: Picture,
 ): Promise<string> {
   const margins = elementsIn(await file.part(MAIN), "pgMar").at(-1);
   const [above = 0, below = 0] = ["w:top", "w:bottom"].map(
-    (name) => (Math.abs(Number(margins?.getAttribute(name))) / 20) * scale,
+    (name) => Math.abs(Number(margins?.getAttribute(name))) / 20,
   );
-  const [across, down] = [Math.floor(width * scale), Math.floor(height * scale - above - below)];
-  const { data } = context.getImageData(0, Math.floor(above), across, down);
-  const last = data.findLastIndex((value) => value < INK);
-  return `${Math.ceil((100 * (last + 1)) / data.length)}%`;
+  const end = height - Math.max(below, await topOfFooter(page, height));
+  const { data } = context.getImageData(
+    0,
+    Math.floor(above * scale),
+    Math.floor(width * scale),
+    Math.floor((end - above) * scale),
+  );
+  const rows = (data.findLastIndex((value) => value < INK) + 1) / (4 * Math.floor(width * scale));
+  return `${Math.ceil((100 * rows) / ((height - above - below) * scale))}%`;
+}
+
+/** In points from the foot of the page. Where the margin is small, it stands further up than that. */
+async function topOfFooter(page: PDFPageProxy, height: number): Promise<number> {
+  const { items } = await page.getTextContent({ includeMarkedContent: true });
+  const besides: boolean[] = [];
+  const lines = items.flatMap((item) => {
+    if ("str" in item) return { isText: !besides.at(-1), bottom: Number(item.transform[5]), ...item };
+    // So a PDF marks what is no part of its text, such as footers and the numbers of its lines.
+    if (item.type === "endMarkedContent") besides.pop();
+    else besides.push(besides.at(-1) || Reflect.get(item, "tag") === "Artifact");
+    return [];
+  });
+  const texts = lines.filter(({ isText, str }) => isText && str.trim());
+  const endOfText = Math.min(height / 2, ...texts.map(({ bottom }) => bottom));
+  const footer = lines.filter(({ isText, bottom }) => !isText && bottom < endOfText);
+  // Many have a line drawn above them.
+  return Math.max(0, ...footer.map((line) => line.bottom + 2 * line.height));
 }
