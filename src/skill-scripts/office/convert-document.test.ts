@@ -157,6 +157,25 @@ test.skipIf(lacksPrograms("chromium"))(
 );
 
 test.skipIf(lacksPrograms("chromium"))(
+  "Chinese words of a web page are bold where they should be, whatever language it names (needs Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    const drawn = async (language: string) => {
+      const text = "1<b>月</b>15<b>日</b>—19<b>日温晚</b>不在家，猫砂请换。<p>下月<b>客厅</b>的灯和猫";
+      writeFileSync(at("a.html"), `<html ${language}><meta charset="utf-8"><title>A</title>${text}`);
+      await run(convertDocument, "a.html a.pdf", env);
+      const { document, paint } = await openPdf(readFileSync(at("a.pdf")));
+      const { canvas } = await paint(await document.getPage(1), 1);
+      await document.destroy();
+      return canvas.encode("png");
+    };
+    const right = await drawn('lang="zh"');
+    for (const language of ["", 'lang="en"']) expect((await drawn(language)).equals(right)).toBe(true);
+  },
+);
+
+test.skipIf(lacksPrograms("chromium"))(
   "telephone numbers on a web page stay on one line of its PDF, wherever that ends (needs Chromium)",
   async () => {
     const { at, run } = desk();

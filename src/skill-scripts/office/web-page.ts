@@ -5,6 +5,7 @@ import type { Browser, Page } from "playwright-core";
 import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
 import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
+import { sayLanguage } from "../web/in-page/language-of-text.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
 import { shownTexts } from "../web/in-page/shown-texts.ts";
@@ -50,6 +51,7 @@ export async function printWebPage(
     await page.goto(pathToFileURL(path.resolve(file)).href);
     // Else the browser would take the name of the page's own file.
     await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
+    await page.evaluate(sayLanguage);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });
