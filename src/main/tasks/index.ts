@@ -1,5 +1,11 @@
 export { hasScheduledTaskNegation, localIdentityAssistantResponse, PLAIN_TALK } from "./classify/index.ts";
-export type { ParentClosureHost, ParentClosureRecovery, ParentClosureSource } from "./closure/index.ts";
+export {
+  LEFT_TO_MESSAGE,
+  type ParentClosureHost,
+  type ParentClosureRecovery,
+  type ParentClosureSource,
+  refuseParentClosure,
+} from "./closure/index.ts";
 export { archivedTaskContract, taskContractEventPayload, withTaskContractPrefix } from "./contract/index.ts";
 export { trustedSourceTaskCore } from "./core/index.ts";
 export {

@@ -42,6 +42,7 @@ let sessions: SessionManager;
 let id: string;
 let sent: Parameters<ParentClosureHost["sendContinuation"]>[1][];
 let phases: string[];
+let hasNewerMessage: boolean;
 
 beforeEach(() => {
   sessions = fixture.start();
@@ -49,6 +50,7 @@ beforeEach(() => {
   sessions.turns.admitTurnInput(id, { turnId: "parent", userText: REQUEST });
   sent = [];
   phases = [];
+  hasNewerMessage = false;
   vi.useFakeTimers();
 });
 afterEach(() => vi.useRealTimers());
@@ -58,6 +60,7 @@ function start(send: "works" | "refused" | "dies before admission" | "dies after
   return createParentClosureRecoveryRuntime(sessions, {
     emit: (_, { phase, reason }) => phases.push(reason ?? phase),
     emitNotice: () => undefined,
+    hasNewerMessage: () => hasNewerMessage,
     async sendContinuation(sessionId, continuation) {
       if (send === "refused") return { ok: false, error: "NO_MODEL" };
       if (send !== "dies before admission") {
@@ -84,7 +87,7 @@ it("continues a parent once, however often it is asked", async () => {
 });
 
 it.each(["dies before the claim", "dies before admission", "dies after admission"] as const)(
-  "continues it once, whole and within its limits, when the application %s",
+  "continues it once, with its files and within its limits, when the application %s",
   async (death) => {
     if (death === "dies before the claim") start().prepareParentClosureRecovery(id, SOURCE);
     else void start(death).maybeParentClosureRecovery(id, SOURCE);
@@ -92,11 +95,20 @@ it.each(["dies before the claim", "dies before admission", "dies after admission
     sessions.create("p");
     await restart();
     await restart();
-    expect(sent).toMatchObject([{ objective: REQUEST, files: [{ name: "a.png" }], limits: SOURCE.limits }]);
+    expect(sent).toMatchObject([{ files: [{ name: "a.png" }], limits: SOURCE.limits }]);
     expect(sessions.tasks.getParentClosureRecovery(id, "parent")?.status).toBe("dispatched");
     expect(visits.mock.calls).toEqual([[id], [id]]);
   },
 );
+
+it("leaves the task to a newer message, also when that came between two runs of the application", async () => {
+  start().prepareParentClosureRecovery(id, SOURCE);
+  hasNewerMessage = true;
+  await restart();
+  hasNewerMessage = false;
+  await restart();
+  expect([sent, phases]).toEqual([[], []]);
+});
 
 it("gives up for good when the continuation is refused, and says why", async () => {
   const result = await start("refused").maybeParentClosureRecovery(id, SOURCE);

@@ -1,17 +1,13 @@
 import { ATTACHMENT_FIELDS, type Attachment } from "../../../shared/records/index.ts";
-import { fieldsOf, type LooseRecord, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
-import {
-  MAX_OBJECTIVE_LENGTH,
-  type ParentClosureSource,
-  type ToolCounts,
-  toolEvidenceSnapshot,
-} from "./decision.ts";
+import { fieldsOf, type LooseRecord, listOf, recordsOf } from "../../../shared/values/index.ts";
+import { type ParentClosureSource, type ToolCounts, toolEvidenceSnapshot } from "./decision.ts";
 
-/** All that the turn needs which continues a parent task. */
-export interface Continuation extends Pick<ParentClosureSource, "objective" | "files" | "limits"> {
+/** What the turn that continues a parent task needs besides its request, which the ledger has. */
+export interface Continuation extends Pick<ParentClosureSource, "files" | "limits"> {
   readonly evidence: ToolCounts;
 }
 
+const MAX_OBJECTIVE_LENGTH = 1200;
 const MAX_STORED_FILES = 64;
 
 /** Stored before the parent's end, so that a restart can still continue it. The store refuses a large one. */
@@ -29,15 +25,12 @@ export function persistedSource(source: ParentClosureSource) {
   };
 }
 
-export function continuationOf({ objective, files, limits, tools }: ParentClosureSource): Continuation {
-  return { objective, files, limits, evidence: countsOf(toolEvidenceSnapshot(tools)) };
+export function continuationOf({ files, limits, tools }: ParentClosureSource): Continuation {
+  return { files, limits, evidence: countsOf(toolEvidenceSnapshot(tools)) };
 }
 
-/** The stored objective may be cut; `request` is the parent's whole message, from the ledger. */
-export function storedContinuation(stored: Readonly<LooseRecord>, request: string): Continuation {
-  const objective = textOf(stored.objective);
+export function storedContinuation(stored: Readonly<LooseRecord>): Continuation {
   return {
-    objective: request.startsWith(objective) ? request : objective,
     files: recordsOf(stored.files) as Attachment[],
     limits: fieldsOf(stored.limits),
     evidence: countsOf(fieldsOf(stored.evidence)),

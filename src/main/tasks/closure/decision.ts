@@ -41,7 +41,6 @@ type ByOutcome<Value> = Readonly<Record<"done" | "failed" | "running", Value>>;
 export type ToolCounts = ByOutcome<number>;
 type CompactTool = Readonly<Record<"id" | "name" | "status" | "label", string>>;
 
-export const MAX_OBJECTIVE_LENGTH = 1200;
 const TOOLS_OF_AN_OUTCOME = 32;
 const DONE: ReadonlySet<string> = new Set(["done", "completed", "success"]);
 const FAILED: ReadonlySet<string> = new Set(["failed", "error", "cancelled", "canceled", "timeout"]);
@@ -83,11 +82,10 @@ function compactTool({ id, name = "", status, input = {} }: ToolRecord): Compact
   };
 }
 
-export function buildParentClosurePrompt(objective: string, { done, failed, running }: ToolCounts): string {
+export function buildParentClosurePrompt({ done, failed, running }: ToolCounts): string {
   return [
     "[Tovix parent-task closure recovery]",
     "The last turn ran tools for the request below and ended without a final answer. Go on from what is there.",
-    `The request: ${objective.slice(0, MAX_OBJECTIVE_LENGTH)}`,
     `Tool calls so far: ${done} done, ${failed} failed, ${running} unfinished.`,
     "Look at the present state first, then do what is left. Do not repeat what is done, and do not fetch a source again that was read.",
     "Answer in the language of the request. Say what was done, and plainly what was not and why.",

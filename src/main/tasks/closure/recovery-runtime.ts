@@ -27,6 +27,8 @@ export interface ParentClosureRecovery {
 }
 
 export interface ParentClosureHost {
+  /** Whether a newer message of the user's waits or has begun: the old request must not be carried out behind it. */
+  hasNewerMessage(sessionId: string, sourceTurnId: string): boolean;
   /** Under no turn: the parent's events are closed. */
   emit(sessionId: string, payload: ParentClosureRecoveryPayload): void;
   emitNotice(sessionId: string, notice: EngineNotice): void;
@@ -40,6 +42,9 @@ export interface ParentClosureHost {
     },
   ): Promise<{ readonly ok: true } | { readonly ok: false; readonly error: string }>;
 }
+
+/** Why a turn was not continued whose task the user's next message goes on with. */
+export const LEFT_TO_MESSAGE = "LEFT_TO_MESSAGE";
 
 const NOTICE_CODE = "parentTaskClosureRecovery";
 const NOTICE_DETAILS = {
@@ -95,11 +100,16 @@ export function createParentClosureRecoveryRuntime(
     if (!claim.ok) return { ok: false, attempted: false, reason: claim.reason };
     const { claimToken, recovery } = claim;
     const { recoveryTurnId } = recovery;
+    // The application may have died between the send and the mark.
+    const existing = ledger.getTurnInputByTurnId(sessionId, recoveryTurnId) !== null;
+    if (!existing && host.hasNewerMessage(sessionId, sourceTurnId)) {
+      const reason = LEFT_TO_MESSAGE;
+      store.markParentClosureRecoveryUnavailable(sessionId, { ...key, claimToken, reason });
+      return { ok: false, attempted: true, reason };
+    }
     const about = { ...key, attempt: recovery.attemptCount, evidence: continuation.evidence };
     tell(sessionId, { ...about, phase: "started" });
 
-    // The application may have died between the send and the mark.
-    const existing = ledger.getTurnInputByTurnId(sessionId, recoveryTurnId) !== null;
     const reason = existing ? null : await send(sessionId, sourceTurnId, recoveryTurnId, continuation);
     if (reason) {
       store.markParentClosureRecoveryUnavailable(sessionId, { ...key, claimToken, reason });
@@ -113,10 +123,8 @@ export function createParentClosureRecoveryRuntime(
 
   /** Answers why nothing was sent, or null. */
   async function send(sessionId: string, sourceTurnId: string, turnId: string, continuation: Continuation) {
-    const { objective, evidence } = continuation;
-    if (!objective) return "SEND_UNAVAILABLE";
     const sourceTaskCore = ledger.getTurnInputByTurnId(sessionId, sourceTurnId)?.taskCore ?? null;
-    const guidance = buildParentClosurePrompt(objective, evidence);
+    const guidance = buildParentClosurePrompt(continuation.evidence);
     const sent = await host.sendContinuation(sessionId, {
       ...continuation,
       turnId,
@@ -139,13 +147,10 @@ export function createParentClosureRecoveryRuntime(
 
   async function resume(sessionId: string): Promise<void> {
     const pending = attempt("pending parent closure scan failed open: %s", () =>
-      store.listPendingParentClosureRecoveries(sessionId).map(({ sourceTurnId, source }) => {
-        const request = ledger.getTurnInputByTurnId(sessionId, sourceTurnId)?.userText.trim() ?? "";
-        return { sourceTurnId, continuation: storedContinuation(source, request) };
-      }),
+      store.listPendingParentClosureRecoveries(sessionId),
     );
-    for (const { sourceTurnId, continuation } of pending ?? [])
-      await continueOnce(sessionId, sourceTurnId, continuation);
+    for (const { sourceTurnId, source } of pending ?? [])
+      await continueOnce(sessionId, sourceTurnId, storedContinuation(source));
   }
 
   return {

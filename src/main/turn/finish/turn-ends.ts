@@ -2,6 +2,7 @@ import type { TerminalEventType } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { inUserLanguage } from "../../preferences/index.ts";
 import { normalizeAssistantOutput, sanitizeError } from "../../runtime/index.ts";
+import { refuseParentClosure } from "../../tasks/index.ts";
 import type {
   FinalizePayload,
   RunnerDone,
@@ -12,7 +13,7 @@ import type {
 } from "../model/index.ts";
 import { captureParentClosureSource } from "../recovery/index.ts";
 import { classifyRunnerError, classifyTurnFailure } from "./failure/classify-failure.ts";
-import { cutOffNotes, failureNotes, failureParams, stallNotes } from "./failure/ending-notes.ts";
+import { cutOffNotes, failureNotes, failureParams, GOES_ON, stallNotes } from "./failure/ending-notes.ts";
 import { reportModelFailureDiagnostic } from "./failure/failure-diagnostics.ts";
 import { collectFailureTextFromState } from "./failure/failure-text.ts";
 import { appendIncompleteTurnSummary } from "./failure/incomplete-summary.ts";
@@ -102,6 +103,7 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
         assistant: failure.message,
         errorCode,
         errorParams: facts.params ?? failureParams(errorCode, message),
+        ...(refuseParentClosure(source) === null && { notes: [GOES_ON] }),
         errorCategory,
         retryable,
         error: message,
@@ -148,6 +150,17 @@ function closureEndOf(type: RunnerEnd["type"], { engineInterrupted }: RunnerDone
   return type === "turn.completed" ? "completed" : "incomplete";
 }
 
+/** Whether another turn takes up the task of this one, which has not completed it. */
+function goesOnByItself(
+  core: TurnCore,
+  state: TurnState,
+  payload: RunnerDone,
+  failure: TurnFailure | null,
+): boolean {
+  const end = closureEndOf(failure ? "turn.failed" : "turn.stalled", payload);
+  return refuseParentClosure(captureParentClosureSource(core, state, end, failure)) === null;
+}
+
 function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, output: string): RunnerEnd {
   const assistant = output || state.assistantText;
   const stopped = {
@@ -164,8 +177,9 @@ function runnerEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, outp
 function reportedEndOf(core: TurnCore, state: TurnState, payload: RunnerDone, output: string): RunnerEnd {
   const assistant = output || state.assistantText;
   if (payload.stalled) {
-    const text = appendIncompleteTurnSummary(assistant, state, payload);
-    const notes = stallNotes(state, text.slice(assistant.trim().length));
+    const goesOn = goesOnByItself(core, state, payload, null);
+    const text = appendIncompleteTurnSummary(assistant, state, payload, goesOn);
+    const notes = stallNotes(state, text.slice(assistant.trim().length), goesOn);
     return { type: "turn.stalled", payload: { stalled: true, assistant: text, notes }, failure: null };
   }
   const failure = classifyTurnFailure(payload, output, state);
@@ -184,7 +198,10 @@ function failedEnd(
   const text = failure.message || output || sanitizeError(collectFailureTextFromState(state));
   const retries = state.wasRescueAttempt ? core._rescueRetryCount(state.sessionId) : 0;
   const told = text + core._rescueRetryNotice(state.sessionId, state.wasRescueAttempt);
-  const whole = failure.suppressIncompleteSummary ? told : appendIncompleteTurnSummary(told, state, payload);
+  const goesOn = goesOnByItself(core, state, payload, failure);
+  const whole = failure.suppressIncompleteSummary
+    ? told
+    : appendIncompleteTurnSummary(told, state, payload, goesOn);
   return {
     type: "turn.failed",
     failure,
@@ -194,7 +211,7 @@ function failedEnd(
       closing: whole.slice(text.length),
       errorCode: failure.code,
       errorParams: failureParams(failure.code, payload.error || collectFailureTextFromState(state)),
-      notes: failureNotes(state, retries),
+      notes: failureNotes(state, retries, goesOn),
       errorCategory: failure.category ?? "",
       retryable: failure.retryable,
       source: payload.source ?? "",
@@ -213,7 +230,8 @@ function finishedEnd(core: TurnCore, state: TurnState, payload: RunnerDone, assi
   }
   const code = "PROCESS_JOBS_RUNNING";
   const notice = inUserLanguage(code, { code });
-  const text = appendIncompleteTurnSummary([assistant, notice].filter(Boolean).join("\n\n"), state, payload);
+  const told = [assistant, notice].filter(Boolean).join("\n\n");
+  const text = appendIncompleteTurnSummary(told, state, payload, goesOnByItself(core, state, payload, null));
   return {
     type: "turn.stalled",
     failure: null,

@@ -5,8 +5,9 @@ import { LoopRounds } from "../../base/index.ts";
 import { evaluateContextOsScorecard } from "../../context/index.ts";
 import { asWritten, EvidenceLedger } from "../../evidence/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
+import { createParentClosureRecoveryRuntime } from "../../tasks/closure/index.ts";
 import { stopTurnsForQuit } from "../dispatch/index.ts";
-import { createTurnRecoveryMethods } from "../recovery/index.ts";
+import { createTurnRecoveryMethods, parentClosureHost } from "../recovery/index.ts";
 import { tellCutOffCalls } from "../start/cut-off-calls.ts";
 import { type StartFixture, startFixture } from "../start/start-fixture.ts";
 import { NO_SKILLS_CALLED_FOR } from "../turn-core-fixture.ts";
@@ -49,6 +50,7 @@ function conversation(): StartFixture & { report(text: string): void } {
   Object.assign(core, createTurnRecoveryMethods(core), createTurnFinishMethods(core), {
     transcriptStore: createTranscriptStore(core.services),
     turnArchive: createTurnArchive(core.services),
+    parentClosures: createParentClosureRecoveryRuntime(core.services.sessionManager, parentClosureHost(core)),
     contextCompactionRuntime: {
       maybeCompactBeforeTurn: async () => null,
       scheduleBackgroundCompaction: nothing,
@@ -81,6 +83,34 @@ it("answers messages in order, and one that was sent right after Stop", async ()
   report("To C.");
   await expect.poll(texts).toEqual(["A", "To A.", "B", "C", "To C."]);
   expect(core._state(id)).toMatchObject({ phase: "idle", queue: [] });
+});
+
+it.each([
+  ["by itself, as the user has corrected it since", [], ["Mail the blue one\n\nNo, the green one"]],
+  ["with the message that waits, and never behind it", ["Print it too"], ["Print it too"]],
+])("goes on after a long silence of the model %s", async (_, waiting, requests) => {
+  const { core, session, runner, report } = conversation();
+  const { id } = session;
+  await core.sendUserMessage(id, "Mail the blue one");
+  const { dispatchAttemptId, tools } = core._state(id);
+  tools.set("look", { id: "look", name: "bash", status: "done", input: { command: "rm old.txt" } });
+  await core.sendUserMessage(id, "No, the green one", [], { mode: "steer" });
+  for (const text of waiting) await core.sendUserMessage(id, text);
+  core.notifyRunnerDone(id, { code: 0, stalled: true, attemptId: dispatchAttemptId ?? "" });
+  const last = () => core.services.sessionManager.getLastMessage(id);
+  await expect.poll(() => last()?.content).toContain("The work goes on from here by itself.");
+  expect(last()?.record?.meta?.notes).toMatchObject([{ code: "TURN_GOES_ON" }]);
+  // The engine is still being stopped.
+  await expect.poll(() => core._state(id).queue).toHaveLength(1);
+  const shown = core.snapshot(id).queue.filter(({ composerVisible }) => composerVisible);
+  expect(shown.map(({ text }) => text)).toEqual(waiting);
+
+  runner.busy = false;
+  await expect.poll(() => runner.sent.slice(1).map(({ rawText }) => rawText)).toEqual(requests);
+  expect(runner.sent[1]?.text).toContain("without a final answer");
+  report("Done.");
+  await expect.poll(() => core._state(id)).toMatchObject({ phase: "idle", queue: [] });
+  expect(runner.sent).toHaveLength(2);
 });
 
 it("ends a stopped turn with what its runner says of it", async () => {

@@ -40,6 +40,10 @@ export const comesByItself = (item: QueueItem): boolean =>
   item.options.queueOrigin === "scheduled_task" ||
   belongsToAnswer(item);
 
+/** Words that the user has not sent before. A repetition, a scheduled run and the end of a job bring none. */
+export const hasNewWords = ({ recordUser, scheduledTaskRunId }: SendOptions): boolean =>
+  recordUser !== false && !scheduledTaskRunId;
+
 export function compactQueueItem(item: QueueItem): QueuedMessage {
   const { id, text, displayFiles, options, admittedTurnInput, obstacle } = item;
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;

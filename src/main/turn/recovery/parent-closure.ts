@@ -3,8 +3,14 @@ import { needsUserFirst } from "../../runtime/index.ts";
 import type { ParentClosureHost, ParentClosureSource } from "../../tasks/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
 import { hasPendingUserBlocks } from "../events/index.ts";
-import type { SendOptions, TurnCore, TurnFailure, TurnState } from "../model/index.ts";
-import { sameLimits } from "./repeated-request.ts";
+import {
+  hasNewWords,
+  type SendOptions,
+  type TurnCore,
+  type TurnFailure,
+  type TurnState,
+} from "../model/index.ts";
+import { requestOfTurn, sameLimits } from "./repeated-request.ts";
 import { isSecondPass, mereEndsOf } from "./replaced-answer.ts";
 
 /** The model has to be told of these. A turn that has changed something is never repeated, so it can only go on. */
@@ -43,16 +49,23 @@ export function captureParentClosureSource(
 /** How the continuation of a parent task reaches its conversation. */
 export function parentClosureHost(core: TurnCore): ParentClosureHost {
   return {
+    hasNewerMessage(sessionId, sourceTurnId) {
+      const { queue, lastTurnId } = core._state(sessionId);
+      const waits = queue.some(({ options }) => hasNewWords(options) && !options.localAssistant);
+      // After a restart the user may have written before this is looked at.
+      return waits || (lastTurnId !== null && lastTurnId !== sourceTurnId);
+    },
     emit: (sessionId, payload) =>
       core._emit(sessionId, "turn.parent_closure_recovery", payload, { turnId: null }),
     emitNotice: (sessionId, notice) => core._emitEngineNotice(sessionId, notice),
-    sendContinuation: (
-      sessionId,
-      { objective, files, limits, turnId, sourceTurnId, sourceTaskCore, guidance },
-    ) =>
-      core.sendUserMessage(sessionId, objective, files, {
+    sendContinuation(sessionId, { files, limits, turnId, sourceTurnId, sourceTaskCore, guidance }) {
+      // With what the user has added while it ran: that may have corrected it.
+      const request = requestOfTurn(core, sessionId, sourceTurnId)?.text ?? "";
+      return core.sendUserMessage(sessionId, request, files, {
         ...sameLimits(limits as SendOptions),
         recordUser: false,
+        // While the engine stops, it waits in the queue, where it would pass for a new message.
+        queueVisibility: "background",
         spawnEngine: true,
         turnId,
         sourceTurnId,
@@ -65,6 +78,7 @@ export function parentClosureHost(core: TurnCore): ParentClosureHost {
           ...(core._state(sessionId).lastStartOptions?.replacedMessageIds ?? []),
           ...mereEndsOf(core, sessionId, sourceTurnId),
         ],
-      }),
+      });
+    },
   };
 }

@@ -254,13 +254,18 @@ it("keeps an answer until one of several retries has another, and of the others 
   expect(sends.map(({ text, options }) => [text, options.engineText])).toEqual(Array(4).fill(["a", "A"]));
 });
 
-it("does not repeat a request that a running turn goes on with", async () => {
+it("does not repeat a request that a running or waiting turn goes on with", async () => {
   const { core, sessionId, play, sends } = createBench();
   play({ turnId: "t1", text: "mail all tenants", answer: "failed" });
   const options = { recordUser: false, sourceTurnId: "t1", recovery: { kind: "parent_task_closure" } };
-  beginTurnState(core._state(sessionId), { turnId: "t2", options, modelRoute: null });
+  const state = core._state(sessionId);
+  const item = { id: "i", text: "", files: [], displayFiles: [], options: queueDispatchOptions(options) };
+  state.queue.push(item);
   expect(await core.retryLastMessage(sessionId)).toEqual({ ok: false, error: "BUSY" });
-  clearTurnState(core._state(sessionId));
+  state.queue.pop();
+  beginTurnState(state, { turnId: "t2", options, modelRoute: null });
+  expect(await core.retryLastMessage(sessionId)).toEqual({ ok: false, error: "BUSY" });
+  clearTurnState(state);
   expect(await core.retryLastMessage(sessionId)).toMatchObject({ ok: true });
   expect(sends).toHaveLength(1);
 });

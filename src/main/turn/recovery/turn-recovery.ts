@@ -97,9 +97,12 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
   };
 }
 
-/** A turn that repeats or continues this one runs already. Another behind it would do the same work twice. */
-const isAtWorkOn = ({ phase, lastStartOptions }: TurnState, turnId: string | null): boolean =>
-  phase !== "idle" && turnId !== null && lastStartOptions?.sourceTurnId === turnId;
+/** A turn that repeats or continues this one runs or waits already. Another behind it would do the same work twice. */
+const isAtWorkOn = ({ phase, lastStartOptions, queue }: TurnState, turnId: string | null): boolean =>
+  turnId !== null &&
+  [...queue.map(({ options }) => options), phase !== "idle" && lastStartOptions].some(
+    (options) => options && options.sourceTurnId === turnId,
+  );
 
 /** Rescues the turn, or finds out whether the active model has changed, and repeats the turn if it has. */
 async function selfHeal(core: TurnCore, sessionId: string, failure: RescueRequest): Promise<void> {

@@ -2,8 +2,8 @@ import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { addLayersToEngineText, extractLayerText } from "../../engine-text/index.ts";
 import { normalizeRequiredTools } from "../../runtime/index.ts";
 import { turnIdOf } from "../../store/index.ts";
-import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
-import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
+import { buildSubagentIsolationHint, LEFT_TO_MESSAGE, withTaskContractPrefix } from "../../tasks/index.ts";
+import { type EnginePayload, type EnginePayloadTrace, hasNewWords } from "../model/index.ts";
 import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
 import { attemptsAtRequest } from "../recovery/replaced-answer.ts";
 import { compileCharacterContext } from "./character-context.ts";
@@ -38,6 +38,9 @@ const AGAIN =
 /** The engine's history shows the request of that turn as if it still waited for its answer. */
 const BROKEN_OFF =
   "The application ended in the middle of the turn before, so nobody knows how far its request got. The user was told that it is not repeated automatically: do not carry it out or go on with it unless this message asks for that.";
+
+const LEFT_OPEN =
+  "The turn before broke off without a final answer while this message was waiting. What was asked there still holds, as far as this message does not change it: look at the present state, do what is left of it without repeating what is done, and do what this message asks.";
 
 type TextTrace = Omit<EnginePayloadTrace, "dependencyAdvisory" | "capabilityReadiness" | "modelRoute">;
 
@@ -115,6 +118,8 @@ async function buildEngineText(
   );
   if (last?.record?.terminal === "turn.dispatch_outcome_unknown" || (last && isUnanswered(last)))
     text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });
+  if (hasNewWords(options) && isLeftToMessage(turn, before))
+    text = addLayersToEngineText(text, { executionConstraints: LEFT_OPEN });
   text = addLayersToEngineText(text, { executionConstraints: tellCutOffCalls(before) });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
 
@@ -132,6 +137,12 @@ async function buildEngineText(
     taskContract: state.taskContract !== null,
   };
   return { text, trace, memory };
+}
+
+function isLeftToMessage({ core, session }: StartingTurn, before: ConversationMessage | undefined): boolean {
+  if (!before?.turnId || before.record?.terminal === "turn.completed") return false;
+  const { tasks } = core.services.sessionManager;
+  return tasks.getParentClosureRecovery(session.id, before.turnId)?.reason === LEFT_TO_MESSAGE;
 }
 
 /** A model that takes them for unchanged would raise a price twice. */

@@ -23,12 +23,16 @@ export const failureParams = (code: string, raw: string) => (VAGUE_CODES.has(cod
 const waitedForUser = ({ pendingPermissions, pendingQuestions }: TurnState): TurnNote[] =>
   pendingPermissions.size + pendingQuestions.size > 0 ? [{ code: "WAITED_FOR_USER" }] : [];
 
+/** Below such an end, another turn goes on with its task. */
+export const GOES_ON: TurnNote = { code: "TURN_GOES_ON" };
+
 /** `retries` counts the automatic ones that went before. */
-export function failureNotes(state: TurnState, retries: number): TurnNote[] {
+export function failureNotes(state: TurnState, retries: number, goesOn: boolean): TurnNote[] {
   return [
     ...(retries > 0 ? [{ code: "RETRIES_USED_UP", params: { count: retries } }] : []),
     ...waitedForUser(state),
     ...(collectToolCompletionSnapshot(state).done.length > 0 ? [{ code: "STEPS_KEPT" }] : []),
+    ...(goesOn ? [GOES_ON] : []),
   ];
 }
 
@@ -39,7 +43,8 @@ export function cutOffNotes(state: TurnState): TurnNote[] {
 }
 
 /** `text` is what was appended to the answer. */
-export function stallNotes(state: TurnState, text: string): TurnNote[] {
+export function stallNotes(state: TurnState, text: string, goesOn: boolean): TurnNote[] {
+  if (goesOn) return [{ ...GOES_ON, text }];
   const count = openPlanSteps(state);
   const note =
     count > 0

@@ -87,7 +87,7 @@ function resultText(result: unknown): string {
 }
 
 /** Tells the user what the turn's tools finished, what they left unfinished, and what went wrong last. */
-export function buildIncompleteTurnSummary(state: TurnState, payload: RunnerDone): string {
+export function buildIncompleteTurnSummary(state: TurnState, payload: RunnerDone, goesOn = false): string {
   const { done, failed, running, count } = collectToolCompletionSnapshot(state);
   const { error, errorText, message } = payload;
   const raw = collectFailureTextFromState(state) || [error, errorText, message].find(isText);
@@ -102,7 +102,7 @@ export function buildIncompleteTurnSummary(state: TurnState, payload: RunnerDone
     detail && texts.lastError.replace("{detail}", () => detail),
     toolList(texts.unfinishedSteps, unfinished, MOST_UNFINISHED),
     toolList(texts.finishedSteps, done, MOST_FINISHED),
-    texts.goOn,
+    goesOn ? texts.goesOn : texts.goOn,
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -125,10 +125,15 @@ function toolList(title: string, items: readonly ToolItem[], most: number): stri
   );
 }
 
-/** Once only: an answer that holds such a summary stays as it is. */
-export function appendIncompleteTurnSummary(answer: string, state: TurnState, payload: RunnerDone): string {
+/** Once only: an answer that holds such a summary stays as it is. `goesOn` when the user need not ask for the rest. */
+export function appendIncompleteTurnSummary(
+  answer: string,
+  state: TurnState,
+  payload: RunnerDone,
+  goesOn = false,
+): string {
   const text = answer.trim();
   if (holdsSummary(text)) return text;
-  const summary = buildIncompleteTurnSummary(state, payload);
+  const summary = buildIncompleteTurnSummary(state, payload, goesOn);
   return text ? `${text}\n\n---\n\n${summary}` : summary;
 }
