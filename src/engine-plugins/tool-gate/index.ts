@@ -75,7 +75,7 @@ import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, addRemark, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
-import { requestIn, SecretQuestions } from "./secret-questions.ts";
+import { requestIn, requestsIn, SecretQuestions } from "./secret-questions.ts";
 import { writtenTexts } from "./spared-values.ts";
 import { StepCalls } from "./step-calls.ts";
 import { TempFiles } from "./temp-files.ts";
@@ -532,8 +532,10 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         })();
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
-        findSecrets: async (excerpt, values) =>
-          (await askHost({ ...call, excerpt, values }, end)).secretMarks ?? null,
+        findSecrets: async (excerpt, values) => {
+          const requests = userTextsIn(messages).flatMap(requestsIn).slice(-MOST_REQUESTS);
+          return (await askHost({ ...call, excerpt, requests, values }, end)).secretMarks ?? null;
+        },
         ask: (secretLines) =>
           putToHost(
             {
@@ -562,6 +564,9 @@ interface FolderToOpen {
   places: readonly string[];
   readonly chosen: Set<string>;
 }
+
+/** "Yes, go on" says little without those before it. */
+const MOST_REQUESTS = 3;
 
 /** Said of any file, since nobody may learn that way which names are taken in a private folder. */
 const PUTS_NEW_FILE =

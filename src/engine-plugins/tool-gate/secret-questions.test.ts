@@ -475,6 +475,26 @@ it("asks no model again about a customer's number that it found harmless in anot
   expect(findSecrets).toHaveBeenCalledOnce();
 });
 
+it.each([
+  ["Yuki_07", "Guest", "Steam: Yuki_07"],
+  ["HM-X7K2P9", "Code", "Password: HM-X7K2P9"],
+  ["DR-SH6", "Goods", "door code: DR-SH6"],
+])(
+  "asks no model again about %s in other columns of the same file, but where it may open something",
+  async (value, heading, line) => {
+    const questions = new SecretQuestions();
+    const findSecrets = vi.fn(async () => []);
+    const read = async (command: string, output: string) => {
+      findSecrets.mockClear();
+      await questions.check({ ...call, args: { command } }, { output }, [], { ask: vi.fn(), findSecrets });
+      return findSecrets.mock.calls.length;
+    };
+    expect(await read("extract 'Orders 2026.xlsx'", `| Day | ${heading} |\n| 5 May | ${value} |`)).toBe(1);
+    expect(await read("node sums.cjs 'x/Orders 2026.xlsx'", `ann@gmx.test ${value}`)).toBe(0);
+    expect(await read("cat notes.txt", line)).toBe(1);
+  },
+);
+
 it("asks no model again about what it would be shown in the same way, unless something opens a lock beside it", async () => {
   const questions = new SecretQuestions();
   const findSecrets = vi.fn<Deciders["findSecrets"]>(async () => []);

@@ -211,9 +211,11 @@ export class SecretQuestions {
 }
 
 /** Below a line about its weight. */
-const USER_REQUEST = new RegExp(`${openingLayerTag(USER_LAYER)}\\n.*\\n\\n([^]*?)\\n</tovix_layer>`);
-/** The user's own words in a message. */
-export const requestIn = (text: string): string => USER_REQUEST.exec(text)?.[1] ?? text;
+const USER_REQUEST = new RegExp(`${openingLayerTag(USER_LAYER)}\\n.*\\n\\n([^]*?)\\n</tovix_layer>`, "g");
+/** The user's own words in a message. None in the application's own ones, and after a compaction it may have several requests. */
+export const requestsIn = (text: string): string[] =>
+  Array.from(text.matchAll(USER_REQUEST), ([, request = ""]) => request);
+export const requestIn = (text: string): string => requestsIn(text)[0] ?? text;
 
 /** English people pass on much else. */
 const PASSING = /\bpass\b/gi;
@@ -344,16 +346,31 @@ async function decide(
 
 const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
 
-function addHarmless(candidate: Candidate, source: string, { harmless }: Known): void {
+const addHarmless = (candidate: Candidate, source: string, { harmless }: Known) =>
   harmless.add(placeOf(candidate, source));
-  // What stands before the number of a customer, say, depends on the columns that are read.
-  if (isIssuedNumber(candidate.value) && !namesCode(candidate.name)) harmless.add(candidate.value);
-}
 
 const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): boolean =>
-  harmless.has(placeOf(candidate, source)) || (harmless.has(candidate.value) && !namesCode(candidate.name));
+  harmless.has(placeOf(candidate, source));
 
-const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
+/** Nobody would key in more at a door. The code of a ticket is longer. */
+const LONG_CODE = 8;
+
+/** A word, a number or a short code may open something elsewhere, and so may what is called a password or looks like a key. */
+const isSameElsewhere = ({ value, name, isInWords, isLikely }: Candidate): boolean =>
+  !isInWords &&
+  !isLikely &&
+  IS_DISTINCT.test(value) &&
+  /\p{L}/u.test(value) &&
+  !(value.length < LONG_CODE ? namesCode : namesPassword)(name);
+
+const DOCUMENT = /\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\w)(?<=([^\s"'\\/]*))/u;
+
+/** Where a value is harmless. What stands before it in a table depends on the columns that are read. */
+function placeOf(candidate: Candidate, source: string): string {
+  const { name, value } = candidate;
+  if (!isSameElsewhere(candidate)) return `${name || source}\n${value}`;
+  return isIssuedNumber(value) ? value : `${DOCUMENT.exec(source)?.[1] || name || source}\n${value}`;
+}
 
 /** Of one question. */
 const MOST_KEPT = 200;
@@ -363,13 +380,10 @@ function digestsOf(forms: ReturnType<typeof formsOf>, source: string): string[] 
   const all = forms.flatMap(({ candidates }) => candidates);
   if (all.length > MOST_KEPT || all.some(({ isLikely }) => isLikely)) return [];
   const known = forms.flatMap(({ form, candidates }) =>
-    candidates.map((candidate) => {
-      const { value, name, isInWords } = candidate;
-      // A word, a number or a code may open something elsewhere, so it counts only in the same lines of the same file.
-      if (isInWords || namesCode(name) || !IS_DISTINCT.test(value) || !/\p{L}/u.test(value))
-        return `${form}\n${value}`;
-      return isIssuedNumber(value) ? value : placeOf(candidate, source);
-    }),
+    candidates.map((candidate) =>
+      // Else it counts only in the same lines of the same file.
+      isSameElsewhere(candidate) ? placeOf(candidate, source) : `${form}\n${candidate.value}`,
+    ),
   );
   return distinct(known).map((each) => createHash("sha256").update(each).digest("hex").slice(0, 32));
 }

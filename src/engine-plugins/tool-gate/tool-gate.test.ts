@@ -7,7 +7,12 @@ import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { rgPath } from "@vscode/ripgrep";
 import { afterAll, expect, it, vi } from "vitest";
-import { refusalIn, TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
+import {
+  openingLayerTag,
+  refusalIn,
+  TOOL_GATE_VARIABLE,
+  USER_LAYER,
+} from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { fieldsOf, type LooseRecord } from "../../shared/values/index.ts";
 
@@ -59,6 +64,24 @@ it("names the mail in which a password stands, since the call has only its numbe
   const call = { tool: "mail_read_mail", sessionID: "ses_5", callID: "c", args: { uid: 7 } };
   await hooks["tool.execute.after"]?.(call, result);
   expect(asked.at(-1)).toMatchObject({ secretLines: ["The door code is …."], secretMail: "Key handover" });
+});
+
+it("tells whoever judges what could open something what the user has asked for lately", async () => {
+  isAnswering = true;
+  verdict = { allow: true, secretMarks: [] };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
+  const requests = ["Look at the helpers", "Send each helper their ticket code", "Yes", "Go on"];
+  const asUser = (text: string) => `notes ${openingLayerTag(USER_LAYER)}\nIntro.\n\n${text}\n</tovix_layer>`;
+  const messages = [...requests.map(asUser), "One check has failed."].map((text, index) => ({
+    info: { id: `m${index}`, sessionID: "ses_8", role: "user" },
+    parts: [{ type: "text", text }],
+  }));
+  await hooks["experimental.chat.messages.transform"]?.({}, { messages } as never);
+  const result = { title: "", output: "code,used\nHM-X7K2P9,no", metadata: {} };
+  const call = { tool: "read", sessionID: "ses_8", callID: "c", args: { filePath: "/project/codes.csv" } };
+  await hooks["tool.execute.after"]?.(call, result);
+  expect(asked.at(-1)).toMatchObject({ requests: requests.slice(1) });
+  expect(result.output).toContain("HM-X7K2P9");
 });
 
 it("gives what may open a locked file to our own programs, and to no other", async () => {

@@ -136,6 +136,8 @@ export interface ReadExcerpt {
   readonly sessionID: string;
   readonly args: unknown;
   readonly excerpt: string;
+  /** What the user has asked for lately, the newest last. */
+  readonly requests: readonly string[];
   /** Digests by which the host knows again what has opened nothing. */
   readonly values: readonly string[];
 }

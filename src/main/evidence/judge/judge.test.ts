@@ -41,6 +41,8 @@ it("asks again after a late verdict, and does not wait so long for the next one"
   ]);
 });
 
+const read = { source: "{}", excerpt: "⟦1 a⟧", requests: [] };
+
 it.each([
   [['{"opening":[2]} at first, but {"opening":[1, "3"]}'], [1, 3]],
   [['{"opening":[]}'], []],
@@ -49,7 +51,7 @@ it.each([
   [["None of them."], null],
 ])("reads in %j which marks stand for secrets", async (texts, marks) => {
   const ask = async () => ({ ok: true as const, texts });
-  expect(await findSecretMarks({ ask }, "s", { source: "{}", excerpt: "⟦1 a⟧" })).toEqual(marks);
+  expect(await findSecretMarks({ ask }, "s", read)).toEqual(marks);
 });
 
 it("asks a second time which marks stand for secrets when the service was busy", async () => {
@@ -57,7 +59,7 @@ it("asks a second time which marks stand for secrets when the service was busy",
     .fn<JudgeGateway["ask"]>()
     .mockResolvedValueOnce({ ok: false, error: "HTTP_529" })
     .mockResolvedValue({ ok: true, texts: ['{"opening":[1]}'] });
-  expect(await findSecretMarks({ ask }, "s", { source: "{}", excerpt: "⟦1 a⟧" })).toEqual([1]);
+  expect(await findSecretMarks({ ask }, "s", read)).toEqual([1]);
 });
 
 it("gives each of many questions its time with a model that answers one after another, and waits for none that is silent", async () => {

@@ -198,7 +198,8 @@ export async function openToolGate(
       const input = inputOf(body.args);
       const question = secretsQuestion(input, []).metadata;
       const source = JSON.stringify(input);
-      const read = { question, source, excerpt: body.excerpt, values: textsOf(body.values) };
+      const [requests, values] = [textsOf(body.requests), textsOf(body.values)];
+      const read = { question, source, excerpt: body.excerpt, requests, values };
       const answer = findSecrets(textOf(body.sessionID), read, signal).catch(() => null);
       void answer.then((secretMarks) =>
         sendJson(response, { allow: true, ...(secretMarks && { secretMarks }) } satisfies GateVerdict),

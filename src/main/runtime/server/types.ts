@@ -29,6 +29,8 @@ export interface ReadByCall {
   /** The call's arguments. */
   readonly source: string;
   readonly excerpt: string;
+  /** What the user has asked for lately, the newest last. */
+  readonly requests: readonly string[];
   /** Digests of what the marks stand for. None where the answer holds in this conversation alone. */
   readonly values: readonly string[];
 }
