@@ -43,7 +43,7 @@ const IS_KEY =
  * so. A part for larger expressions, too.
  */
 export const CODE =
-  "(?:(?<!(?:sort|post(?:al)?|zip|area)[ _-]?|uni)code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號编編代])[码碼]|(?:安全|[验驗][证證]|一次性)代[码碼]|暗号|コード|코드|รหัส|ma so)(?! (?:postal|(?:ال)?بريد))";
+  "(?:(?<!(?:sort|post(?:al)?|zip|area|bar|strich)[ _-]?|uni)code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|(?<![号號编編代条條形])[码碼]|(?:安全|[验驗][证證]|一次性)代[码碼]|暗号|コード|코드|รหัส|ma so)(?! (?:postal|(?:ال)?بريد))";
 const IS_CODE = new RegExp(CODE, "u");
 /** What is called the number of something was given out with it. */
 const IS_NUMBER =

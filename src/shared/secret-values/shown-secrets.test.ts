@@ -269,6 +269,12 @@ it.each([
     "Mrs Tarrant let the ground floor of 9 Mill Lane, Hexton to Mr Lowick from 2019.\nTarrant v Lowick – K3HX0417\nCellar 1912",
     "Mrs Tarrant let the ground floor of 9 Mill Lane, Hexton to Mr Lowick from 2019.\nTarrant v Lowick – ?\nCellar ?",
   ],
+  ["a.txt", "UID:kai,PW:Segel42!", "UID:kai,PW:?"],
+  [
+    "invite.ics",
+    "BEGIN:VEVENT\nUID:6d25f46c-4768-4561-9c4f-447a9a074fb7\nDESCRIPTION:Call with passcode 482913",
+    "BEGIN:VEVENT\nUID:6d25f46c-4768-4561-9c4f-447a9a074fb7\nDESCRIPTION:Call with passcode ?",
+  ],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
   expect(hide(source, text)).toBe(hidden);
@@ -511,6 +517,13 @@ it.each([
   [
     "file *.txt",
     "顾客.txt: Unicode text, UTF-8 text\n单词.txt: Unicode text, UTF-8 text, with very long lines (1234)",
+  ],
+  ["set_cells 预算.xlsx", '"formulasEndingAbove": {\n    "预算!C12": "=C3+C4+C5+C6+C10"\n}'],
+  ["馆藏.csv", "条码,书名,馆\nLA310012,理财笔记,滨河\nDT020001,太空入门,"],
+  ["stock.xlsx", "| Barcode | Title | Place |\n| LA3100 | Tides | A |\n| DT9921 | Dunes | B |"],
+  [
+    "invite.ics; ann.vcf",
+    "UID:6d25f46c-4768-4561-9c4f-447a9a074fb7\nATTENDEE;CUTYPE=INDIVIDUAL;PARTSTAT=NEEDS-ACTION;RSVP=\n TRUE;X-NUM-GUESTS=0:mailto:ann@gmx.test\nTEL;TYPE=CELL:+491701234567",
   ],
   ["图.csv", "编号,内容\nIMG_4410,狐狸\nDSC_0012,面包\nIMG_20270102_143005,麦田"],
 ])("raises nothing in %s", (source, text) => {

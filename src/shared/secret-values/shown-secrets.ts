@@ -204,8 +204,8 @@ const isExplained = (place: string) => EXPLAINED.some((form) => form.test(place)
 /** Sought only where a word begins, since a picture is one word of a million letters. */
 const PLACE_IN_TABLE = /(?<![^\s!"'`,;:(=])[^\s!"'`,;:(=]+![$A-Z\d:]+/g;
 
-/** What a formula takes from one row, as "C4-D4". */
-const IN_ONE_ROW = /^\$?[A-Z]{1,3}\$?(\d+)(?:[-+*/]\$?[A-Z]{1,3}\$?\1)+$/;
+/** How a formula begins, or what it takes from one row, as "C4-D4". */
+const FORMULA = /^=\$?[A-Z]{1,3}\$?\d+[-+*/:]|^\$?[A-Z]{1,3}\$?(\d+)(?:[-+*/]\$?[A-Z]{1,3}\$?\1)+$/;
 
 /** "Centre!C17" and "Centre!C18": nobody makes up several passwords so. */
 function placesIn(text: string): (value: string) => boolean {
@@ -214,7 +214,7 @@ function placesIn(text: string): (value: string) => boolean {
     /^([^\s!]+)!\$?[A-Z]{1,3}\$?\d+(?::\$?[A-Z]{1,3}\$?\d+)?$/.exec(value)?.[1];
   return (value) => {
     const sheet = sheetOf(value);
-    if (!sheet) return IN_ONE_ROW.test(value);
+    if (!sheet) return FORMULA.test(value);
     if (!counts) {
       counts = new Map();
       for (const place of distinct(text.match(PLACE_IN_TABLE) ?? [])) {

@@ -91,9 +91,9 @@ function signsIn(text: string): (line: string) => string {
   return (line) => sign.exec(line)?.[0] ?? "";
 }
 
-/** Files as `ls` lists them, how much Git has changed in each, and the headings of our own extractor. */
+/** Files as `ls` lists them, how much Git has changed in each, the headings of our own extractor, and whom a calendar or contact is about. */
 const PRINTED =
-  /^[-bcdlps](?:[-r][-w][-xsStT]){3}|^ \S.* \| +\d+ [+-]+$|^ \d+ files? changed, \d|^## (?:Sheet:|Headers and footers)/;
+  /^UID:[\w@.-]+$|^(?:TEL|ATTENDEE|ORGANIZER);[A-Z-]+=|^ \S*:mailto:|^[-bcdlps](?:[-r][-w][-xsStT]){3}|^ \S.* \| +\d+ [+-]+$|^ \d+ files? changed, \d|^## (?:Sheet:|Headers and footers)/;
 
 /** Our scripts write a row as "A: Tea | B: 12 | C: 2100". The letter of a column names nothing, nor does a figure on the way to the words. */
 const COLUMNS = /(?<=\| )(?:[A-Z]{1,3}: [^|\p{L}]*\| )*[A-Z]{1,3}: $/u;
