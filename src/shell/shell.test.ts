@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -166,4 +166,27 @@ test("a page that crashed comes back, and closing the window is told once", asyn
   await expect.poll(() => loads).toBe(1);
   await shell.close();
   expect([closes, window.isDestroyed]).toEqual([1, true]);
+});
+
+test("what the page has stored and removed outlasts a browser that crashed", async () => {
+  const { page, shell, window, folder } = bench;
+  await page.evaluate(() => {
+    localStorage.setItem("draft", "Dear Ms Møller, …");
+    localStorage.setItem("sent", "Hello");
+    localStorage.removeItem("sent");
+  });
+  const file = path.join(folder, "browser-profile", "page-storage.json");
+  await expect.poll(() => JSON.parse(readFileSync(file, "utf8"))).toEqual([["draft", "Dear Ms Møller, …"]]);
+  const closed = new Promise<void>((resolve) => window.onClosed(resolve));
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  browser?.send("Browser.crash").catch(() => undefined);
+  await closed;
+  await shell.close();
+
+  bench = await startShellBench(folder);
+  const stored = () => bench.page.evaluate(() => ({ ...localStorage }));
+  expect(await stored()).toEqual({ draft: "Dear Ms Møller, …" });
+  await bench.page.evaluate(() => localStorage.setItem("draft", "Dear Kari, …"));
+  await bench.page.reload();
+  expect(await stored()).toEqual({ draft: "Dear Kari, …" });
 });

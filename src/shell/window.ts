@@ -2,6 +2,7 @@ import { withinTime } from "../shared/time-limit/index.ts";
 import { attachToPage, loadPage, type PageTarget } from "./browser/browser-window.ts";
 import { reportDiagnostics } from "./browser/diagnostics.ts";
 import { type Browser, type LaunchOptions, launchBrowser } from "./browser/launch-browser.ts";
+import { PageStorage } from "./browser/page-storage.ts";
 import type { BrowserProtocol } from "./internal.ts";
 import type { ShellWindow, WindowOptions } from "./types.ts";
 import { WindowUnavailableError } from "./unavailable.ts";
@@ -27,6 +28,7 @@ export class AppWindow implements ShellWindow {
   readonly protocol: BrowserProtocol;
   readonly #browser: Browser;
   readonly #target: PageTarget;
+  readonly #storage: PageStorage;
   readonly #closedListeners: (() => void)[] = [];
   readonly #readyListeners: (() => void)[] = [];
   #rules: WindowRules | null = null;
@@ -38,6 +40,7 @@ export class AppWindow implements ShellWindow {
     this.#browser = browser;
     this.#target = target;
     this.protocol = target.protocol;
+    this.#storage = new PageStorage(browser.profileDir, target.protocol);
     browser.ended.then(() => this.#announceClosed());
     browser.protocol.session().onEvent("Target.targetDestroyed", ({ targetId }: { targetId: string }) => {
       if (targetId === target.targetId) this.#announceClosed();
@@ -60,7 +63,9 @@ export class AppWindow implements ShellWindow {
     this.protocol.onEvent("Inspector.targetCrashed", () => this.#reloadAfterCrash());
     await Promise.all([
       this.protocol.command("Inspector.enable"),
-      loadPage(this.#target, secret, (url) => this.#rules?.onForeignLink(url)),
+      this.#storage.restoreInto(() =>
+        loadPage(this.#target, secret, (url) => this.#rules?.onForeignLink(url)),
+      ),
     ]);
   }
 
@@ -96,6 +101,7 @@ export class AppWindow implements ShellWindow {
 
   async close(): Promise<void> {
     await this.#browser.close();
+    await this.#storage.written();
   }
 
   onClosed(listener: () => void): void {

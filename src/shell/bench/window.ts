@@ -23,8 +23,9 @@ export interface ShellBench {
 }
 
 /** The shell with a headless window in this process, and a second hand on its page. */
-export async function startShellBench(): Promise<ShellBench> {
-  const folder = mkdtempSync(path.join(tmpdir(), "shell-test-"));
+export async function startShellBench(
+  folder = mkdtempSync(path.join(tmpdir(), "shell-test-")),
+): Promise<ShellBench> {
   const pageDir = await buildPage(folder);
   Object.assign(process.env, { TOVIX_SHELL_HEADLESS: "1", TOVIX_SHELL_DEBUG_PORT: "0" });
   const foreignLinks: string[] = [];

@@ -9,12 +9,12 @@ import { hasPlacement, prepareProfile } from "./profile.ts";
 import { ProtocolPipe } from "./protocol-pipe.ts";
 import { readableNames } from "./readable-names.ts";
 
-/** The browser keeps what the page stores in memory for up to some minutes: ended before it has written, it loses choices and drafts. A busy disk takes seconds. */
-const CLOSE_PATIENCE_MS = 20_000;
+const CLOSE_PATIENCE_MS = 3_000;
 const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
 
 export interface Browser {
   executable: string;
+  profileDir: string;
   protocol: ProtocolPipe;
   ended: Promise<void>;
   /** Lets the browser write its storage, then makes sure that nothing of it is left. */
@@ -53,16 +53,19 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
     env: { ...browserEnvironment(process.env, process.platform), ...names },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
-  return superviseBrowser(child, executable);
+  return superviseBrowser(child, executable, profileDir);
 }
 
-async function superviseBrowser(child: ChildProcess, executable: string): Promise<Browser> {
+async function superviseBrowser(
+  child: ChildProcess,
+  executable: string,
+  profileDir: string,
+): Promise<Browser> {
   const protocol = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = new Promise<void>((resolve) => {
-    child.once("exit", () => {
-      endTree(child);
-      resolve();
-    });
+    child.once("exit", () => endTree(child));
+    // After the exit, when all that it said has been read.
+    child.once("close", () => resolve());
   });
   await new Promise<void>((resolve, reject) => {
     child.once("spawn", resolve);
@@ -83,6 +86,7 @@ async function superviseBrowser(child: ChildProcess, executable: string): Promis
   };
   return {
     executable,
+    profileDir,
     protocol,
     ended,
     close: () => {
