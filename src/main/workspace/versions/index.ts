@@ -2,7 +2,7 @@ export type { LosingFile } from "./at-stake.ts";
 export { VersionFailure } from "./failure.ts";
 export type { ChangedOutside } from "./held-files.ts";
 export { isCopyOfIgnored } from "./ignored-files.ts";
-export { linesOfAll, MAYBE_OTHERS } from "./lost-files.ts";
+export { lettersOf, linesOfAll, MAYBE_OTHERS } from "./lost-files.ts";
 export { placeIn, readPlace } from "./moved-folders.ts";
 export type { TurnsWork } from "./open-work.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES, MOMENT_MS } from "./policy.ts";

@@ -266,7 +266,7 @@ export async function findLost(
 export type Lines = Map<string, number>;
 
 /** With signs such as an emoji or "<=", which no formatter changes. Of lines like "=====" nothing is left. */
-const lettersOf = (line: string): string =>
+export const lettersOf = (line: string): string =>
   /[\p{L}\p{N}\p{So}]/u.test(line) ? line.replace(/[^\p{L}\p{N}\p{S}]+/gu, "") : "";
 
 function linesIn(content: Buffer | null | undefined): Lines {
@@ -451,7 +451,9 @@ export function isWorkLost(
   { committed, elsewhere }: { readonly committed: ReadonlyLines; readonly elsewhere: ReadonlyLines },
 ): boolean {
   const lines = linesOf(before);
-  if (lines.size === 0) return isOlder;
+  if (!before || lines.size === 0) return isOlder;
+  // Laid out anew, as by a formatter, it is all there still.
+  if (now && lettersOf(decodeText(now)) === lettersOf(decodeText(before))) return false;
   const present = linesOf(now);
   const own = [...lines].filter(([letters, line]) => !committed.has(letters) && !CONFLICT_MARK.test(line));
   const isGone = ([letters]: readonly [string, string]) => !present.has(letters) && !elsewhere.has(letters);

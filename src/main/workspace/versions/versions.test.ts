@@ -980,6 +980,19 @@ describe("git: whatever a command does, the model learns of the user's text that
     expect(told).not.toContain("user");
   });
 
+  test("nothing is lost where git takes out of a file how a formatter had laid it out", async () => {
+    const { root, write, service, begin } = setUp("git", { "fee.ts": "fee(distance, 'weight', country)\n" });
+    const run = (line: string) => spawnSync("/bin/sh", ["-c", line], { cwd: root, env });
+    run("git init -q; git add .; git commit -qm 1");
+    await begin();
+    const changed = [write("fee.ts", 'fee(\n  distance,\n  "weight",\n  country,\n);\n')];
+    await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "", changed });
+    const { capturedAt } = await begin();
+    const since = Date.now();
+    run("sleep 0.01; git checkout -q .");
+    expect(await service.describeLossSince(root, since, new Set(), `${capturedAt}`)).toBe("");
+  });
+
   test("what a task had made is no loss of the user's when it goes, and takes nothing when they want it back", async () => {
     const { root, write, service, begin } = setUp("git", { invoice: MINE });
     await begin();
