@@ -4,16 +4,17 @@
  */
 import { changeCandidates } from "../../shared/secret-values/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { distinct, shorten } from "../../shared/values/index.ts";
-import { errorMessage, getLogger } from "../base/index.ts";
+import { cutWithMark, distinct, shorten } from "../../shared/values/index.ts";
+import { decodeText, errorMessage, getLogger } from "../base/index.ts";
 import { type ChangingCall, wordsIn } from "./changing-call.ts";
 import { type Change, factsOf, nameIn } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
 import { contentIfReadable } from "./found-files.ts";
-import { compareContents } from "./line-diff.ts";
+import { compareContents, type DiffLine } from "./line-diff.ts";
 import type { Makers } from "./makers.ts";
 import { besideWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
+import { lettersOf } from "./versions/index.ts";
 
 /** Puts statements on some texts to the conversation's model. Null for no clear answer. */
 export type AskWhether = (
@@ -27,6 +28,8 @@ export interface Doubt {
   readonly call: ChangingCall;
   readonly changedAt: number;
   readonly before: FileContent | undefined;
+  /** The version that holds what stood there before. */
+  readonly revision?: string | undefined;
   readonly after: FileContent | undefined;
   /** What the turn had done to the file by then. */
   readonly former?: Change;
@@ -42,10 +45,13 @@ interface Parts {
 
 /** Whoever needs the answer waits so long: the model mostly takes longer for its next step. */
 const ANSWER_WAIT_MS = 2000;
-const MOST_FILES = 10;
+/** Of more files, several stand in one statement: a formatter has changed them all, and the answer is the same. */
+const MOST_STATEMENTS = 10;
 const MOST_LINES = 40;
 const LINE_LETTERS = 200;
 const CALL_LETTERS = 6000;
+/** Of all files together. */
+const CHANGE_LETTERS = 20_000;
 
 export class ByHand {
   readonly #parts: Parts;
@@ -61,46 +67,62 @@ export class ByHand {
 
   /** Until the answer comes, and without one, nobody knows whose these changes are. `jobs` ran in the background meanwhile. */
   ask(sessionId: string, doubts: readonly Doubt[], jobs: readonly string[]): void {
-    const { records, askWhether } = this.#parts;
-    const asked = doubts
-      .map((doubt) => ({ ...doubt, lines: linesOf(doubt) }))
-      .filter(({ lines }) => lines !== "")
-      .slice(0, MOST_FILES);
-    if (!askWhether || asked.length === 0) return;
-    const calls = distinct(asked.map(({ call }) => call)).map((call) => shorten(wordsIn(call), CALL_LETTERS));
-    const folder = records.folderOf(sessionId) ?? "";
-    const nameOf = (doubt: Doubt) => JSON.stringify(nameIn(folder, doubt));
-    const names = asked.map(nameOf);
-    const perhapsOfJobs = asked.filter(({ mayBeOfJob }) => mayBeOfJob);
-    const programs = jobs.length > 0 ? "the commands, the background jobs" : "the commands";
-    const asking = askWhether(sessionId, {
-      texts: {
-        commands: calls.join("\n\n"),
-        ...(jobs.length > 0 && { background_jobs: shorten(jobs.join("\n"), CALL_LETTERS) }),
-        changed_meanwhile: asked.map(({ lines }, index) => `${names[index]}:\n${lines}`).join("\n\n"),
-      },
-      statements: [
-        ...names.map(
-          (name) =>
-            `Somebody has typed some of the changed lines of ${name} by hand meanwhile: neither ${programs} nor any program that ` +
-            "they start would write these there.",
-        ),
-        ...perhapsOfJobs.map(
-          (doubt) => `A background job has written changed lines of ${nameOf(doubt)}, and not the commands.`,
-        ),
-      ],
-    })
-      .then((answers) => {
-        if (!answers) return;
-        const ofJobs = new Set<Doubt>(perhapsOfJobs.filter((_, index) => answers[asked.length + index]));
-        for (const [index, doubt] of asked.entries())
-          if (answers[index] || !ofJobs.has(doubt)) this.#settle(sessionId, doubt, answers[index] === true);
-      })
+    const { askWhether } = this.#parts;
+    if (!askWhether) return;
+    const asking = this.#ask(askWhether, sessionId, doubts, jobs)
       .catch((error) =>
         getLogger("file-changes").warn("whose a change is stays unclear: %s", errorMessage(error)),
       )
       .finally(() => this.#asking.delete(asking));
     this.#asking.add(asking);
+  }
+
+  async #ask(
+    askWhether: AskWhether,
+    sessionId: string,
+    doubts: readonly Doubt[],
+    jobs: readonly string[],
+  ): Promise<void> {
+    const lines = new Map(doubts.map((doubt) => [doubt, linesOf(doubt, CHANGE_LETTERS / doubts.length)]));
+    const asked = doubts.filter((doubt) => lines.get(doubt));
+    if (asked.length === 0) return;
+    const size = Math.ceil(asked.length / MOST_STATEMENTS);
+    const parts = asked.flatMap((_, at) => (at % size === 0 ? [asked.slice(at, at + size)] : []));
+    const perhapsOfJobs = parts.filter((part) => part.some(({ mayBeOfJob }) => mayBeOfJob));
+    const calls = distinct(asked.map(({ call }) => call)).map((call) => shorten(wordsIn(call), CALL_LETTERS));
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const nameOf = (doubt: Doubt) => JSON.stringify(nameIn(folder, doubt));
+    const namesOf = (part: readonly Doubt[]) => part.map(nameOf).join(" or ");
+    const programs = jobs.length > 0 ? "the commands, the background jobs" : "the commands";
+    const answers = await askWhether(sessionId, {
+      texts: {
+        commands: calls.join("\n\n"),
+        ...(jobs.length > 0 && { background_jobs: shorten(jobs.join("\n"), CALL_LETTERS) }),
+        changed_meanwhile: asked.map((doubt) => `${nameOf(doubt)}:\n${lines.get(doubt)}`).join("\n\n"),
+      },
+      statements: [
+        ...parts.map(
+          (part) =>
+            `Somebody has typed some of the changed lines of ${namesOf(part)} by hand meanwhile: neither ${programs} nor any program ` +
+            "that they start would write these there.",
+        ),
+        ...perhapsOfJobs.map(
+          (part) => `A background job has written changed lines of ${namesOf(part)}, and not the commands.`,
+        ),
+      ],
+    });
+    if (!answers) return;
+    const ofJobs = new Set(perhapsOfJobs.filter((_, index) => answers[parts.length + index]));
+    const open: Doubt[] = [];
+    for (const [index, part] of parts.entries()) {
+      const isByHand = answers[index] === true;
+      if (part.length > 1 && (isByHand || ofJobs.has(part))) open.push(...part);
+      else if (isByHand || !ofJobs.has(part))
+        for (const doubt of part) this.#settle(sessionId, doubt, isByHand);
+    }
+    // Which of them it is, a question about fewer files tells.
+    if (open.length > 0 && open.length <= Math.max(MOST_STATEMENTS, asked.length / 2))
+      await this.#ask(askWhether, sessionId, open, jobs);
   }
 
   #settle(sessionId: string, doubt: Doubt, isByHand: boolean): void {
@@ -130,14 +152,19 @@ function ownPartOf(change: Change, { location, changedAt: writtenAt, after = nul
   return { ...own, before: (own.accepted ?? original).content, after: contentIfReadable(location) };
 }
 
-/** None for what is no text. */
-function linesOf({ location, before, after }: Doubt): string {
+/** None for what is no text. What was only laid out anew, as by a formatter, comes last: it tells the least of who has written there. */
+function linesOf({ location, before, after }: Doubt, mostLetters: number): string {
   if (before === undefined || !after) return "";
-  const changed = compareContents(before, after).flatMap(({ type, content }) =>
-    type === "ctx" ? [] : `${type === "add" ? "+" : "-"} ${shorten(content, LINE_LETTERS)}`,
-  );
+  const [earlier = "", later = ""] = [before, after].map((text) => lettersOf(text ? decodeText(text) : ""));
+  const changed = compareContents(before, after).filter(({ type }) => type !== "ctx");
+  const isLaidOut = ({ type, content }: DiffLine) =>
+    (type === "add" ? earlier : later).includes(lettersOf(content));
+  const lines = [...changed.filter((line) => !isLaidOut(line)), ...changed.filter(isLaidOut)]
+    .slice(0, MOST_LINES)
+    .map(({ type, content }) => `${type === "add" ? "+" : "-"} ${shorten(content, LINE_LETTERS)}`);
   // What opens something is the user's to tell.
-  return changeCandidates(changed.slice(0, MOST_LINES).join("\n"), location, ({ value, isLikely }) =>
+  const shown = changeCandidates(lines.join("\n"), location, ({ value, isLikely }) =>
     isLikely ? "…" : value,
   );
+  return cutWithMark(shown, mostLetters);
 }

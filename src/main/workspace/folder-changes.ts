@@ -29,6 +29,7 @@ import {
   type EndedWork,
   type FoundFile,
   findChangedFiles,
+  MAX_TEXT_BYTES,
   type Search,
   type VersionFiles,
 } from "./found-files.ts";
@@ -182,11 +183,11 @@ export class FolderChanges {
     const take = (file: FoundFile) => {
       const isUnclear = file.userWork === "unclear" && mostOfJobs(file.location) !== undefined;
       if (!file.wasThere && isUnclear) unclear.push(file.location);
-      const { location, before, after } = file;
+      const { location, before, after, revision } = file;
       const call = calls.find(({ id }) => id === file.toolId);
       if (file.userWork === "unclear" && call) {
         const changedAt = lastChangeOf(location);
-        doubts.push({ location, turnId, call, changedAt, before, after, mayBeOfJob: isUnclear });
+        doubts.push({ location, turnId, call, changedAt, before, revision, after, mayBeOfJob: isUnclear });
       }
       this.take(sessionId, turnId, file, { heldAgainst, isRunning });
     };
@@ -213,9 +214,26 @@ export class FolderChanges {
     await this.#clearOnlyMade(sessionId, folder, work);
     if (!isBrokenOff && doubts.length > 0) {
       const jobs = this.#parts.ownFiles.findJobs().filter(isAtWorkIn(folder, doubts));
-      this.#parts.byHand.ask(sessionId, doubts, distinct(jobs.map(({ command }) => command)));
+      const asked = await this.#withEarlier(folder, doubts);
+      this.#parts.byHand.ask(sessionId, asked, distinct(jobs.map(({ command }) => command)));
     }
     return unclear;
+  }
+
+  /** Where many files have changed, not all were compared. */
+  async #withEarlier(folder: string, doubts: readonly Doubt[]): Promise<readonly Doubt[]> {
+    const isUnread = ({ before, after }: Doubt) =>
+      before === undefined && after && after.length <= MAX_TEXT_BYTES;
+    const earlier = new Map<string, FileContent | undefined>();
+    for (const id of distinct(doubts.flatMap((doubt) => (isUnread(doubt) && doubt.revision) || []))) {
+      const files = doubts.filter((doubt) => isUnread(doubt) && doubt.revision === id);
+      const names = files.map((doubt) => nameIn(folder, doubt));
+      for (const [name, { content }] of await this.#parts.versions.readFiles(folder, id, names))
+        earlier.set(path.join(folder, name), content);
+    }
+    return doubts.map((doubt) =>
+      isUnread(doubt) ? { ...doubt, before: earlier.get(doubt.location) } : doubt,
+    );
   }
 
   take(

@@ -103,7 +103,7 @@ const COMPARED_FILES = 100;
 const COMPARED_BYTES = 2 * 2 ** 20;
 
 /** Larger new ones wait for the turn's end. Of what was there, the user may have saved something else by then. */
-const MAX_TEXT_BYTES = 512 * 1024;
+export const MAX_TEXT_BYTES = 512 * 1024;
 
 const LOOKED_AT_IN_A_ROUND = 100;
 
