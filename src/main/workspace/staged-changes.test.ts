@@ -724,17 +724,21 @@ describe("a push", () => {
     expect(await look("t1")).toEqual({ committed: ["later.ts", "price.ts"], open: [] });
   });
 
-  it("names what changed while a command ran as perhaps the user's, where the model has not told", async () => {
+  it("names what changed while a command ran as perhaps the user's, where the model has not told, and git takes it in", async () => {
     git("stash", "-qu");
+    put(".git/info/exclude", "*.sql\n");
+    put("dump.sql", "12\n");
     await turn("t1", () => {
-      put("price.ts", "14\n");
+      for (const name of ["price.ts", "dump.sql"]) put(name, "14\n");
       execFileSync("sleep", ["1.1"]);
     });
-    await turn("t2", () => git("commit", "-qam", "price"));
-    const asked = { sessionId: "s1", turnId: "t2", turnStartedAt: Date.now(), folder };
+    const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder };
     const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+    const { open } = await changes.findUnsent(asked, [{ ...push, mayCommit: true }]);
+    expect(open).toEqual(["price.ts"]);
+    await turn("t2", () => git("commit", "-qam", "price"));
     const named = { committed: ["price.ts"], unclear: ["price.ts"] };
-    expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
+    expect(await changes.findUnsent({ ...asked, turnId: "t2" }, [push])).toMatchObject(named);
   });
 
   it("names no merge that was made in another working tree, but what a conflict still has of the user's own, and its marks", async () => {

@@ -1059,10 +1059,10 @@ export class WorkspaceVersionService {
       );
     const last = await committedAt();
     const begun = await committedAt(turns.get(turnId)?.begun?.get(project)?.commit);
-    const addable = await staged.findAddable(project);
+    const addable = new Set(await staged.findAddable(project));
     const secret = await findOpenSecrets(
       root,
-      addable.filter((file) => !last.has(file)),
+      [...addable].filter((file) => !last.has(file)),
     );
     const revision = (turns.get(turnId)?.found ?? baselines.at(-1))?.revisionId;
     if (!revision) return secret;
@@ -1082,7 +1082,7 @@ export class WorkspaceVersionService {
       return [...(await findOpen(found, repository, { committed: last, begun }, isAsked)), ...beside.flat()];
     });
     const standing = await mapFew(
-      distinct([...open, ...[...atWork.keys()].filter(isAsked)]),
+      distinct([...open, ...[...atWork.keys()].filter(isAsked)]).filter((file) => addable.has(file)),
       async (file) => {
         const ids = await idsOf(await contentOf(path.join(root, file)));
         return ids.includes(last.get(file) ?? "") ? [] : file;
