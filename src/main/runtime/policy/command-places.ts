@@ -377,7 +377,8 @@ export function placesClosedTo(
   const openTo = (file: string) =>
     taken.includes(file) ? openFolders.filter((folder) => folder !== file) : openFolders;
   const isOnlyEntered = (file: string) => entered.includes(file) && !asked.includes(file);
-  const written = meant.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
+  // The first is where it starts, which is as if it entered that.
+  const written = meant.slice(1).filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
   // What it asks for it didn't get, as in a temp folder that holds too much to be opened.
   return written.filter((file) =>
     asked.includes(file)

@@ -206,6 +206,12 @@ it("tells of lost commits only where a branch of the server alone has some, or n
     "git -C up -C .. push origin --delete old": "deletes_remote",
     "git push origin --delete taken": "deletes_remote",
     "git push origin --delete old own": "overwrites_remote",
+    // What goes to another branch there first is not lost.
+    "git push origin own:main && git branch -D own && git push origin --delete own": "deletes_remote",
+    "git push origin $NEW && git push origin --delete old": "deletes_remote",
+    "git push && git push origin --delete own": "overwrites_remote",
+    "git push up own && git push origin --delete own": "overwrites_remote",
+    "git switch own && git push origin HEAD:main && git push origin --delete own": "overwrites_remote",
     "git push origin --delete theirs": "overwrites_remote",
     "git push origin :old +main": "overwrites_remote",
   };
@@ -648,6 +654,8 @@ describe("where commands can be confined", () => {
     ["cd /films && ffprobe -show_entries format=duration -of csv=p=0 *.mp4", "allow", "confined"],
     ["ls *.md | while read f; do cp $f $f.bak; done; cp a $(mktemp -d)", "allow", "confined"],
     ['cd /films && cat > "$TMPDIR/p.cjs" && node "$TMPDIR/p.cjs"', "allow", "confined"],
+    ["git -C ../other stash list; git --git-dir ~/other/.git remote -v", "allow", "confined"],
+    ["TOVIX_ASK=../other git -C ../other stash", "ask", "wants_more_reach"],
     ["mkdir -p a/b && ln -s ../../node_modules a/b/node_modules", "allow", "confined"],
     ["ln -s ~/Documents/plan.md && ln -sr ../films b && cp -s ~/a.txt b", "allow", "confined"],
     ["ln -s $PWD/a ~/bin/a", "ask", "changes_outside"],
@@ -700,6 +708,19 @@ describe("where commands can be confined", () => {
   ])("%j: %s, %s", (command, verdict, reachOrReason) => {
     const { reach, reason, ...judgement } = judgeRequest("ask", "bash", { command }, context);
     expect([judgement.verdict, reason ?? reach]).toEqual([verdict, reachOrReason]);
+  });
+
+  it("only lets a command look where it starts elsewhere, unless the user has agreed that git throws something away there", () => {
+    const reachOf = (command: string, workdir = "") => {
+      const { reason, reach = "free" } = judgeRequest("ask", "bash", { command, workdir }, context);
+      return [reason, reach].filter(Boolean).join(" ");
+    };
+    expect(reachOf("git branch -a && ls", "/folder/other")).toBe("confined");
+    expect(reachOf("echo x > a.txt", "/folder/other")).toBe("changes_outside free");
+    expect(reachOf("git stash drop", "/folder/other")).toBe("deletes free");
+    expect(reachOf("cd ../other && git stash drop")).toBe("deletes free");
+    expect(reachOf("git -C ../other clean -fd")).toBe("deletes free");
+    expect(reachOf("cd src && git stash drop")).toBe("deletes confined");
   });
 
   it.each([

@@ -13,6 +13,7 @@ import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import {
   foldersMadeIn,
+  isClosed,
   isScratchOf,
   placesClosedTo,
   placesFreeToReach,
@@ -45,6 +46,7 @@ import {
   claimsConfirmation,
   isCatastrophicCommand,
   mayWipeHome,
+  placesThrownAwayIn,
   removedBy,
   removesOnlyRefilled,
   riskOf,
@@ -200,7 +202,11 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   // Found out once: of a call that reads from a server, git is asked several things.
   const isOnline = canConfine && needsNetwork(command, cwd);
   const isConfinable =
-    canConfine && !isOnline && !line.includes(MORE_REACH) && placesClosedTo(command, context).length === 0;
+    canConfine &&
+    !isOnline &&
+    !line.includes(MORE_REACH) &&
+    placesClosedTo(command, context).length === 0 &&
+    !placesThrownAwayIn(command).some((place) => isClosed(place, context));
   // To remove files is all that the user allows then: what is kept from commands stays.
   const askToRemove = (reason: RiskReason): Judgement =>
     isConfinable ? { ...ask(reason), reach: "confined" } : ask(reason);

@@ -46,12 +46,13 @@ export interface LostCommit {
 
 /**
  * What a server would lose with its branches, as far as was fetched. A commit is not lost that stands on another branch there, be it
- * picked, or that a rebase or an amend has made anew. Null where git can't tell.
+ * picked, or that a rebase or an amend has made anew, nor one that is `sent` there first. Null where git can't tell.
  */
 export function findLostOnServer(
   folder: string,
   server: string,
   replaced: readonly ReplacedBranch[],
+  sent: readonly string[],
 ): LostCommit[] | null {
   const fullNameOf = (name: string) => runGit(folder, ["rev-parse", "--symbolic-full-name", name])?.trim();
   const branches = replaced.map(({ name, by }) => {
@@ -65,11 +66,14 @@ export function findLostOnServer(
   // The name of the server's main branch stands for that branch once more.
   const others = [...known, "*/HEAD"].map((branch) => `--exclude=${branch}`);
   const pushed = replaced.flatMap(({ by }) => by || []);
+  const standing = sent.flatMap(
+    (one) => runGit(folder, ["rev-parse", "-q", "--verify", `${one}^{commit}`])?.trim() || [],
+  );
   const alone = listCommits(folder, [
     // What was never fetched may be a new branch, unless it is to be deleted.
     ...(pushed.length > 0 ? ["--ignore-missing"] : []),
     ...there,
-    ...pushed.map((by) => `^${by}`),
+    ...[...pushed, ...standing].map((by) => `^${by}`),
     "--not",
     ...others,
     "--remotes",

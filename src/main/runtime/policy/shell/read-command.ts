@@ -3,7 +3,7 @@ import { ASK_VARIABLE, MORE_REACH } from "../../../../shared/engine-plugins/inde
 import { parseShellCommand, type ShellCall } from "../../../tools/index.ts";
 import { isRiskyProgram } from "../confirmed-actions.ts";
 import { expandWord, TEMP, UNKNOWN } from "./expansion.ts";
-import { readArguments } from "./options.ts";
+import { readArguments, readGitCall } from "./options.ts";
 import {
   callsStartedBy,
   INTERPRETERS,
@@ -196,6 +196,9 @@ class Reading implements CommandReading {
     const variables = this.#variables;
     this.calls.push({ program, name, words, isStarted, pathsOf: (word) => pathsOf(word, variables) });
     this.#touch(filesWrittenBy(program, words));
+    // Whether git changes anything there, a confined command finds out as after `cd`.
+    if (program === "git")
+      this.entered.push(...readGitCall(words).folders.flatMap((folder) => pathsOf(folder, variables)));
     if (!FOLDER_CHANGERS.includes(program)) return;
     const [target = "~"] = readArguments(words).operands;
     // "-" leads back to a folder that counts already.

@@ -87,16 +87,19 @@ function revisionsPushed(push: Arguments): string[] {
 
 /** The names of what a command takes away on servers, as its words have them. */
 export function readDeletions({ calls }: Pick<CommandReading, "calls">): string[] {
-  return calls.flatMap((call) =>
-    (readReplacing(call)?.replaced ?? []).flatMap(({ name, by }) => (by ? [] : name)),
+  return calls.flatMap((...call) =>
+    (readReplacing(...call)?.replaced ?? []).flatMap(({ name, by }) => (by ? [] : name)),
   );
 }
 
 const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"];
 
+/** As an array's own functions hand it on. */
+type CallInCommand = readonly [call: ProgramCall, index: number, calls: readonly ProgramCall[]];
+
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
-function pushRiskOf(call: ProgramCall): RiskReason | null {
-  const replacing = readReplacing(call);
+function pushRiskOf(...call: CallInCommand): RiskReason | null {
+  const replacing = readReplacing(...call);
   if (!replacing) return null;
   const { isBlind, isDeletion } = replacing;
   if ((isBlind && !isDeletion) || replacing.findLost()?.length !== 0) return "overwrites_remote";
@@ -105,7 +108,7 @@ function pushRiskOf(call: ProgramCall): RiskReason | null {
 }
 
 /** Null for all but a push that replaces or deletes branches on a server. */
-function readReplacing({ program, words, pathsOf }: ProgramCall) {
+function readReplacing(...[{ program, words, pathsOf }, index, calls]: CallInCommand) {
   const { action, folders, words: given } = readGitCall(words);
   const push = readArguments(given, PUSH_VALUES);
   if (program !== "git" || action !== "push" || hasOption(push, "-n", "--dry-run")) return null;
@@ -128,7 +131,12 @@ function readReplacing({ program, words, pathsOf }: ProgramCall) {
     const lost = [folders[0] ?? "."]
       .flatMap(pathsOf)
       .map((place) =>
-        findLostOnServer(place, server, names.length > 0 ? replaced : [{ name: "", by: "HEAD" }]),
+        findLostOnServer(
+          place,
+          server,
+          names.length > 0 ? replaced : [{ name: "", by: "HEAD" }],
+          revisionsSent(calls.slice(0, index), place, server),
+        ),
       );
     return lost.some((one) => one === null) ? null : lost.flatMap((one) => one ?? []);
   };
@@ -138,20 +146,39 @@ function readReplacing({ program, words, pathsOf }: ProgramCall) {
   return { isBlind, isChecked, replaced, isDeletion, findLost };
 }
 
+/** What the pushes of these calls bring from a folder to a server. */
+const revisionsSent = (calls: readonly ProgramCall[], folder: string, server: string): string[] =>
+  calls.flatMap(({ program, words, pathsOf }, index) => {
+    const { action, folders, words: given } = readGitCall(words);
+    const push = readArguments(given, PUSH_VALUES);
+    const [to = server] = push.operands;
+    const isMeant =
+      program === "git" &&
+      action === "push" &&
+      to === server &&
+      [folders[0] ?? "."].flatMap(pathsOf).includes(folder) &&
+      // Else another branch may be the current one by then.
+      isAllBefore(calls, index, staysOnBranch);
+    return isMeant ? revisionsPushed(push).filter((one) => !one.startsWith("--")) : [];
+  });
+
 /** These leave what was fetched as it is, and take nothing out of a branch. */
 const GIT_ADDS = ["add", "commit", "push"];
 /** These change branches here, which is nothing to one that is deleted on a server. */
 const GIT_BRANCHES = ["branch", "switch", "checkout"];
+
+const staysOnBranch = (words: readonly string[]) =>
+  [...GIT_READS, ...GIT_ADDS].includes(readGitCall(words).action);
 
 /**
  * What a command takes away on servers. Null for nothing, and `isOpen` where what runs before that may change it, as a fetch does.
  */
 export function readLosses({ calls }: Pick<CommandReading, "calls">) {
   const found = calls.flatMap((call, index) => {
-    const replacing = readReplacing(call);
+    const replacing = readReplacing(call, index, calls);
     if (!replacing) return [];
-    const harmless = [...GIT_READS, ...GIT_ADDS, ...(replacing.isDeletion ? GIT_BRANCHES : [])];
-    const keepsAll = (words: readonly string[]) => harmless.includes(readGitCall(words).action);
+    const keepsAll = (words: readonly string[]) =>
+      staysOnBranch(words) || (replacing.isDeletion && GIT_BRANCHES.includes(readGitCall(words).action));
     return { ...replacing, isOpen: !isAllBefore(calls, index, keepsAll) };
   });
   if (found.length === 0) return null;
@@ -324,6 +351,14 @@ export function removedPlaces({ calls }: CommandReading): string[] {
   const risky = calls.filter(isDestructive);
   return risky.every(({ program }) => program === "rm") ? calls.flatMap(removedBy) : [];
 }
+
+/** Where git throws something away that its words need not name, as a stash. */
+export const placesThrownAwayIn = ({ calls }: CommandReading): string[] =>
+  calls.flatMap((call) =>
+    call.program === "git" && isDestructive(call)
+      ? [readGitCall(call.words).folders[0] ?? "."].flatMap(call.pathsOf)
+      : [],
+  );
 
 export const removedBy = ({ program, words, pathsOf }: ProgramCall): string[] =>
   program === "rm" ? readArguments(words).operands.flatMap(pathsOf) : [];
