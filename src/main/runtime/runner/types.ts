@@ -378,6 +378,7 @@ export type CardFacts = Pick<
   | "deletes"
   | "removedOutside"
   | "endsJobs"
+  | "alsoPublishes"
   | "deletesOnServers"
   | "lostOnServers"
   | "withoutVersion"

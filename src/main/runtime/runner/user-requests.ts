@@ -33,6 +33,7 @@ import {
   placesAskedAbout,
   privatePlacesOpened,
   processesEndedBy,
+  pushesOf,
   READS_PRIVATE,
   SENDING_TOOLS,
   SHELL_TOOLS,
@@ -193,6 +194,9 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
+  const alsoPublishes =
+    ["deletes", "deletes_remote", "controls_machine"].includes(decisionReason) &&
+    pushesOf(subject.input, run.engine.cwd ?? "").length > 0;
   const lostOnServers = isCommand ? lostByAuthor(subject.input, run.engine.cwd ?? "") : [];
   const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
@@ -223,6 +227,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...askedAgain(run, subject),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
+    ...(alsoPublishes && { alsoPublishes }),
     ...(deletesOnServers.length > 0 && { deletesOnServers }),
     ...(lostOnServers.length > 0 && { lostOnServers }),
     ...(opened.length > 0 && { opened }),

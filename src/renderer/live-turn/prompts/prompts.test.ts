@@ -668,6 +668,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     const deletes = {
       decisionReason: "deletes",
       removedOutside: 23,
+      alsoPublishes: true,
       deletesOnServers: ["main", "old"],
       lostOnServers: [{ author: "Mira", count: 2, subject: "The fee is 2 euros" }],
       publishes: ["own.txt"],
@@ -722,6 +723,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     .waitFor();
   for (const stake of [
     "with your own work in own.txt",
+    "This publishes to a server",
     "Deleted on the server: main, old",
     "The server would lose commits: 2 by Mira (latest: “The fee is 2 euros”)",
     "may not be the assistant’s: list.json",

@@ -158,6 +158,7 @@ export function permissionCard(
     publishesUnfinished = [],
     publishesConflicts = [],
     removedOutside,
+    alsoPublishes,
     deletesOnServers = [],
     lostOnServers = [],
   } = request;
@@ -179,6 +180,7 @@ export function permissionCard(
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
     warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
   }
+  if (alsoPublishes) warn(t("permission.why.publishes"));
   if (deletesOnServers.length > 0)
     warn(t("permission.deletesOnServers", { names: tellNames(deletesOnServers) }), destroys);
   if (lostOnServers.length > 0) {
