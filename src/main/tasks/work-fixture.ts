@@ -30,7 +30,10 @@ export function workFixture(sessions: SessionManager, turnId = "turn_1") {
   const work = createTaskWork({ sessions, graphs, emitEvent: (_, event) => events.push(event) });
   work.lifecycles.ensureTaskLifecycle(turn, { status: "running" });
   events.length = 0;
-  const runs = work.createTaskRunRuntime(() => turn);
+  const runs = work.createTaskRunRuntime(
+    () => turn,
+    () => "",
+  );
   const told = { snapshots: [] as SubagentRecord[], notices: [] as EngineNotice[], errors: [] as string[] };
   const subagents = work.createSubagentRuntimeProjection({
     turnOf: () => turn,

@@ -32,7 +32,7 @@ import { type TaskTurnOf, TurnRecords } from "./task-turn.ts";
 
 /** What the turns call to have their work followed. They make each runtime once, with their own way to their state. */
 export interface TaskWorkServices {
-  createTaskRunRuntime(turnOf: TaskTurnOf): TaskRunRuntime;
+  createTaskRunRuntime(turnOf: TaskTurnOf, workspaceOf: (sessionId: string) => string): TaskRunRuntime;
   createSubagentRuntimeProjection(host: SubagentProjectionHost): SubagentProjection;
   createParentClosureRecoveryRuntime(host: ParentClosureHost): ParentClosureRecovery;
   /** Of the conversation's current turn. */
@@ -71,7 +71,8 @@ export function createTaskWork(needs: {
   return {
     lifecycles,
     taskRunOf,
-    createTaskRunRuntime: (turnOf) => createTaskRunRuntime(runs, turnOf, { lifecycles, graphs, emitEvent }),
+    createTaskRunRuntime: (turnOf, workspaceOf) =>
+      createTaskRunRuntime(runs, turnOf, { lifecycles, graphs, emitEvent, workspaceOf }),
     createSubagentRuntimeProjection: (host) => createSubagentRuntimeProjection(subagents, host),
     createParentClosureRecoveryRuntime: (host) => createParentClosureRecoveryRuntime(sessions, host),
 

@@ -1,6 +1,7 @@
 import { sessionsWithOpenTurns, stopTurnsForQuit, takeChangesLeftOver } from "./dispatch/index.ts";
 import { isOpenTurn } from "./dispatch/one-turn.ts";
 import { createTurnRuntimeEventRouter, createTurnStateMethods } from "./events/index.ts";
+import { workspaceFolderOf } from "./finish/archive/workspace-folder.ts";
 import {
   isConversationFree,
   type LocalTurnMethods,
@@ -110,7 +111,7 @@ function createFields(core: TurnCore, services: TurnServices, parts: TurnParts):
       emitEngineNotice: (sessionId, notice) => core._emitEngineNotice(sessionId, notice),
       onEngineError: (...failure) => core._noteSubagentEngineError(...failure),
     }),
-    taskRunRuntime: tasks.createTaskRunRuntime(turnOf),
+    taskRunRuntime: tasks.createTaskRunRuntime(turnOf, (sessionId) => workspaceFolderOf(services, sessionId)),
     parentClosures: tasks.createParentClosureRecoveryRuntime(parentClosureHost(core)),
     externalCommandRuntime: createExternalCommands(core, services),
     contextCompactionRuntime: context.createContextCompactionRuntime({

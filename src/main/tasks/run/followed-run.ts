@@ -26,6 +26,7 @@ export interface RunCollaborators {
   readonly lifecycles: TaskLifecycles;
   readonly graphs: GraphStore;
   readonly emitEvent: EmitEvent;
+  readonly workspaceOf: (sessionId: string) => string;
 }
 
 export interface ProgressFacts {
@@ -110,7 +111,8 @@ export class FollowedRun {
   }
 
   addEvidence(tool: ToolRecord): void {
-    const evidence = addTaskEvidence(this.run, buildTaskToolEvidence(tool, this.run.evidence));
+    const workspace = this.#with.workspaceOf(this.run.sessionId);
+    const evidence = addTaskEvidence(this.run, buildTaskToolEvidence(tool, this.run.evidence, workspace));
     this.#graph?.syncAgentTaskFromTool(tool);
     this.#emit("task.evidence.added", { ...this.#now(), evidence, tool: compactTool(tool) });
   }

@@ -36,8 +36,12 @@ const isProgram = (file: string): boolean =>
 /** What helps to make a document, or to try a program, is nothing that somebody will use. */
 export const isForUser = (file: string): boolean => !file.split(/[/\\]/).includes(WORK_FOLDER);
 
-/** `earlier` is what the turn's calls before this one have shown. */
-export function buildTaskToolEvidence(tool: ToolRecord, earlier: readonly ToolEvidence[]): ToolEvidence {
+/** `earlier` is what the turn's calls before this one have shown. Some tools name their files as seen from the workspace. */
+export function buildTaskToolEvidence(
+  tool: ToolRecord,
+  earlier: readonly ToolEvidence[],
+  workspace: string,
+): ToolEvidence {
   const { id, name, title, input } = tool;
   const command = readToolInput(input, "command");
   const ranProgram = runsProgram(tool, command);
@@ -48,7 +52,7 @@ export function buildTaskToolEvidence(tool: ToolRecord, earlier: readonly ToolEv
   const failedTests = hasFailed ? failedTestsIn(output) : undefined;
   const status = hasFailed ? "failed" : tool.status || "done";
   const isWriting = resolveToolSemantics(tool).evidenceKind === "file_write";
-  const written = isWriting ? writtenPaths(input) : [];
+  const written = isWriting ? writtenPaths(input).map((file) => path.resolve(workspace, file)) : [];
   const changedCode = written.some((file) => isForUser(file) && !NOTES.test(file));
   const programs = written.filter(isProgram);
   const ran = programsRunBy(tool, distinct(earlier.flatMap((call) => call.programs ?? [])));

@@ -18,7 +18,7 @@ const bash = (command: string, exit = 0) => call("bash", { command }, { title: c
 const printing = (command: string, result: string) => ({ ...bash(command), result });
 
 function verdict(taskType: string, tools: ToolRecord[], more: Partial<VerificationInput> = {}): string {
-  const evidence = evidenceOf(tools);
+  const evidence = evidenceOf(tools, FOLDER);
   const { status, reason } = assessTaskVerification({
     taskType,
     evidence,
@@ -99,7 +99,7 @@ it.each<[string, ToolRecord, ToolRecord | null, object]>([
   const change = call("edit", { filePath: "fees.py" });
   const { failure: found } = assessTaskVerification({
     ...{ taskType: "general", deliverables: [], fileChangeCount: 1 },
-    evidence: evidenceOf([...(runBefore ? [runBefore] : []), change, run]),
+    evidence: evidenceOf([...(runBefore ? [runBefore] : []), change, run], FOLDER),
   });
   expect(found).toEqual(failure);
 });
@@ -141,7 +141,7 @@ it.each<[string, ToolRecord[], string]>([
 ])("a turn with %s", (_, tools, ends) => {
   const { status } = assessTaskVerification({
     taskType: "external_fact",
-    evidence: evidenceOf(tools),
+    evidence: evidenceOf(tools, FOLDER),
     evidenceGateAssessment: { ok: true },
     deliverables: [],
   });
@@ -198,6 +198,7 @@ it.each<[string, string, ToolRecord[]]>([
 const FOLDER = folderForFile();
 const filePath = (name: string) => path.join(FOLDER, name);
 const write = (name: string) => call("write", { filePath: filePath(name) });
+const PATCH = call("apply_patch", { patchText: "*** Add File: fees.py\n*** Add File: main.py\n" });
 const open = (url: string) => call("playwright_browser_navigate", { url }, { title: "" });
 const openFile = (name: string) => open(pathToFileURL(filePath(name)).href);
 
@@ -206,6 +207,7 @@ it.each<[boolean, string, ToolRecord[]]>([
   [true, "a server's page was opened", [write("app.ts"), open("localhost:8000")]],
   [true, "a command asked its server", [write("app.ts"), bash("curl -s http://127.0.0.1:5000/api")]],
   [true, "a program that imports it ran", [write("fees.py"), write("main.py"), bash("python3 main.py")]],
+  [true, "the same where a patch names both as seen from the workspace", [PATCH, bash("python3 main.py")]],
   [true, "code in a command imported it", [write("fees.py"), bash("python3 -c 'import fees; fees.sum()'")]],
   [true, "a job ran it", [write("main.py"), call("job_start", { command: "python3", args: ["main.py"] })]],
   [false, "it was changed after that", [write("my site.js"), openFile("my page.html"), write("my site.js")]],

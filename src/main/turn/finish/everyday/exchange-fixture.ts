@@ -96,7 +96,7 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
   const { status, reason } = assessTaskVerification({
     taskType: taskContract.taskType,
     deliverables: taskContract.intentContract?.deliverables ?? [],
-    evidence: evidenceOf(tools),
+    evidence: evidenceOf(tools, workspacePath),
     evidenceGateAssessment: checked?.assessment ?? null,
     evidenceSummary,
     fileChangeCount: fileChanges.length,
