@@ -428,7 +428,7 @@ test("commands and files are offered while one writes, by keyboard and pointer",
   await page.locator(".composer-mention-item").click();
   expect(await written()).toBe("/report a@b and @notes/plan.md @报告.docx ");
   await type("请看@");
-  await expect.poll(rows).toHaveLength(3);
+  await expect.poll(rows).toHaveLength(5);
   await press("Escape");
   expect(await page.locator(".composer-mention-popover").isVisible()).toBe(false);
   await press("Control+Z");
@@ -442,7 +442,7 @@ test("a file whose name has blanks is taken by Enter, however fast, and the word
   await type("for Anna");
   await press("Enter");
   await expect.poll(() => sent()).toEqual([["Sum up @sales q3.xlsx for Anna", "a"]]);
-  for (const whole of ["@nobody here", "@sales q3.xlsx"]) {
+  for (const whole of ["@nobody here", "@sales q3.xlsx", "by @mira"]) {
     await type(whole);
     await press("Enter");
     await expect.poll(async () => (await sent()).at(-1)).toEqual([whole, "a"]);
@@ -450,7 +450,35 @@ test("a file whose name has blanks is taken by Enter, however fast, and the word
   await type("Sum up @notes/plan.md");
   await expect.poll(() => bench.page.locator(".composer-mention-item").count()).toBe(1);
   await press("Enter");
-  await expect.poll(() => sent()).toHaveLength(4);
+  await expect.poll(() => sent()).toHaveLength(5);
+});
+
+test("Enter completes a word that breaks off, and sends whole ones, though the name of a file has them too", async () => {
+  const { page } = bench;
+  const rows = page.locator(".composer-mention-item");
+  const marked = page.locator(".composer-mention-item.is-active");
+  for (const [text, left] of [
+    ["Sign it @mira", ""],
+    ["右下角写 @温晚", ""],
+    ["@mir", "@art/card-mira_2.pdf "],
+    ["@报", "@报告.docx "],
+    ["@", "@notes/plan.md "],
+  ] as const) {
+    await type(text);
+    await rows.first().waitFor();
+    expect(await marked.count(), text).toBe(left ? 1 : 0);
+    await press("Enter");
+    await expect.poll(written).toBe(left);
+    await input().fill("");
+  }
+  expect(await sent()).toEqual([
+    ["Sign it @mira", "a"],
+    ["右下角写 @温晚", "a"],
+  ]);
+  await type("@mira");
+  await expect.poll(() => rows.count()).toBe(1);
+  await press("ArrowDown", "Enter");
+  expect(await written()).toBe("@art/card-mira_2.pdf ");
 });
 
 test("in an Arabic page a text runs from the right although it begins with a name in Latin letters", async () => {

@@ -70,7 +70,7 @@ const answers: Partial<Record<Member, Answer>> = {
   }),
   searchFiles: (_root: string, query: string) => ({
     ok: true,
-    files: ["notes/plan.md", "sales q3.xlsx", "报告.docx"]
+    files: ["notes/plan.md", "sales q3.xlsx", "报告.docx", "art/card-mira_2.pdf", "温晚头像.png"]
       .filter((relPath) => relPath.includes(query))
       .map((relPath) => ({ relPath })),
   }),

@@ -4,16 +4,16 @@ import { el, type Layer, openLayer } from "../../base/index.ts";
 export interface Completion {
   label: string;
   note?: string;
-  /** Whether it stands there whole: Enter then means the message. */
-  isWritten?(): boolean;
   choose(): void;
 }
 
 /** The list above the composer that offers commands or files while the person goes on writing. */
 export interface CompletionMenu {
-  readonly isOpen: boolean;
-  /** Shows these in place of what was open; none closes it. */
-  show(kind: CompletionKind, label: string, completions: readonly Completion[]): void;
+  /**
+   * Shows these in place of what was open; none closes it. Enter takes the `first` of them until the person goes to another, and means
+   * the message where that is -1.
+   */
+  show(kind: CompletionKind, label: string, completions: readonly Completion[], first?: number): void;
   close(kind?: CompletionKind): void;
   /** True when the key was meant for the menu. */
   takeKey(event: KeyboardEvent): boolean;
@@ -35,7 +35,9 @@ export function createCompletionMenu(form: HTMLElement, input: HTMLTextAreaEleme
   let layer: Layer | null = null;
   let openKind: CompletionKind | null = null;
   let shown: readonly Completion[] = [];
+  /** -1 for none. */
   let active = 0;
+  let hasGone = false;
 
   const close = (kind?: CompletionKind) => {
     if (!layer || (kind && kind !== openKind)) return;
@@ -51,7 +53,7 @@ export function createCompletionMenu(form: HTMLElement, input: HTMLTextAreaEleme
     completion?.choose();
   };
   const highlight = (index: number) => {
-    active = (index + shown.length) % shown.length;
+    active = index;
     [...list.children].forEach((row, position) => {
       row.classList.toggle("is-active", position === active);
       row.setAttribute("aria-selected", String(position === active));
@@ -59,21 +61,27 @@ export function createCompletionMenu(form: HTMLElement, input: HTMLTextAreaEleme
     const row = list.children[active];
     row?.scrollIntoView({ block: "nearest" });
     if (row) input.setAttribute("aria-activedescendant", row.id);
+    else input.removeAttribute("aria-activedescendant");
+  };
+  const goTo = (index: number) => {
+    hasGone = true;
+    highlight((index + shown.length) % shown.length);
   };
   input.addEventListener("blur", () => {
     setTimeout(() => document.activeElement !== input && close(), BLUR_MS);
   });
 
   return {
-    get isOpen() {
-      return layer !== null;
-    },
     close,
-    show(kind, label, completions) {
+    show(kind, label, completions, first = 0) {
       if (completions.length === 0) {
         close();
         return;
       }
+      const labels = (rows: readonly Completion[]) => rows.map((row) => row.label).join("\n");
+      // The row that the person has gone to stays theirs.
+      if (layer && hasGone && labels(completions) === labels(shown)) return;
+      hasGone = false;
       shown = completions;
       openKind = kind;
       list.className = `composer-mention-popover${KIND_CLASS[kind]}`;
@@ -84,17 +92,17 @@ export function createCompletionMenu(form: HTMLElement, input: HTMLTextAreaEleme
       list.hidden = false;
       input.setAttribute("aria-controls", list.id);
       layer ??= openLayer({ element: list, opener: input, onDismiss: () => close() });
-      highlight(0);
+      highlight(first);
     },
     takeKey(event) {
       if (!layer || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return false;
-      if (event.key === "Enter" && shown[active]?.isWritten?.()) {
+      if (event.key === "Enter" && active < 0) {
         close();
         return false;
       }
-      if (event.key === "ArrowDown") highlight(active + 1);
-      else if (event.key === "ArrowUp") highlight(active - 1);
-      else if (event.key === "Enter" || event.key === "Tab") choose(shown[active]);
+      if (event.key === "ArrowDown") goTo(active + 1);
+      else if (event.key === "ArrowUp") goTo(Math.max(active, 0) - 1);
+      else if (event.key === "Enter" || event.key === "Tab") choose(shown[Math.max(active, 0)]);
       else return false;
       return true;
     },

@@ -21,6 +21,25 @@ export function mentionToken(text: string, caret: number): MentionToken | null {
   return query === undefined ? null : { start: caret - query.length - 1, end: caret, query };
 }
 
+const WORDS = new Intl.Segmenter("zh", { granularity: "word" });
+
+/**
+ * The file that Enter takes, or -1. Whoever breaks off within a word wants the rest of it, and who names a file whole wants its place. But
+ * other whole words may be all that is meant, as in the "@name" with which pictures are signed, though names of files have them too.
+ */
+function rowMeant(paths: readonly string[], query: string): number {
+  if (paths.includes(query)) return -1;
+  const typed = forFinding(query);
+  const places = paths.map(forFinding);
+  const isNamed = (place: string) => `/${place}`.endsWith(`/${typed}`);
+  const named = places.findIndex((place) => isNamed(place) || isNamed(place.replace(/\.[^./]*$/, "")));
+  if (named >= 0 || !typed) return Math.max(named, 0);
+  const [first = ""] = places;
+  const end = first.lastIndexOf(typed) + typed.length;
+  const word = WORDS.segment(first.replace(/[._]/g, " ")).containing(end - 1);
+  return word?.isWordLike && word.index + word.segment.length === end ? -1 : 0;
+}
+
 const PAUSE_MS = 120;
 const MOST_ROWS = 12;
 
@@ -39,7 +58,6 @@ export function createMentionCompletion(input: HTMLTextAreaElement, menu: Comple
   let search: { begin(): Promise<void> } | null = null;
   /** What the latest search has found. */
   let known = { folder: "", start: -1, query: "", paths: [] as readonly string[] };
-  let shown: readonly string[] = [];
   const currentToken = () => mentionToken(input.value, input.selectionEnd);
 
   // The text may have grown since the search, so what is replaced is read anew.
@@ -51,15 +69,9 @@ export function createMentionCompletion(input: HTMLTextAreaElement, menu: Comple
     typeText(input, `@${relPath} `, token);
   };
   const show = (paths: readonly string[]) => {
-    // The row that the person has gone to stays theirs.
-    if (menu.isOpen && paths.join("\n") === shown.join("\n")) return;
-    shown = paths;
-    const rows = paths.map((relPath) => ({
-      label: relPath,
-      isWritten: () => currentToken()?.query === relPath,
-      choose: () => choose(relPath),
-    }));
-    if (rows.length > 0) menu.show("file", t("composer.files"), rows);
+    const rows = paths.map((relPath) => ({ label: relPath, choose: () => choose(relPath) }));
+    const first = rowMeant(paths, currentToken()?.query ?? "");
+    if (rows.length > 0) menu.show("file", t("composer.files"), rows, first);
     else menu.close("file");
   };
   const lookUp = async (isCurrent: () => boolean, folder: string, { start, query }: MentionToken) => {
