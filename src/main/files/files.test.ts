@@ -2673,14 +2673,19 @@ it("asks nobody for private files that a turn has deleted, and still for one tha
   const at = (name: string) => path.join(folder, name);
   const list = () => readFileSync(at(".ignore"), "utf8").trim().split("\n").sort();
   mkdirSync(at("Letters"), { recursive: true });
-  const names = ["wages.csv", "sums.csv", "Letters/ann.txt"];
+  const names = ["wages.csv", "sums.csv", "Letters/ann.txt", "offer.txt"];
   for (const name of names) writeFileSync(at(name), `Ann Lee,2750,410 in ${name}`);
-  writeFileSync(at(".ignore"), "# private\nwages.csv\nsums.csv\nLetters\n");
+  writeFileSync(at(".ignore"), "# private\nwages.csv\nsums.csv\nLetters\noffer.txt\n");
   await look(folder);
   // The application has put this one on the list.
   cpSync(at("sums.csv"), at("sums 2.csv"));
   await look(folder);
   expect(list()).toContain("sums 2.csv");
+  // A command that only removes has this one, and until the turn ends it counts as private.
+  const afterCommand = await beforeMove(folder, [at("offer.txt")], NO_WORK.sessionId);
+  rmSync(at("offer.txt"));
+  await afterCommand();
+  expect(list()).toContain("offer.txt");
   const deleted = ["sums.csv", "sums 2.csv", "Letters/ann.txt"].map((name) => realPathOf(at(name)));
   for (const name of ["wages.csv", "sums.csv", "sums 2.csv", "Letters"])
     rmSync(at(name), { recursive: true });

@@ -64,7 +64,7 @@ export {
   tellWritersWith,
   type WrittenFile,
 } from "./private-news.ts";
-export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
+export { findPrivatePlaces, readTextIfAny, usersAmong } from "./private-places.ts";
 export { whetherPutBy } from "./put-by-turns.ts";
 export { findCalledPrivate, isCalledPrivate } from "./read-before.ts";
 export { SKIPPED_NAMES } from "./renamed-private-places.ts";

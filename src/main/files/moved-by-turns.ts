@@ -21,6 +21,16 @@ interface Move {
 
 const kept = keptEntries<Move>("private-moves.json", 2000);
 
+/** The private files that commands have removed, by their conversations. Until the turn ends they stay private, so no list of changes shows them. */
+const removed = new Map<string, readonly string[]>();
+
+/** What the turn that ends has had removed. */
+export function takeRemoved(sessionId: string): readonly string[] {
+  const places = removed.get(sessionId) ?? [];
+  removed.delete(sessionId);
+  return places;
+}
+
 /** To be called before a command moves files, and its answer once the lists name these in their new places. */
 export async function noteMoves(workspace: string, sessionId: string): Promise<() => Promise<void>> {
   const placesNow = async () => {
@@ -33,7 +43,13 @@ export async function noteMoves(workspace: string, sessionId: string): Promise<(
   const before = await placesNow();
   return async () => {
     const at = Date.now();
-    const moved = (await placesNow()).flatMap(({ folder, name: to, identity }) => {
+    const now = await placesNow();
+    const isThere = new Set(now.map(({ identity }) => identity));
+    const gone = before.flatMap(({ folder, name, identity }) =>
+      isThere.has(identity) ? [] : path.join(folder, name),
+    );
+    if (gone.length > 0) removed.set(sessionId, [...(removed.get(sessionId) ?? []), ...gone]);
+    const moved = now.flatMap(({ folder, name: to, identity }) => {
       const from = before.find((one) => one.identity === identity && one.folder === folder)?.name ?? to;
       return from === to ? [] : { sessionId, folder, from, to, at };
     });

@@ -36,7 +36,7 @@ import {
 import { beginLook } from "./held-files.ts";
 import { isAsBefore, isOpened, isReplaced, listedIn, noteReplaced, suspect } from "./judged-places.ts";
 import { findOpenFiles } from "./live-path.ts";
-import { moveBack } from "./moved-by-turns.ts";
+import { moveBack, takeRemoved } from "./moved-by-turns.ts";
 import { readPhrases, standsElsewhere } from "./moved-private-files.ts";
 import { findOpenAgain, noteOpenBefore } from "./open-again.ts";
 import { untilLate } from "./page-texts.ts";
@@ -286,7 +286,8 @@ async function judgeInOrder(workspace: string, ended: readonly EndedWork[]): Pro
   await Promise.all(working.map((work) => findReadBefore(workspace, work)));
   await inOrder(true, async () => {
     await followIn(workspace, false);
-    for (const { deleted = [] } of ended) forgetDeleted(workspace, deleted);
+    for (const { sessionId, deleted = [] } of ended)
+      forgetDeleted(workspace, [...deleted, ...takeRemoved(sessionId)]);
     await closeCopies(workspace, ended);
   });
   for (const work of ended) await keepFromOthers(workspace, work);

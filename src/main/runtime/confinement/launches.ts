@@ -97,8 +97,8 @@ const PRIVATE_NOTE =
   `\`read\` \`${EARLIER_FOLDER}/PATH\` for what any other file held before. ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. What has gone through a whole folder has read all else. ` +
   "What it has copied or packed lacks the private files: tell the user, who can add them in their file manager. Git may show them as changed, " +
   "whether they are or not. `git add -A --ignore-errors` stages all else, and a commit keeps them as they were in the last one. " +
-  "For a file that the user has said you may read, call `read`. To move private files within the workspace, run a command that does " +
-  "nothing but `mkdir` and `mv`: they stay private. Where a list was closed because something private had got into it, write a new one without that. To " +
+  "For a file that the user has said you may read, call `read`. To move or delete private files within the workspace, run a command that " +
+  "does nothing but `mkdir`, `mv` and `rm` without `-v`: what it moves stays private. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
@@ -117,7 +117,7 @@ export interface LaunchRequest {
   readonly keys?: readonly string[];
   /** The conversation: what was attached to it is open to its commands, and the guides' scripts answer from that. */
   readonly sessionId?: string | undefined;
-  /** It does nothing but move files about in the workspace, which shows nothing of what the private ones hold. */
+  /** It does nothing but move files about in the workspace or remove them, which shows nothing of what the private ones hold. */
   readonly onlyMoves?: boolean | undefined;
   /** Git reads from a server in there. */
   readonly readsServers?: boolean | undefined;

@@ -565,6 +565,8 @@ describe.skipIf(process.platform !== "linux").each([
     const bring = "mv .tovix-work/new.txt wages/2.txt";
     expect(await run(bring, place, "confined", {}, { reach, onlyMoves: true })).toMatchObject({ output: "" });
     expect(readFileSync(path.join(place.workspace, "wages/2.txt"), "utf8")).toBe("corrected");
+    await run("rm -r wages diary.txt", place, "confined", {}, { reach, onlyMoves: true });
+    expect(readdirSync(place.workspace).sort()).toEqual([".ignore", ".tovix-work", "2026", "in"]);
   });
 
   it("opens nothing that the user saves or makes in private places while it runs", async () => {

@@ -2,7 +2,7 @@ import { type Dirent, existsSync, lstatSync, readdirSync, statSync } from "node:
 import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
-import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
+import { isFolderOrInside, isInsideFolder, realPathOf, WORK_FOLDER } from "../../base/index.ts";
 import { SKIPPED_NAMES } from "../../files/index.ts";
 import { isReader, parseShellCommand } from "../../tools/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
@@ -10,7 +10,7 @@ import { commandLineOf } from "./command-line.ts";
 import { isCleaning, isResetting, placesCleaned, placesReset } from "./shell/cleaned-places.ts";
 import { hasKnownFolder, MADE_IN_TEMP, SOME_NAME, UNKNOWN } from "./shell/expansion.ts";
 import { readsServers } from "./shell/network-needs.ts";
-import { readArguments } from "./shell/options.ts";
+import { hasOption, readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import {
   movedBy,
@@ -139,8 +139,9 @@ function onlyMoves(input: Input, { calls }: CommandReading): boolean {
 }
 
 /**
- * Whether a command does nothing but move files about in the workspace, which shows nothing of what they hold. What is private stays so
- * wherever it goes, but for folders in which nobody looks for it. From these a file may come: what is private there stays covered.
+ * Whether a command does nothing but move files about in the workspace or remove them, which shows nothing of what they hold. What is
+ * private stays so wherever it goes, but for folders in which nobody looks for it. From these a file may come: what is private there
+ * stays covered.
  */
 export function onlyMovesWithin(input: Input, cwd: string): boolean {
   const command = readCall(input, cwd, homedir());
@@ -154,12 +155,32 @@ export function onlyMovesWithin(input: Input, cwd: string): boolean {
     const taken = takenAwayBy(call);
     return movedBy(call).every((place) => isWithin(place) && (taken.includes(place) || isSeen(place)));
   };
+  // A name may be made of what a file holds.
+  const isNamed = ({ words, pathsOf }: ProgramCall) => words.flatMap(pathsOf).every(isWithin);
   return (
     command !== null &&
     onlyMoves(input, command) &&
-    command.calls.some(({ program }) => program === "mv") &&
-    command.calls.every((call) => ["mv", "mkdir"].includes(call.program) && staysSeen(call))
+    command.calls.some(({ program }) => program !== "mkdir") &&
+    command.calls.every(
+      (call) => MOVERS.includes(call.program) && isNamed(call) && staysSeen(call) && !listsRemoved(call),
+    )
   );
+}
+
+/** It would print the names in a private folder. */
+const listsRemoved = ({ program, words }: ProgramCall): boolean =>
+  program === "rm" && hasOption(readArguments(words), "-v", "--verbose", "-i", "-I", "--interactive");
+
+/** Whether a command removes one of these places, something in them or a folder around them, as far as its words say. */
+export function removesAny(command: CommandReading, findPlaces: () => readonly string[]): boolean {
+  const removed = patternsOf(removedPlaces(command)).map((place) => realPathOf(place).split(path.sep));
+  if (removed.length === 0) return false;
+  return findPlaces().some((place) => {
+    const names = place.split(path.sep);
+    return removed.some((one) =>
+      one.every((name, depth) => depth >= names.length || placesLike(name)(names[depth] ?? "")),
+    );
+  });
 }
 
 /** Those of the files that have to stay as they are while the command runs, so that their content does. */

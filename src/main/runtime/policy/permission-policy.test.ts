@@ -614,17 +614,33 @@ it.each([
 
 it.each([
   ["mkdir -p '2026/10' && mv -n Inbox/*.pdf 'Wages/Joe Bell.pdf' 2026/10/", true],
+  ["rm -rf 2026 && rm 'Wages/Joe Bell.pdf'", true],
   ["mv Inbox/1.pdf 2026/ && cat 2026/1.pdf", false],
   ["mv Inbox/1.pdf 2026/; ls", false],
   ['mv "$FILE" 2026/', false],
+  // These would tell what stands in a file, or in a private folder.
+  ['mv Inbox/1.pdf 2026/ && mkdir "$(<Wages/list.csv)"', false],
+  ['rm "$(<Wages/list.csv)"', false],
+  ["rm -rv Wages", false],
   ["mkdir 2026", false],
   // Nobody looks for private files there.
   ["mv Inbox/1.pdf .tovix-work/1.pdf", false],
   ["mv Inbox/1.pdf /tmp/", false],
   ["mv .tovix-work/new.xlsx Wages/list.xlsx", true],
   ["mv Wages/list.xlsx .tovix-work/a && mv .tovix-work/a list.xlsx", false],
-])("a command only moves files about in the workspace: %s %s", (command, isMove) => {
+])("a command only moves files about in the workspace, or removes them: %s %s", (command, isMove) => {
   expect(onlyMovesWithin({ command }, "/folder/app")).toBe(isMove);
+});
+
+it("asks before a command removes something private, which no list of changes offers to bring back", () => {
+  const privatePlaces = () => ["/folder/app/letter.txt", "/folder/app/Wages"];
+  const remove = (command: string) =>
+    judgeRequest("ask", "bash", { command }, { cwd: "/folder/app", canConfine: true, privatePlaces });
+  for (const command of ["rm letter.txt", "rm -f *.txt", "rm W*/1.txt", "rm -rf /folder/app/Wages"])
+    expect(remove(command), command).toEqual({ verdict: "ask", reason: "deletes", reach: "confined" });
+  // What is private outlives the last one.
+  for (const command of ["rm notes.txt Wages.txt", "ls; rm letter.txt"])
+    expect(remove(command), command).toEqual({ verdict: "allow", reach: "confined" });
 });
 
 it.each([

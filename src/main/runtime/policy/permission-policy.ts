@@ -15,11 +15,13 @@ import {
   foldersMadeIn,
   isClosed,
   isScratchOf,
+  onlyMovesWithin,
   placesClosedTo,
   placesFreeToReach,
   placesOutside,
   placesTakenBy,
   readCall,
+  removesAny,
 } from "./command-places.ts";
 import {
   COMMAND_TOOLS,
@@ -190,7 +192,7 @@ function judgeCommand(mode: string | null | undefined, input: Input, context: Co
 }
 
 function judgeEffects(mode: string | null | undefined, input: Input, context: CommandContext): Judgement {
-  const { cwd, home, canConfine } = context;
+  const { cwd, home, canConfine, privatePlaces = () => [] } = context;
   const line = commandLineOf(input);
   const command = readCall(input, cwd, home);
   // A command that can't be read might be any.
@@ -213,6 +215,8 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   if (wipesFolder(command, cwd)) return askToRemove("wipes_workspace");
   if (changesVersions(command, cwd)) return { verdict: "deny", message: COMMAND_KEEPS_VERSIONS };
   if (mode === "full") return { verdict: "allow", reach: "no_disks" };
+  // Other commands can't reach it. No list of changes offers to bring it back.
+  if (onlyMovesWithin(input, cwd) && removesAny(command, privatePlaces)) return askToRemove("deletes");
 
   const isOwnProgram = runsOwnProgramOnly(line, command, context);
   if (isOwnProgram && sendsPrivateWords(line)) return ask("sends_private_words");

@@ -59,6 +59,8 @@ export type AssessWorkspaceWrite = (request: {
 export interface PermissionContext {
   /** The conversation's workspace. */
   readonly cwd?: string;
+  /** What the user keeps private from the conversation, as far as it is there. It is looked up in files. */
+  readonly privatePlaces?: () => readonly string[];
   /** What `~` means to a command; by default the user's home folder. */
   readonly home?: string;
   /** Files and folders that the agent is told to read, such as skills and attachments: no mode asks before it does. */

@@ -371,6 +371,7 @@ describe("requests of the engine", () => {
   });
 
   it("let a removal that the user allows reach no further than other commands", async () => {
+    dataFolderForTest();
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const { runner, begin, later } = makeRunner();
     const view = await begin("Tidy up");
@@ -768,6 +769,7 @@ describe("requests of the engine", () => {
   });
 
   it("ask once in a turn before a command changes files that no version holds", async () => {
+    dataFolderForTest();
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const keeper = keeperOf(null);
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper });
@@ -913,6 +915,7 @@ describe("requests of the engine", () => {
   });
 
   it("let a command run that removes files, held or not, and let go of them where it is stopped", async () => {
+    dataFolderForTest();
     const letGo = vi.fn(async () => "");
     const holdUnkept = vi.fn(async () => letGo).mockRejectedValueOnce(new Error("The disk is full."));
     const { runner, begin, later } = makeRunner({}, { keeper: { ...keeperOf([]), holdUnkept } });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
@@ -14,7 +15,7 @@ import { fieldsOf, listOf, shorten, textOf } from "../../../shared/values/index.
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { longTaskDbPath, readLearnedSystems } from "../../config/index.ts";
-import { findClosedByTovix } from "../../files/index.ts";
+import { findClosedByTovix, findPrivatePlaces, usersAmong } from "../../files/index.ts";
 import { findJobsAtWork } from "../../process-jobs/index.ts";
 import { canConfine, engineTempFolder, outermost } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
@@ -79,6 +80,8 @@ function contextOf(run: RunningTurn) {
   const openFolders = [...grants.namesOf("folder"), ...engineTempFolder()];
   return {
     cwd: run.engine.cwd ?? "",
+    privatePlaces: () =>
+      usersAmong(findPrivatePlaces(run.engine.cwd ?? "", run.sessionId).places).filter(existsSync),
     canConfine: canConfine(),
     openHosts: grants.namesOf("site"),
     learnedHosts: () =>
