@@ -1,12 +1,18 @@
 import { expect, test } from "vitest";
-import { columnShares, isFigureColumn, narrowedTable } from "./look.ts";
+import { columnShares, isFigureColumn, lettersForNames, lineWidth, narrowedTable } from "./look.ts";
 
 /** As a document sets them. */
 function fitted(rows: string[][], usual: Parameters<typeof narrowedTable>[1]) {
-  const { scale, padding } = narrowedTable(rows, usual) ?? { scale: 1, padding: usual.padding };
-  const letters = usual.letters * scale;
+  const room = { ...usual, letters: lettersForNames(rows, usual) };
+  const { scale, padding } = narrowedTable(rows, room) ?? { scale: 1, padding: usual.padding };
+  const letters = room.letters * scale;
   const shares = columnShares(rows, { ...usual, letters, padding });
-  return { padding, shares, inside: shares.map((share) => (share * usual.width - 2 * padding) / letters) };
+  return {
+    letters,
+    padding,
+    shares,
+    inside: shares.map((share) => (share * usual.width - 2 * padding) / letters),
+  };
 }
 
 test("amounts line up on the right in any currency, and codes, dates and telephones don't", () => {
@@ -16,7 +22,14 @@ test("amounts line up on the right in any currency, and codes, dates and telepho
   ];
   const texts = [
     ...["12.5.2026", "2026-01-02", "030 123-45", "Q1|Q2", "§ 5|§ 6", "DIN 5", "Room 5", "5a", "–"],
-    ...["0170 555 0104", "08382 555 77", "0800 555 100", "+34 612 345 678", "4471 220|120 044"],
+    ...[
+      "0170 555 0104",
+      "08382 555 77",
+      "0800 555 100",
+      "+34 612 345 678",
+      "4471 220|120 044",
+      "13655502967",
+    ],
   ];
   const isFigures = (column: string) => isFigureColumn(column.split("|"));
   expect([...figures, ...texts].filter(isFigures)).toEqual(figures);
@@ -132,3 +145,40 @@ test("a Chinese date has one line beside long texts, with the gaps that programs
   // Two characters, four digits and three gaps.
   expect(fitted(rows, room).inside[0]).toBeGreaterThan(2 + 4 * 0.572 + 3 * 0.25);
 });
+
+const OFFICIAL = { letters: 16, width: 442, padding: 8 };
+
+test.each([
+  [
+    "a list of books",
+    "序号|馆别|索书号|书名|作者|条码",
+    "12|总馆|Q314.38/74|重新发现编程（修订版）|陈砚秋|LA319553",
+    OFFICIAL,
+    11.5,
+  ],
+  [
+    "a plan with a long remark",
+    "日期|时间|活动名称|地点|负责人|备注",
+    "2月20日|14:00|少儿剪纸体验课|滨河分馆活动室|丁雪梅|自带安全剪刀和彩纸，家长须全程陪同，报名满三十人为止",
+    OFFICIAL,
+    10.5,
+  ],
+  ["a list with room", "单位|联系人|电话", "滨河分馆|丁雪梅|5550114", OFFICIAL, 16],
+  [
+    "a receipt",
+    "事由|赔偿图书《长城笔记》1册|金额（小写）|￥45.00",
+    "金额（大写）|人民币肆拾伍元整|经手人|",
+    { letters: 13, width: 455, padding: 8 },
+    13,
+  ],
+])(
+  "in %s, each Chinese name and sum has one line, in letters as large as that allows",
+  (_, first, second, room, least) => {
+    const rows = [first, second].map((row) => row.split("|"));
+    const { letters, inside } = fitted(rows, room);
+    const isBroken = (cell: string, column: number) =>
+      cell.length < 15 && lineWidth(cell) > (inside[column] ?? 0) + 0.01;
+    expect(rows.flatMap((row) => row.filter(isBroken))).toEqual([]);
+    expect(letters).toBeGreaterThanOrEqual(least);
+  },
+);

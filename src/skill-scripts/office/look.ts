@@ -46,7 +46,7 @@ export const accentSchema = colourSchema.default(ACCENT);
 export const LATIN_FONT = "Arial";
 export const CJK_FONT = "Microsoft YaHei";
 
-const WIDE_CHARACTERS = /[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60]/g;
+const WIDE_CHARACTERS = /[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60\uffe0-\uffe6]/g;
 
 export const hasChinese = (text: string) => /\p{Script=Han}/u.test(text);
 
@@ -68,8 +68,8 @@ const FIGURE = new RegExp(
   `^[(+−-]*${CURRENCY}?\\s?[+−-]?${NUMBER}\\s?(?:%|\\)|[kKmM万亿元])?\\s?${CURRENCY}?\\)?$`,
   "u",
 );
-/** It begins with a zero, or with a plus and its country. */
-const TELEPHONE = /^(?:0\d|\+[\d\s]{12})/;
+/** It begins with a zero, or with a plus and its country, or is so long that an amount would have signs between its thousands. */
+const TELEPHONE = /^(?:0\d|\+[\d\s]{12}|\d{10})/;
 
 /** Figures line up on the right. A column of them may have gaps, units and signs. */
 export function isFigureColumn(cells: readonly string[]): boolean {
@@ -104,10 +104,11 @@ const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
   [/[سشصضطظ]/g, 0.95],
   [/[اأإآبپتثلنيىیئ]/g, 0.4],
   [/\p{Script=Arabic}/gu, 0.65],
-  [WIDE_CHARACTERS, 1],
 ];
 /** A bold header, or another typeface than Arial. */
 const WIDER = 1.1;
+/** Chinese characters have the same width in all of them. This is what rounding takes. */
+const WIDE_CHARACTER = 1.02;
 
 const BESIDE_CHINESE = /(?<=[\p{Script=Han}（）])(?=[\da-z])|(?<=[\da-z])(?=[\p{Script=Han}（）])/giu;
 
@@ -171,13 +172,15 @@ export function titleWithWholeWords(title: string, size: number, width: number):
 export const lineWidth = (text: string): number =>
   Math.max(
     ...text.split("\n").map((line) => {
-      let [rest, width] = [line, gapsWidth(line)];
+      let rest = line.replace(WIDE_CHARACTERS, "");
+      const ofWide = (line.length - rest.length) * WIDE_CHARACTER + gapsWidth(line);
+      let width = 0;
       for (const [letters, one] of LETTER_WIDTHS) {
         const others = rest.replace(letters, "");
         width += (rest.length - others.length) * one;
         rest = others;
       }
-      return (width + rest.length * DIGIT_WIDTH) * WIDER;
+      return ofWide + (width + rest.length * DIGIT_WIDTH) * WIDER;
     }),
   );
 
@@ -324,8 +327,9 @@ export function columnShares(
   room: TableRoom = { letters: 10.5, width: 420, padding: 11 },
 ): number[] {
   const { letters, width, padding } = room;
-  const [words, lines] = [wordWidths(rows, letters), lineWidths(rows, letters)];
-  const inside = width - 2 * padding * words.length;
+  const [names, lines] = [nameWidths(rows, letters), lineWidths(rows, letters)];
+  const inside = width - 2 * padding * lines.length;
+  const words = sumOf(names) <= inside + ROUNDING ? names : wordWidths(rows, letters);
   const sharesWith = (widths: readonly number[]) => sharesOf(widths.map((one) => one + 2 * padding));
   const toWriteIn = columnsToWriteIn(rows);
   const count = toWriteIn.filter(Boolean).length;
@@ -405,11 +409,13 @@ export function narrowedTable(rows: readonly (readonly string[])[], { letters, w
   const beside = (width - sumOf(lines)) / (2 * lines.length);
   if (beside >= padding) return null;
   if (beside >= padding * PADDING_FOR_LINES) return { scale: 1, padding: beside };
+  const less = padding * PADDING_FOR_LINES;
+  const besideNames = (width - sumOf(nameWidths(rows, letters))) / (2 * lines.length);
+  if (besideNames < padding && besideNames >= less - ROUNDING) return { scale: 1, padding: less };
   const words = wordWidths(rows, letters);
   const room = (width - sumOf(words)) / (2 * words.length);
   if (room >= padding) return null;
   // Long texts need more than their longest word, or their column would be the narrowest.
-  const less = padding * PADDING_FOR_LINES;
   if (room > less) return { scale: 1, padding: less };
   const left = Math.max(room, LEAST_PADDING);
   const scale = Math.max(LEAST_SCALE, Math.min(1, (width - 2 * left * words.length) / sumOf(words)));
@@ -449,6 +455,31 @@ export const roomForWords = (text: string): number =>
       .map(lineWidth)
       .map((width) => (width > LONGEST_WORD ? LEAST_LINE : width)),
   );
+
+/** In points, what each column needs so that neither a word nor a short line of Chinese breaks. */
+const nameWidths = (rows: readonly (readonly string[])[], letters: number): number[] =>
+  wordWidths(rows, letters).map((word, column) =>
+    rows.reduce((most, row) => Math.max(most, roomForWords(row[column] ?? "") * letters), word),
+  );
+
+/** In points, of the lists that offices print. In smaller letters, no name is easier to read in one line than in two. */
+const LIST_LETTERS = 10.5;
+/** Of the text's letters, since whoever wants these large wants to read the tables too. */
+const LEAST_BESIDE_TEXT = 0.65;
+
+/**
+ * Chinese breaks anywhere, so in a column that is a little too narrow each name would have a second line with a character or two.
+ * Answers how large a table's letters are, in points, where they have one line, if that leaves them easy to read.
+ */
+export function lettersForNames(
+  rows: readonly (readonly string[])[],
+  { letters, width, padding }: TableRoom,
+): number {
+  const names = nameWidths(rows, 1);
+  const fitting = (width - 2 * PADDING_FOR_LINES * padding * names.length) / sumOf(names);
+  const least = Math.max(LIST_LETTERS, LEAST_BESIDE_TEXT * letters);
+  return Math.min(letters, Math.max(least, Math.floor(2 * fitting) / 2));
+}
 
 /** Whoever gives each column its part doesn't see that a heading breaks there. The others then give way as far as they can. */
 export function withWordsWhole(

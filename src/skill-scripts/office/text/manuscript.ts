@@ -22,6 +22,7 @@ import {
   CJK_FONT,
   columnShares,
   isFigureColumn,
+  lettersForNames,
   narrowedTable,
   textWidth,
   titleWithWholeWords,
@@ -1050,16 +1051,19 @@ function fitOfKind(
         : plainText(spans),
     ),
   );
+  const padding = CELL_PADDING_POINTS.across;
   const usual = hasHeader ? tableScale({ tables }) : 1;
-  const room = { letters: size * usual, width, padding: CELL_PADDING_POINTS.across };
+  const largest = { letters: size * usual, width, padding };
+  const room = { ...largest, letters: lettersForNames(texts, largest) };
   const needs = columns.map((_, column) => {
     const spans = rows.flatMap((row) => row[column] ?? []);
     const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
     return widest && (widest + 2 * room.padding + 1) / width;
   });
   const canGiveWay = !rows.flat(2).some(({ formula }) => formula);
-  const { shares, scale, padding } = fittedColumns({ texts, room, needs, canGiveWay });
-  return { texts, shares, scale: usual * scale, room: { ...room, letters: room.letters * scale, padding } };
+  const { shares, ...fit } = fittedColumns({ texts, room, needs, canGiveWay });
+  const scale = usual * (room.letters / largest.letters) * fit.scale;
+  return { texts, shares, scale, room: { ...room, letters: size * scale, padding: fit.padding } };
 }
 
 /**
