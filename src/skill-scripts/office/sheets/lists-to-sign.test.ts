@@ -45,6 +45,7 @@ test("on a full page, amounts leave their spare room to who signs, and figures k
     ["入股（元）", "土地（亩）", "折股（元）", "分红（元）"].map((header) => ({
       header,
       format: "decimal",
+      total: "sum",
       width,
     }));
   const list = (name: string, width?: number, amount = 3191.49) => ({
@@ -58,6 +59,8 @@ test("on a full page, amounts leave their spare room to who signs, and figures k
   expect(widths.at(-1)).toBeGreaterThanOrEqual(18);
   expect(widths.reduce((sum, width) => sum + width)).toBeLessThanOrEqual(92);
   expect(given.map((sheet) => sheet.getCell("F3").alignment.indent)).toEqual([1, undefined]);
+  // The box in which somebody signs for the sum is closed.
+  expect(free?.getCell("G5").border.bottom).toBeDefined();
 });
 
 test("a page is turned for those who write on it, where it has too little room for them else", async () => {
@@ -160,15 +163,41 @@ test("the letters of a short list grow only where people have room to write, or 
     list("Upright", toWrite, { orientation: "portrait" }),
     list("Ticks", "一 二 三 四 五 六 日"),
     list("Many", "家属 电话 时间 件数 付款 签名", { orientation: "portrait" }),
+    {
+      ...list("Calls", "电话 他们说什么"),
+      rows: Array.from({ length: 8 }, () => ["司马桂兰、欧阳建国", "201", "13655502967"]),
+    },
   ];
   const { workbook } = await madeWorkbook(sheets);
-  const [free, upright, ticks, many] = workbook.worksheets.map(({ pageSetup: { scale = 100 }, columns }) => ({
-    ...{ scale, centimetres: (0.19 * scale * (columns[4]?.width ?? 0)) / 100 },
-  }));
+  const [free, upright, ticks, many, calls] = workbook.worksheets.map(
+    ({ pageSetup: { scale = 100 }, columns }) => ({
+      ...{
+        scale,
+        centimetres: (0.19 * scale * (columns[Math.min(4, columns.length - 1)]?.width ?? 0)) / 100,
+      },
+    }),
+  );
   expect(free?.centimetres).toBeGreaterThan(3.4);
   expect(upright?.centimetres).toBeGreaterThan(2.6);
   expect(ticks?.scale).toBeGreaterThan(120);
   expect(many?.centimetres).toBeGreaterThan(2.3);
+  expect(calls?.centimetres).toBeGreaterThan(5);
+});
+
+test("no long heading makes the letters of a plan for the wall smaller, nor turns one page of a series", async () => {
+  const list = (heading: string) => ({
+    ...{ name: heading.slice(-9), heading },
+    columns: ["Name", "Where", "When"].map((header) => ({ header })),
+    rows: Array.from({ length: 10 }, () => ["Niall Brannock", "Car park", "Sat 16:00"]),
+  });
+  const looksOf = async (...headings: string[]) =>
+    (await madeWorkbook(headings.map(list))).workbook.worksheets.map(({ pageSetup }) => pageSetup);
+  const [short] = await looksOf("Helpers");
+  const long = "Who helps where, 12 to 14 June";
+  for (const look of [...(await looksOf(long)), ...(await looksOf("Helpers", long, `${long}, by the sea`))]) {
+    expect(look.orientation).toBe("portrait");
+    expect(look.scale).toBeGreaterThan(0.94 * (short?.scale ?? 0));
+  }
 });
 
 test("a list of marks stays on its page, with averages that can be told apart, and a plan for the wall fills it", async () => {

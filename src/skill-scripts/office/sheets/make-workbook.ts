@@ -79,18 +79,24 @@ const HAND_WIDTH = 18;
 /** Where a page has no room for columns of that width, nobody writes a telephone number into them. */
 const LEAST_HAND_WIDTH = 15;
 const MOST_FOR_HANDS = 2 * HAND_WIDTH;
+/** For what somebody has said. Where a single column is to be filled in, it may be for that. */
+const NOTE_WIDTH = 1.5 * HAND_WIDTH;
 /** Of a row to write in, as a share of the page. */
-const MOST_OF_PAGE = 1 / 16;
+const MOST_OF_PAGE = 1 / 12;
 const MIN_ROWS_TO_FILTER = 15;
 const HEADING_POINTS = 16;
+/** Above a plan for the wall, whose letters grow. All are larger than these. */
+const HEADING_SIZES = [HEADING_POINTS, 15, 14, 13, 12];
 /** In characters. */
 const BESIDE_HEADING = 4;
 /** Of the room that a page on its side leaves to those who write, to turn it. */
 const WORTH_TURNING = 0.9;
 /** The same for an upright page, which people expect of a narrow table. */
 const WORTH_LAYING_ON_SIDE = 0.75;
-/** In per cent. A wall needs no larger ones, so its heading may have its one line. */
-const LARGE_LETTERS = 125;
+/** Of a wall's letters, so that its heading has fewer lines, or its page the usual side on top. */
+const HARDLY_SMALLER = 0.95;
+/** In per cent. In their usual size, letters leave more to those who write, since only then the width of all columns is sure. */
+const HARDLY_LARGER = 110;
 /** On a single page, smaller letters than that are worse than several pages. */
 const WORTH_ANOTHER_PAGE = 70;
 /** More don't fit on one page. */
@@ -481,8 +487,19 @@ function addSheet(
   );
   const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
-  const headingHeight = (width: number) =>
-    HEADING_ROOM * HEADING_POINTS * linesOfHeading(heading ?? "", width);
+  // A narrow list of amounts is sent or filed among upright pages.
+  const hasAmounts = filled.slice(1).some(({ isFigures }) => isFigures);
+  const isToFile = !isForWall || (hasAmounts && hasChinese(heading ?? ""));
+  const headingSizes = isToFile ? [HEADING_POINTS] : HEADING_SIZES;
+  /** The largest in which it has as few lines as in the smallest. */
+  const pointsOfHeading = (width: number) => {
+    const lines = headingSizes.map((points) => linesOfHeading(heading ?? "", width, points));
+    return headingSizes[lines.indexOf(Math.min(...lines))] ?? HEADING_POINTS;
+  };
+  const headingHeight = (width: number) => {
+    const points = pointsOfHeading(width);
+    return HEADING_ROOM * HEADING_POINTS * linesOfHeading(heading ?? "", width, points);
+  };
   // The longest of a series decides how large all of them print.
   const mostRows = Math.max(...look.series.map((one) => one.rows.length));
   const lettersWith = (tried: readonly number[], isAcross: boolean) => {
@@ -505,8 +522,6 @@ function addSheet(
       ...{ freeBoxes, handWidth, needOf, widthOfText },
       page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
     });
-  // A narrow list of amounts is sent or filed among upright pages.
-  const hasAmounts = filled.slice(1).some(({ isFigures }) => isFigures);
   /** What a page that way gives: room to those who write on it, and else large letters. */
   const givenBy = (isAcross: boolean) => {
     if (freeBoxes.length) {
@@ -515,7 +530,7 @@ function addSheet(
     }
     return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).letters : 0;
   };
-  const worthIt = !freeBoxes.length ? 1 : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
+  const worthIt = !freeBoxes.length ? HARDLY_SMALLER : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
   // More of them are for ticks.
   const isForWriting = freeBoxes.length > 0 && freeBoxes.length * LEAST_HAND_WIDTH <= pageWidth(false);
   /** An upright page has too little room to write a telephone number, and on its side the list fits one page too. */
@@ -529,10 +544,10 @@ function addSheet(
     (isForWriting && !isWide && isCramped());
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
-  const isToFile = hasAmounts && hasChinese(heading ?? "");
   const widths = withRoomForHeading(widthsOn(isOnSide), heading ?? "", {
     ...{ columns: freeBoxes.length ? freeBoxes : free, page: pageWidth(isOnSide) },
-    lettersWith: (tried) => (isForWall && !isToFile ? lettersWith(tried, isOnSide) : 0),
+    sizes: headingSizes,
+    lettersWith: (tried) => (isToFile ? 0 : lettersWith(tried, isOnSide)),
   });
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = sumOf(widths);
@@ -546,7 +561,7 @@ function addSheet(
     // No formula reads it.
     place.value = withNumbersInOrder(heading);
     place.style = {
-      font: { ...look.font, bold: true, size: HEADING_POINTS },
+      font: { ...look.font, bold: true, size: pointsOfHeading(sheetWidth) },
       alignment: {
         ...{ vertical: "middle", horizontal: "center", wrapText: true },
         ...(directionOf(heading) === "rtl" && { readingOrder: "rtl" }),
@@ -631,15 +646,17 @@ function addSheet(
     height += target.height;
     target.commit();
   }
-  const moreForHands = (room: number) => Math.max(0, Math.floor((room - sheetWidth) / freeBoxes.length));
+  const moreForHands = (room: number) =>
+    Math.max(0, Math.floor((2 * (room - sheetWidth)) / freeBoxes.length) / 2);
   const narrowest = Math.min(...freeBoxes.map((index) => widths[index] ?? 0));
   const pageOf = (points: number) => {
     if (!heading) return null;
     const page = scaleToFillPage(sheetWidth, points, isOnSide, look.paper);
     let { scale } = page;
-    // Letters grow only as far as that leaves room to write a telephone number.
-    const isTooNarrow = () => (narrowest + moreForHands(page.room(scale))) * scale < 100 * HAND_WIDTH;
-    while (isForWriting && scale > 100 && isTooNarrow()) scale -= 1;
+    // Letters grow only as far as that leaves room to write a telephone number, or a few words.
+    const needed = freeBoxes.length > 1 ? HAND_WIDTH : NOTE_WIDTH;
+    const isTooNarrow = () => (narrowest + moreForHands(page.room(scale))) * scale < 100 * needed;
+    while (isForWriting && scale > 100 && (scale < HARDLY_LARGER || isTooNarrow())) scale -= 1;
     return { ...page, scale };
   };
   if (below.length > 0) {
@@ -757,27 +774,31 @@ function withRoomForHeading(
   {
     columns,
     page,
+    sizes,
     lettersWith,
   }: {
     columns: readonly number[];
     page: number;
+    sizes: readonly number[];
     lettersWith: (widths: readonly number[]) => number;
   },
 ): readonly number[] {
   const present = sumOf(widths);
-  const least = Math.min(LARGE_LETTERS, WORTH_LAYING_ON_SIDE * lettersWith(widths));
+  const least = HARDLY_SMALLER * lettersWith(widths);
   const growing = sumOf(columns.map((index) => widths[index] ?? 0));
-  for (let lines = 1; growing && lines < linesOfHeading(heading, present); lines += 1) {
-    const needed = ((textWidth(heading) / lines + BESIDE_HEADING) * HEADING_POINTS) / LETTERS;
-    const share = (needed - present) / growing;
-    const wider = widths.map((width, index) => (columns.includes(index) ? width * (1 + share) : width));
-    if (needed <= page && lettersWith(wider) >= least) return wider;
-  }
+  for (let lines = 1; growing && lines < linesOfHeading(heading, present, HEADING_POINTS); lines += 1)
+    for (const points of sizes) {
+      const needed = ((textWidth(heading) / lines + BESIDE_HEADING) * points) / LETTERS;
+      if (needed <= present) return widths;
+      const share = (needed - present) / growing;
+      const wider = widths.map((width, index) => (columns.includes(index) ? width * (1 + share) : width));
+      if (needed <= page && lettersWith(wider) >= least) return wider;
+    }
   return widths;
 }
 
-const linesOfHeading = (heading: string, width: number) =>
-  linesIn(heading, (width * LETTERS) / HEADING_POINTS);
+const linesOfHeading = (heading: string, width: number, points: number) =>
+  linesIn(heading, (width * LETTERS) / points);
 
 const valueIn = (cell: z.infer<typeof cellSchema> | undefined) =>
   typeof cell === "object" ? cell?.value : cell;
@@ -955,6 +976,6 @@ function styleOf(
   return {
     font: { ...font, bold: true },
     fill: fill(COLOURS.shade),
-    border: { top: line(accent), ...sides(COLOURS.quiet) },
+    border: { top: line(accent), ...(isForm && { bottom: line(COLOURS.quiet) }), ...sides(COLOURS.quiet) },
   };
 }
