@@ -16,7 +16,7 @@ export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./fina
 export { fewAtOnce } from "./judge/few-at-once.ts";
 export { HarmlessValues } from "./judge/harmless-values.ts";
 export { findSecretMarks } from "./judge/secret-marks.ts";
-export { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
+export { askForRulings, askYesOrNo, type Ruling, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 export { attemptsOf, mayReachOthers, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
 export {
   checksRunBy,
@@ -30,7 +30,7 @@ export {
   wordsOfCommand,
 } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
-export { findSavedFromMail, SAVE_TOOL } from "./ledger/mail-calls.ts";
+export { filesSentIn, findSavedFromMail, SAVE_TOOL } from "./ledger/mail-calls.ts";
 export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";
 export { ensureVerificationHooks } from "./verification-hook.ts";

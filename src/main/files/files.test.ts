@@ -2097,16 +2097,17 @@ it("names the files of a mailed archive that are meant for somebody else, unless
       files: [{ path: "/b/class.zip", filename: "" }],
       readParts: async () => ({ text: "Tim is often late", packed }),
       judge: async ({ statements }) =>
-        statements.map(
-          (one) =>
-            one.includes("was attached to `mail` by mistake") || meant.some((name) => one.includes(name)),
+        statements.map((one) =>
+          one.includes("was attached to `mail` by mistake")
+            ? "Tim is often late"
+            : meant.some((name) => one.includes(name)),
         ),
     });
-    return found.map(({ fault, name }) => `${fault} ${name}`);
+    return found.map(({ fault, name, why }) => `${fault} ${name}: ${why}`);
   };
-  expect(await look("my notes")).toEqual(["forOthers my notes.txt"]);
-  expect(await look("class/")).toEqual(["forOthers class.zip"]);
-  expect(await look()).toEqual(["forOthers class.zip"]);
+  expect(await look("my notes")).toEqual(["forOthers my notes.txt: Tim is often late"]);
+  expect(await look("class/")).toEqual(["forOthers class.zip: Tim is often late"]);
+  expect(await look()).toEqual(["forOthers class.zip: Tim is often late"]);
 });
 
 it("holds each mail against whom and what the user wants to leave out, also earlier, and against what they have asked to remember", async () => {
@@ -2155,13 +2156,14 @@ it("asks of each recipient what their list says of them, however long it is, and
       asked.push(...unwilling);
       return statements.map((one) =>
         unwilling.includes(one)
-          ? (one.match(/m\d+@a\.test/g) ?? []).some((address) => list.includes(`${address}\tno`))
+          ? (one.match(/m\d+@a\.test/g) ?? []).some((address) => list.includes(`${address}\tno`)) &&
+            "wants none"
           : one.includes("m299@a.test") && one.includes("another sum, date or number than `mail`"),
       );
     },
   });
   expect(found).toEqual([
-    { fault: "unwilling", name: `Lena <${people[40]}>` },
+    { fault: "unwilling", name: `Lena <${people[40]}>`, why: "wants none" },
     { fault: "contradicts", name: "People.csv" },
   ]);
   const [first, ...others] = people.slice(1).map((one) => asked.filter((text) => text.includes(one)).length);

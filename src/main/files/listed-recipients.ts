@@ -5,12 +5,13 @@ import { mailAddressesIn } from "../../shared/addresses/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { type GivenWork, textOf } from "./given-work.ts";
+import { type JudgeInWords, tellWhy } from "./mailed-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
-interface Mailing extends Pick<GivenWork, "sessionId" | "request" | "judge"> {
+interface Mailing extends Pick<GivenWork, "sessionId" | "request"> {
+  readonly judge: JudgeInWords;
   /** Without those to whom it goes. */
   readonly words: string;
   /** Each with its name, where the mail has it. */
@@ -30,29 +31,39 @@ export async function findUnwilling(workspace: string, mailing: Mailing): Promis
   const unanswered: string[] = [];
   const ask = async (list: string, whom: readonly string[], ...more: readonly string[]) => {
     const statements = [...whom.map((one) => `\`list\` says something of ${one} ${SPEAKS_AGAINST}`), ...more];
-    const verdicts = await judge({ texts: { user_request: request, mail: words, list }, statements });
+    const texts = { user_request: request, mail: words, list };
+    const verdicts = await judge({ texts, statements, isToldWhy: true });
     if (!verdicts) unanswered.push(list);
     return verdicts ?? statements.map(() => false);
   };
-  const wrong = new Set<string>();
+  const wrong = new Map<string, MisplacedFile>();
   const asked = (await partsOfLists(open, recipients)).map(async ({ file, text, people }) => {
     const names = people.map((one) => JSON.stringify(one));
     const anyone = names.join(" or ");
     const [isSaid, isOther] = await ask(text, [anyone], `\`list\` has for ${anyone} ${CONTRADICTS}`);
-    if (isOther) wrong.add(path.basename(file));
-    if (!isSaid || people.length === 1) return isSaid ? people : [];
+    const name = path.basename(file);
+    if (isOther) wrong.set(name, { fault: "contradicts", name, ...tellWhy(isOther) });
+    if (!isSaid) return [];
+    if (people.length === 1) return people.map((one) => [one, isSaid] as const);
     // Only then is each of them asked about, so that the user need not search them all.
     const verdicts = await Promise.all(
       Array.from({ length: Math.ceil(names.length / NAMED_AT_ONCE) }, (_none, index) =>
         ask(text, names.slice(index * NAMED_AT_ONCE, (index + 1) * NAMED_AT_ONCE)),
       ),
     );
-    return people.filter((_one, index) => verdicts.flat()[index]);
+    return people.flatMap((one, index) => {
+      const verdict = verdicts.flat()[index];
+      return verdict ? [[one, verdict] as const] : [];
+    });
   });
-  const found = distinct((await Promise.all(asked)).flat());
+  const found = new Map((await Promise.all(asked)).flat());
+  const reasons = [...found].flatMap(([one, why]) =>
+    typeof why === "string" ? (found.size > 1 ? `${one}: ${why}` : why) : [],
+  );
+  const unwilling = { fault: "unwilling" as const, name: [...found.keys()].join(", ") };
   return [
-    ...(found.length > 0 ? [{ fault: "unwilling" as const, name: found.join(", ") }] : []),
-    ...[...wrong].map((name) => ({ fault: "contradicts" as const, name })),
+    ...(found.size > 0 ? [{ ...unwilling, ...tellWhy(reasons.join("; ")) }] : []),
+    ...wrong.values(),
     ...(unanswered.length > 0 ? [{ fault: "uncheckedWords" as const, name: "" }] : []),
   ];
 }

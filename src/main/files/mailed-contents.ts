@@ -1,7 +1,7 @@
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
-import { distinct, firstUnits, lastUnits } from "../../shared/values/index.ts";
+import { distinct, firstUnits, lastUnits, shorten } from "../../shared/values/index.ts";
 import { everyPartOf, realPathOf, sharesOf, WORK_FOLDER } from "../base/index.ts";
 import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
@@ -155,7 +155,13 @@ const MOST_HELD_AGAINST_CHARS = 40_000;
 /** Of what the user has written before the request. */
 const MOST_BEFORE_CHARS = 4000;
 
-interface Looked extends Omit<Mailed, "describeCalls"> {
+/** Words stand for true, and say what makes it so. */
+export type JudgeInWords = (
+  question: Parameters<GivenWork["judge"]>[0] & { readonly isToldWhy?: boolean },
+) => Promise<readonly (boolean | string)[] | null>;
+
+interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
+  readonly judge: JudgeInWords;
   /** The lines in which the conversation has read their addresses: they may be somebody else's. */
   readonly readOfRecipients: string;
   /** What the user has written in the conversation, with the request, and with usual signs in place of Chinese ones. */
@@ -254,13 +260,18 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     });
     const question = { texts: { ...texts, ...Object.fromEntries(shown) }, isWhole: true };
     const cut = found.filter((_file, index) => (shares[index] ?? 0) < (sizes[index] ?? 0));
-    return { question, cut, verdicts: await judge({ ...question, statements }) };
+    return { question, cut, verdicts: await judge({ ...question, statements, isToldWhy: true }) };
   };
   const first = await ask(MOST_SHOWN);
   const isLong = sizes.reduce((sum, size) => sum + size, 0) > SHOWN_TO_SMALL;
   const { question, cut, verdicts } = first.verdicts || !isLong ? first : await ask(SHOWN_TO_SMALL);
   if (!verdicts) return uncheckedMail(mail);
-  const told = faults.filter((_fault, index) => verdicts[index]).map(({ statement: _, ...fault }) => fault);
+  const told = faults.flatMap(({ statement: _, ...fault }, index) => {
+    const verdict = verdicts[index];
+    // What was raised before is an address that the card names.
+    const isPlain = raised.some((one) => one.fault === fault.fault);
+    return verdict ? { ...fault, ...(!isPlain && tellWhy(verdict)) } : [];
+  });
   /** Nobody looks through thirteen files for the one that is meant. */
   const namePacked = async (fault: MisplacedFile): Promise<MisplacedFile[]> => {
     const index = found.findIndex(({ name }) => fault.fault === "forOthers" && name === fault.name);
@@ -279,6 +290,11 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
       : cut.map(({ name }) => ({ fault: "uncheckedPart" as const, name }))),
   ];
 }
+
+const MOST_WHY_CHARS = 200;
+
+export const tellWhy = (verdict: boolean | string): Pick<MisplacedFile, "why"> =>
+  typeof verdict === "string" && verdict ? { why: shorten(verdict, MOST_WHY_CHARS) } : {};
 
 /** What the card of a mail says when nobody could tell whether these are the right files or, without any, whether the mail is right. */
 export const uncheckedMail = ({

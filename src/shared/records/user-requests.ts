@@ -67,7 +67,10 @@ export type AnsweredMail = {
   readonly wantedAt?: readonly string[];
 };
 
-/** A file by its name, and the copy out of which something was taken that may be readable in it. */
+/**
+ * A file by its name, and the copy out of which something was taken that may be readable in it. Without a copy, it was taken out of scanned
+ * pages of the file itself, where nobody knows that all of it is gone.
+ */
 export type BlackenedFile = { readonly name: string; readonly copy: string };
 
 /** A file by its name, and the one that it was made of, which was changed afterwards. */
@@ -109,6 +112,8 @@ export type MisplacedFile = {
   readonly name: string;
   /** Where the other state of the file lies that seems to be meant. */
   readonly folder?: string;
+  /** What makes it seem so, as the model that has looked says it in a few words. */
+  readonly why?: string;
 };
 
 /** What an attached file has beside its text: comments, tracked changes or speaker notes, by the code of their warning. */

@@ -9,7 +9,7 @@ import {
 import { stageLargeInputText } from "../../documents/index.ts";
 import { resolveContextBudget } from "../../engine-text/index.ts";
 import {
-  askYesOrNo,
+  askForRulings,
   assessWorkspaceWrite,
   fewAtOnce,
   findSecretMarks,
@@ -129,7 +129,7 @@ export function wireEngine(
         write: (sessionId, grants) => void sessions.setPermissionGrants(sessionId, grants),
       },
       assessWorkspaceWrite,
-      askYesOrNo: (...question) => askYesOrNo({ ask: askOfCards }, ...question),
+      askYesOrNo: (...question) => askForRulings({ ask: askOfCards }, ...question),
       rulesOf: (sessionId) => rulesInForce(sessions.findById(sessionId)?.projectId ?? ""),
       findSecrets: async (engineSessionId, read, signal) => {
         const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));

@@ -3,6 +3,7 @@ import { fewAtOnce } from "./few-at-once.ts";
 import { findSecretMarks } from "./secret-marks.ts";
 import { type JudgeGateway, SemanticJudge } from "./semantic-judge.ts";
 import { wordRules } from "./worded-rules.ts";
+import { askForRulings } from "./yes-or-no.ts";
 
 const question = { userText: "Who?", answer: "Foo and Bar.", excerpts: [] };
 const finding = (answer: string, wrong = true) => ({ answer, sources: "Baz {1}", thought: "…", wrong });
@@ -52,6 +53,19 @@ it.each([
 ])("reads in %j which marks stand for secrets", async (texts, marks) => {
   const ask = async () => ({ ok: true as const, texts });
   expect(await findSecretMarks({ ask }, "s", read)).toEqual(marks);
+});
+
+it.each([
+  ['{"true":[false,true,true],"2":"Fee of {Ann}: \\"90\\""}', [false, 'Fee of {Ann}: "90"', true]],
+  [
+    '{"true":[true,true,true]} at first, but {"true":[false,false,true],"1":"Ann","3":" "}',
+    [false, false, true],
+  ],
+  ['{"true":[true],"1":"Ann"}', null],
+])("reads in %j which statements are true, and why", async (reply, rulings) => {
+  const ask = async () => ({ ok: true as const, texts: [reply] });
+  const question = { texts: {}, statements: ["a", "b", "c"], isToldWhy: true };
+  expect(await askForRulings({ ask }, "s", question)).toEqual(rulings);
 });
 
 it("asks a second time which marks stand for secrets when the service was busy", async () => {

@@ -1,4 +1,4 @@
-import { fieldsOf, listOf, parseJson } from "../../../shared/values/index.ts";
+import { fieldsOf, listOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import { askForClearReply, inTags } from "./clear-reply.ts";
 import type { JudgeGateway } from "./semantic-judge.ts";
 
@@ -8,7 +8,11 @@ const MAX_TEXT_CHARS = 24_000;
 const TIMEOUT_MS = 20_000;
 /** For a slow model, when nobody waits until the end. */
 export const PATIENT_TIMEOUT_MS = 60_000;
-const REPLY = /\{[^{}]*\}/g;
+/** A quoted text may hold braces. */
+const REPLY = /\{(?:[^{}"]|"(?:[^"\\]|\\.)*")*\}/g;
+const IN_WORDS =
+  "In that JSON, behind the list, add for each statement that is true its number with a few words for the user that name what makes it true, such as the person " +
+  'with the matter, or both sums, in the language of their request: {"true":[false,true],"2":"Ann\'s wage"}';
 
 /** Statements on some texts, each of which holds or does not. */
 export interface YesOrNoQuestion {
@@ -16,7 +20,12 @@ export interface YesOrNoQuestion {
   readonly statements: readonly string[];
   /** Somebody has seen to it that the texts are not too long. Else each loses what goes beyond some pages. */
   readonly isWhole?: boolean;
+  /** The user is to be told what makes a statement true. */
+  readonly isToldWhy?: boolean;
 }
+
+/** Whether a statement is true. Words stand for true, and name what makes it so. */
+export type Ruling = boolean | string;
 
 /** Null when the judge gives no clear reply. Never rejects. */
 export type AskYesOrNo = (
@@ -25,27 +34,35 @@ export type AskYesOrNo = (
 ) => Promise<readonly boolean[] | null>;
 
 /** Puts what no rule can decide to the model that the conversation talks to. */
-export async function askYesOrNo(
+export const askYesOrNo = async (
+  ...question: Parameters<typeof askForRulings>
+): Promise<readonly boolean[] | null> => (await askForRulings(...question))?.map(Boolean) ?? null;
+
+/** The same, with words where the question wants them and the model has any. */
+export async function askForRulings(
   gateway: Pick<JudgeGateway, "ask">,
   sessionId: string,
-  { texts, statements, isWhole = false }: YesOrNoQuestion,
+  { texts, statements, isWhole = false, isToldWhy = false }: YesOrNoQuestion,
   signal?: AbortSignal,
   timeoutMs = TIMEOUT_MS,
-): Promise<readonly boolean[] | null> {
+): Promise<readonly Ruling[] | null> {
   const user = [
     ROLE,
     ...inTags(texts, isWhole ? Infinity : MAX_TEXT_CHARS),
     "For each statement, decide whether it is true:",
     ...statements.map((statement, index) => `${index + 1}. ${statement}`),
     `Reply with ONLY this JSON, with one value for each statement, and no other text: {"true":[${statements.map(() => "true|false").join(",")}]}`,
+    ...(isToldWhy ? [IN_WORDS] : []),
   ].join("\n\n");
   return await askForClearReply(gateway, sessionId, { user, timeoutMs, signal }, (reply) =>
     rulingsIn(reply, statements.length),
   );
 }
 
-function rulingsIn(reply: string, count: number): readonly boolean[] | null {
-  const rulings = (reply.match(REPLY) ?? []).map((json) => listOf(fieldsOf(parseJson(json)).true));
-  const last = rulings.findLast((ruling) => ruling.length === count);
-  return last?.every((value) => typeof value === "boolean") ? (last as readonly boolean[]) : null;
+function rulingsIn(reply: string, count: number): readonly Ruling[] | null {
+  const replies = (reply.match(REPLY) ?? []).map((json) => fieldsOf(parseJson(json)));
+  const last = replies.findLast((one) => listOf(one.true).length === count);
+  const rulings = listOf(last?.true);
+  if (!last || !rulings.every((value) => typeof value === "boolean")) return null;
+  return rulings.map((isTrue, index) => isTrue && (textOf(last[index + 1]).trim() || true));
 }

@@ -4,7 +4,7 @@ import type {
   markSessionCompactionFailed,
   writeCompactionMemoryFile,
 } from "../../context/index.ts";
-import type { YesOrNoQuestion } from "../../evidence/index.ts";
+import type { Ruling, YesOrNoQuestion } from "../../evidence/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
 import type { MailSender } from "../../mail/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
@@ -98,7 +98,7 @@ export interface RunnerCollaborators {
       })
     | undefined;
   /** Which statements on some texts the conversation's model takes for true. Null without a clear answer. Never rejects. */
-  readonly askYesOrNo?: (sessionId: string, question: YesOrNoQuestion) => Promise<readonly boolean[] | null>;
+  readonly askYesOrNo?: (sessionId: string, question: YesOrNoQuestion) => Promise<readonly Ruling[] | null>;
   /** What the user has asked to remember in the conversation's workspace. Empty for nothing. */
   readonly rulesOf?: (sessionId: string) => string;
   /** The name of the character that has answered as this revision, if the user has changed its card since. */

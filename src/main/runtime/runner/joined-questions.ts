@@ -1,7 +1,7 @@
-import type { YesOrNoQuestion } from "../../evidence/index.ts";
+import type { Ruling, YesOrNoQuestion } from "../../evidence/index.ts";
 
-type Verdicts = readonly boolean[] | null;
-type Ask = (question: YesOrNoQuestion) => Promise<Verdicts>;
+type Verdicts<Verdict> = readonly Verdict[] | null;
+type Ask<Verdict> = (question: YesOrNoQuestion) => Promise<Verdicts<Verdict>>;
 
 /** The mails that a model sends together arrive one after the other. */
 const GATHERING_MS = 50;
@@ -13,20 +13,20 @@ const MOST_AT_ONCE = 3;
 /** After that nothing is asked again: cards wait for it, and the model may take long once more. */
 const LONGEST_REPEATING_MS = 10_000;
 
-interface Waiting {
+interface Waiting<Verdict> {
   readonly question: YesOrNoQuestion;
-  readonly answer: (verdicts: Verdicts) => void;
+  readonly answer: (verdicts: Verdicts<Verdict>) => void;
 }
 
 /**
  * Puts what is asked at one moment, or while others are answered, as one question, so that nine mails wait for one answer and not for
  * each other's.
  */
-export class JoinedQuestions {
-  readonly #waiting: Waiting[] = [];
+export class JoinedQuestions<Verdict extends Ruling = boolean> {
+  readonly #waiting: Waiting<Verdict>[] = [];
   #atWork = 0;
 
-  ask(question: YesOrNoQuestion, ask: Ask): Promise<Verdicts> {
+  ask(question: YesOrNoQuestion, ask: Ask<Verdict>): Promise<Verdicts<Verdict>> {
     return new Promise((answer) => {
       this.#waiting.push({ question, answer });
       if (this.#waiting.length === 1) setTimeout(() => this.#askAll(ask), GATHERING_MS);
@@ -34,7 +34,7 @@ export class JoinedQuestions {
   }
 
   /** Where the model does not answer, the others run out of time together, and not one after another. */
-  #askAll(ask: Ask, isAnswering = true): void {
+  #askAll(ask: Ask<Verdict>, isAnswering = true): void {
     while (this.#waiting.length > 0 && (this.#atWork < MOST_AT_ONCE || !isAnswering)) {
       this.#atWork += 1;
       void askTogether(this.#takeSome(), ask).then((isAnswered) => {
@@ -44,7 +44,7 @@ export class JoinedQuestions {
     }
   }
 
-  #takeSome(): readonly Waiting[] {
+  #takeSome(): readonly Waiting<Verdict>[] {
     const texts = new Set<string>();
     const end = this.#waiting.findIndex(({ question }, index) => {
       for (const text of Object.values(question.texts)) texts.add(text);
@@ -58,9 +58,9 @@ export class JoinedQuestions {
  * False without a clear answer. A model that judges a long row may leave out one value, and nobody knows which: the row is then asked again
  * in halves, down to single questions.
  */
-async function askTogether(
-  waiting: readonly Waiting[],
-  ask: Ask,
+async function askTogether<Verdict>(
+  waiting: readonly Waiting<Verdict>[],
+  ask: Ask<Verdict>,
   repeatedUntil = Date.now() + LONGEST_REPEATING_MS,
 ): Promise<boolean> {
   const verdicts = await ask(joined(waiting.map(({ question }) => question))).catch(() => null);
@@ -94,5 +94,6 @@ function joined(questions: readonly YesOrNoQuestion[]): YesOrNoQuestion {
       statement.replace(/(?<=`)\w+(?=`)/g, (name) => names.get(name) ?? name),
     );
   });
-  return { texts: Object.fromEntries(texts), statements };
+  const isToldWhy = questions.some((question) => question.isToldWhy);
+  return { texts: Object.fromEntries(texts), statements, ...(isToldWhy && { isToldWhy }) };
 }

@@ -261,7 +261,7 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
   try {
     return await findMailedPrivate(engine.cwd ?? "", {
       ...mailedBy(run, input),
-      judge: (question) => askTogether(run, question),
+      judge: async (question) => (await askTogether(run, question))?.map(Boolean) ?? null,
       describeCalls: () => [...turn.endedCalls.values()].map((call) => JSON.stringify(call.input)).join("\n"),
     });
   } catch (error) {

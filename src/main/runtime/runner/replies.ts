@@ -47,7 +47,7 @@ const HAS_WRITTEN =
   "They have written something that you get once this turn has ended, and that may say what they want instead: ask them nothing now, and end your turn when the rest is done.";
 
 const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
-  forOthers: "seems to be meant for somebody else, or to hold something that is",
+  forOthers: "seems to hold something that its recipients should not see, or to be meant for others",
   contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
   otherState: "seems to be the wrong one of two files with this name",
   differ: "two of its files seem to contradict each other, as in a sum, a date or a name",
@@ -71,16 +71,18 @@ async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promi
   const { misplaced = [], outdated = [], blackened = [], mailFrom = "", mailAnswered, mistypedTo } = facts;
   const answersOthers = mailAnswered?.isOthers && !mistypedTo;
   const told = [
-    ...blackened.map(
-      ({ name, copy }) =>
-        `what was taken out of ${JSON.stringify(copy)} may still be readable in ${JSON.stringify(name)}`,
+    ...blackened.map(({ name, copy }) =>
+      copy
+        ? `what was taken out of ${JSON.stringify(copy)} may still be readable in ${JSON.stringify(name)}`
+        : `${JSON.stringify(name)} was blackened on a scan, where something may still be readable`,
     ),
     ...outdated.map(
       ({ name, source }) =>
         `${JSON.stringify(name)} was made before ${JSON.stringify(source)} was last changed`,
     ),
-    ...misplaced.map(({ fault, name, folder }) => {
-      const told = name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault];
+    ...misplaced.map(({ fault, name, folder, why }) => {
+      const seems = name ? `${JSON.stringify(name)} ${FAULTS[fault]}` : FAULTS[fault];
+      const told = why ? `${seems} (${JSON.stringify(why)})` : seems;
       return folder ? `${told}, and the other lies in ${JSON.stringify(folder)}` : told;
     }),
     ...(answersOthers ? ["none of the recipients appears in the email that this one answers"] : []),

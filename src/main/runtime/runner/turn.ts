@@ -1,5 +1,6 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { extractUserOriginalRequest } from "../../engine-text/index.ts";
+import type { Ruling } from "../../evidence/index.ts";
 import type { PlaceWatch } from "../../files/index.ts";
 import type { UnsentWork } from "../../workspace/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
@@ -163,7 +164,7 @@ export class Turn {
   /** Whether their files are meant for the recipients, by the mails' requests. Null for a look that has ended. */
   readonly misplacedLooks = new Map<string, Promise<void> | null>();
   /** What is asked about several mails at one moment. */
-  readonly aboutMails = new JoinedQuestions();
+  readonly aboutMails = new JoinedQuestions<Ruling>();
   /** The files that its mails bring, and those that these were made from. */
   readonly behindSentFiles = new Set<string>();
   /** The mails that go out once this look has ended. One that is then shown again has another record, and is asked about anew. */

@@ -429,27 +429,27 @@ test("a mail's card says what it tells of private files, and which file of one c
   const mistypedTo = [{ address: "jon.mile@a.test", known: "jon.miles@a.test" }];
   const renewedFiles = ["table.xlsx"];
   const misplaced = [
-    { fault: "forOthers", name: "Letter Dev.docx" },
+    { fault: "forOthers", name: "Letter Dev.docx", why: "Dev’s hours" },
     { fault: "contradicts", name: "Invoice.pdf" },
     { fault: "otherState", name: "Lease.docx", folder: "Leases" },
     { fault: "differ", name: "" },
     { fault: "missing", name: "" },
     { fault: "leftOut", name: "" },
     { fault: "namesake", name: "" },
-    { fault: "unwilling", name: "lena@a.test, wu@a.test" },
+    { fault: "unwilling", name: "lena@a.test, wu@a.test", why: "left in May" },
     { fault: "againstRule", name: "" },
     { fault: "private", name: "" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
-    "The file Letter Dev.docx, or something in it, seems to be meant for somebody else.",
+    "The file Letter Dev.docx seems to show something that these recipients aren’t meant to see. What is meant: Dev’s hours",
     "The mail and the file Invoice.pdf seem to contradict each other, perhaps in a sum, a date or a name.",
     "There are two different files called Lease.docx. The mail seems to mean the other one, in the folder Leases.",
     "Two of the attached files seem to contradict each other, perhaps in a sum, a date or a name.",
     "A file that should be attached seems to be missing.",
     "This mail seems to go to somebody whom you wanted to leave out.",
     "One of the recipients seems to be the wrong person, perhaps one of a like name.",
-    "Please check lena@a.test, wu@a.test: your list seems to say something against writing to them.",
+    "Please check lena@a.test, wu@a.test: your list seems to say something against writing to them. What is meant: left in May",
     "This mail seems to break a rule that you asked Tovix to remember.",
     "This mail seems to tell something that you keep private, perhaps in what it quotes or in a file.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",

@@ -1,5 +1,10 @@
 import { tellEntry } from "../../../shared/calendar/index.ts";
-import type { EarlierMail, PermissionRequest, ToldPrivate } from "../../../shared/records/index.ts";
+import type {
+  EarlierMail,
+  MisplacedFile,
+  PermissionRequest,
+  ToldPrivate,
+} from "../../../shared/records/index.ts";
 import { mailRecipients, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
 import { distinct, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { el, getDateLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
@@ -13,7 +18,10 @@ export interface Warning {
   readonly isGrave?: boolean;
 }
 
-export const sentenceOf = ({ key, params, to }: Warning): string => t(key, { ...params, ...(to && { to }) });
+export function sentenceOf({ key, params, to }: Warning): string {
+  const text = t(key, { ...params, ...(to && { to }) });
+  return params?.why ? t("permission.meant", { text, why: params.why }) : text;
+}
 
 /** Another mail to the same person is an ordinary thing, and so is the same one where it has to go again. */
 export const isUsual = ({ isConfirmed, isSame, mayGoAgain }: EarlierMail): boolean =>
@@ -45,22 +53,23 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     changedSources,
     readFromPicture,
   } = request;
+  const blackenedScans = blackened.flatMap(({ name, copy }) => (copy ? [] : name));
   return [
     ...(toldPrivate ? [aboutPrivate(toldPrivate)] : []),
-    ...blackened.map(({ name, copy }) => ({
-      ...{ key: "code.MAIL_BLACKENED", isGrave: true },
-      params: { name: tellNames([name]), copy: tellNames([copy]) },
-    })),
+    ...blackened
+      .filter(({ copy }) => copy)
+      .map(({ name, copy }) => ({
+        ...{ key: "code.MAIL_BLACKENED", isGrave: true },
+        params: { name: tellNames([name]), copy: tellNames([copy]) },
+      })),
+    ...(blackenedScans.length > 0
+      ? [{ key: "code.MAIL_BLACKENED_SCAN", params: { names: tellNames(blackenedScans) } }]
+      : []),
     ...outdated.map(({ name, source }) => ({
       ...{ key: "code.MAIL_FILE_OUTDATED", isGrave: true },
       params: { name: tellNames([name]), source: tellNames([source]) },
     })),
-    ...misplaced.map(({ fault, name, folder = "" }) => ({
-      ...{ key: `permission.misplaced.${fault}`, isGrave: !fault.startsWith("unchecked") },
-      ...(fault === "unnamed" || fault === "unwilling"
-        ? { to: name }
-        : { params: { name: tellNames([name]), folder: tellNames([folder]) } }),
-    })),
+    ...misplaced.map(aboutMisplaced),
     ...(renewedFiles.length > 0
       ? [{ key: "permission.renewedFiles", params: { names: tellNames(renewedFiles) } }]
       : []),
@@ -89,6 +98,14 @@ export function warningsOf(request: PermissionRequest): Warning[] {
       ? [{ key: "permission.changedSources", params: { names: tellNames(changedSources) } }]
       : []),
   ];
+}
+
+function aboutMisplaced({ fault, name, folder = "", why }: MisplacedFile): Warning {
+  const warning = { key: `permission.misplaced.${fault}`, isGrave: !fault.startsWith("unchecked") };
+  const reason = why && { why: tellNames([why]) };
+  return fault === "unnamed" || fault === "unwilling"
+    ? { ...warning, to: name, params: { ...reason } }
+    : { ...warning, params: { name: tellNames([name]), folder: tellNames([folder]), ...reason } };
 }
 
 function aboutPrivate({ of, files, inWords }: ToldPrivate): Warning {
