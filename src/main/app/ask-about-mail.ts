@@ -93,7 +93,11 @@ export async function askAboutMail(
           `${sentenceOf("MAIL_TELLS_PRIVATE", { names: firstNames(toldPrivate.of), places: firstNames(toldPrivate.files) })}\n`,
         ]
       : []),
-    ...blackened.map((file) => `${sentenceOf("MAIL_BLACKENED", file)}\n`),
+    ...blackened.map((file) =>
+      file.copy
+        ? `${sentenceOf("MAIL_BLACKENED", file)}\n`
+        : `${sentenceOf("MAIL_BLACKENED_SCAN", { names: file.name })}\n`,
+    ),
     ...outdated.map((file) => `${sentenceOf("MAIL_FILE_OUTDATED", file)}\n`),
     ...unseen.map((file) => {
       const parts = file.unseen.map(({ code, params }) => sentenceOf(code, params)).join("; ");

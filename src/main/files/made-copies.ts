@@ -8,6 +8,7 @@ import {
   CHANGES_LIST,
   MAKINGS_LIST,
   makingsIn,
+  showsBlackenedScan,
 } from "../../shared/blackened-files/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { BlackenedFile, OutdatedFile } from "../../shared/records/index.ts";
@@ -20,14 +21,17 @@ import { type FoundFile, filesIn } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
 
-/** Those of the files that may show what is black in a copy which was made in this workspace, or in the file's own. */
-export const findBlackened = async (
+/** Those of the files that may show what is black in them, or in a copy which was made in this workspace or the file's own. */
+export async function findBlackened(
   files: readonly string[],
   workspace = "",
-): Promise<readonly BlackenedFile[]> =>
-  (await lookUp(files, workspace, async (digest, lists) => blackenedCopyOf(digest, allOf(lists)))).flatMap(
-    ({ name, found }) => (found ? { name, copy: found } : []),
-  );
+): Promise<readonly BlackenedFile[]> {
+  const found = await lookUp(files, workspace, async (digest, lists) => {
+    const list = allOf(lists);
+    return { copy: blackenedCopyOf(digest, list), isOnScan: showsBlackenedScan(digest, list) };
+  });
+  return found.flatMap(({ name, found: { copy, isOnScan } }) => (copy || isOnScan ? { name, copy } : []));
+}
 
 interface MadeFiles {
   /** Those that were made of another file, such as a letter's PDF, before that was changed. */

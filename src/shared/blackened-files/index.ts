@@ -26,6 +26,8 @@ export interface Making {
   readonly pages?: readonly (readonly [source: number, page: number])[] | undefined;
   /** The new file's name, when something was blackened in it or taken out of it that can be read in those. */
   readonly blackened?: string;
+  /** On scanned pages, where nobody knows that all of it is gone. */
+  readonly isOnScan?: boolean;
   /** Somebody else has made all of its pages. They were only taken out, put together, locked or unlocked. */
   readonly isOthers?: boolean;
 }
@@ -49,7 +51,7 @@ export const makingLine = (making: Making): string => `${unsearchable(making)}\n
 
 export const makingsIn = (list: string): Making[] =>
   list.split("\n").map((line) => {
-    const { made, from, places, pages, blackened, isOthers } = readUnsearchable(line);
+    const { made, from, places, pages, blackened, isOnScan, isOthers } = readUnsearchable(line);
     return {
       made: textOf(made),
       from: listOf(from).map(textOf),
@@ -58,6 +60,7 @@ export const makingsIn = (list: string): Making[] =>
         ? listOf(pages).map((page) => [Number(listOf(page)[0]), Number(listOf(page)[1])] as const)
         : undefined,
       blackened: textOf(blackened),
+      isOnScan: isOnScan === true,
       isOthers: isOthers === true,
     };
   });
@@ -128,4 +131,12 @@ export function blackenedCopyOf(digest: string, list: string): string {
   }
   const isReadable = (source: string) => forms.has(source) || within.has(source);
   return makings.findLast(({ blackened, from }) => blackened && from.some(isReadable))?.blackened ?? "";
+}
+
+/** Whether a file is, or was made with, pages on which something was blackened that may be readable in parts: they came out of a scan. */
+export function showsBlackenedScan(digest: string, list: string): boolean {
+  const makings = makingsIn(list);
+  const shown = new Found(digest);
+  for (const making of makings.toReversed()) if (!making.blackened) shown.addSources(making);
+  return makings.some(({ made, isOnScan }) => isOnScan && shown.has(made));
 }

@@ -178,7 +178,7 @@ function addMaking(file: string, making: MadeFile): void {
 
 const changesAround = (file: string): string => path.join(workFolderOf(file), CHANGES_LIST);
 
-interface SourcesNote extends Pick<MadeFile, "pages" | "isOthers"> {
+interface SourcesNote extends Pick<MadeFile, "pages" | "isOnScan" | "isOthers"> {
   /** Something that can be read in the sources is black in the file. */
   readonly isBlackened?: boolean;
 }

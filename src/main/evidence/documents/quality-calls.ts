@@ -76,10 +76,13 @@ export function bestRendering(
   digests: readonly string[] = [],
 ): Rendering | undefined {
   const renderings = calls.flatMap((call, position) => {
-    const rendered = RENDER_COMMAND.test(call.command) ? pagesIn(collectImagePaths(call.output)) : [];
+    const images = collectImagePaths(call.output);
+    const isWhole = RENDER_COMMAND.test(call.command);
+    // Whatever has made a copy may show those of its pages that need a look.
+    const rendered = isWhole ? pagesIn(images) : images.filter(isPageOf(digests));
     if (!rendered.some(isPageOf(digests)) && !runsOn(call, RENDER_COMMAND, document)) return [];
-    const pageCount =
-      Number(/\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(call.output)?.[1]) || rendered.length;
+    const counted = isWhole && /\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(call.output)?.[1];
+    const pageCount = Number(counted) || rendered.length;
     const opened = distinct(calls.slice(position).flatMap(({ openedImages }) => openedImages));
     return [{ pageCount, visual: visualCoverage(rendered, opened, pageCount) }];
   });

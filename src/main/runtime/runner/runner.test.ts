@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
@@ -649,23 +649,39 @@ describe("requests of the engine", () => {
     await later(() => expect(asked[1]).toEqual([expect.stringContaining("goes to wu@a.test")]));
   });
 
-  it("say of a mail's file that it may show what is black in a copy", async () => {
+  it("say of a mail's file that it may show what is black in a copy, or in itself where that was a scan", async () => {
     dataFolderForTest();
     const [scan = "", black = ""] = ["scan.jpg", "black.pdf"].map((name) => path.join(folderForTest(), name));
     for (const file of [scan, black]) writeFileSync(file, file);
     const list = path.join(WORKSPACE, WORK_FOLDER, MAKINGS_LIST);
     mkdirSync(path.dirname(list), { recursive: true });
     const making = { made: sha256Hex(black), from: [sha256Hex(scan)], blackened: "black.pdf" };
+    const bundle = path.join(folderForTest(), "papers.pdf");
+    writeFileSync(bundle, bundle);
+    const onScan = { made: "s", from: [], blackened: "p17b.pdf", isOnScan: true };
     // As earlier versions have written it, before one that can't be searched.
     writeFileSync(list, `${JSON.stringify(making)}\n${makingLine({ made: "", from: [] })}`);
-    const { begin, draftsOf, later } = makeRunner();
+    appendFileSync(list, makingLine(onScan) + makingLine({ made: sha256Hex(bundle), from: ["t", "s"] }));
+    const { runner, begin, draftsOf, later } = makeRunner();
     const view = await begin("Send it to the clinic");
-    for (const file of [scan, black]) {
+    for (const file of [scan, black, bundle]) {
       const metadata = { to: "li@a.test", attachments: [{ path: file }] };
       view.engineSays("permission.asked", { id: file, permission: "mail_send_mail", metadata });
     }
-    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(3));
     const cards = draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload));
+    expect(cards.find(({ requestId }) => requestId === bundle)?.blackened).toEqual([
+      { name: "papers.pdf", copy: "" },
+    ]);
+    runner.respondPermission(bundle, { allow: false });
+    const message = expect.stringContaining('"papers.pdf" was blackened on a scan');
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        bundle,
+        expect.objectContaining({ message }),
+        expect.anything(),
+      ),
+    );
     expect(cards.find(({ requestId }) => requestId === scan)?.blackened).toEqual([
       { name: "scan.jpg", copy: "black.pdf" },
     ]);

@@ -128,3 +128,32 @@ it("counts the pages that a sub-agent or whoever has sent it has looked at, and 
   await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
   expect(view.respondPermission).not.toHaveBeenCalled();
 });
+
+it("counts the look at a blackened copy whose pages the same command has drawn", async () => {
+  dataFolderForTest();
+  const { begin, later, draftsOf } = makeRunner({ buildEnv: () => ({ VISION_API_KEY: "key" }) });
+  const view = await begin("Black out the names and mail it");
+  const [file, content] = [path.join(WORKSPACE, "black.pdf"), Buffer.from("%PDF-1.7 black %%EOF")];
+  writeFileSync(file, content);
+  utimesSync(file, Date.now() / 1000 + 1, Date.now() / 1000 + 1);
+  noteWritten(file, content);
+  const page = path.join(folderOfPictures(content, WORKSPACE), "page-2.jpg");
+  const step = (tool: string, input: object, output = "") =>
+    view.message("assistant", [
+      { type: "tool", tool, callID: "call_1", state: { status: "completed", input, output } },
+    ]);
+  const answer = JSON.stringify({ ok: true, output: file, pages: 2, look: [page] });
+  step("bash", { command: "node edit_pdf.cjs blacken scan.pdf Li black.pdf" }, answer);
+  const mail = (id: string) => {
+    // The same call once more would be taken for meant.
+    const metadata = { to: "li@a.test", text: id, attachments: [{ path: file }] };
+    view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+  };
+  mail("unseen");
+  await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+  step("read", { filePath: page });
+  mail("seen");
+  await later(() =>
+    expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "seen" } }]),
+  );
+});

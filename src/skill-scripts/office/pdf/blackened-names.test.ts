@@ -1,8 +1,10 @@
+import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { PDFDocument, type PDFPage } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { MAKINGS_LIST, showsBlackenedScan } from "../../../shared/blackened-files/index.ts";
 import { SHOWN_DATA_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { decisions, placeAt } from "./decided-places.ts";
@@ -15,7 +17,7 @@ import {
   placesOnScan,
 } from "./names-on-scans.ts";
 import type { ScannedWord } from "./scanned-words.ts";
-import { openPdf } from "./shown-pages.ts";
+import { folderOfPictures, openPdf } from "./shown-pages.ts";
 import { type Ink, signsInInk } from "./signs-in-ink.ts";
 import { unreadText } from "./unread-ink.ts";
 
@@ -120,8 +122,12 @@ async function blackenScan(
     (value, at) =>
       at % 3 === 0 && value > 200 && (image.data[at + 1] ?? 0) > 150 && (image.data[at + 2] ?? 0) < 120,
   );
+  const copy = readFileSync(answer.output ?? answer.unfinishedCopy);
+  const folderOfPages = folderOfPictures(copy, cwd);
+  const list = readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8");
+  const isOnScan = showsBlackenedScan(createHash("sha256").update(copy).digest("hex"), list);
   const toldBelow = existsSync(shown) ? JSON.parse(readFileSync(shown, "utf8")).blocks[0].text : "";
-  return { answer, seen, isYellow, toldBelow };
+  return { answer, seen, isYellow, toldBelow, folderOfPages, isOnScan };
 }
 
 test("a name or an address that is misread on a scan is black all the same, and what may be one is named", async () => {
@@ -203,6 +209,8 @@ test("what may be a name is open in a copy that looks unfinished, until each pla
   // No recogniser can promise it, so the user is asked to look, whatever the model says.
   expect(second.toldBelow).toMatch(/b\.pdf.*签名/);
   expect(second.answer).not.toHaveProperty("tellUser");
+  expect(second.answer.look[0]).toBe(path.join(second.folderOfPages, "page-1.jpg"));
+  expect(second.isOnScan).toBe(true);
   expect(second.isYellow).toBe(false);
 });
 

@@ -64,22 +64,22 @@ const UNFINISHED =
 const TO_CHECK =
   "These pages were not checked, mostly for lack of time. Run the same command again with what you have decided: it only does what is left, and so ends on a busy machine too. A page that still stands here then cannot be read again: look at it, and answer with --checked PAGE.";
 const FROM_SCAN =
-  "Made from a scan, so not known to be free of what was to go: a recogniser misses names. Open every picture in `look`, signatures first, and run this again where one is readable or a word is gone. Then hand it over. That the user must look too stands below your answer, unless `tellUser` is here: then say it yourself.";
+  "Made from a scan, so not known to be free of what was to go: a recogniser misses names. Open every picture in `look`, signatures first, and run this again where one is readable or a word is gone. Then hand it over. That the user must look too stands on the card of a mail that brings it, or else below your answer. Only where `tellUser` is here, say it yourself, of the file that they get, unless you mail that.";
 /** Nobody can promise this for them, and what is published can't be called back. */
 const TELL_USER = {
   Han: "“{name}”由扫描件制作，可能有漏涂的地方：发出前请逐页看一遍，先看签名处。",
   Arabic:
-    "أُعدّت النسخة «{name}» من مستند ممسوح ضوئيًا، وقد يبقى فيها اسم ظاهر: راجع كل صفحة قبل إرسالها، وابدأ بالتواقيع.",
+    "أُعدّت النسخة «{name}» من مستند ممسوح ضوئيًا، وقد يبقى مقروءًا فيها ما كان يجب حجبه: راجع كل صفحة قبل إرسالها، وابدأ بالتواقيع.",
   Latin:
-    "“{name}” was made from a scan, and a name may still be readable: look through every page before it goes out, signatures first.",
+    "“{name}” was made from a scan, and something that should be black may still be readable: look through every page before it goes out, signatures first.",
 };
 /** Where the others were typed, and so are known to be free of it. */
 const TELL_PAGES = {
   Han: "“{name}”有扫描页（第 {pages} 页），可能有漏涂的地方：发出前请逐一看过这些页，先看签名处。",
   Arabic:
-    "في النسخة «{name}» صفحات ممسوحة ضوئيًا ({pages})، وقد يبقى فيها اسم ظاهر: راجعها كلها قبل إرسالها، وابدأ بالتواقيع.",
+    "في النسخة «{name}» صفحات ممسوحة ضوئيًا ({pages})، وقد يبقى مقروءًا فيها ما كان يجب حجبه: راجعها كلها قبل إرسالها، وابدأ بالتواقيع.",
   Latin:
-    "“{name}” has scanned pages ({pages}), and a name may still be readable there: look through these before it goes out, signatures first.",
+    "“{name}” has scanned pages ({pages}), and something that should be black may still be readable there: look through these before it goes out, signatures first.",
 };
 /** Stands in the name of an unfinished copy. */
 const DRAFT = { Han: "未完成", Arabic: "غير مكتمل", Latin: "unfinished" };

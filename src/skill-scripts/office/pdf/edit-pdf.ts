@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { access, constants, rm } from "node:fs/promises";
+import { access, constants, mkdir, rename, rm } from "node:fs/promises";
 import path from "node:path";
 import { PDFDict, PDFDocument, PDFName, PDFNumber, type PDFPage, PDFStream } from "pdf-lib";
 import * as z from "zod";
 import type { Making } from "../../../shared/blackened-files/index.ts";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
-import { workFolderFor } from "../../base/index.ts";
+import { WORK_FOLDER, workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
 import { isAsMade, isOthersWork, noteSources } from "../made-files.ts";
 import {
@@ -39,6 +39,7 @@ import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
 import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
+import { folderOfPictures } from "./shown-pages.ts";
 import { shrink } from "./smaller-pdf.ts";
 import { drawWhole, type WholePhoto, wholePhoto } from "./whole-photo.ts";
 
@@ -96,6 +97,8 @@ interface Edited {
   readonly draft?: string;
   /** What the user must know of it, whatever the model says. `{name}` stands for the file's name. */
   readonly tellUser?: string;
+  /** Pictures of its pages that somebody has to look at. */
+  readonly look?: readonly string[];
   readonly picturesChanged?: readonly string[];
   /** Where its pages come from, unless they are those of the first file. */
   readonly taken?: Making["pages"];
@@ -115,7 +118,7 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   if (!edit) throw call.misuse();
   // The work may take a minute.
   await access(folderThere(path.resolve(call.cwd, call.lastWord)), constants.W_OK);
-  const { pdf, unfinished, draft: word, tellUser, taken, ...told } = await edit(call);
+  const { pdf, unfinished, draft: word, tellUser, look, taken, ...told } = await edit(call);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
   // A photo gets a page that is new.
@@ -125,12 +128,17 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   const draft = word ? draftOf(final, word, call.cwd) : final;
   const { output, ...written } = await writeOutput(unfinished ? call.free(draft) : final, content);
   const pages = taken ?? pdf.getPageIndices().map((page) => [0, page] as const);
-  noteSources(output, call.inputs, { isBlackened: edit === blacken, isOthers, pages });
+  noteSources(output, call.inputs, {
+    ...{ isBlackened: edit === blacken, isOthers, pages },
+    ...(tellUser && { isOnScan: true }),
+  });
   if (!unfinished && draft !== final && isAsMade(draft))
     await rm(path.dirname(draft), { recursive: true, force: true });
   const text = tellUser?.replace("{name}", () => path.basename(final));
-  const isToldBelow =
-    text && (await showBelowAnswer(call, { file: final, blocks: [{ type: "text", text }] }));
+  // Nobody but the assistant knows its working files.
+  const isForUser = !final.split(path.sep).includes(WORK_FOLDER);
+  const shown = { file: final, blocks: [{ type: "text", text }], isToldOnCard: true };
+  const isToldBelow = text && isForUser && (await showBelowAnswer(call, shown));
   return {
     // Of an output the page makes a card that offers it to the user.
     ...(unfinished ? { unfinished, unfinishedCopy: output } : { output }),
@@ -142,9 +150,23 @@ export const editPdf = officeCommand(FORMS, async (call) => {
     madeFrom: call.inputs,
     pages: pdf.getPageCount(),
     ...(text && !isToldBelow && { tellUser: text }),
+    ...(look && { look: unfinished ? look : await asPagesOf(content, look, call.cwd) }),
     ...told,
   };
 });
+
+/** Whoever has looked at these has seen the copy's pages, and need not draw them anew. */
+async function asPagesOf(content: Uint8Array, pictures: readonly string[], cwd: string): Promise<string[]> {
+  const folder = folderOfPictures(content, cwd);
+  await mkdir(folder, { recursive: true });
+  return Promise.all(
+    pictures.map(async (picture) => {
+      const place = path.join(folder, path.basename(picture));
+      await rename(picture, place);
+      return place;
+    }),
+  );
+}
 
 /** The nearest one that is there. */
 function folderThere(file: string): string {

@@ -410,4 +410,15 @@ describe("result blocks", () => {
     expect(titles(first, command("2", ["/a"]), command("3", ["/c", "Stock"]))).toEqual(["Stock"]);
     expect(declaredBlocks([{ ...first, name: "stranger_show" }])).toEqual([]);
   });
+
+  it("that ask for a look at a copy before it goes out are left out once a mail, whose card says so, has brought it", () => {
+    const [copy, zip, other] = [write("copy.pdf"), write("all.zip"), write("other.pdf")];
+    const shown = { file: copy, blocks: ["Look through copy.pdf"], isToldOnCard: true };
+    const made = { id: "1", name: "bash", result: "", metadata: { shownData: [shown] } };
+    const toldAfter = (...sent: string[]) => {
+      const input = { attachments: sent.map((file) => ({ path: file })) };
+      return declaredBlocks([made, { id: "2", name: "mail_send_mail", input, result: '{"ok":true}' }]);
+    };
+    expect([toldAfter(other), toldAfter(copy), toldAfter(zip)]).toEqual([shown.blocks, [], []]);
+  });
 });
