@@ -17,7 +17,7 @@ const USUAL: readonly string[] = [
   "FILE_ADDRESSES_BESIDE",
 ];
 /** Whoever sends a folder looks here for what should not go with it. */
-const MOST_PACKED = 30;
+const MOST_PACKED = 100;
 /** Nobody minds the size of a note. */
 const SMALL_BYTES = 10_000;
 /** In running text they are mostly those of who wrote the letters. A table is a list of people. */
@@ -75,7 +75,10 @@ export async function wereWarningsShown(): Promise<boolean> {
 
 function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWith): void {
   const { sheets = [], slides, pages, packed = [] } = contents;
-  const names = packed.map(({ name }) => name);
+  // In the order of the archive, nobody finds one.
+  const names = packed
+    .map(({ name }) => name)
+    .sort((one, other) => one.localeCompare(other, getLocale(), { numeric: true }));
   const seen = [
     ...sheets.filter(({ isHidden }) => !isHidden).map(tellSheet),
     ...(packed.length > 0 ? [t("permission.contents.packed", { names: tellNames(names, MOST_PACKED) })] : []),
