@@ -100,8 +100,10 @@ export async function readPicture(
   const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
   const isMissing = !texts.some(Boolean) && texts.includes(undefined);
   const text = texts.length === 1 ? texts[0] : isMissing ? undefined : textOfPapers(texts);
-  // What failed, or was read in haste, may come out better the next time.
-  const isWhole = texts.every((one) => typeof one === "string") && process.uptime() < LAST_SEARCH_SECONDS;
+  // What failed may come out better the next time, and so may what was compared in haste, or not turned for lack of time.
+  const wasInHaste =
+    process.uptime() >= LAST_SEARCH_SECONDS && (isReadTwice || lettersIn(text ?? "") < FEW_LETTERS);
+  const isWhole = texts.every((one) => typeof one === "string") && !wasInHaste;
   if (text && isWhole) await kept.keep(text, isReadTwice);
   return text;
 }

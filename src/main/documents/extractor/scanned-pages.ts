@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { tellScanProgress } from "../scan-progress.ts";
+import { keptText } from "./kept-texts.ts";
 import { advice, joinParts, ourWords } from "./markdown.ts";
 import { AnnotationMode } from "./pdf-library.ts";
 import type { PlacedText } from "./placed-text.ts";
@@ -40,6 +41,11 @@ interface CanvasFactory {
   };
 }
 
+interface DrawnPage {
+  readonly picture: Buffer;
+  readonly dotsPerInch: number;
+}
+
 export interface ScannedPage {
   /** From 0. */
   readonly position: number;
@@ -68,7 +74,7 @@ export async function withScannedPages(
   const read = async (page: ScannedPage) => {
     const drawn = await drawPicture(document, page);
     if (!drawn) return "";
-    const isReadTwice = hasTimeForSecond();
+    const isReadTwice = !(scanned.length > 1 && (await wasReadOnce(drawn))) && hasTimeForSecond();
     const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch, isReadTwice);
     return recognized && withRecognisedNote(recognized, isReadTwice);
   };
@@ -107,6 +113,12 @@ export async function withScannedPages(
   };
 }
 
+/** For lack of time, mostly. Each new look at a thick scan would take as long again for the second readings of some more pages. */
+async function wasReadOnce({ picture, dotsPerInch }: DrawnPage): Promise<boolean> {
+  const kept = await keptText(picture, dotsPerInch);
+  return (await kept.find(true)) === null && (await kept.find(false)) !== null;
+}
+
 const hasWords = ({ printed }: ScannedPage): boolean => printed.some(({ text }) => text.trim());
 
 /** Whether the invisible text over a page's picture says something else than the picture shows. */
@@ -140,7 +152,7 @@ function partsOf(text: string): Set<string> {
 async function drawPicture(
   document: PDFDocumentProxy,
   { position, printed }: ScannedPage,
-): Promise<{ picture: Buffer; dotsPerInch: number } | null> {
+): Promise<DrawnPage | null> {
   const page = await document.getPage(position + 1);
   const { width, height } = page.getViewport({ scale: 1 });
   const scale = Math.min(SCALE, MAX_EDGE_PIXELS / Math.max(width, height));
