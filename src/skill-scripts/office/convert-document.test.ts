@@ -179,12 +179,16 @@ test.skipIf(lacksPrograms("chromium"))(
   "telephone numbers on a web page stay on one line of its PDF, wherever that ends (needs Chromium)",
   async () => {
     const { at, run } = desk();
-    const lines = Array.from(
-      { length: 12 },
-      (_, index) => `<p>${"m".repeat(index + 1)} <b>Tel. 06-5341200, 06-5341201</b></p>`,
+    // A label leaves less room beside a number, and keeps its width in a window.
+    const lines = ["auto", "32mm"].flatMap((width) =>
+      Array.from(
+        { length: 12 },
+        (_, index) =>
+          `<p style="width: ${width}">${"m".repeat(index + 1)} <b>Tel. 06-5341200, 06-5341201</b></p>`,
+      ),
     );
     const style =
-      "@page { size: 60mm 200mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
+      "@page { size: 60mm 500mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
     writeFileSync(at("a.html"), `<style>${style}</style>${lines.join("")}`);
     const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
     expect(await run(convertDocument, "a.html a.pdf", env)).toMatchObject({ ok: true });

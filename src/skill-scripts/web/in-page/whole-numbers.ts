@@ -4,6 +4,10 @@ export function keepNumbersWhole(): void {
   type Place = [text: Text, start: number, end: number];
   const found: Place[] = [];
   const range = document.createRange();
+  const page = document.documentElement.style;
+  const { width: given } = page;
+  // Paper is narrower than a window. A label keeps its size, and so does a card.
+  page.width = `${innerWidth / 2}px`;
   const select = (...[text, start, end]: Place) => {
     range.setStart(text, start);
     range.setEnd(text, end);
@@ -20,10 +24,15 @@ export function keepNumbersWhole(): void {
     for (const { 0: number, index } of numbers) {
       const place: Place = [text, index, index + number.length];
       select(...place);
-      // It would stand out of a narrow cell, and paper is narrower than a window.
-      if (2 * range.getBoundingClientRect().width < block.clientWidth) found.push(place);
+      // Of one that is on two lines already, these are its parts.
+      const width = [...range.getClientRects()].reduce((sum, part) => sum + part.width, 0);
+      const { paddingLeft, paddingRight } = getComputedStyle(block);
+      const room = block.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+      // Else it would stand out of its box.
+      if (Math.floor(width) <= room) found.push(place);
     }
   }
+  page.width = given;
   // Only now: each change between two measurements would lay out the whole page anew.
   for (const place of found) {
     select(...place);
