@@ -283,7 +283,10 @@ export async function writtenTextsOf(
   const texts = (await page.getTextContent()).items.flatMap((item) => {
     if (!("str" in item)) return [];
     const [left = 0, y = 0] = viewport.convertToViewportPoint(item.transform[4], item.transform[5]);
-    return [{ text: item.str, left, right: left + item.width, y, items: [item] }];
+    const [right = 0, down = 0] = library.Util.transform(viewport.transform, item.transform);
+    const size = Math.hypot(right, down) || 1;
+    const direction = [right / size, down / size] as const;
+    return [{ text: item.str, left, right: left + item.width, y, direction, items: [item] }];
   });
   if (!texts.some(({ text }) => hasTextFromTheRight(text))) return texts;
   const glyphs: DrawnGlyph[] = [];

@@ -29,8 +29,11 @@ interface Sign extends LinePart {
   readonly small: SmallText | null;
 }
 
+/** Of a line, on the page as it is shown. */
+type Direction = readonly [right: number, down: number];
+
 /** `written` tells what stands higher or lower. */
-type WrittenPart = LinePart & { readonly written: string };
+type WrittenPart = LinePart & { readonly written: string; readonly direction: Direction };
 
 interface Page {
   readonly lines: readonly (readonly Sign[])[][];
@@ -40,7 +43,8 @@ interface Page {
   readonly isDrawnAsRead: boolean;
 }
 
-type Place = Pick<LinePart, "text" | "left" | "right" | "y">;
+/** A turned line begins at `left`, and `right` tells how long it is. */
+type Place = Pick<LinePart, "text" | "left" | "right" | "y"> & { readonly direction?: Direction };
 
 // In font sizes.
 const SAME_LINE = 0.5;
@@ -50,6 +54,10 @@ const CELL_GAP = 0.35;
 const WIDE_GAP = 0.9;
 /** Nearer is the same place. */
 const LEAST_JUMP = 0.05;
+
+const UPRIGHT: Direction = [1, 0];
+/** The least cosine of the angle between two. */
+const SAME_DIRECTION = 0.99;
 
 const LETTER = /(?=\p{L})[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const MARK = /^\p{M}+$/u;
@@ -134,11 +142,59 @@ export function withWrittenLines<Text extends Place>(
   glyphs: readonly DrawnGlyph[],
   replaced: (line: WrittenPart, texts: readonly Text[]) => Text,
 ): Text[] {
-  const page = pageOf(glyphs);
+  let result = [...texts];
+  for (const direction of directionsOf(glyphs)) result = withLinesAlong(direction, result, glyphs, replaced);
+  return result;
+}
+
+/** As on a card to fold, whose one half stands on its head. */
+function directionsOf(glyphs: readonly DrawnGlyph[]): Direction[] {
+  const found = [UPRIGHT];
+  for (const direction of glyphs.filter(isTurned).map(directionOf))
+    if (!found.some((one) => isSameDirection(one, direction))) found.push(direction);
+  return found;
+}
+
+/** A vowel sign may have no width that would tell it. */
+const directionOf = ({ up: [right, down] }: DrawnGlyph): Direction => {
+  const length = Math.hypot(right, down) || 1;
+  return [-down / length, right / length];
+};
+
+const isSameDirection = (one: Direction, other: Direction): boolean =>
+  one[0] * other[0] + one[1] * other[1] > SAME_DIRECTION;
+
+/** On a page that is turned so that lines in this direction stand upright. */
+const turnedBack = ([right, down]: Direction, x: number, y: number) =>
+  [x * right + y * down, y * right - x * down] as const;
+
+function glyphsAlong(direction: Direction, glyphs: readonly DrawnGlyph[]): readonly DrawnGlyph[] {
+  if (direction === UPRIGHT) return glyphs;
+  const own = glyphs.filter((glyph) => isSameDirection(directionOf(glyph), direction));
+  return own.map((glyph) => {
+    const [left, y] = turnedBack(direction, glyph.left, glyph.y);
+    const [right, rightY] = turnedBack(direction, glyph.right, glyph.rightY);
+    return { ...glyph, left, right, y, rightY, penEnd: right };
+  });
+}
+
+function withLinesAlong<Text extends Place>(
+  direction: Direction,
+  texts: readonly Text[],
+  glyphs: readonly DrawnGlyph[],
+  replaced: (line: WrittenPart, texts: readonly Text[]) => Text,
+): Text[] {
+  const page = pageOf(glyphsAlong(direction, glyphs));
+  const isWithin = (text: Text, span: Omit<LinePart, "text">) => {
+    const [left, y] = turnedBack(direction, text.left, text.y);
+    return standsWithin({ left, right: left + text.right - text.left, y }, span);
+  };
   const result = [...texts];
   for (const part of page.lines.flat().filter(canBeOrdered)) {
     const span = spanOf(part);
-    const own = result.filter((text) => text.text && standsWithin(text, span));
+    const own = result.filter(
+      (text) => text.text && isSameDirection(text.direction ?? UPRIGHT, direction) && isWithin(text, span),
+    );
     const given = own.map((each) => each.text).join("");
     const text = writtenText(part, page, textOf);
     const mistaken = part.flatMap((sign) => sign.glyphs.map((glyph) => glyph.mistaken ?? "")).join("");
@@ -149,12 +205,10 @@ export function withWrittenLines<Text extends Place>(
     const [from, to] = [first, own.at(-1) ?? first].map((each) => result.indexOf(each)) as [number, number];
     // The library ends a line wherever a sign stands a little higher.
     const others = result.slice(from, to + 1).filter((each) => each.text && !own.includes(each));
-    result.splice(
-      from,
-      to + 1 - from,
-      replaced({ ...span, text, written: writtenText(part, page, textWithSmall) }, own),
-      ...others,
-    );
+    const [left, y] = turnedBack([direction[0], -direction[1]], span.left, span.y);
+    const place = { ...span, left, right: left + span.right - span.left, y, direction };
+    const written = writtenText(part, page, textWithSmall);
+    result.splice(from, to + 1 - from, replaced({ ...place, text, written }, own), ...others);
   }
   return result;
 }
@@ -242,7 +296,10 @@ function isMostlyReversed(glyphs: readonly DrawnGlyph[]): boolean {
   return 2 * letters.filter(hasTextFromTheRight).length > letters.length;
 }
 
-const standsWithin = ({ left, right, y }: Place, line: Omit<LinePart, "text">): boolean =>
+const standsWithin = (
+  { left, right, y }: Pick<Place, "left" | "right" | "y">,
+  line: Omit<LinePart, "text">,
+): boolean =>
   (left + right) / 2 >= line.left - LEAST_JUMP * line.fontSize &&
   (left + right) / 2 <= line.right + LEAST_JUMP * line.fontSize &&
   Math.abs(y - line.y) <= SAME_LINE * line.fontSize;

@@ -28,6 +28,12 @@ test.skipIf(lacksPrograms("chromium")).each([
       <div style="columns: 2">${`<p>${RENT.repeat(3)}`.repeat(20)}</div>
       <table>${`<tr><td>${RENT}<td>${RENT}`.repeat(20)}</table><div dir="rtl">${PARTY.repeat(40)}</div>${GOODS}`,
   },
+  {
+    what: "nothing, of cards to fold whose one half stands on its head",
+    page: ["مديرة المدرسة", "أ. هيفاء الرياطي", "معلمة الإنجليزي"]
+      .map((text) => `<div dir="rtl"><p style="transform: rotate(180deg)">${text}</p><p>${text}</p></div>`)
+      .join(""),
+  },
 ])("the texts that a printed web page lacks are told: $what (needs Chromium)", async ({ page, texts }) => {
   const cwd = scratchFolder();
   const start = '<!doctype html><meta charset="utf-8"><style>@page { size: A5; margin: 12mm }</style>';
