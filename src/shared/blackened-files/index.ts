@@ -22,7 +22,10 @@ export interface Making {
    * the same as before, with other comments.
    */
   readonly places?: readonly string[];
-  /** For each page, which of those it comes from, and which page it is there. All count from 0. Absent where that isn't known. */
+  /**
+   * For each page, which of those it comes from, and which page it is there. All count from 0, and a page that was added blank has -1.
+   * Absent where that isn't known.
+   */
   readonly pages?: readonly (readonly [source: number, page: number])[] | undefined;
   /** The new file's name, when something was blackened in it or taken out of it that can be read in those. */
   readonly blackened?: string;

@@ -99,6 +99,7 @@ export class OfficeCall {
     readonly dpi?: string;
     readonly below?: string;
     readonly paper?: string;
+    readonly duplex?: boolean;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -127,6 +128,7 @@ export class OfficeCall {
       dpi: { type: "string" },
       below: { type: "string" },
       paper: { type: "string" },
+      duplex: { type: "boolean" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

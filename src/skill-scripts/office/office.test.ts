@@ -1659,7 +1659,7 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
 });
 
-test("the bookmarks of merged and of taken pages lead to them", async () => {
+test("the bookmarks of merged and of taken pages lead to them, also where each file begins on a new sheet", async () => {
   const { run, at } = desk({
     "a.md": "# One\n\nText\n\n<!-- pagebreak -->\n\n# Two\n\n## Inner é\n\nText",
     "b.md": "Text without a heading",
@@ -1668,6 +1668,7 @@ test("the bookmarks of merged and of taken pages lead to them", async () => {
   await run(makePdf, "b.md b.pdf");
   await run(editPdf, "merge b.pdf a.pdf a.pdf c.pdf");
   await run(editPdf, "pages c.pdf 5,2 d.pdf");
+  expect(await run(editPdf, "merge b.pdf a.pdf b.pdf e.pdf --duplex")).toMatchObject({ pages: 5 });
   const bookmarks = async (name: string) => {
     const { document: pdf } = await openPdf(readFileSync(at(name)));
     const all = (await pdf.getOutline()) ?? [];
@@ -1683,6 +1684,7 @@ test("the bookmarks of merged and of taken pages lead to them", async () => {
     ["Inner é", two],
   ];
   expect(await bookmarks("c.pdf")).toEqual([...chapters(2, 3), ...chapters(4, 5)]);
+  expect(await bookmarks("e.pdf")).toEqual(chapters(3, 4));
   expect(await bookmarks("d.pdf")).toEqual([
     ["One", 2],
     ["Two", 1],

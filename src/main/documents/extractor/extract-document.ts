@@ -19,6 +19,7 @@
  * `--mail MAIL` answers its parts.
  *
  * `--words RESOLUTION SECONDS PICTURE…` answers where each word stands in a picture, and null for one that is not read by then.
+ * `--turns SECONDS PICTURE…` answers by how many degrees each has to be turned for its text to stand upright.
  */
 
 import { readFile } from "node:fs/promises";
@@ -153,6 +154,11 @@ if (files[0] === "--words") {
   const { placeWords } = await import("./recognition.ts");
   for await (const words of placeWords(files.slice(3), Number(files[1]), Number(files[2])))
     await print(words);
+  process.exit(0);
+}
+if (files[0] === "--turns") {
+  const { turnsOf } = await import("./recognition.ts");
+  for await (const turn of turnsOf(files.slice(2), Number(files[1]))) await print(turn);
   process.exit(0);
 }
 let hasRead = false;

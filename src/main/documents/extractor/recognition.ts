@@ -159,12 +159,40 @@ export function placeWords(files: readonly string[], dotsPerInch: number, second
   });
 }
 
+/** In degrees, after which each picture's text stands upright. 0 where that isn't clear, or not in time. */
+export function turnsOf(files: readonly string[], seconds: number) {
+  return sideBySide(files, MAX_RECOGNIZERS, async (file) => {
+    if (process.uptime() >= LAST_WORDS_START * seconds) return 0;
+    const found = withRecognizer(0, async (recognizer) =>
+      recognizer.findTurn(await drawn(await pictureIn(file)), USUAL_DPI, TURNS),
+    );
+    return (await beforeSecond(seconds, unlessItFails(found)))?.turn ?? 0;
+  });
+}
+
+async function pictureIn(filePath: string): Promise<Buffer> {
+  const stored = await readFile(filePath);
+  return isPhonePhoto(filePath) ? await phonePhotoToJpeg(stored) : stored;
+}
+
+/** As it was taken, and no larger than the recogniser takes it. */
+async function drawn(picture: Buffer, page = 0): Promise<Buffer> {
+  const { default: sharp } = await import("sharp");
+  const limits = {
+    width: MAX_EDGE_PIXELS,
+    height: MAX_EDGE_PIXELS,
+    fit: "inside",
+    withoutEnlargement: true,
+  } as const;
+  const upright = sharp(picture, { page }).rotate().resize(limits);
+  return await upright.flatten({ background: "#ffffff" }).png(UNPACKED).toBuffer();
+}
+
 /** A fax or a scan that was saved as TIFF may have many pages. */
 export async function readImage(filePath: string): Promise<Reading> {
   const { default: sharp } = await import("sharp");
   const file = nextFile();
-  const stored = await readFile(filePath);
-  const given = isPhonePhoto(filePath) ? await phonePhotoToJpeg(stored) : stored;
+  const given = await pictureIn(filePath);
   // The decoder does not know bitmaps, and the recogniser does.
   const isBitmap = given.toString("latin1", 0, 2) === "BM";
   const decode = () => withRecognizer(file, (recognizer) => recognizer.decode(given));
@@ -172,12 +200,6 @@ export async function readImage(filePath: string): Promise<Reading> {
   if (!bytes) return { text: ourWords(LATE_PICTURE), unread: "picture" };
   const { pages = 1, format } = await sharp(bytes).metadata();
   const count = format === "tiff" ? pages : 1;
-  const limits = {
-    width: MAX_EDGE_PIXELS,
-    height: MAX_EDGE_PIXELS,
-    fit: "inside",
-    withoutEnlargement: true,
-  } as const;
   const texts: string[] = [];
   const unread: number[] = [];
   let wasLate = false;
@@ -185,17 +207,11 @@ export async function readImage(filePath: string): Promise<Reading> {
   let areReadTwice = true;
   for (let page = 0; page < count; page++) {
     tellScanProgress({ pagesRead: page, pages: count });
-    const drawn = () =>
-      sharp(bytes, { page })
-        .rotate()
-        .resize(limits)
-        .flatten({ background: "#ffffff" })
-        .png(UNPACKED)
-        .toBuffer();
     const isLate = process.uptime() > LAST_START_SECONDS;
     const isReadTwice = hasTimeForSecond();
     areReadTwice &&= isReadTwice;
-    const read = async () => readPicture(file, await drawn(), USUAL_DPI, isReadTwice, isReadToJudge());
+    const read = async () =>
+      readPicture(file, await drawn(bytes, page), USUAL_DPI, isReadTwice, isReadToJudge());
     const text = isLate ? undefined : await (count > 1 ? unlessItFails(read()) : read());
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;

@@ -2,11 +2,12 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { access, constants, mkdir, rename, rm } from "node:fs/promises";
 import path from "node:path";
-import { PDFDict, PDFDocument, PDFName, PDFNumber, type PDFPage, PDFStream } from "pdf-lib";
+import { degrees, PDFDict, PDFDocument, PDFName, PDFNumber, type PDFPage, PDFStream } from "pdf-lib";
 import * as z from "zod";
 import type { Making } from "../../../shared/blackened-files/index.ts";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
-import { WORK_FOLDER, workFolderFor } from "../../base/index.ts";
+import { runProgram } from "../../base/child-program.ts";
+import { setting, WORK_FOLDER, workFolderFor } from "../../base/index.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
 import { isAsMade, isOthersWork, noteSources } from "../made-files.ts";
 import {
@@ -78,10 +79,15 @@ const COLOURS = { 1: "grey", 3: "RGB", 4: "CMYK" } as const;
 /** In points, beside a text that would not be read on what is below it. */
 const WHITE_BESIDE = 3;
 
+/** It comes from none of the sources. */
+const BLANK_PAGE = [-1, -1] as const;
+
 const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp", ".svg"];
+/** For words on them that don't stand upright. The shell tool ends after two minutes. */
+const MOST_SEARCH_SECONDS = 30;
 
 const FORMS = [
-  "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf",
+  "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf [--duplex]",
   "merge PHOTO.jpg OUTPUT.pdf [--paper A3]",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
@@ -205,11 +211,19 @@ async function merge(call: OfficeCall) {
     sources.push(picture);
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
-  const taken: [source: number, page: number][] = [];
+  const turns = await turnsOf(call);
+  const taken: (readonly [source: number, page: number])[] = [];
   const picturePages: string[] = [];
   for (const [index, source] of sources.entries()) {
+    const last = merged.getPages().at(-1);
+    if (call.options.duplex && last && merged.getPageCount() % 2) {
+      const { width, height } = last.getSize();
+      merged.addPage([width, height]).setRotation(last.getRotation());
+      taken.push(BLANK_PAGE);
+    }
     if (!("pdf" in source)) {
-      const { dpi, colours } = await addPhoto(merged, source, paper);
+      const { page, dpi, colours } = await addPhoto(merged, source, paper);
+      page.setRotation(degrees(turns.get(call.inputs[index] ?? "") ?? 0));
       // A named paper and inks are mostly for a printer.
       if (asked || colours === "CMYK" || dpi < LEAST_DPI)
         picturePages.push(`${path.basename(call.inputs[index] ?? "")}: ${dpi} dpi, ${colours}`);
@@ -229,8 +243,23 @@ async function merge(call: OfficeCall) {
   return {
     ...{ pdf: merged, taken },
     ...(picturePages.length > 0 && { picturePages: shortList(picturePages) }),
+    ...(turns.size > 0 && { turnedUpright: shortList([...turns.keys()].map((file) => path.basename(file))) }),
     ...toldChanges(pictures),
   };
+}
+
+/**
+ * In degrees, of photos whose words don't stand upright: a phone that is held flat above a page can't tell its direction. A drawing may
+ * have such words by intention.
+ */
+async function turnsOf({ inputs, env, cwd }: OfficeCall): Promise<Map<string, number>> {
+  const script = setting(env, "TOVIX_EXTRACT_SCRIPT");
+  const photos = inputs.filter((file) => ![".pdf", ".svg"].includes(extensionOf(file)));
+  if (!script || !photos.length) return new Map();
+  const args = [script, "--turns", `${MOST_SEARCH_SECONDS}`, ...photos];
+  const { stdout } = await runProgram({ env, cwd }, process.execPath, args);
+  const turns = stdout.split("\n").map(Number);
+  return new Map(photos.flatMap((file, index) => (turns[index] ? [[file, turns[index]]] : [])));
 }
 
 type Paper = readonly [short: number, long: number];
@@ -288,7 +317,7 @@ async function addPhoto(
   pdf: PDFDocument,
   picture: WholePhoto | Picture,
   [short, long]: Paper,
-): Promise<{ dpi: number; colours: (typeof COLOURS)[keyof typeof COLOURS] }> {
+): Promise<{ page: PDFPage; dpi: number; colours: (typeof COLOURS)[keyof typeof COLOURS] }> {
   const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
   const size = fitInto(picture, width, height);
   const box = { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 };
@@ -296,11 +325,11 @@ async function addPhoto(
   const dpiOf = (pixels: number) => Math.round((72 * pixels) / size.width);
   if ("jpeg" in picture) {
     drawWhole(page, picture, box);
-    return { dpi: dpiOf(picture.width), colours: COLOURS[picture.channels] };
+    return { page, dpi: dpiOf(picture.width), colours: COLOURS[picture.channels] };
   }
   const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
   page.drawImage(image, box);
-  return { dpi: dpiOf(image.width), colours: "RGB" };
+  return { page, dpi: dpiOf(image.width), colours: "RGB" };
 }
 
 async function takePages(call: OfficeCall) {
