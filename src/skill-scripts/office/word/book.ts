@@ -7,10 +7,11 @@ import { INDENTED, twips } from "./styles.ts";
 /** In points. The binding takes it from the inner margin, and the outer one gives it back. */
 const BINDING = 12;
 
-export const bookMargins = (margin: number) => ({
-  left: margin + twips(BINDING),
-  right: margin - twips(BINDING),
-});
+/** Of a right page, or of a left one where the text runs from the right. */
+export function bookMargins(margin: number, direction: "ltr" | "rtl") {
+  const [inner, outer] = [margin + twips(BINDING), margin - twips(BINDING)];
+  return direction === "rtl" ? { left: outer, right: inner } : { left: inner, right: outer };
+}
 
 /** Over the usual styles. */
 export function bookStyles(usual: IStylesOptions, { size, page }: Manuscript): IStylesOptions {

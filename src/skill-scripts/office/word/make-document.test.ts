@@ -628,6 +628,20 @@ test("a book's lines stand as close as its script wants, and the date below a he
   expect((await bookOf("# 旧灯\n\n“你听见了吗？”她问。他没有回答。")).line).toBe("360");
 });
 
+test("a book has the room for its binding on the inner side of the first page, which is the right one in Arabic", async () => {
+  const cwd = scratchFolder();
+  const marginsOf = async (text: string) => {
+    writeFileSync(path.join(cwd, "a.md"), `---\nstyle: book\ncontents: A\n---\n# ${text}\n\n${text}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"], env: process.env });
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+    const [margins] = elementsIn(await file.part("word/document.xml"), "pgMar");
+    return ["left", "right"].map((side) => Number(margins?.getAttribute(`w:${side}`)));
+  };
+  const [inner = 0, outer = 0] = await marginsOf("The old lamp");
+  expect(inner).toBeGreaterThan(outer);
+  expect(await marginsOf("المصباح القديم")).toEqual([outer, inner]);
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "a book has a title page, chapters that begin pages, and their numbers in its contents, which are named when they are old (needs LibreOffice)",
   async () => {

@@ -267,6 +267,8 @@ export async function packed(manuscript: Manuscript, name: string): Promise<Buff
   // The library's columns and its styles for a table of contents all run from the left.
   const styles = await file.text("word/styles.xml");
   file.write("word/styles.xml", styles.replace(/w:styleId="TOC\d".*?<w:pPr>/gs, "$&<w:bidi/>"));
+  // Programs may differ on which side such a section has the inner margin of a book.
+  if (style === "book" && columns === 1) return file.save();
   const body = await file.text("word/document.xml");
   file.write("word/document.xml", body.replace(/<w:docGrid [^>]*>(?=<\/w:sectPr>)/g, "<w:bidi/>$&"));
   return file.save();
@@ -314,6 +316,7 @@ function documentOf(manuscript: Manuscript): Document {
   const [top, bottom] = isOfficial
     ? [twips(OFFICIAL_MARGINS.top), twips(OFFICIAL_MARGINS.bottom)]
     : [margin, margin];
+  const sides = isBook ? bookMargins(margin, around) : { left: margin, right: margin };
   const styles = stylesOf(manuscript);
   const opening = isOfficial
     ? [...redHeadOf(manuscript), ...titleOf({ ...manuscript, byline: "" })]
@@ -345,7 +348,7 @@ function documentOf(manuscript: Manuscript): Document {
         properties: {
           page: {
             size: { width, height, orientation },
-            margin: { top, bottom, left: margin, right: margin, ...(isBook && bookMargins(margin)) },
+            margin: { top, bottom, ...sides },
           },
           ...(children === text && columnsOf(manuscript)),
           titlePage: isBook && title !== "",
