@@ -36,6 +36,15 @@ test("a number stands in a table as it is written, and is one in a chart", async
   expect(chart).toContain("<c:v>0.9</c:v>");
 });
 
+test("a footer is left out as in a Word file", async () => {
+  const deck = await madeFrom(JSON.stringify({ footer: "none", slides: [{ title: "A", bullets: ["B"] }] }));
+  const layouts = await Promise.all(
+    deck?.file(/slideLayouts\/slideLayout\d+\.xml$/).map((file) => file.async("string")) ?? [],
+  );
+  expect(layouts.join()).toContain("<a:t>");
+  expect(layouts.join()).not.toContain("none</a:t>");
+});
+
 test.each([
   { what: "a bar", chart: { type: "column" }, expected: ["1F4E79", "C00000"] },
   { what: "a slice", chart: { type: "pie" }, expected: ["1F4E79", "C00000"] },

@@ -8,6 +8,7 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto, isForDarkGround, loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
+import { NO_FOOTER } from "../text/manuscript.ts";
 import { standOnSide } from "./alignment.ts";
 import { mendChartTables } from "./chart-tables.ts";
 import {
@@ -62,6 +63,7 @@ export const makePresentation = officeCommand(
     const title = givenTitle ?? slides[0]?.title ?? "";
     // Without a cover it speaks of its own slide only.
     const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
+    const footerText = footer === NO_FOOTER ? "" : (footer ?? usualFooter ?? "");
     const accent = givenAccent ?? form?.accent ?? ACCENT;
     const isForRoom = textSize !== undefined && textSize >= SEEN_FROM_AFAR;
     const most = isForRoom ? Math.max(textSize, MOST_FOR_ROOM) : (textSize ?? MOST_TEXT);
@@ -97,7 +99,7 @@ export const makePresentation = officeCommand(
       deck.layout = "template";
     }
     for (const side of new Set([direction, ...sides]))
-      defineLayouts(deck, { ...lookFrom(side), largest: most }, footer ?? usualFooter ?? "", slides);
+      defineLayouts(deck, { ...lookFrom(side), largest: most }, footerText, slides);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const hasRoomForLogo = !form || form.hasPictureLayout;
