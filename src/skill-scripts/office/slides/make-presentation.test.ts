@@ -37,12 +37,12 @@ test("a number stands in a table as it is written, and is one in a chart", async
 });
 
 test("a footer is left out as in a Word file", async () => {
-  const deck = await madeFrom(JSON.stringify({ footer: "none", slides: [{ title: "A", bullets: ["B"] }] }));
-  const layouts = await Promise.all(
-    deck?.file(/slideLayouts\/slideLayout\d+\.xml$/).map((file) => file.async("string")) ?? [],
-  );
-  expect(layouts.join()).toContain("<a:t>");
-  expect(layouts.join()).not.toContain("none</a:t>");
+  const textsWith = async (footer: string) => {
+    const deck = await madeFrom(JSON.stringify({ footer, slides: [{ title: "A", bullets: ["B"] }] }));
+    const layouts = deck?.file(/slideLayouts\/slideLayout\d+\.xml$/) ?? [];
+    return (await Promise.all(layouts.map((file) => file.async("string")))).join().match(/<a:t>.+?<\/a:t>/g);
+  };
+  expect([await textsWith("Ours"), await textsWith("none")]).toEqual([["<a:t>Ours</a:t>"], null]);
 });
 
 test.each([
