@@ -1,8 +1,8 @@
 /* What a reader sees of an element in any of the three Office formats. */
 
+import { equationText } from "../../../shared/equations/index.ts";
 import { type SmallPlace, writtenSmall } from "../../../shared/small-signs/index.ts";
 import { oneLine } from "../../../shared/values/index.ts";
-import { equationText } from "./equations.ts";
 import { marked } from "./markdown.ts";
 import { symbolText } from "./symbols.ts";
 import {

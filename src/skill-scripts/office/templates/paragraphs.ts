@@ -33,9 +33,9 @@ export function nearest(element: Element, names: readonly string[]): Element | n
   return null;
 }
 
-/** Not in a text box inside it, which has paragraphs of its own, nor in what somebody has moved away. */
+/** Not in a text box inside it, which has paragraphs of its own, nor in what somebody has moved away, or a formula struck out. */
 const isIn = (paragraph: Element, piece: Element) =>
-  nearest(piece, [...PARAGRAPH_NAMES, "moveFrom"]) === paragraph;
+  nearest(piece, [...PARAGRAPH_NAMES, "moveFrom", "del"]) === paragraph;
 
 export const piecesOf = (paragraph: Element) =>
   elementsIn(paragraph, "t").filter((piece) => isIn(paragraph, piece));

@@ -9,7 +9,14 @@ import { followTitle, propertiesOf } from "../file-properties.ts";
 import { untouchedSourceOf } from "../later-changes.ts";
 import { leftToRead } from "../left-to-read.ts";
 import { noteSources, noteTakenOut } from "../made-files.ts";
-import { extensionOf, officeCommand, readJson, refusal, writeChanged } from "../office-call.ts";
+import {
+  extensionOf,
+  type OfficeCall,
+  officeCommand,
+  readJson,
+  refusal,
+  writeChanged,
+} from "../office-call.ts";
 import {
   elementsIn,
   extensionOfDocument,
@@ -34,6 +41,7 @@ import { forgetOldText } from "../word/form.ts";
 import { wordsIn } from "../word/length-of-text.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
+import { NamedFormulas, watchFormulasAlone } from "../word/named-formulas.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
 import { hasMarkOfNote, partNotes, putNotes, withoutMarksOfNotes } from "../word/new-notes.ts";
 import { partPictures, putPictures } from "../word/new-pictures.ts";
@@ -64,6 +72,7 @@ import {
   removeEmptied,
   watchBetween,
 } from "./clauses.ts";
+import { withoutNumbersOfWord } from "./counted-lines.ts";
 import { DecidedChanges } from "./decided-changes.ts";
 import { plainChanges, SIGNS } from "./differences.ts";
 import { watchLines } from "./empty-lines.ts";
@@ -143,7 +152,12 @@ const FORMS = [
  * Changes wording, and the side that it runs from, in a text that it first makes final if so told. All phrases are
  * replaced in one pass, so that no new text is replaced again.
  */
-export const replaceText = officeCommand(FORMS, async (call) => {
+export const replaceText = officeCommand(FORMS, (call) => {
+  const formulas = new NamedFormulas();
+  return formulas.inAnswer(() => replaceIn(call, formulas));
+});
+
+async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promise<object> {
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys(), ".pdf");
   if (extensionOf(source) === ".pdf") throw await pdfStays(source, call.env);
   const { track: author, final, accept, reject, any, everywhere, words: isWhole } = call.options;
@@ -162,11 +176,15 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
-  const asked = call.wordsLeft
+  const changesGiven = call.wordsLeft
     ? await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema)
     : null;
   openSigns(await textPartsOf(file));
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
+  const asked =
+    changesGiven && canHaveNotes
+      ? namedFormulas.open(allText, await withoutNumbersOfWord(file, changesGiven, allText))
+      : changesGiven;
   const named =
     asked && canHaveNotes ? withLettersAsStored(withoutMarksOfNotes(asked, allText), allText) : asked;
   const { changes: pictured, pictures } = partPictures(canHaveNotes && named ? named : {});
@@ -243,6 +261,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? watchLooks(parts, (text) => anyLine.test(text))
     : null;
   const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
+  const nameFormulasAlone = canHaveNotes ? watchFormulasAlone(parts) : null;
   const keepTranslated = canHaveNotes && language ? watchTranslated(parts) : null;
   const setHeadings = canHaveNotes ? await watchNewHeadings(file, parts, Object.values(changes)) : null;
   const clauses = await clauseNumbersIn(file);
@@ -353,6 +372,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     );
   await putNotes(file, notes);
   await putPictures(file, pictures, { source, cwd: call.cwd });
+  const formulasLeftAlone = nameFormulasAlone?.();
   await formulas.put(await textPartsOf(file));
   const marksToCheck = await nameMarks(unsure, tracking);
   const commentsTakenOut = [
@@ -391,6 +411,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const isAsBefore =
     isSaidAgain && !commentsRemoved.length && contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
+  namedFormulas.close(await textPartsOf(file));
   closeSigns(await textPartsOf(file));
   const content = await file.save();
   const written = await writeChanged(output, content, { file: source, content: former });
@@ -422,6 +443,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...toCheck,
     ...marksToCheck,
     ...nameFields?.(tracking),
+    ...formulasLeftAlone,
     ...referencesLost,
     ...nameCaptions(),
     ...rowsToCheck,
@@ -438,7 +460,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(hiddenText.length > 0 && { hiddenText }),
     ...(await propertiesOf(file)),
   };
-});
+}
 
 /** With comments. Null for a workbook, most of which is figures in cells. */
 async function wholeTextOf(file: OfficePackage): Promise<string | null> {
@@ -554,14 +576,18 @@ const WHOLE_ROWS =
 const MARKS_OF_NOTES =
   ' The mark of a note, such as "[^2]", is no text: leave it out where the same words stand in several places. To delete a note, name its own text.';
 
+const NUMBERS_OF_WORD =
+  " A number that Word sets before a line is no text: leave it out, and name the line above too where others say the same.";
+
 /** `stillIn` are places that only a reader can change. */
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
     "TEXT_NOT_FOUND",
-    "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number or, with --words, of a longer word." +
+    "Nothing was written. A phrase must stand within one paragraph, have its formulas whole as the extracted text shows them, and be no part of a longer number or, with --words, of a longer word." +
       (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : "") +
       (missing.some((phrase) => ROW.test(phrase)) ? WHOLE_ROWS : "") +
-      (missing.some(hasMarkOfNote) ? MARKS_OF_NOTES : ""),
+      (missing.some(hasMarkOfNote) ? MARKS_OF_NOTES : "") +
+      (missing.some((phrase) => /^\p{Nd}+[.)] /u.test(phrase)) ? NUMBERS_OF_WORD : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 

@@ -16,7 +16,7 @@ export const GONE = ["del", "moveFrom"];
 export type ClauseNumbers = ReadonlyMap<Element, ClauseNumber>;
 
 /** Most styles and lists are only looked up by their names, so what is in them is read when it is asked for. */
-function treeOf(element: Element): XmlElement {
+export function treeOf(element: Element): XmlElement {
   let children: XmlElement[] | undefined;
   return {
     name: element.localName ?? "",
@@ -25,7 +25,9 @@ function treeOf(element: Element): XmlElement {
       children ??= childrenOf(element).map(treeOf);
       return children;
     },
-    text: "",
+    get text() {
+      return childrenOf(element).length ? "" : (element.textContent ?? "");
+    },
   };
 }
 

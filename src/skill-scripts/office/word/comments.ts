@@ -11,6 +11,7 @@ import { phraseFinder } from "../templates/phrases.ts";
 import { dateInWord, runsAt } from "../templates/tracked-changes.ts";
 import { textIn } from "./clause-numbers.ts";
 import { fieldsIn } from "./fields.ts";
+import { NamedFormulas } from "./named-formulas.ts";
 import { linesOfContents } from "./places.ts";
 
 const MAIN = "word/document.xml";
@@ -130,7 +131,8 @@ class Comments {
     // Word writes these anew, from the headings and captions.
     const lists = linesOfContents(fieldsIn(this.#text));
     const paragraphs = paragraphsIn(this.#text).filter((one) => !lists.has(one));
-    const find = phraseFinder([phrase]);
+    const formulas = new NamedFormulas();
+    const find = phraseFinder(Object.keys(formulas.open(paragraphs, { [phrase]: "" })));
     const places = paragraphs.flatMap((paragraph) =>
       find(linesOfParagraph(paragraph)).map((place) => ({ paragraph, ...place })),
     );
@@ -145,6 +147,7 @@ class Comments {
     const number = this.#write(text, null);
     first?.parentNode?.insertBefore(this.#mark(first, "commentRangeStart", number), first);
     if (last) this.#endAfter(last, number);
+    formulas.close([this.#text]);
   }
 
   /**

@@ -22,7 +22,7 @@ import { isInFile } from "./marks-in-text.ts";
 import { placeNamedBy } from "./places.ts";
 
 const HINT =
-  "These were more than their words, such as a citation that a program renews, or a formula. They went, or are only words now. Where one should stay, give it in the new wording exactly as it stood there, apart from others, and run it again from the old file.";
+  "These were more than their words, such as a citation that a program renews, or a formula. They went, or are only words now. Where one should stay, give it in the new wording exactly as it stood there, apart from others, and a formula as the extracted text shows it, and run it again from the old file.";
 const HINT_FOR_TRACKED =
   " A content control can't move in tracked changes: leave its words where they are, or tell the user.";
 
@@ -33,6 +33,15 @@ function nameOf(one: Field): string {
   const format = childOf(one.mark, "sdtPr");
   const tag = format && childOf(format, "tag")?.getAttribute("w:val");
   return one.instruction.trim() || `${tag ?? ""}\n${textOfField(one)}`;
+}
+
+/** With so many letters on both sides of it. */
+const LETTERS_AROUND = 4;
+
+function textAround(one: Field): string {
+  const [paragraph, start] = startOf(one);
+  const end = start + textOfField(one).length + LETTERS_AROUND;
+  return paragraph ? linesOfParagraph(paragraph).slice(Math.max(0, start - LETTERS_AROUND), end) : "";
 }
 
 const withoutBrackets = (words: string) => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, "");
@@ -48,7 +57,7 @@ export function nameFieldsAfter(parts: readonly Document[]) {
       );
   const before = present().map((one) => ({
     ...{ one, paragraph: startOf(one)[0], name: nameOf(one), words: textOfField(one) },
-    place: placeOfField(one),
+    ...{ place: placeOfField(one), around: isFormula(one) ? textAround(one) : "" },
   }));
   return (tracking: Tracking | null) => {
     const now = before.length ? present().map(nameOf) : [];
@@ -58,10 +67,14 @@ export function nameFieldsAfter(parts: readonly Document[]) {
       return index < 0;
     });
     // What somebody has filled into a control, or corrected in a formula, is theirs.
-    const lost = gone.filter(({ one, paragraph, words }) => {
+    const text = gone.some(({ around }) => around)
+      ? parts.flatMap((part) => elementsIn(part, "p").map(linesOfParagraph)).join("\n")
+      : "";
+    const lost = gone.filter(({ one, paragraph, words, around }) => {
       const isLeft =
         paragraph && isInFile(paragraph) && linesOfParagraph(paragraph).includes(withoutBrackets(words));
-      if (isFormula(one)) return isLeft;
+      // Its letters may have moved with the words around them.
+      if (isFormula(one)) return isLeft || text.includes(around);
       return !isControl(one) || isLeft || !isInFile(one.mark) || !elementsIn(one.mark, "t").length;
     });
     if (!lost.length) return {};

@@ -61,7 +61,7 @@ export async function setFormulaFields(file: OfficePackage): Promise<readonly st
 }
 
 /** One within another is a part of that formula. */
-function formulaFieldsIn(part: Document): FormulaField[] {
+export function formulaFieldsIn(part: Document | Element): FormulaField[] {
   const fields: FormulaField[] = elementsIn(part, "fldSimple").flatMap((one) => {
     const formula = formulaInField(one.getAttribute("w:instr") ?? "");
     return formula === null ? [] : { formula, content: [one] };

@@ -4,8 +4,8 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
 
 const PARTS = /^word\/(?:document|footnotes|endnotes)\.xml$/;
-/** Text boxes for older programs, readings above characters, and what was moved away. */
-const TWICE = ["Fallback", "rt", "moveFrom"];
+/** Text boxes for older programs, readings above characters, and what was moved away, or a formula struck out. */
+const TWICE = ["Fallback", "rt", "moveFrom", "del"];
 
 function textOf(element: Element): string {
   if (element.localName === "p") return "\n";

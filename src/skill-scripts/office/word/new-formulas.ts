@@ -13,11 +13,26 @@ import { equation, largeEquation } from "./equations.ts";
 const FIRST_PLACE = 0x10_8000;
 const PLACE = /[\u{108000}-\u{10EFFF}]/u;
 
+/** Each of these letters in a run of its own. */
+export function* runsWith(letters: RegExp, parts: readonly Document[]): Generator<[Element, string]> {
+  for (const name of ["t", "delText"])
+    for (const first of parts.flatMap((part) => elementsIn(part, name)))
+      for (let piece: Element | undefined = first; piece; ) {
+        const text: string = piece.textContent ?? "";
+        const [letter] = letters.exec(text) ?? [];
+        if (!letter) break;
+        const end = text.indexOf(letter) + letter.length;
+        const run = runWith(piece, text.indexOf(letter), end);
+        piece = end < text.length ? elementsIn(run.nextSibling as Element, name)[0] : undefined;
+        yield [run, letter];
+      }
+}
+
 /** Else one in a title would be as small as the text. */
 const TAKEN = ["color", "sz", "szCs"];
 
 /** In JSON, a single backslash before "frac", "beta", "times" or "rho" makes another sign with their first letter. */
-const withBackslash = (sign: string) => JSON.stringify(sign).slice(1, -1);
+export const withBackslash = (sign: string) => JSON.stringify(sign).slice(1, -1);
 
 export class NewFormulas {
   readonly #canBeSet: boolean;
@@ -76,17 +91,10 @@ export class NewFormulas {
     const children = [...this.#places.values()].map(({ formula }) => new Paragraph({ children: [formula] }));
     const made = await Packer.toBuffer(new NewDocument({ sections: [{ children }] }));
     const equations = elementsIn(await (await OfficePackage.open(made, "")).part(MAIN), "oMath");
-    for (const first of parts.flatMap((part) => elementsIn(part, "t")))
-      for (let piece: Element | undefined = first; piece; ) {
-        const text: string = piece.textContent ?? "";
-        const [place = ""] = PLACE.exec(text) ?? [];
-        const formula = equations[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
-        if (!formula) break;
-        const end = text.indexOf(place) + place.length;
-        const run = runWith(piece, text.indexOf(place), end);
-        piece = end < text.length ? elementsIn(run.nextSibling as Element, "t")[0] : undefined;
-        putInPlace(run, formula);
-      }
+    for (const [run, place] of runsWith(PLACE, parts)) {
+      const formula = equations[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
+      if (formula) putInPlace(run, formula);
+    }
   }
 
   /** For the answer of the program. */

@@ -1,5 +1,5 @@
-import { inTex } from "../../../shared/equation-fields/index.ts";
-import { attribute, child, isOn, type XmlElement } from "./xml.ts";
+import { inTex } from "../equation-fields/index.ts";
+import { attribute, child, isOn, type XmlElement } from "../xml-text/index.ts";
 
 const ACCENTS: Readonly<Record<string, string>> = {
   "\u0302": "hat",
@@ -18,6 +18,9 @@ const STRIKES: readonly (readonly [settings: readonly string[], command: string]
   [["strikeH"], "sout"],
   [["strikeV"], "cancel"],
 ];
+
+/** As the extracted text shows an equation of Word's. */
+export const markedEquation = (element: XmlElement): string => `$${equationText(element).trim()}$`;
 
 /** In TeX: read one after the other, the parts of a fraction or a power would be another number. */
 export function equationText(element: XmlElement): string {

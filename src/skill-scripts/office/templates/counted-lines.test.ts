@@ -1,0 +1,40 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { makeWordDocument } from "../word/make-document.ts";
+import { replaceText } from "./replace-text.ts";
+
+const [DEW, SKY, LENS] = ["What is dew made of?", "Why is the sky blue?", "How does a lens work?"];
+const TEXT = `1. ${DEW}\n2. ${SKY}\n3. ${LENS}\n\nAnswers\n\n1. Yes\n2. Yes`;
+
+test.each<[what: string, changes: Record<string, string>, after: string[]]>([
+  ["goes", { [`2. ${SKY}`]: "" }, [DEW, LENS]],
+  ["is reworded", { [`2. ${SKY}`]: "2. Why is the sea blue?" }, [DEW, "Why is the sea blue?", LENS]],
+  ["moves up", { [`3. ${LENS}`]: "", [`1. ${DEW}`]: `1. ${LENS}\n2. ${DEW}` }, [LENS, DEW, SKY]],
+  [
+    "gets one below it",
+    { [`3. ${LENS}`]: `3. ${LENS}\n4. Who was Newton?` },
+    [DEW, SKY, LENS, "Who was Newton?"],
+  ],
+  // Which of the two is meant is not clear without it.
+  ["stays where others say the same", { "2. Yes": "2. No" }, []],
+])("a line named with the number that Word counts %s", async (_, changes, after) => {
+  const cwd = scratchFolder();
+  const run = async (command: typeof replaceText, ...args: string[]) =>
+    JSON.parse((await runCommand(command, { cwd, args })).stdout);
+  writeFileSync(path.join(cwd, "a.md"), TEXT);
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  await run(makeWordDocument, "a.md", "a.docx");
+  const answer = await run(replaceText, "a.docx", "c.json", "b.docx");
+  if (!after.length) {
+    expect(answer).toMatchObject({ error: "TEXT_NOT_FOUND", missing: Object.keys(changes) });
+    expect(answer.message).toContain("name the line above");
+    return;
+  }
+  const file = path.join(cwd, "b.docx");
+  const text = await (await OfficePackage.open(readFileSync(file), file)).part("word/document.xml");
+  const lines = elementsIn(text, "p").map(({ textContent }) => textContent);
+  expect(lines.slice(0, lines.indexOf("Answers"))).toEqual(after);
+});
