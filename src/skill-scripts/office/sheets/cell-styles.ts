@@ -432,6 +432,7 @@ export class CellStyles {
     return {
       horizontal: horizontal === "general" ? "" : horizontal,
       order: Number(alignment?.getAttribute("readingOrder")),
+      indent: alignment?.getAttribute("indent") ?? "0",
     };
   }
 
@@ -478,6 +479,13 @@ export class CellStyles {
       one.setAttribute("fontId", made.get(key) ?? "");
     }
     return made.size > 0;
+  }
+
+  /** The style that looks like the first one, but begins on the side of the second one, unless it stands in the middle. */
+  onSideOf(style: string | undefined, other: string | undefined): string | undefined {
+    const [own, side] = [style, other].map((one) => this.#sideOf(one));
+    if (!side?.horizontal || ["center", side.horizontal].includes(own?.horizontal ?? "")) return style;
+    return this.#aligned(this.#aligned(style, "horizontal", side.horizontal), "indent", side.indent);
   }
 
   /** As in `0 "Pieces"`. */

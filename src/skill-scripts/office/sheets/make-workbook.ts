@@ -413,7 +413,10 @@ function addSheet(
       if (day) early.push({ column: index + 1, row: top + row + 1 });
       return day ? { value: day.text, format: "text" } : cell;
     });
-    const format = isEarly ? "text" : column.format;
+    const filledIn = given.filter(({ value }) => value !== null);
+    // Among figures that nobody has given a format, a word such as "absent" stands on their side too.
+    const usualFormat = 2 * filledIn.filter(isFigure).length > filledIn.length ? "General" : undefined;
+    const format = isEarly ? "text" : (column.format ?? usualFormat);
     // For what is filled in later: a number such as 0088 would lose its zeros.
     place.style = {
       font: look.font,

@@ -72,6 +72,26 @@ test("names on a new sheet begin on the left, also where the others have figures
   expect(formats).toEqual(["#,##0", "#,##0", undefined, undefined]);
 });
 
+test("headings and words stand on the side of their figures, also where the others have words there", async () => {
+  const columns = [{ header: "Name" }, { header: "Class" }, { header: "Mark", format: "integer" }];
+  const { cwd } = await madeWorkbook([{ name: "Marks", columns, rows: [["Ann", "2b", 81]] }]);
+  const newSheet = [
+    ["Class", "A", "B"],
+    ["2a", 9, "none"],
+    ["2b", '=COUNTIF(Marks!B:B,"2b")', 4],
+  ];
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Grades: { newSheet } }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const added = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("Grades");
+  const sideOf = (cell: string) => {
+    const { horizontal, indent = 0 } = added?.getCell(cell).alignment ?? {};
+    return `${horizontal} ${indent}`;
+  };
+  expect(sideOf("A1")).toMatch("left");
+  expect(["B1", "C1", "C2"].map(sideOf)).toEqual(Array(3).fill(sideOf("B2")));
+  expect(sideOf("B2")).toMatch("right");
+});
+
 test("a new sheet takes the look of tables whose header has two lines, as rosters have it", async () => {
   const cwd = scratchFolder();
   const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];

@@ -93,7 +93,11 @@ export async function dressLike(
     const cells = Array.from({ length: width }, (_, before) => {
       const value = valuesIn(row).find(({ column }) => column === before + 1)?.value ?? "";
       const like = row === first ? model.header.looks[before ? 1 : 0] : lookOf(!isWordsOnly(value));
-      const look = isFromRight || ofFigures.has(before + 1) ? like : styles.forWords(like);
+      // A heading, or a word such as "absent", stands above or among the figures that it belongs to.
+      const besideWords = ofFigures.has(before + 1)
+        ? styles.onSideOf(like, lookOf(true))
+        : styles.forWords(like);
+      const look = isFromRight ? like : besideWords;
       return look ? `<c r="${cellName(before + 1, row)}" s="${look}"/>` : "";
     });
     return `<row r="${row}">${cells.join("")}</row>`;
