@@ -2009,7 +2009,7 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "a Word file that is a little too long says by how much, without its footer (needs LibreOffice)",
+  "a Word file that is a little too long says by how much, without its footer, and one that has an empty page says which (needs LibreOffice)",
   async () => {
     const text = "One\n\n<!-- pagebreak -->\n\nTwo";
     const { run } = desk({
@@ -2018,6 +2018,7 @@ test.skipIf(lacksPrograms("soffice"))(
       // Its footer stands further up than its margin.
       "small.md": `---\nmargin: 1.2\n---\n${text}`,
       "full.md": `---\nmargin: 1.2\n---\n${text}${"\n\nTwo".repeat(27)}`,
+      "blank.md": `One${"<br>".repeat(60)}&nbsp;\n\n<!-- pagebreak -->\n\nTwo`,
     });
     const drawn = async (name: string) => {
       await run(makeWordDocument, `${name}.md ${name}.docx`);
@@ -2033,6 +2034,8 @@ test.skipIf(lacksPrograms("soffice"))(
       lastPageFilled: expect.stringMatching(/^[89]\d%$/),
     });
     expect(await drawn("b")).not.toHaveProperty("lastPageFilled");
+    expect(await drawn("blank")).toMatchObject({ pages: 3, emptyPages: { pages: [2] } });
+    expect(await drawn("a")).not.toHaveProperty("emptyPages");
   },
 );
 
@@ -2688,11 +2691,12 @@ test("a printed sheet is headed by its title or the file's name, and a note that
 });
 
 test("a row has room for its wrapped text, a row of averages is called so, and a missing mark stands below the others", async () => {
-  const columns = [{ header: "评语" }, { header: "分", format: "integer", total: "average" }];
+  const mark = { header: "分", format: "integer", total: "average" };
+  const columns = [{ header: "评语" }, mark, { header: "跑步" }, { header: "教室" }];
   const rows = [
-    ["好", 90],
-    ["字".repeat(60), 80],
-    ["一\n二\n三", "缺考"],
+    ["好", 90, 12.5, "礼堂"],
+    ["字".repeat(60), 80, 13, 204],
+    ["一\n二\n三", "缺考", "免考", "操场"],
   ];
   const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
   await run(makeWorkbook, "a.json a.xlsx");
@@ -2701,7 +2705,8 @@ test("a row has room for its wrapped text, a row of averages is called so, and a
   expect(Math.min(...more)).toBeGreaterThan(2 * one);
   expect(made?.getCell("A4").alignment.wrapText).toBe(true);
   expect(made?.getCell("A5").value).toBe("平均");
-  expect(made?.getCell("B4").alignment.horizontal).toBe("right");
+  const sides = ["B4", "C4", "D4"].map((cell) => made?.getCell(cell).alignment.horizontal);
+  expect(sides).toEqual(["right", "right", "left"]);
 });
 
 test("a table's column that is named like a cell stays itself where a formula goes on", () => {

@@ -13,9 +13,9 @@ import { listedCells } from "./sheets/listed-cells.ts";
 import { cellsHiddenOnPaper } from "./sheets/room-on-paper.ts";
 import { shortList } from "./short-list.ts";
 import { numbersInText } from "./templates/numbers-turned.ts";
-import { lastPageFilled } from "./word/last-page.ts";
 import { blocksOffPaper } from "./word/off-the-paper.ts";
 import { oldPageNumbers } from "./word/old-page-numbers.ts";
+import { pageFilled } from "./word/page-filled.ts";
 
 /** Of a page to look at. The skills tell places in these pixels. */
 const PIXELS_PER_POINT = 1.5;
@@ -34,6 +34,9 @@ const IN_TWO_LINES =
 
 const SHOWN_AS_HASHES =
   "Figures or dates on these pages show as ###, since their columns are too narrow. Give them more room in the file that the PDF is made from, or tell the user.";
+
+const EMPTY_PAGES =
+  "Nothing stands on these pages. Unless that is meant, as before a chapter that begins on the right, take out some of the empty lines above, or the page break below them.";
 
 const TOO_NARROW =
   "On paper, nobody can read these cells whole: figures in figuresTooWide show as ### or as another number, and texts in textsCutOff lack their end. A PDF that convert_document.cjs makes of the workbook has wider columns. Where the workbook itself is handed over, widen them there, or tell the user whose it is.";
@@ -97,7 +100,9 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     const withHashes: number[] = [];
     const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
     const ofSource = word ? await withoutHyphens(word).catch(() => "") : "";
-    let filled = "";
+    const empty: number[] = [];
+    // By that, a text is too long which should have a page less.
+    let lastPageFilled = "";
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
       const name = `page-${sheetPages?.[number - 1] ?? number}${call.dpi ? `-${call.dpi}dpi` : ""}.png`;
@@ -108,8 +113,9 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       if (texts.some((text) => /^#{3,}\s*$/.test(text))) withHashes.push(number);
       const painting = await paint(page, call.dpi ? call.dpi / POINTS_PER_INCH : PIXELS_PER_POINT);
       await writeWhole(image, await painting.canvas.encode("png"));
-      if (word && pages > 1 && number === pages)
-        filled = await lastPageFilled(word, page, painting).catch(() => "");
+      const filled = word && pages > 1 ? await pageFilled(word, page, painting).catch(() => "") : "";
+      if (number === pages) lastPageFilled = filled;
+      else if (filled === "0%") empty.push(number);
       images.push(image);
     }
     const note = sheetPages === FIRST_PAGES &&
@@ -126,7 +132,8 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     return {
       source,
       ...(!sheetPages && { pages }),
-      ...(filled && { lastPageFilled: filled }),
+      ...(lastPageFilled && { lastPageFilled }),
+      ...(empty.length > 0 && { emptyPages: { note: EMPTY_PAGES, pages: empty } }),
       ...note,
       ...letters,
       ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),

@@ -12,8 +12,8 @@ interface Picture extends Pick<Painting, "context"> {
 /** Paper is drawn white. */
 const INK = 250;
 
-/** How much of it is in use between its margins, lines to write on too. By that a text is too long which should have a page less. */
-export async function lastPageFilled(
+/** How much of a page is in use between its margins, lines to write on too. */
+export async function pageFilled(
   file: OfficePackage,
   page: PDFPageProxy,
   { context, width, height, scale }: Picture,
