@@ -88,11 +88,23 @@ const linesOf = (bullets: Bullets) =>
 /** In inches, before their texts. */
 const BULLET = 0.4;
 
-const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
+/** Below each of them, by the size of its letters. */
+const SPACE = 0.7;
+/** Letters for the last row of a room matter more than that. */
+const LEAST_SPACE = SPACE / 2;
+const FOR_LAST_ROW = 28;
+
+const heightOfBullets = (bullets: Bullets, points: number, width: number, space = SPACE) =>
   linesOf(bullets).reduce(
-    (sum, { text }) => sum + heightOf(text, points, width - BULLET) + (points * 0.7) / 72,
+    (sum, { text }) => sum + heightOf(text, points, width - BULLET) + (points * space) / 72,
     0,
   );
+
+/** What there is between them, up to the usual. */
+function spaceBetween(bullets: Bullets, points: number, { w, h }: Pick<Box, "w" | "h">): number {
+  const left = ((h - heightOfBullets(bullets, points, w, 0)) * 72) / points;
+  return Math.min(SPACE, left / Math.max(1, linesOf(bullets).length - 1));
+}
 
 /**
  * What stands on a slide takes the largest size in which it fits its room. `most` is what its weight allows. Undefined where it
@@ -127,10 +139,13 @@ export function addBullets(
     look.largest,
     least,
     (size) =>
-      heightOfBullets(bullets, size, box.w) <= box.h &&
+      (size > FOR_LAST_ROW
+        ? spaceBetween(bullets, size, box) >= LEAST_SPACE
+        : heightOfBullets(bullets, size, box.w) <= box.h) &&
       texts.every((text) => keepsWords(text, size, box.w - BULLET, look)),
   );
   const points = fitting ?? Math.min(look.largest, least);
+  const space = points > FOR_LAST_ROW ? spaceBetween(bullets, points, box) : SPACE;
   const paragraphs = linesOf(bullets).map(({ text, level }) => ({
     text,
     options: {
@@ -141,7 +156,7 @@ export function addBullets(
         bullet: { indent: Math.max(18, Math.round(points * 0.8)), ...(level && { characterCode: "2013" }) },
       }),
       indentLevel: level,
-      paraSpaceAfter: points * 0.7,
+      paraSpaceAfter: points * space,
       align: hasMarks ? (type.rtlMode ? ("right" as const) : ("left" as const)) : ("center" as const),
       breakLine: true,
     },

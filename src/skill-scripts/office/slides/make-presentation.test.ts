@@ -246,6 +246,14 @@ test("a picture fills a slide of its own above its caption, several share the ro
 const SENTENCE = "磁铁穿过铝管时下落得比在空气中慢得多，穿过塑料管时却几乎没有差别";
 test.each([
   { what: "a sentence in Chinese", slide: { bullets: [SENTENCE] }, text: SENTENCE, size: 44 },
+  // The lines of answers stand closer for that.
+  ...[
+    { what: "a question with four answers", question: "高压锅做饭熟得快，是因为锅里", size: 44 },
+    { what: "a long one", question: "冬天从外面走进暖和的教室，眼镜上会起一层雾，这是什么现象？", size: 36 },
+  ].map(({ what, question, size }) => {
+    const answers = ["A. 气压高", "B. 气压低", "C. 火力更大", "D. 水更多"];
+    return { what, slide: { bullets: [question, ...answers] }, text: question, size };
+  }),
   {
     what: "one in a column",
     slide: { columns: ["甲", "乙"].map((heading) => ({ heading, bullets: [SENTENCE] })) },
