@@ -148,7 +148,7 @@ test("a workbook tells what was changed in the one made from its data before", a
   });
 });
 
-test("neither another letter of the same kind nor another text of that name is taken for a version", async () => {
+test("neither another letter or quiz of the same kind nor another text of that name is taken for a version", async () => {
   const { at, write, run, change } = desk();
   const letter = (name: string, sum: string) =>
     `Dear ${name},\n\nYour offer is below.\n\nThe price is ${sum}.\n\nIt holds for a month.\n\nBest regards`;
@@ -157,6 +157,13 @@ test("neither another letter of the same kind nor another text of that name is t
   await change("ito.docx", { "400 €": "380 €", "Ms Ito": "Dr Ito" });
   write("a.md", letter("Mr Bo", "900 €"));
   expect(await run(makeWordDocument, "a.md bo.docx")).toEqual({ ok: true, output: at("bo.docx"), words: 19 });
+  const quiz = (...questions: string[]) =>
+    ["Physics", ...questions.map((one, index) => `## Question ${index + 1}\n\n${one}`)].join("\n\n");
+  write("q.md", quiz("What is dew?", "Why is the sky blue?", "What is a lens?"));
+  await run(makeWordDocument, "q.md monday.docx");
+  await change("monday.docx", { Physics: "Physics\nMonday, room 4" });
+  write("q.md", quiz("Who was Newton?", "How fast is light?", "Where is north?"));
+  expect(await run(makeWordDocument, "q.md friday.docx")).not.toHaveProperty("changedSince");
   write("b.md", "Milk\n\nBread\n\nEggs");
   await run(makeWordDocument, "b.md list.docx");
   copyFileSync(at("list.docx"), at("bo.docx"));

@@ -118,15 +118,28 @@ function partsOf(lines: readonly string[]): Map<string, string> {
   for (const line of lines) {
     if (isChart(line)) continue;
     const sentences = line.includes(" | ") ? [line] : sentencesOf(line, []).map(({ text }) => text);
-    for (const text of sentences) parts.set(markOfWords(text), text.trim());
+    // Of a page number, only its stroke is text.
+    for (const text of sentences) if (/[\p{L}\p{N}]/u.test(text)) parts.set(markOfWords(text), text.trim());
   }
   return parts;
 }
 
 /** Texts of one kind share a few sentences; versions of one text share more, even when one of them is a part of the other. */
 function isRelated(marks: readonly string[], parts: ReadonlyMap<string, string>): boolean {
-  const shared = marks.filter((mark) => parts.has(mark)).length;
-  return shared > 0 && shared * 3 >= Math.min(marks.length, parts.size);
+  const counted = countedTitles(parts);
+  const own = marks.filter((mark) => !counted.has(mark));
+  const shared = own.filter((mark) => parts.has(mark)).length;
+  return shared > 0 && shared * 3 >= Math.min(own.length, parts.size - counted.size);
+}
+
+/** The marks of "Question 1" and "Question 2", which every quiz has. Rows of a table may differ in a number alone. */
+function countedTitles(parts: ReadonlyMap<string, string>): Set<string> {
+  const alike = new Map<string, string[]>();
+  for (const [mark, text] of parts) {
+    const words = text.replace(/\p{Nd}+/gu, "");
+    if (words !== text && !text.includes(" | ")) alike.set(words, [...(alike.get(words) ?? []), mark]);
+  }
+  return new Set([...alike.values()].filter((marks) => marks.length > 1).flat());
 }
 
 /**
