@@ -139,4 +139,12 @@ export interface Frame {
   readonly titlePoints: { readonly usual: number; readonly least: number };
   readonly body: Box;
   readonly source: Box;
+  /** Of a slide that its pictures fill, down to their caption. */
+  readonly pictures: Box;
+}
+
+/** Below the pictures that fill a slide, in points. */
+export interface CaptionPoints {
+  readonly title: number;
+  readonly details: number;
 }

@@ -18,7 +18,7 @@ import {
 import { nearest, paragraphsIn, textOfParagraph } from "../templates/paragraphs.ts";
 import { pointsFor, titlesIn } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
-import { typeOfLayout } from "./layouts.ts";
+import { roomAboveCaption, typeOfLayout } from "./layouts.ts";
 
 const DECK = "ppt/presentation.xml";
 const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
@@ -130,6 +130,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     titlePoints: titlePointsOf(bare),
     body: { ...body, h: body.h - 0.3 },
     source: { x: body.x, y: body.y + body.h - 0.28, w: body.w, h: 0.28 },
+    pictures: roomAboveCaption((picture && boxFor(picture, isTitle)) ?? body),
   };
   // What every new text of the template is written in.
   const [textStyle] = elementsIn(master.part, "bodyStyle").flatMap((one) => elementsIn(one, "lvl1pPr"));

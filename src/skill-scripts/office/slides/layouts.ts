@@ -1,7 +1,7 @@
 import type PptxGenJS from "pptxgenjs";
 import { COLOURS } from "../look.ts";
-import { pointsFor, titlesIn } from "./contents.ts";
-import type { Box, DeckLook, Frame, SlidePlan } from "./deck.ts";
+import { heightOf, pointsFor, titlesIn } from "./contents.ts";
+import type { Box, CaptionPoints, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
 const [MARGIN, WIDTH] = [0.7, 11.93];
 
@@ -18,19 +18,31 @@ export const LOGO: Box = { x: 1, y: 6.35, w: 11.33, h: 0.9 };
 
 const TITLE_POINTS = 28;
 
-/** Of a slide that its pictures fill, down to their caption. */
-export const PICTURES: Box = { x: 0, y: 0, w: 13.333, h: 6.6 };
-
-const CAPTION: Box = { x: MARGIN, y: 6.67, w: WIDTH, h: 0.42 };
-const DETAILS: Box = { ...CAPTION, y: 7.08, h: 0.3 };
+const END_OF_CAPTION = 7.38;
+const [LEAST_CAPTION_HEIGHT, LEAST_DETAILS_HEIGHT] = [0.42, 0.3];
+const ABOVE_CAPTION = 0.06;
 const LEAST_CAPTION_POINTS = 12;
 
+/** Each has one line, and the pictures what these leave. */
+function captionBoxes({ title, details }: CaptionPoints): { readonly title: Box; readonly details: Box } {
+  const high = Math.max(LEAST_CAPTION_HEIGHT, heightOf("", title, WIDTH));
+  const low = Math.max(LEAST_DETAILS_HEIGHT, heightOf("", details, WIDTH));
+  const line = { x: MARGIN, w: WIDTH };
+  return {
+    title: { ...line, y: END_OF_CAPTION - low - high, h: high },
+    details: { ...line, y: END_OF_CAPTION - low, h: low },
+  };
+}
+
+export const roomAboveCaption = ({ y }: Box): Box => ({ x: 0, y: 0, w: 13.333, h: y - ABOVE_CAPTION });
+
 /** Where things stand on a slide. Above large text, a title is larger too where it has the room. */
-export const usualFrame = (points: number): Frame => ({
+export const usualFrame = (points: number, caption: CaptionPoints): Frame => ({
   title: TITLE,
   titlePoints: { usual: Math.max(TITLE_POINTS, Math.round(points * 1.28)), least: TITLE_POINTS },
   body: { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 },
   source: { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 },
+  pictures: roomAboveCaption(captionBoxes(caption).title),
 });
 
 /** A deck in two languages has each layout twice. */
@@ -54,9 +66,10 @@ export function defineLayouts(
   look: DeckLook,
   footer: string,
   slides: readonly SlidePlan[],
+  captionPoints: CaptionPoints,
 ): void {
   const { accent, type, largest: points } = look;
-  const titles = usualFrame(points).titlePoints;
+  const titles = usualFrame(points, captionPoints).titlePoints;
   const titlePoints = pointsFor(titlesIn(slides), titles, TITLE);
   const subtitles = slides.map(({ subtitle = "" }) => subtitle);
   const subtitlePoints = pointsFor(subtitles, { usual: Math.max(20, points), least: 20 }, SUBTITLE);
@@ -117,13 +130,14 @@ export function defineLayouts(
       color: name === "title" ? accent : COLOURS.quiet,
       valign: "middle",
     });
+  const boxes = captionBoxes(captionPoints);
   const details = slides.map(({ layout, subtitle = "" }) => (layout === "picture" ? subtitle : ""));
   deck.defineSlideMaster({
     title: layoutName(deck, "picture", look),
     background: { color: COLOURS.paper },
     objects: [
-      caption("title", titlesIn(slides, "picture"), CAPTION, look.points - 2),
-      caption("body", details, DETAILS, look.points - 8),
+      caption("title", titlesIn(slides, "picture"), boxes.title, captionPoints.title),
+      caption("body", details, boxes.details, captionPoints.details),
     ],
   });
 }

@@ -211,8 +211,8 @@ test("a picture fills a slide of its own above its caption, several share the ro
   const drawing = (width: number, height: number) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="9" height="9"/></svg>`;
   const files = { "wide.svg": drawing(400, 300), "tall.svg": drawing(300, 400) };
-  const placesIn = async (slide: object, template?: JSZip | null) => {
-    const deck = await madeFrom(JSON.stringify({ slides: [slide] }), template, files);
+  const placesIn = async (slide: object, template?: JSZip | null, textSize?: number) => {
+    const deck = await madeFrom(JSON.stringify({ slides: [slide], textSize }), template, files);
     const xml = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
     const pictures = (xml.match(/<p:pic>.*?<\/p:pic>/gs) ?? []).map((one) =>
       ["off x", "y", "ext cx", "cy"].map(
@@ -226,6 +226,20 @@ test("a picture fills a slide of its own above its caption, several share the ro
   expect(alone).toEqual([[expect.closeTo(2.27), 0, expect.closeTo(8.8), expect.closeTo(6.6)]]);
   // Also where it is added to such a presentation later, but never over what a company's own slides show there.
   expect((await placesIn(work, portfolio)).pictures).toEqual(alone);
+  // For a hall, the caption is as large as other texts, and the picture leaves it the room.
+  const hall = await placesIn(work, null, 28);
+  const layouts = await Promise.all(
+    (hall.deck?.file(/slideLayouts\/slideLayout\d+\.xml$/) ?? []).map((one) => one.async("string")),
+  );
+  const caption = layouts.find((xml) => xml.includes('name="picture"')) ?? "";
+  const sizes = [...caption.matchAll(/<a:lvl1pPr.*?sz="(\d+)"/gs)].map(([, size]) => Number(size) / 100);
+  expect(sizes).toEqual([35, 28]);
+  const [top = 0] = [...caption.matchAll(/<a:off x="\d+" y="(\d+)"/g)]
+    .map(([, y]) => Number(y) / 914_400)
+    .filter(Boolean);
+  const [[, y = 0, , height = 0] = []] = hall.pictures;
+  expect([y + height <= top, height > 6]).toEqual([true, true]);
+  expect((await placesIn(work, hall.deck)).pictures).toEqual(hall.pictures);
   for (const { name } of portfolio?.file(/slideLayouts\/slideLayout\d+\.xml$/) ?? []) {
     const layout = (await portfolio?.file(name)?.async("string")) ?? "";
     portfolio?.file(name, layout.replace('name="picture"', 'name="Photo"'));

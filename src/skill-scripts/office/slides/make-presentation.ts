@@ -28,9 +28,16 @@ import {
   titlesIn,
   typeOf,
 } from "./contents.ts";
-import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
+import {
+  type Box,
+  type CaptionPoints,
+  type DeckLook,
+  deckSchema,
+  type Frame,
+  type SlidePlan,
+} from "./deck.ts";
 import { readDeckForm, wordsKept } from "./form.ts";
-import { defineLayouts, LOGO, LOGO_GROUND, layoutName, PICTURES, usualFrame } from "./layouts.ts";
+import { defineLayouts, LOGO, LOGO_GROUND, layoutName, usualFrame } from "./layouts.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
@@ -67,7 +74,8 @@ export const makePresentation = officeCommand(
     const accent = givenAccent ?? form?.accent ?? ACCENT;
     const isForRoom = textSize !== undefined && textSize >= SEEN_FROM_AFAR;
     const most = isForRoom ? Math.max(textSize, MOST_FOR_ROOM) : (textSize ?? MOST_TEXT);
-    const frame = form?.frame ?? usualFrame(most);
+    const caption = captionPointsFor(textSize);
+    const frame = form?.frame ?? usualFrame(most, caption);
     const titlePoints = pointsFor(titlesIn(slides), frame.titlePoints, frame.title);
     const points = Math.min(textSize ?? USUAL_TEXT, SEEN_FROM_AFAR);
     // Long titles have smaller letters, and what stands below them weighs less.
@@ -99,7 +107,7 @@ export const makePresentation = officeCommand(
       deck.layout = "template";
     }
     for (const side of new Set([direction, ...sides]))
-      defineLayouts(deck, { ...lookFrom(side), largest: most }, footerText, slides);
+      defineLayouts(deck, { ...lookFrom(side), largest: most }, footerText, slides, caption);
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const hasRoomForLogo = !form || form.hasPictureLayout;
@@ -146,6 +154,12 @@ export const makePresentation = officeCommand(
   },
 );
 
+/** In a large room, the last row is to read all of it. */
+const captionPointsFor = (textSize = USUAL_TEXT): CaptionPoints =>
+  textSize < SEEN_FROM_AFAR
+    ? { title: textSize - 2, details: textSize - 8 }
+    : { title: Math.round(textSize * 1.25), details: textSize };
+
 /** The template of somebody else has its own things where a picture would fill the slide. */
 const withUsualLayout = ({ subtitle, ...plan }: SlidePlan): SlidePlan =>
   plan.layout === "picture" ? { ...plan, layout: "content", source: subtitle } : { subtitle, ...plan };
@@ -183,7 +197,7 @@ async function addSlide(
     slide.addText(subtitle, { placeholder: "body", ...typeOf(look, subtitle) });
     const [logo] = layout === "cover" ? pictures : [];
     if (logo) await addLogo(slide, logo, look);
-    else if (pictures.length > 0) addPictures(slide, pictures, PICTURES, { altText: title, look });
+    else if (pictures.length > 0) addPictures(slide, pictures, frame.pictures, { altText: title, look });
     return true;
   }
   if (source)
