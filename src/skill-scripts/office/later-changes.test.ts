@@ -118,6 +118,19 @@ test("a corrected copy counts for its original, also after it was moved", async 
   });
 });
 
+test("a file that takes the name of a deleted one is no longer said to come from that one's text", async () => {
+  const { at, write, run, change } = desk();
+  write("a.md", STORY);
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makeWordDocument, "a.md older.docx");
+  // As if it were the user's.
+  rmSync(at(".tovix-work/made/origins"), { recursive: true });
+  await run(makeWordDocument, "a.md a.docx");
+  rmSync(at("a.docx"));
+  expect(await change("older.docx", { another: "a second" }, "a.docx")).toMatchObject({ ok: true });
+  expect(await change("a.docx", { Zhou: "She" })).not.toHaveProperty("textToCorrect");
+});
+
 test("a copy without the names is no news for a picture or a chapter that is put into the original", async () => {
   const { at, write, run, change } = desk();
   write("a.md", `By Lin\n\n${STORY}`);

@@ -2,7 +2,7 @@
  * A document lives on after it was made from a text: people correct it in Word, and the assistant does with `replace_text`. The
  * text stays as it was, and whatever is made from it next would bring the old words back, under another name or as a PDF.
  */
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import { readUnsearchable, unsearchable } from "../../shared/blackened-files/index.ts";
 import { textOf, uniqueStrings } from "../../shared/values/index.ts";
@@ -51,6 +51,8 @@ export async function passOriginOn(
   const [all, state] = [originsAround(from.file), digestOf(from.content)];
   const origin = all.find(({ file }) => file === from.file) ?? all.find((one) => one.state === state);
   if (origin) await note({ ...origin, file: to.file, state: digestOf(to.content) });
+  // Another file may have had its name.
+  else rmSync(noteOf(to.file), { force: true });
 }
 
 /** The text that the file was made from, if nobody has touched that since. */
@@ -172,16 +174,15 @@ function lostParts(
 
 const folderOf = (file: string): string => path.join(workFolderOf(file), "made", "origins");
 
+const noteOf = (file: string): string =>
+  path.join(folderOf(file), `${digestOf(path.relative(workFolderOf(file), file)).slice(0, 32)}.json`);
+
 /** With the places as they are seen from the work folder, since the whole workspace may move. */
 async function note(origin: Origin): Promise<void> {
   const base = workFolderOf(origin.file);
   const [file, source] = [origin.file, origin.source].map((one) => path.relative(base, one));
-  const folder = folderOf(origin.file);
-  mkdirSync(folder, { recursive: true });
-  await writeWhole(
-    path.join(folder, `${digestOf(file ?? "").slice(0, 32)}.json`),
-    unsearchable({ ...origin, file, source }),
-  );
+  mkdirSync(folderOf(origin.file), { recursive: true });
+  await writeWhole(noteOf(origin.file), unsearchable({ ...origin, file, source }));
 }
 
 function originsAround(place: string): Origin[] {
