@@ -6490,6 +6490,41 @@ test("names on a scan are blackened where they are recognised, and what is doubt
   });
 });
 
+test("a picture that is alone on its page of a PDF fills it, down to its caption", async () => {
+  const { run, at } = desk({
+    "a.md": "![Alone](a.png)\n\n<!-- pagebreak -->\n\nText\n\n![Below](a.png)",
+  });
+  await sharp({ create: { width: 900, height: 1600, channels: 3, background: "#123" } }).toFile(at("a.png"));
+  expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ pages: 2 });
+  const { document } = await openPdf(readFileSync(at("a.pdf")));
+  const fromFoot = async (page: number, caption: string) => {
+    const { items } = await (await document.getPage(page)).getTextContent();
+    return items.flatMap((item) => ("str" in item && item.str === caption ? item.transform[5] : []))[0];
+  };
+  expect([(await fromFoot(1, "Alone")) < 100, (await fromFoot(2, "Below")) > 300]).toEqual([true, true]);
+});
+
+test("a picture of a page has the dots an inch that were asked for, and one to look at stays small", async () => {
+  const { run, at } = desk({});
+  const pdf = await PDFDocument.create();
+  pdf.addPage([300, 1728]);
+  writeFileSync(at("long.pdf"), await pdf.save());
+  pdf.addPage([14400, 14400]);
+  writeFileSync(at("huge.pdf"), await pdf.save());
+  const drawn = async (line: string) => {
+    const { images, coarser } = await run(renderDocument, line);
+    const { width, height } = await sharp(images.at(-1)).metadata();
+    return { name: path.basename(images.at(-1)), width, height, coarser };
+  };
+  expect(await drawn("long.pdf --dpi 250")).toMatchObject({
+    ...{ name: "page-1-250dpi.png", width: 1041, height: 6000, coarser: undefined },
+  });
+  expect((await drawn("long.pdf")).height).toBe(2400);
+  expect(await drawn("huge.pdf --pages 2 --dpi 72")).toMatchObject({
+    ...{ name: "page-2-50dpi.png", width: 10_000, coarser: { pages: [2] } },
+  });
+});
+
 test("a PDF gets smaller by its pictures, and stays as it looks", async () => {
   const { run, at } = desk({});
   const noise = sharp(randomBytes(40 * 30 * 3), { raw: { width: 40, height: 30, channels: 3 } }).resize(
@@ -6514,9 +6549,18 @@ test("a PDF gets smaller by its pictures, and stays as it looks", async () => {
   );
   const differences = [...(before ?? [])].map((value, index) => Math.abs(value - (after?.[index] ?? 0)));
   expect(Math.max(...differences)).toBeLessThan(40);
+  // Where more is allowed, more is kept.
+  const roomy = Math.floor(readFileSync(at("large.pdf")).length * 0.6);
+  const finer = await run(editPdf, `shrink large.pdf finer.pdf --below ${roomy}`);
+  expect(finer.resolution).toContain("keep their pixels");
+  expect([finer.bytes > bytes * 1.5, finer.bytes <= roomy]).toEqual([true, true]);
+  expect(await run(editPdf, "shrink large.pdf whole.pdf --below 9M")).toMatchObject({ picturesReduced: 0 });
   const wanted = Math.floor(bytes * 0.7);
   const smaller = await run(editPdf, `shrink large.pdf smaller.pdf --below ${wanted}`);
-  expect(smaller).toMatchObject({ note: expect.stringContaining("can still be read") });
+  expect(smaller).toMatchObject({
+    resolution: expect.stringMatching(/at least \d+ dpi/),
+    note: expect.stringContaining("can still be read"),
+  });
   expect(smaller.bytes).toBeLessThanOrEqual(wanted);
   expect(await run(editPdf, "shrink large.pdf least.pdf --below 1K")).toMatchObject({
     note: expect.stringContaining("Tell the user"),

@@ -29,6 +29,9 @@ const LARGE_WORKBOOK_BYTES = 2 * 2 ** 20;
 const MANY_ROWS = 4000;
 const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
 
+const COARSER =
+  "These pages are too large for as many dots an inch as you asked for. The names of their pictures say how many they have.";
+
 const IN_TWO_LINES =
   "Whoever reads one of these numbers may take its second line for all of it. Give it a line of its own, or change the words before it.";
 
@@ -98,6 +101,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     const images: string[] = [];
     const parted: string[] = [];
     const withHashes: number[] = [];
+    const coarser: number[] = [];
     const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
     const ofSource = word ? await withoutHyphens(word).catch(() => "") : "";
     const empty: number[] = [];
@@ -105,13 +109,17 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     let lastPageFilled = "";
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
-      const name = `page-${sheetPages?.[number - 1] ?? number}${call.dpi ? `-${call.dpi}dpi` : ""}.png`;
-      const image = path.join(folder, name);
       const page = await document.getPage(number);
       const texts = await textsOn(page);
       if (from !== ".pdf") parted.push(...numbersParted(texts.join(""), ofSource));
       if (texts.some((text) => /^#{3,}\s*$/.test(text))) withHashes.push(number);
-      const painting = await paint(page, call.dpi ? call.dpi / POINTS_PER_INCH : PIXELS_PER_POINT);
+      const wantedScale = call.dpi ? call.dpi / POINTS_PER_INCH : PIXELS_PER_POINT;
+      const painting = await paint(page, wantedScale, call.dpi !== undefined);
+      const isCoarser = call.dpi !== undefined && painting.scale < wantedScale;
+      if (isCoarser) coarser.push(number);
+      const dpi = isCoarser ? Math.floor(painting.scale * POINTS_PER_INCH) : call.dpi;
+      const name = `page-${sheetPages?.[number - 1] ?? number}${dpi ? `-${dpi}dpi` : ""}.png`;
+      const image = path.join(folder, name);
       await writeWhole(image, await painting.canvas.encode("png"));
       const filled = word && pages > 1 ? await pageFilled(word, page, painting).catch(() => "") : "";
       if (number === pages) lastPageFilled = filled;
@@ -135,6 +143,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       ...(lastPageFilled && { lastPageFilled }),
       ...(empty.length > 0 && { emptyPages: { note: EMPTY_PAGES, pages: empty } }),
       ...note,
+      ...(coarser.length > 0 && { coarser: { note: COARSER, pages: coarser } }),
       ...letters,
       ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),
       ...hidden,

@@ -132,7 +132,10 @@ class Typesetter {
       this.#drawing.y += 14;
     }
     blocks.forEach((block, index) => {
-      this.#block(block, blocks[index + 1]);
+      const around = [blocks[index - 1], blocks[index + 1]];
+      const isAlone = around.every((one) => !one || one.kind === "pageBreak");
+      if (block.kind === "picture" && isAlone) this.#picture(block, this.#roomAboveCaption(block.spans));
+      else this.#block(block, blocks[index + 1]);
     });
     return this.#footers();
   }
@@ -279,17 +282,26 @@ class Typesetter {
     if (height < page.height - 2 * page.margin) this.#makeRoom(height);
   }
 
-  #sizeOf(picture: Picture) {
+  /** To the foot of the page. */
+  #roomAboveCaption(spans: readonly Span[]): number {
+    const { size, page } = this.#manuscript;
+    const drawing = this.#drawing.font("regular").fontSize(size * TYPE_SCALE.small);
+    const caption = drawing.heightOfString(plainText(spans), { width: this.#width, lineGap: this.#lineGap });
+    return page.height - page.margin - drawing.y - Math.max(PICTURE_ROOM, caption + 12) - 1;
+  }
+
+  #sizeOf(picture: Picture, most = 0) {
     const { page } = this.#manuscript;
     return fitInto(
       picture,
       Math.min(picture.width * 0.75, this.#width),
-      picture.isSized ? page.height - 2 * page.margin - 40 : page.height * MAX_PICTURE_SHARE,
+      picture.isSized ? page.height - 2 * page.margin - 40 : Math.max(most, page.height * MAX_PICTURE_SHARE),
     );
   }
 
-  #picture({ picture, spans, align = "center" }: Extract<Block, { kind: "picture" }>): void {
-    const size = this.#sizeOf(picture);
+  /** One that is alone on its page is as high as there is room. */
+  #picture({ picture, spans, align = "center" }: Extract<Block, { kind: "picture" }>, most = 0): void {
+    const size = this.#sizeOf(picture, most);
     this.#makeRoom(size.height + PICTURE_ROOM);
     const top = this.#drawing.y;
     this.#drawing.image(picture.data, this.#left + (this.#width - size.width) * BEFORE[align], top, size);

@@ -14,7 +14,10 @@ import {
 import { errorText, setting, workFolderFor } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
+/** Of a page that is drawn to be looked at. */
 const MAX_EDGE_PIXELS = 2400;
+/** About half a gigabyte of memory. */
+const MAX_PIXELS = 100_000_000;
 
 export interface Painting {
   readonly canvas: {
@@ -70,9 +73,13 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
     library,
     /** Signs in whose place the pages that were painted show an empty box. */
     missingSigns: lendFonts(canvasFactory, canvasLibrary, setting(process.env, "TOVIX_CJK_FONT_PATH")),
-    async paint(page: PDFPageProxy, pixelsPerPoint: number) {
+    /** `isMeasured` where somebody asked for this very size, as for a picture to send. */
+    async paint(page: PDFPageProxy, pixelsPerPoint: number, isMeasured = false) {
       const { width, height } = page.getViewport({ scale: 1 });
-      const scale = Math.min(pixelsPerPoint, MAX_EDGE_PIXELS / Math.max(width, height));
+      const most = isMeasured
+        ? Math.sqrt(MAX_PIXELS / (width * height))
+        : MAX_EDGE_PIXELS / Math.max(width, height);
+      const scale = Math.min(pixelsPerPoint, most);
       const viewport = page.getViewport({ scale });
       const factory = canvasFactory as { create(width: number, height: number): Painting };
       const painting = factory.create(viewport.width, viewport.height);
