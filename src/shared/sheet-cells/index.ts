@@ -157,11 +157,14 @@ export function* sharedTexts(xml: string): Generator<string> {
   for (const [text] of xml.matchAll(/<(?:\w+:)?si(?:\/>|[ >].*?<\/(?:\w+:)?si>)/gs)) yield wordsOf(text);
 }
 
-/** As its reader sees it, but for the format of numbers. `shared` are the texts that cells of a workbook have in common. */
+/**
+ * As its reader sees it, but for the format of numbers: empty where a formula gives nothing. `shared` are the texts that cells of
+ * a workbook have in common.
+ */
 export const textOfCell = (cell: SheetCell, xml: string, shared: readonly string[]): string =>
   attributeOf(cell, "t") === "s"
     ? (shared[Number(cell.value)] ?? "")
-    : cell.value || wordsOf(xml.slice(cell.contentStart, cell.end));
+    : cell.value || (cell.formula ? "" : wordsOf(xml.slice(cell.contentStart, cell.end)));
 
 /** The part of the package that each sheet stands in, by its name. `links` are the workbook's relations. */
 export function partsOfSheets(workbook: string, links: string): Map<string, string> {

@@ -240,7 +240,7 @@ async function figuresOf(
           (cell.column === label && inRows.has(cell.row));
         if (!isName || cell.isBlank) return;
         const isDay = styles.isOfDays(attributeOf(cell, "s"));
-        const text = cell.formula ? cell.value : textOfCell(cell, xml, shared);
+        const text = textOfCell(cell, xml, shared);
         const shown = isDay && Number(text) ? styles.dayOf(text) : text.trim();
         found.set(cellName(cell.column, cell.row), { shown, isTime: isDay || namesTime(text) });
       },

@@ -109,7 +109,7 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): H
         continue;
       }
       if (!isText(cell)) continue;
-      const text = type === "str" ? cell.value : textOfCell(cell, xml, shared);
+      const text = textOfCell(cell, xml, shared);
       const widthFor = (some: string) => shownWidth(some) * scaleOf(style) + CELL_MARGINS;
       if (styles.wraps(style)) {
         const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil(widthFor(line) / width), 0);

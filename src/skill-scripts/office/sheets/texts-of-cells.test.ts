@@ -286,3 +286,14 @@ test("what a cell or a removed row held is nowhere in the file any more, and the
   expect(await workbook.text("xl/sharedStrings.xml")).not.toMatch(/Ana|Ben/);
   expect((await read("b.xlsx"))[0]?.getColumn(1).values).toEqual([undefined, "Salary", "Rent", "Rent"]);
 });
+
+test("a formula that gives nothing needs no room beside a new entry", async () => {
+  const { run, read } = await desk((sheet) => {
+    sheet.addRow(["No.", "Name"]);
+    for (const row of [2, 3])
+      sheet.getCell(row, 1).value = { formula: `IF(B${row}="","",ROW()-1)`, result: "" };
+    sheet.getColumn(1).width = 6;
+  });
+  await run(setCells, { "S!B2": "Ann" });
+  expect((await read("b.xlsx"))[0]?.getColumn(1).width).toBe(6);
+});
