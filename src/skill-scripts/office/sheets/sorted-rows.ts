@@ -11,6 +11,7 @@ import { isShared, SheetFormulas } from "./formulas.ts";
 import { CHART_FORMULAS, LINKS, NAMES, NOTE, NOTE_ANCHOR, relatedParts } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
 import { type Area, areasIn, TOKENS } from "./moved-cells.ts";
+import { orderOfTexts } from "./order-of-texts.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -163,7 +164,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
     );
   const before = Array.from({ length: toRow - fromRow + 1 }, (_, index) => fromRow + index);
   // A formula may give an empty text.
-  const textOf = (cell: SheetCell) => (cell.formula ? cell.value : textOfCell(cell, xml, shared)).trim();
+  const textOf = (cell: SheetCell) => textOfCell(cell, xml, shared).trim();
   const filled = new Set([...cells.values()].flat().map(({ row }) => row));
   const asText: TextCell[] = [];
   const comparisons = sortedBy.map((column, index) => {
@@ -177,7 +178,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
     const isAmongCommas = areWithComma(ofColumn.map(textOf));
     const keys = new Map(ofColumn.map((cell) => [cell.row, keyIn(cell, textOf(cell), isAmongCommas)]));
     const words = [...keys.values()].map(({ text }) => text).join("");
-    const collator = new Intl.Collator(language ?? languageOf(words), { numeric: true });
+    const inOrder = orderOfTexts(language ?? languageOf(words));
     const ownOrder = typeof order === "string" ? order : order[index];
     const direction = ownOrder === "down" ? -1 : 1;
     const keyOf = (row: number) => {
@@ -189,7 +190,7 @@ function blockOf(xml: string, sorting: Sorting, texts: Texts) {
       const [first, second] = [keyOf(one), keyOf(other)];
       return (
         first.rank - second.rank ||
-        direction * (first.figure - second.figure || collator.compare(first.text, second.text))
+        direction * (first.figure - second.figure || inOrder(first.text, second.text))
       );
     };
   });
