@@ -3,6 +3,7 @@ import path from "node:path";
 import {
   Document,
   HeadingLevel,
+  NumberFormat,
   Packer,
   Paragraph,
   SimpleField,
@@ -13,8 +14,9 @@ import {
 } from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
-import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { makeWordDocument } from "./make-document.ts";
 
 test.skipIf(process.platform === "win32")(
   "a table of contents and a list of figures that nobody has filled have their lines in a PDF, and those that Word would leave out are named",
@@ -81,4 +83,33 @@ test.skipIf(process.platform === "win32")(
     ]);
     expect(lines.map(([, place]) => `${headingAt(place)}1`)).toEqual(shown);
   },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a table of contents put into somebody's report has the pages that are printed there (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const chapter = (text: string) =>
+      new Paragraph({ text, heading: HeadingLevel.HEADING_1, pageBreakBefore: true });
+    const pageNumbers = { start: 1, formatType: NumberFormat.DECIMAL };
+    const report = new Document({
+      sections: [
+        { children: [new Paragraph("Report"), chapter("Summary")] },
+        { properties: { page: { pageNumbers } }, children: ["Lakes", "Seas"].map(chapter) },
+      ],
+    });
+    writeFileSync(path.join(cwd, "own.docx"), await Packer.toBuffer(report));
+    writeFileSync(path.join(cwd, "a.md"), "---\ncontents: Contents\nafter: Report\nbefore: Summary\n---\n");
+    const args = ["a.md", "b.docx", "--template", "own.docx"];
+    expect(JSON.parse((await runCommand(makeWordDocument, { cwd, args })).stdout)).toMatchObject({
+      note: expect.stringContaining("Word offers to renew it"),
+    });
+    const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
+    const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
+    const lines = xml
+      .replace(/<w:instrText.*?<\/w:instrText>/gs, "")
+      .match(/<w:hyperlink.*?<\/w:hyperlink>/gs);
+    expect(lines?.map((line) => line.replace(/<[^>]+>/g, ""))).toEqual(["Summary2", "Lakes1", "Seas2"]);
+  },
+  60_000,
 );

@@ -10,6 +10,7 @@ import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./ca
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { headingLevels, leadTo } from "./contents.ts";
 import { type Field, fieldsIn, textOfField } from "./fields.ts";
+import { savePages } from "./saved-pages.ts";
 
 const CONTENTS = /^\s*TOC\s/i;
 /** Others list what has a mark of its own. */
@@ -37,20 +38,21 @@ interface Filled {
   };
 }
 
-/** Those that somebody has filled stay as they are, but where one `isNew` and made from a part of the text. */
-export async function fillContents(
-  file: OfficePackage,
-  isNew: (field: Field) => boolean = () => false,
-): Promise<Filled> {
+/**
+ * Those that somebody has filled stay as they are, but where one `isNew` and made from a part of the text. Without that, the file
+ * is only to be printed, which counts its pages.
+ */
+export async function fillContents(file: OfficePackage, isNew?: (field: Field) => boolean): Promise<Filled> {
   const typed = { listed: [] as string[], missing: [] as string[] };
   if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC "))
     return { isFilled: false, lacksHeadings: false, typed };
   const text = await file.part(MAIN);
   const clauses = await clauseNumbersIn(file);
-  let [isFilled, lacksHeadings] = [false, false];
+  const lines: Element[] = [];
+  let lacksHeadings = false;
   for (const field of fieldsIn(text)) {
     if (!CONTENTS.test(field.instruction)) continue;
-    const isOurs = isNew(field);
+    const isOurs = isNew?.(field) ?? false;
     const old = paragraphsOf(field, isOurs);
     const isEmpty = ["tab", "hyperlink", "drawing"].every((name) =>
       old.every((one) => elementsIn(one, name).every(({ parentNode }) => parentNode?.localName === "tabs")),
@@ -75,14 +77,15 @@ export async function fillContents(
       const edges = [index === 0 && field.instruction, index === entries.length - 1] as const;
       const line = lineOf(text, entry, width, edges);
       first.parentNode?.insertBefore(line, first);
+      lines.push(line);
       leadTo(entry.paragraph, line, undefined);
       // The last line of a title page may end its section.
       if (section && edges[1]) childOf(line, "pPr")?.appendChild(section);
     }
     remove(...old);
-    isFilled = true;
   }
-  return { isFilled, lacksHeadings, typed };
+  if (isNew && lines.length) await savePages(file, lines);
+  return { isFilled: lines.length > 0, lacksHeadings, typed };
 }
 
 const withoutBlanks = (text: string) => text.replace(/\s/g, "");
@@ -169,7 +172,7 @@ function lineOf(
     `<w:p xmlns:w="${text.documentElement?.namespaceURI}"><w:pPr>`,
     style ? `<w:pStyle w:val="${escapeXml(style)}"/>` : "",
     `<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="${width}"/></w:tabs></w:pPr>`,
-    // Only Word knows the pages.
+    // Only Word knows the pages for certain.
     begins ? begin(begins, ' w:dirty="true"') : "",
     `<w:hyperlink w:anchor="_Toc"><w:r><w:t xml:space="preserve">${escapeXml(words)}</w:t></w:r>`,
     `<w:r><w:tab/></w:r>${begin(" PAGEREF _Toc \\h ")}<w:r><w:t>1</w:t></w:r>${mark("end")}</w:hyperlink>`,
