@@ -137,6 +137,18 @@ test("no paragraph is named that is below its own clause still, or below the las
   for (const changes of harmless) expect((await change(changes)).answer).not.toHaveProperty("leftInOldPlace");
 });
 
+test("a text is below its clauses still when these become headings", async () => {
+  const change = await desk(
+    "报告|一、概况|（一）借阅|借出三万册。|（二）活动|办了十场。|二、工作|（一）采编|买了两千册。|三、计划|开新馆。",
+  );
+  const lines = ["一、概况", "（一）借阅", "（二）活动", "二、工作", "（一）采编", "三、计划"];
+  const { answer } = await change(
+    Object.fromEntries(lines.map((line) => [line, `${line.startsWith("（") ? "##" : "#"} ${line}`])),
+  );
+  expect(answer).toMatchObject({ ok: true });
+  expect(answer).not.toHaveProperty("leftInOldPlace");
+});
+
 test("formulas are named that stay, with their numbers, and none is where its clause is still above it", async () => {
   const change = await desk("Paper|1. Lakes|They rest.|=a|2. Seas|They roll.|=b|3. End|#Signed");
   const gone = { "1. Lakes": "", "They rest.": "", "2. Seas": "", "They roll.": "" };

@@ -176,14 +176,17 @@ function ownedLines({ blocks, isClause, kindOf, shownIn }: Reading): Map<Element
 function linesBelowAnother(
   lines: ReadonlyMap<Element, Line>,
   wordsBefore: ReadonlyMap<Element, string>,
+  kindsBefore: ReadonlyMap<Element, string>,
   { blocks, places, isClause, kindOf, shownIn }: Reading,
 ): Map<Element, Element | undefined> {
   const latest = new Map<string, Element>();
+  // A clause that has become a heading for Word begins what it began before.
+  const rankIn = (one: Element) => (kindOf(one) === HEADING && kindsBefore.get(one)) || kindOf(one);
   const placeOf = (one: Element | undefined) => (one && places.get(one)) ?? -1;
   const found = new Map<Element, Element | undefined>();
   for (const block of blocks) {
     const line = lines.get(block);
-    if (shownIn(block) && isClause(block)) latest.set(kindOf(block), block);
+    if (shownIn(block) && isClause(block)) latest.set(rankIn(block), block);
     // Whoever wrote it anew or moved it knows where it stands.
     else if (line && !movedBlocks.has(block) && shownIn(block) === line.shown) {
       const [heading, clause] = [latest.get(HEADING), latest.get(line.kind)];
@@ -229,12 +232,13 @@ export async function watchOwners(
   const words = new Map(
     (isOwning ? before.blocks : []).map((one) => [one, wordsBehindNumber(before.shownIn(one))]),
   );
+  const kinds = new Map((linesBefore.size ? before.blocks : []).map((one) => [one, before.kindOf(one)]));
   return async (others) => {
     if (!isOwning && !others.length) return [];
     const now = await readText(file);
     const isBelowAnother = comparedWith(words, now);
     const stayed = owned.filter(({ thing }) => isStanding(thing) && !movedBlocks.has(thing));
-    const lines = linesBelowAnother(linesBefore, words, now);
+    const lines = linesBelowAnother(linesBefore, words, kinds, now);
     const left = [
       ...others.filter((one) => isStanding(one) && !movedBlocks.has(one)),
       ...stayed.filter(isBelowAnother).map(({ thing }) => thing),
