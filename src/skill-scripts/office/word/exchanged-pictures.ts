@@ -217,7 +217,8 @@ function standingAbove(
     isNamed,
     isWithWords,
     next,
-    isBelowOther: top >= 0 && isFree(between[0]),
+    // Where only empty lines are between.
+    isBelowOther: top >= 0 && isFree(between.find((one) => hasText(one) || picturesIn(one).length)),
     place: undefined,
   };
   if (table) return { ...found, pictures: picturesOver(next, table) };

@@ -692,6 +692,28 @@ test("a photo without a caption is exchanged with a sentence above it, and a log
   expect(await pictures("o.docx")).toEqual([10, 20]);
 });
 
+test("a chart with words below it doesn't stay beside its new one, also with an empty line above", async () => {
+  const { make, change, lines, pictures } = desk({
+    "t.md": "Start.\n\n![](old.png)\n\nDelays, May\n\nEnd.",
+    "both.md": "---\nafter: Start\nbefore: End\n---\n![Delays, June](n.png)",
+    "alone.md": "---\nafter: Start\nbefore: Delays, May\n---\n![](n.png)",
+    "old.png": await pictureOf(10),
+    "n.png": await pictureOf(20),
+  });
+  await make("t.md t.docx");
+  await change("t.docx", "e.docx", (xml) => xml.replace(/<w:p>(?:(?!<w:p>).)*<w:drawing>/s, "<w:p/>$&"));
+  for (const form of ["t.docx", "e.docx"]) {
+    expect(await make(`both.md o.docx --template ${form}`)).toMatchObject({
+      error: "OLD_PICTURE_STAYS",
+      message: expect.stringContaining('"![](new.png)" alone'),
+    });
+    // As it says.
+    expect(await make(`alone.md o.docx --template ${form}`)).toMatchObject({ leftOut: ["[Picture]"] });
+    expect(await pictures("o.docx")).toEqual([20]);
+  }
+  expect(await lines("o.docx")).toContain("Delays, May");
+});
+
 test.each([
   [
     "a line with formulas",
