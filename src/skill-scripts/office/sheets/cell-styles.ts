@@ -508,6 +508,11 @@ export class CellStyles {
     return this.#aligned(this.#aligned(style, "horizontal", "left"), "indent", "1");
   }
 
+  /** The style of a heading that does not stand below the button of a filter, which covers its right end. */
+  besideButton(style: string | undefined): string | undefined {
+    return this.#sideOf(style).horizontal === "right" ? this.#aligned(style, "indent", "2") : style;
+  }
+
   /**
    * The style that looks like the given one on another background, such as "FFFF00". Null for none. Letters that would vanish
    * there change too: white ones without their red get the usual colour, and black ones on a dark red get white.

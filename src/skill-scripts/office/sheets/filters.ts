@@ -4,6 +4,9 @@ import { type IsNew, readRange, sheetsOfTables } from "./growing-ranges.ts";
 import type { Change } from "./sheet-changes.ts";
 import { columnLetters } from "./sheet-text.ts";
 
+/** A shorter list is seen as a whole. */
+export const MIN_ROWS_TO_FILTER = 15;
+
 const FILTERS =
   /<(?:[\w.-]+:)?autoFilter\s[^>]*?\bref="([^"]+)"[^>]*(?<!\/)>(.*?)<\/(?:[\w.-]+:)?autoFilter>/gs;
 /** One without a content only has no button. */

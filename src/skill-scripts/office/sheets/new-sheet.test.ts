@@ -124,3 +124,31 @@ test("a new sheet takes the look of tables whose header has two lines, as roster
   ];
   expect(looks).toEqual([head, head, entry, entry]);
 });
+
+test("the header of a new sheet stays in sight and on each page, and a long list has a filter above its total", async () => {
+  const columns = ["Depot", "Buses"].map((header) => ({ header }));
+  const { cwd } = await madeWorkbook([{ name: "Depots", columns, rows: [["Harbour", 5]] }]);
+  const head = ["Date", "Costs"];
+  const rows = Array.from({ length: 20 }, (_, row) => [`2026-05-${row + 10}`, 100 * row]);
+  const sheets = {
+    "Ann's list": [head, ...rows, ["Total", "=SUM(B2:B21)"]],
+    Sections: [head, ["May"], ...rows],
+    Two: [head, ...rows, [], ["Depot", "Sum"], ["Harbour", 7]],
+  };
+  const given = Object.entries(sheets).map(([name, newSheet]) => [name, { newSheet }]);
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(Object.fromEntries(given)));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const workbook = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"));
+  const held = Object.keys(sheets).map((name) => {
+    const { views, pageSetup, autoFilter } = workbook.getWorksheet(name) ?? {};
+    return [views?.[0]?.state, pageSetup?.printTitlesRow, autoFilter ?? undefined];
+  });
+  expect(held).toEqual([
+    ["frozen", "1:1", "A1:B21"],
+    ["frozen", "1:1", undefined],
+    // The second table has a header of its own.
+    ["normal", undefined, undefined],
+  ]);
+  // The filter's button would cover a heading at the right end.
+  expect(workbook.getWorksheet("Ann's list")?.getCell("B1").alignment.indent).toBe(2);
+});

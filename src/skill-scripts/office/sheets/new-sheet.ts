@@ -1,9 +1,13 @@
 import type { Element } from "@xmldom/xmldom";
+import { textWidth } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber } from "../package-links.ts";
 import { SHEET_PAPERS, usualPaper } from "../paper.ts";
 import { CellStyles } from "./cell-styles.ts";
+import { MIN_ROWS_TO_FILTER } from "./filters.ts";
+import { totalLines } from "./growing-ranges.ts";
 import { namesOfSheets, refuseUnfitName } from "./renamed-sheet.ts";
+import { columnWidth, withOwnWidths } from "./row-heights.ts";
 import { type Change, isFigure, isWordsOnly } from "./sheet-changes.ts";
 import { attributeOf, cellName, isReversedSheet, scanSheet } from "./sheet-text.ts";
 
@@ -19,7 +23,7 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   const [first = ""] = workbook.names(/^xl\/worksheets\/[^/]+\.xml$/);
   const firstSheet = await workbook.text(first);
   const isFromRight = isReversedSheet(firstSheet);
-  const views = isFromRight ? '<sheetViews><sheetView rightToLeft="1" workbookViewId="0"/></sheetViews>' : "";
+  const views = `<sheetViews><sheetView ${isFromRight ? 'rightToLeft="1" ' : ""}workbookViewId="0"/></sheetViews>`;
   // Without one, LibreOffice's rows are too low for bold Chinese.
   const [, height = "15"] = /<(?:\w+:)?sheetFormatPr[^>]* defaultRowHeight="([\d.]+)"/.exec(firstSheet) ?? [];
   const [, paper = SHEET_PAPERS[usualPaper()]] =
@@ -71,15 +75,8 @@ export async function dressLike(
       return header ? { xml, header } : [];
     }),
   );
-  const rows = new Map<number, Change[]>();
-  for (const one of values) rows.set(one.row, [...(rows.get(one.row) ?? []), one]);
-  const valuesIn = (row: number) => rows.get(row)?.filter(({ value }) => value !== null) ?? [];
-  const first = headerOf([...rows.keys()].map((row) => [row, valuesIn(row).length]));
-  if (!model || !valuesIn(first).length) return;
-  const width = Math.max(...valuesIn(first).map(({ column }) => column));
-  let end = first + 1;
-  while (valuesIn(end).length) end++;
-  while (end > first + 1 && width > 1 && rows.get(end - 1)?.length === 1) end--;
+  const { first, end, width, valuesIn } = largestTable(values);
+  if (!model || !width) return;
   const styles = await CellStyles.of(workbook);
   const lookOf = looksBelow(model.xml, model.header.last, styles);
   const isFromRight = isReversedSheet(model.xml);
@@ -104,6 +101,82 @@ export async function dressLike(
   });
   const xml = await workbook.text(part);
   workbook.write(part, xml.replace("<sheetData/>", `<sheetData>${dressed.join("")}</sheetData>`));
+}
+
+/** `end` is the row behind its last one. */
+function largestTable(values: readonly Change[]) {
+  const rows = new Map<number, Change[]>();
+  for (const one of values) rows.set(one.row, [...(rows.get(one.row) ?? []), one]);
+  const valuesIn = (row: number) => rows.get(row)?.filter(({ value }) => value !== null) ?? [];
+  const first = headerOf([...rows.keys()].map((row) => [row, valuesIn(row).length]));
+  const width = Math.max(0, ...valuesIn(first).map(({ column }) => column));
+  let end = first + 1;
+  while (valuesIn(end).length) end++;
+  while (end > first + 1 && width > 1 && rows.get(end - 1)?.length === 1) end--;
+  const isAnotherBelow = [...rows.keys()].filter((row) => row >= end && valuesIn(row).length > 1).length > 1;
+  return { first, end, width, valuesIn, isAnotherBelow };
+}
+
+/**
+ * As in a workbook that we make: the header of a new sheet's table stays in sight and stands on each page, and a long list has a
+ * filter. To be called once its values are written.
+ */
+export async function holdHeader(
+  workbook: OfficePackage,
+  part: string,
+  name: string,
+  values: readonly Change[],
+): Promise<void> {
+  const { first, end, width, valuesIn, isAnotherBelow } = largestTable(values);
+  // Above another table, the header of the first would be wrong.
+  if (width < 2 || first > HEADER_ROWS.length || isAnotherBelow) return;
+  await printOnEachPage(workbook, name, first);
+  const pane = `<pane ySplit="${first}" topLeftCell="A${first + 1}" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft"/>`;
+  const xml = (await workbook.text(part)).replace(/(<sheetView [^>]*)\/>/, `$1>${pane}</sheetView>`);
+  const totals = totalLines(values).rows;
+  const last = totals.has(end - 1) ? end - 2 : end - 1;
+  const isEntry = (row: number) => valuesIn(row).length > 1 && !totals.has(row);
+  const rows = Array.from({ length: last - first }, (_, index) => first + 1 + index);
+  const headings = valuesIn(first).flatMap(({ value }) => (isWordsOnly(value) ? value : []));
+  // Who sorts by it tears sections apart.
+  const hasFilter = rows.length >= MIN_ROWS_TO_FILTER && rows.every(isEntry) && headings.length === width;
+  workbook.write(
+    part,
+    hasFilter ? withFilter(xml, { first, last, headings }, await CellStyles.of(workbook)) : xml,
+  );
+}
+
+/** Its buttons stand at the right ends of the headings, which get room for them. */
+function withFilter(
+  xml: string,
+  { first, last, headings }: { first: number; last: number; headings: readonly string[] },
+  styles: CellStyles,
+): string {
+  const widths = new Map(headings.map((text, index) => [index + 1, columnWidth(textWidth(text))]));
+  const isFromRight = isReversedSheet(xml);
+  return withOwnWidths(xml, widths)
+    .replace(new RegExp(`(<c r="[A-Z]+${first}" s=")(\\d+)`, "g"), (_, head: string, style: string) =>
+      isFromRight ? head + style : head + styles.besideButton(style),
+    )
+    .replace("<pageSetup ", `<autoFilter ref="A${first}:${cellName(headings.length, last)}"/>$&`);
+}
+
+async function printOnEachPage(workbook: OfficePackage, name: string, row: number): Promise<void> {
+  const book = await workbook.part("xl/workbook.xml");
+  const sheets = elementsIn(book, "sheet");
+  let [names] = elementsIn(book, "definedNames");
+  if (!names) {
+    const [before] = ["externalReferences", "functionGroups", "sheets"].flatMap((one) =>
+      elementsIn(book, one),
+    );
+    names = elementLike(before as Element, "definedNames");
+    before?.parentNode?.insertBefore(names, before.nextSibling);
+  }
+  const printed = elementLike(names, "definedName");
+  names.appendChild(printed);
+  printed.setAttribute("name", "_xlnm.Print_Titles");
+  printed.setAttribute("localSheetId", String(sheets.findIndex((one) => one.getAttribute("name") === name)));
+  printed.textContent = `'${name.replaceAll("'", "''")}'!$${row}:$${row}`;
 }
 
 /**

@@ -69,7 +69,7 @@ import { isLockedSheet, lockedAmong } from "./locked-cells.ts";
 import { lineAfter } from "./moved-cells.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
-import { addSheet, dressLike } from "./new-sheet.ts";
+import { addSheet, dressLike, holdHeader } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, printsOf } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
@@ -258,6 +258,8 @@ async function changeAll(
   for (const [sheet, part] of count ? parts : []) before.set(sheet, await workbook.text(part));
   // A chart alone changes no result.
   const written = await writeValues(workbook, count ? parts : new Map(), requests, styles, added);
+  for (const sheet of added)
+    await holdHeader(workbook, parts.get(sheet) ?? "", sheet, requests.get(sheet)?.changes ?? []);
   const values = [...requests.values()].flatMap((request) => request.changes.map(({ value }) => value));
   await writeAsTyped(workbook, values);
   // Nothing on a new sheet was there before to grow, or to stop short of what is new.
