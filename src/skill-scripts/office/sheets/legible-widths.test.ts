@@ -336,3 +336,57 @@ test("a heading of two short words gets a line for each where its column has no 
   expect(isInLines).toEqual([true, false]);
   expect(made?.getRow(1).height).toBeGreaterThanOrEqual(30);
 });
+
+test("in a year's table all rows are as high as each other, also that with the longest name", async () => {
+  const months = Array.from({ length: 12 }, (_, month) => ({
+    ...{ header: `M${month + 1}`, format: "integer", total: "sum" },
+  }));
+  const rows = ["Bergfeld", "Ostring", "Westhafen"].map((name) => [name, ...months.map(() => 123_456)]);
+  const columns = [{ header: "Depot" }, ...months];
+  const { workbook } = await madeWorkbook([{ name: "2027", heading: "Costs 2027", columns, rows }]);
+  expect([3, 4, 5].map((row) => workbook.worksheets[0]?.getRow(row).height)).toEqual([19, 19, 19]);
+});
+
+test("a timetable fills its page with large letters, and a list of amounts stays upright", async () => {
+  const list = (name: string, format: string, value: string | number) => ({
+    ...{ name, heading: `${name}: Market to Canal Bridge, Monday to Friday, mornings` },
+    columns: [{ header: "Stop" }, ...Array.from({ length: 7 }, () => ({ header: "", format }))],
+    rows: Array.from({ length: 12 }, (_, row) => [`School centre ${row}`, ...Array(7).fill(value)]),
+  });
+  const setups = [list("Line 3", "h:mm", "6:42"), list("Tickets", "integer", 642)].map(async (sheet) => {
+    const { pageSetup } = (await madeWorkbook([sheet])).workbook.worksheets[0] ?? {};
+    return [pageSetup?.orientation, (pageSetup?.scale ?? 100) >= 140];
+  });
+  expect(await Promise.all(setups)).toEqual([
+    ["landscape", true],
+    ["portrait", false],
+  ]);
+});
+
+test("the heading of a section runs on over the empty cells beside it, and widens no column", async () => {
+  const columns = ["Stop", "Fault", "Done"].map((header) => ({ header }));
+  const rows = (heading: string) => [
+    { section: [heading, ""] },
+    ["Market", "bench loose, glass broken"],
+    ["Werft", "lamp out"],
+  ];
+  const long = "Depot Bergfeld, with the yard: 14 faults";
+  const sheets = [long, "Depot"].map((heading, index) => ({
+    name: `${index}`,
+    columns,
+    rows: rows(heading),
+  }));
+  const { workbook } = await madeWorkbook(sheets);
+  const [wide, usual] = workbook.worksheets.map((sheet) => sheet.columns.map(({ width }) => width ?? 0));
+  expect(wide).toEqual(usual);
+  const cells = ["A2", "B2", "C2"].map((cell) => workbook.worksheets[0]?.getCell(cell));
+  expect(cells.map((cell) => cell?.value)).toEqual([long, null, null]);
+  expect(cells[0]?.alignment.wrapText).toBeFalsy();
+  // No line stands in its letters.
+  const lines = cells.map((cell) => [Boolean(cell?.border.left), Boolean(cell?.border.right)]);
+  expect(lines).toEqual([
+    [true, false],
+    [false, false],
+    [false, true],
+  ]);
+});

@@ -16,6 +16,8 @@ import {
 
 /** Of a page on its side, with letters of ten points. */
 const PAGE_WIDTH = 137;
+/** The same in points, below a heading. */
+const PAGE_HEIGHT = 450;
 /** With letters of about eight points. */
 const LEGIBLE_WIDTH = 165;
 /** Below that the model is told, which sees no paper. */
@@ -36,23 +38,36 @@ export interface Need {
   readonly least: number;
   /** One for each row. Empty for a figure. */
   readonly texts: readonly string[];
+  /** A tick needs more room than its heading. */
+  readonly isToFillIn?: boolean;
 }
 
 export const areTooWide = (widths: readonly number[]): boolean => sumOf(widths) > LEGIBLE_WIDTH;
 
 /**
  * Of columns with these widths, with as few more lines as it takes, or as many as a row can have. Names break in two at most,
- * and only where they are what makes the sheet wide: beside a year's figures they would be squeezed for nothing.
+ * and only where they are what makes the sheet wide: beside a year's figures they would be squeezed for nothing. A sheet to hang up
+ * is measured as it is drawn, as its rows are.
  */
-export function legibleWidths(widths: readonly number[], needOf: (column: number) => Need): number[] {
+export function legibleWidths(
+  widths: readonly number[],
+  needOf: (column: number) => Need,
+  isForWall: boolean,
+): number[] {
   if (!areTooWide(widths)) return [...widths];
-  const needs = widths.map((width, column) => roomFor(width, needOf(column)));
+  const widthOf = isForWall ? drawnWidth : textWidth;
+  const needs = widths.map((width, column) => {
+    const need = needOf(column);
+    const isClose = isForWall && !need.isToFillIn;
+    return roomFor(width, need, widthOf, isClose ? BESIDE_DRAWN : BESIDE_TEXT);
+  });
   const whole = withMoreLines(needs.map((need) => ({ ...need, least: need.withNames })));
   const broken = withMoreLines(needs);
   const narrower = sumOf(broken) <= MUCH_NARROWER * sumOf(whole) ? broken : whole;
   return withRoomLeft(
     narrower,
-    needs.map(({ width, text, texts }) => ({ width: Math.min(width, text + 2), texts })),
+    needs.map(({ width, text, texts }) => ({ width: Math.min(width, text + BESIDE_DRAWN), texts })),
+    widthOf,
   );
 }
 
@@ -94,12 +109,7 @@ export function widthsForLargeLetters(
   return { widths: best, letters: withNames };
 }
 
-function roomFor(
-  width: number,
-  { least, texts }: Need,
-  widthOf: WidthOf = textWidth,
-  beside: number = BESIDE_TEXT,
-) {
+function roomFor(width: number, { least, texts }: Need, widthOf: WidthOf, beside: number) {
   const widestOf = (some: readonly string[], measure = widthOf) =>
     some.reduce((most, text) => Math.max(most, measure(text)), 0);
   const lines = texts.flatMap((text) => text.split("\n"));
@@ -130,20 +140,24 @@ function roomFor(
 function withRoomLeft(
   narrower: readonly number[],
   wider: readonly { readonly width: number; readonly texts: readonly string[] }[],
+  widthOf: WidthOf,
 ): number[] {
   const linesWith = (widths: readonly number[]) =>
-    wider.map(({ texts }, column) => texts.map((text) => linesIn(text, widths[column] ?? 0)));
+    wider.map(({ texts }, column) => texts.map((text) => linesIn(text, widths[column] ?? 0, widthOf)));
   const [many, few] = [linesWith(narrower), linesWith(wider.map(({ width }) => width))];
   const saved = many.map(
     (lines, column) => lines.filter((count, row) => count > (few[column]?.[row] ?? 0)).length,
   );
-  const paperOf = (widths: readonly number[]) => {
+  const heightOf = (widths: readonly number[]) => {
     const lines = widths.map((width, column) => (width === narrower[column] ? many : few)[column] ?? []);
     const heights = lines[0]?.map((_, row) =>
       rowHeight(row + 1, Math.max(...lines.map((own) => own[row] ?? 1))),
     );
-    return sumOf(widths) * sumOf(heights ?? []);
+    return sumOf(heights ?? []);
   };
+  const paperOf = (widths: readonly number[]) => sumOf(widths) * heightOf(widths);
+  const isOnePage = (widths: readonly number[]) =>
+    heightOf(widths) * PAGE_WIDTH <= PAGE_HEIGHT * Math.max(LEGIBLE_WIDTH, sumOf(widths));
   const order = [...saved.keys()].sort((one, other) => (saved[other] ?? 0) - (saved[one] ?? 0));
   let filled = [...narrower];
   // Of two columns that have two lines in the same rows, one alone would spare nothing.
@@ -152,7 +166,9 @@ function withRoomLeft(
     const next = tried.with(column, wider[column]?.width ?? 0);
     if (sumOf(next) > WIDEST) continue;
     tried = next;
-    if (sumOf(next) <= LEGIBLE_WIDTH || paperOf(next) < MUCH_NARROWER * paperOf(filled)) filled = next;
+    // What stands on one page takes no less paper with smaller letters.
+    const sparesPaper = !isOnePage(filled) && paperOf(next) < MUCH_NARROWER * paperOf(filled);
+    if (sumOf(next) <= LEGIBLE_WIDTH || sparesPaper) filled = next;
   }
   return filled;
 }

@@ -21,6 +21,7 @@ import { PAPERS, paperSchema, SHEET_PAPERS, sheetPaperFor, sidesOfSheet, usualPa
 import { rangesThatFall } from "../templates/numbers-turned.ts";
 import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
+import { MIN_ROWS_TO_FILTER } from "./filters.ts";
 import {
   areTooWide,
   legibleWidths,
@@ -60,6 +61,7 @@ import {
   dayIn,
   FIRST_DAY,
   longestDay,
+  longestTime,
   momentIn,
   showsDays,
   showsTime,
@@ -83,7 +85,6 @@ const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 const NOTE_WIDTH = 1.5 * HAND_WIDTH;
 /** Of a row to write in, as a share of the page. */
 const MOST_OF_PAGE = 1 / 12;
-const MIN_ROWS_TO_FILTER = 15;
 const HEADING_POINTS = 16;
 /** Above a plan for the wall, whose letters grow. All are larger than these. */
 const HEADING_SIZES = [HEADING_POINTS, 15, 14, 13, 12];
@@ -392,6 +393,14 @@ function addSheet(
     !columns.some((_, index) =>
       look.read.has(`${worksheet.getColumn(index + 1).letter}${top + rows.length + 1}`),
     );
+  /** Behind the last cell that the heading of a section has for itself: the empty ones beside it are its room too. */
+  const endOfCell = (at: number, index: number) => {
+    const text = marks.get(at) === "section" && valueIn(rows[at]?.[index]);
+    let end = index + 1;
+    if (typeof text !== "string" || text === "" || text.startsWith("=")) return end;
+    while (end < columns.length && (valueIn(rows[at]?.[end]) ?? "") === "") end += 1;
+    return end;
+  };
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
     const averageOfColumn = new RegExp(`^=AVERAGE\\w*\\(\\$?${place.letter}\\$?\\d`, "i");
@@ -447,9 +456,10 @@ function addSheet(
     const isToTellApart = isAverage || averageOfColumn.test(String(last.value));
     const shown = isToTellApart ? formatOfAverage(last.format, body) : last.format;
     const total = hasTotals ? [{ ...last, format: shown, result }] : [];
+    const ownCells = body.filter((_, at) => endOfCell(at, index) === index + 1);
     const isCount = countsRows(body);
     // An average is no longer than what stands above it.
-    const measured = isCount ? total : [...body, ...(isAverage && isKnown ? [] : total)];
+    const measured = isCount ? total : [...ownCells, ...(isAverage && isKnown ? [] : total)];
     // On the screen there is room for results that grow.
     const mayGrow = rows.length === 0 || (!heading && measured.some(isFormula));
     const least = Math.max(widthOfText(column.header) + 2, mayGrow ? FIGURE_WIDTH : 0);
@@ -460,7 +470,7 @@ function addSheet(
     const asked = column.width && Math.max(column.width, widthWithUnit(column.header));
     const width = widthForLines(
       asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)),
-      body.flatMap(({ value }) => (typeof value === "string" ? value : [])),
+      ownCells.flatMap(({ value }) => (typeof value === "string" ? value : [])),
       widthOfText,
     );
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
@@ -470,28 +480,49 @@ function addSheet(
     );
     const isFigures = body.some(isFigure);
     const isWords = !isFigures && body.some(({ value }) => value);
-    return { cells, width, format, side, isFigures, isWords };
+    const isAmounts = body.some((cell) => isFigure(cell) && !isMoment(cell));
+    return { cells, width, format, side, isFigures, isAmounts, isWords };
   });
   const needOf = (index: number) => {
     const { cells = [], width = 0 } = filled[index] ?? {};
     const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
-    const texts = cells.map((cell) => (isText(cell) ? String(cell.value) : ""));
+    const texts = cells.map((cell, row) =>
+      isText(cell) && endOfCell(row - 1, index) === index + 1 ? String(cell.value) : "",
+    );
     // Somebody wants that width.
     if (columns[index]?.width) return { least: width, texts };
     const figures = cells.reduce(
       (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
       widthWithUnit(columns[index]?.header ?? ""),
     );
-    return { least: figures, texts };
+    return { least: figures, texts, isToFillIn: boxes.includes(index) };
   };
-  const legible = legibleWidths(
-    filled.map(({ width }) => width),
-    needOf,
-  );
+  /** What the longest heading of a section lacks beside its own cell goes to that one. */
+  const withSections = (widths: readonly number[]) => {
+    const roomy = [...widths];
+    for (const at of marks.keys())
+      for (const index of columns.keys()) {
+        const end = endOfCell(at, index);
+        if (end === index + 1 || columns[index]?.width) continue;
+        const [own = 0, text] = [roomy[index], String(valueIn(rows[at]?.[index]))];
+        const lacking = widthOfText(text) - sumOf(roomy.slice(index, end));
+        if (lacking + BESIDE_FIGURE > 0) roomy[index] = Math.max(own, columnWidth(own + lacking));
+      }
+    return roomy;
+  };
+  const given = withSections(filled.map(({ width }) => width));
+  const linesAt = (row: number, index: number, widths: readonly number[]) => {
+    const cell = filled[index]?.cells[row];
+    if (!cell) return 1;
+    const room = sumOf(widths.slice(index, endOfCell(row - 1, index)));
+    // In several lines, a text stays in its own cell.
+    return linesOf(cell, room, widthOfText) === 1 ? 1 : linesOf(cell, widths[index] ?? 0, widthOfText);
+  };
+  const legible = legibleWidths(given, needOf, isForWall);
   const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
   // A narrow list of amounts is sent or filed among upright pages.
-  const hasAmounts = filled.slice(1).some(({ isFigures }) => isFigures);
+  const hasAmounts = filled.slice(1).some(({ isAmounts }) => isAmounts);
   const isToFile = !isForWall || (hasAmounts && hasChinese(heading ?? ""));
   const headingSizes = isToFile ? [HEADING_POINTS] : HEADING_SIZES;
   /** The largest in which it has as few lines as in the smallest. */
@@ -507,21 +538,19 @@ function addSheet(
   const mostRows = Math.max(...look.series.map((one) => one.rows.length));
   const lettersWith = (tried: readonly number[], isAcross: boolean) => {
     const heights = Array.from({ length: mostRows + (hasTotals ? 2 : 1) }, (_, row) => {
-      const lines = filled.map(({ cells }, index) =>
-        cells[row] ? linesOf(cells[row], tried[index] ?? 0, widthOfText) : 1,
-      );
+      const lines = filled.map((_, index) => linesAt(row, index, tried));
       return rowHeight(top + row, Math.max(...lines, row ? sheet.lines : 1));
     });
     const width = sumOf(tried);
     return scaleToFillPage(width, headingHeight(width) + sumOf(heights), isAcross, look.paper).letters;
   };
   const largest = (isAcross: boolean) =>
-    widthsForLargeLetters(legible, needOf, (tried) => lettersWith(tried, isAcross));
+    widthsForLargeLetters(legible, needOf, (tried) => lettersWith(withSections(tried), isAcross));
   /** In characters of the usual size. */
   const pageWidth = (isAcross: boolean) => scaleToFillPage(1, 1, isAcross, look.paper).room(100);
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
   const widthsOn = (isAcross: boolean) =>
-    withRoomForHands(isForWall ? largest(isAcross).widths : legible, {
+    withRoomForHands(withSections(isForWall ? largest(isAcross).widths : legible), {
       ...{ freeBoxes, handWidth, needOf, widthOfText },
       page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
     });
@@ -591,15 +620,18 @@ function addSheet(
     const dress = marks.get(row - 1) ?? role;
     const target = worksheet.getRow(top + row);
     let lines = 1;
+    let endOfHeading = 0;
     for (const [index, { cells, format, side, isFigures, isWords }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
-      const width = widths[index] ?? 0;
+      const isBesideHeading = index < endOfHeading;
+      endOfHeading = Math.max(endOfHeading, endOfCell(row - 1, index));
+      const isHeadingBeside = index + 1 < endOfHeading;
       // A figure may later take the place of "absent", or of nothing.
       const isForFigure = role === "body" && isFigures && !["text", undefined].includes(format);
       // How many entries a column of words has stands below these.
       const isRight = role === "header" ? isFigures : (isFigure(cell) && !isWords) || isForFigure;
-      const needed = linesOf(cell, width, widthOfText);
+      const needed = linesAt(row, index, widths);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
       const typed = typeof cell.value === "string" ? cell.value : "";
@@ -615,9 +647,16 @@ function addSheet(
           ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
           : isToReadFromLeft(text);
       const besideLine = isForm && hasRoomBeside[index] ? 1 : 0;
-      const kind = [role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine].join();
+      // None stands in the letters of a heading that runs on.
+      const sideLines = isForm
+        ? SIDES.filter((side) => !(side === "left" ? isBesideHeading : isHeadingBeside))
+        : null;
+      const kind = [
+        ...[role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine],
+        ...(sideLines ?? []),
+      ].join();
       styles[kind] ??= {
-        ...styleOf(dress, look, isForm),
+        ...styleOf(dress, look, sideLines),
         ...numberFormatOf(cell.format),
         alignment: {
           vertical: "middle",
@@ -641,7 +680,7 @@ function addSheet(
         isRoundedIn(NUMBER_FORMATS[cell.format ?? ""] ?? cell.format ?? "", stored)
       )
         figuresRounded.push({ column: index + 1, row: top + row });
-      place.value = stored === typed ? text : stored;
+      place.value = stored === typed ? (isBesideHeading ? null : text) : stored;
       place.style = styles[kind];
     }
     if (role === "body") linesOfRows.push(lines);
@@ -671,7 +710,7 @@ function addSheet(
   const page = pageOf(height);
   const isLarge = columns.length * rows.length > MAX_CELLS_IN_MEMORY;
   const isTight =
-    areTooWide(filled.map(({ width }) => width)) ||
+    areTooWide(given) ||
     freeBoxes.some((index) => (widths[index] ?? 0) < handWidth) ||
     (isForm && hasRoomBeside.includes(false));
   if (page?.isFitted) worksheet.pageSetup.fitToHeight = 1;
@@ -840,8 +879,15 @@ const isFigure = (cell: Cell) =>
   (typeof cell.value === "number" && cell.format !== "text") ||
   /^date/.test(cell.format ?? "");
 
+/** A day or a time of day. Hours that somebody has worked are an amount. */
+const isMoment = ({ format = "" }: Cell) => {
+  const code = NUMBER_FORMATS[format] ?? format;
+  return showsDays(code) || (showsTime(code) && !/\[[hms]+\]/i.test(code));
+};
+
 function widthOf(cell: Cell, widthOfText: WidthOf = textWidth): number {
   const { value, format = "", result } = cell;
+  const timeFormat = showsTime(NUMBER_FORMATS[format] ?? format) ? format : undefined;
   if (momentOf(cell) || (isFormula(cell) && isForDays(cell)))
     return textWidth(longestDay(NUMBER_FORMATS[format] ?? format));
   if (isFormula(cell)) {
@@ -849,9 +895,11 @@ function widthOf(cell: Cell, widthOfText: WidthOf = textWidth): number {
     const words = String(value)
       .split('"')
       .filter((_, index) => index % 2);
-    const known = result === undefined ? FIGURE_WIDTH : widthOf({ value: result, format: "" }, widthOfText);
+    const shown = { value: result ?? null, format: timeFormat ?? "" };
+    const known = result === undefined ? FIGURE_WIDTH : widthOf(shown, widthOfText);
     return Math.max(known, ...words.map(widthOfText));
   }
+  if (timeFormat && typeof value === "number") return textWidth(longestTime(value, timeFormat));
   return widthOfText(
     typeof value === "number" ? `${Math.round(value).toLocaleString("en")}.00 ¥` : String(value ?? ""),
   );
@@ -866,7 +914,9 @@ function countsRows(cells: readonly Cell[]): boolean {
 /** Of its column, without room for what may be written there later. */
 function leastWidthOf(cell: Cell): number {
   const { value, format = "", result = value } = cell;
-  const shown = /^[#,0]+(?:\.(0+))?$/.exec(NUMBER_FORMATS[format] ?? format);
+  const code = NUMBER_FORMATS[format] ?? format;
+  if (typeof result === "number" && showsTime(code) && !showsDays(code)) return widthOf(cell) + BESIDE_FIGURE;
+  const shown = /^[#,0]+(?:\.(0+))?$/.exec(code);
   if (!shown || typeof result !== "number") return columnWidth(widthOf(cell));
   const digits = shown[1]?.length ?? 0;
   const figure = result.toLocaleString("en", {
@@ -955,16 +1005,19 @@ const isToFillIn = (series: readonly Sheet[], column: number) =>
 
 const headersOf = ({ columns }: Sheet) => JSON.stringify(columns.map(({ header }) => header));
 
-/** In a form, lines tell to which column a tick belongs. */
+const SIDES = ["left", "right"] as const;
+
+/** In a form, lines at the sides tell to which column a tick belongs. Null elsewhere. */
 function styleOf(
   role: "header" | "body" | "section" | "total",
   { font, accent }: { font: Partial<ExcelJS.Font>; accent: string },
-  isForm: boolean,
+  sideLines: readonly (typeof SIDES)[number][] | null,
 ): Partial<ExcelJS.Style> {
+  const isForm = sideLines !== null;
   const colour = (hex: string) => ({ argb: `FF${hex}` });
   const fill = (hex: string): ExcelJS.Fill => ({ type: "pattern", pattern: "solid", fgColor: colour(hex) });
   const line = (hex: string) => ({ style: "thin", color: colour(hex) }) as const;
-  const sides = (hex: string) => isForm && { left: line(hex), right: line(hex) };
+  const sides = (hex: string) => Object.fromEntries((sideLines ?? []).map((side) => [side, line(hex)]));
   if (role === "header")
     return {
       font: { ...font, bold: true, color: colour(COLOURS.paper) },

@@ -72,8 +72,23 @@ const LONGEST_NAMES: Readonly<Record<string, string>> = {
 
 /** What a cell with that format shows of any day and time, at its longest. */
 export const longestDay = (format: string): string =>
-  (format.replace(/\[[^\]]*\]/g, "").split(";")[0] ?? "").replace(
+  (
+    format
+      .replace(/\[[^\]]*\]/g, "")
+      .replace(/AM\/PM/i, '"PM"')
+      .split(";")[0] ?? ""
+  ).replace(
     /"([^"]*)"|\\(.)|([ymdhs])\3*|aaaa?/gi,
     (token, quoted?: string, escaped?: string) =>
       quoted ?? escaped ?? LONGEST_NAMES[token.toLowerCase()] ?? "0".repeat(Math.max(2, token.length)),
   );
+
+/** The same of a time: hours that are added up have as many digits as they need, as in "[h]:mm". */
+export const longestTime = (time: number, format: string): string =>
+  longestDay(
+    format.replace(/\[([hms])+\]/i, (_, unit: string) =>
+      String(Math.floor(Math.abs(time) * (UNITS_PER_DAY[unit.toLowerCase()] ?? 1))).padStart(2, "0"),
+    ),
+  );
+
+const UNITS_PER_DAY: Readonly<Record<string, number>> = { h: 24, m: 24 * 60, s: DAY_SECONDS };
