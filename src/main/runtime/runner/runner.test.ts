@@ -1117,9 +1117,12 @@ describe("requests of the engine", () => {
     permission(view, "delete", `git -C ${cwd} push --force-with-lease origin --delete old`);
     const deletion = { payload: { decisionReason: "deletes_remote", deletesOnServers: ["old"] } };
     await later(() => expect(draftsOf("permission.requested")[2]).toMatchObject(deletion));
-    permission(view, "drop", `git -C ${cwd} stash drop && git -C ${cwd} push`);
-    const both = { payload: { decisionReason: "deletes", alsoPublishes: true } };
-    await later(() => expect(draftsOf("permission.requested")[3]).toMatchObject(both));
+    for (const first of [`git -C ${cwd} stash drop`, "rm -rf *"])
+      permission(view, first, `${first} && git -C ${cwd} push`);
+    const both = ["deletes", "wipes_workspace"].map((decisionReason) => ({
+      payload: { decisionReason, alsoPublishes: true },
+    }));
+    await later(() => expect(draftsOf("permission.requested").slice(3)).toMatchObject(both));
   });
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {

@@ -74,6 +74,9 @@ import {
 /** So much of a job's command stands on a card. */
 const SHOWN_LETTERS = 80;
 
+/** These say themselves what a push does. Without a reason, the user is not asked about that. */
+const TELL_OF_PUSH = ["publishes", "overwrites_remote", "replaces_remote", ""];
+
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
   const { grants } = run;
@@ -198,8 +201,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
   const alsoPublishes =
-    ["deletes", "deletes_remote", "controls_machine"].includes(decisionReason) &&
-    pushesOf(subject.input, run.engine.cwd ?? "").length > 0;
+    !TELL_OF_PUSH.includes(decisionReason) && pushesOf(subject.input, run.engine.cwd ?? "").length > 0;
   const lostOnServers = isCommand ? lostByAuthor(subject.input, run.engine.cwd ?? "") : [];
   const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
