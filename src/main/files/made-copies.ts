@@ -7,6 +7,7 @@ import {
   blackenedCopyOf,
   CHANGES_LIST,
   MAKINGS_LIST,
+  type Making,
   makingsIn,
   showsBlackenedScan,
 } from "../../shared/blackened-files/index.ts";
@@ -26,10 +27,10 @@ export async function findBlackened(
   files: readonly string[],
   workspace = "",
 ): Promise<readonly BlackenedFile[]> {
-  const found = await lookUp(files, workspace, async (digest, lists) => {
-    const list = allOf(lists);
-    return { copy: blackenedCopyOf(digest, list), isOnScan: showsBlackenedScan(digest, list) };
-  });
+  const found = await lookUp(files, workspace, async (digest, makings) => ({
+    copy: blackenedCopyOf(digest, makings),
+    isOnScan: showsBlackenedScan(digest, makings),
+  }));
   return found.flatMap(({ name, found: { copy, isOnScan } }) => (copy || isOnScan ? { name, copy } : []));
 }
 
@@ -64,6 +65,11 @@ export async function findSources(files: readonly string[], workspace = ""): Pro
 type Lists = ReadonlyMap<string, string>;
 const allOf = (lists: Lists): string => [...lists.values()].join("");
 
+interface NotedMaking extends Making {
+  /** That of its list. */
+  readonly folder: string;
+}
+
 interface Found<What> {
   readonly name: string;
   readonly found: What;
@@ -78,13 +84,17 @@ interface Sources {
 const lookUp = <What>(
   files: readonly string[],
   workspace: string,
-  find: (digest: string, lists: Lists) => Promise<What>,
+  find: (digest: string, makings: readonly NotedMaking[]) => Promise<What>,
 ): Promise<readonly Found<What>[]> =>
   eachOf(files, async (file) => {
     const lists = await listsAround(file, workspace);
     if (!allOf(lists)) return [];
+    // Read once: an archive may bring a thousand files.
+    const makings = [...lists].flatMap(([folder, list]) =>
+      makingsIn(list).map((one) => ({ ...one, folder })),
+    );
     const sent = [{ name: path.basename(file), digest: await digestOf(file) }, ...(await packedIn(file))];
-    return Promise.all(sent.map(async ({ name, digest }) => ({ name, found: await find(digest, lists) })));
+    return Promise.all(sent.map(async ({ name, digest }) => ({ name, found: await find(digest, makings) })));
   });
 
 async function eachOf<What>(
@@ -191,8 +201,7 @@ async function packedIn(
 }
 
 /** It may come by way of others: a letter becomes a PDF, and that a part of the whole. Of what has moved nothing is known. */
-async function findNotedSources(digest: string, lists: Lists): Promise<Sources> {
-  const makings = [...lists].flatMap(([folder, list]) => makingsIn(list).map((one) => ({ ...one, folder })));
+async function findNotedSources(digest: string, makings: readonly NotedMaking[]): Promise<Sources> {
   const states = new Set([digest]);
   /** Where nothing else was changed in a file since, what was made of it lacks nothing. */
   const withOtherComments = (present: string): string[] => {

@@ -119,8 +119,7 @@ class Found {
  * The name of the latest copy with something black that may be readable in this file, or "". It may come by way of others: a photo
  * is put into a PDF first, and a letter is printed once more to be sent. Of a bundle whose open page was exchanged it is nowhere.
  */
-export function blackenedCopyOf(digest: string, list: string): string {
-  const makings = makingsIn(list);
+export function blackenedCopyOf(digest: string, makings: readonly Making[]): string {
   const open = makings.filter(({ blackened }) => !blackened);
   // Two files with the same cover sheet have nothing else in common, so only what has one source is another form of that.
   const [forms, within] = [new Found(digest), new Found(digest)];
@@ -137,8 +136,7 @@ export function blackenedCopyOf(digest: string, list: string): string {
 }
 
 /** Whether a file is, or was made with, pages on which something was blackened that may be readable in parts: they came out of a scan. */
-export function showsBlackenedScan(digest: string, list: string): boolean {
-  const makings = makingsIn(list);
+export function showsBlackenedScan(digest: string, makings: readonly Making[]): boolean {
   const shown = new Found(digest);
   for (const making of makings.toReversed()) if (!making.blackened) shown.addSources(making);
   return makings.some(({ made, isOnScan }) => isOnScan && shown.has(made));

@@ -36,7 +36,7 @@ import { degrees, PageSizes, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import PDFKit from "pdfkit";
 import sharp from "sharp";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { blackenedCopyOf, MAKINGS_LIST } from "../../shared/blackened-files/index.ts";
+import { blackenedCopyOf, MAKINGS_LIST, makingsIn } from "../../shared/blackened-files/index.ts";
 import { SHOWN_DATA_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
@@ -1938,13 +1938,13 @@ test("every file that may show what was taken out of a copy is known, also by wa
     "merge black.pdf rest.pdf exchanged.pdf",
   ])
     expect(await run(editPdf, line)).toMatchObject({ ok: true });
-  const list = readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8");
+  const makings = makingsIn(readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8"));
   const copyOf = (name: string) =>
     blackenedCopyOf(
       createHash("sha256")
         .update(readFileSync(at(name)))
         .digest("hex"),
-      list,
+      makings,
     );
   for (const name of ["photo.png", "scan.pdf", "both.pdf"]) expect(copyOf(name), name).toBe("black.pdf");
   expect(copyOf("report.docx")).toBe("open.docx");

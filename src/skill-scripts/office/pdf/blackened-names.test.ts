@@ -4,7 +4,7 @@ import path from "node:path";
 import { PDFDocument, type PDFPage } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
-import { MAKINGS_LIST, showsBlackenedScan } from "../../../shared/blackened-files/index.ts";
+import { MAKINGS_LIST, makingsIn, showsBlackenedScan } from "../../../shared/blackened-files/index.ts";
 import { SHOWN_DATA_VARIABLE } from "../../../shared/engine-plugins/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { decisions, placeAt } from "./decided-places.ts";
@@ -124,8 +124,8 @@ async function blackenScan(
   );
   const copy = readFileSync(answer.output ?? answer.unfinishedCopy);
   const folderOfPages = folderOfPictures(copy, cwd);
-  const list = readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8");
-  const isOnScan = showsBlackenedScan(createHash("sha256").update(copy).digest("hex"), list);
+  const makings = makingsIn(readFileSync(at(path.join(".tovix-work", MAKINGS_LIST)), "utf8"));
+  const isOnScan = showsBlackenedScan(createHash("sha256").update(copy).digest("hex"), makings);
   const toldBelow = existsSync(shown) ? JSON.parse(readFileSync(shown, "utf8")).blocks[0].text : "";
   return { answer, seen, isYellow, toldBelow, folderOfPages, isOnScan };
 }
