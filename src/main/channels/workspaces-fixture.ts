@@ -148,6 +148,7 @@ export class ChannelBench {
           baselineAt: async () => null,
           describeLossSince: async () => "",
           saveBesideJobs: async () => undefined,
+          savedSince: () => new Map(),
         },
         ownFiles: {
           findJobs: () => [],

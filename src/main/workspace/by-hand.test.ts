@@ -38,6 +38,80 @@ it("asks at once whose the files of a formatter are, and again only about those 
   const listed = () => changes.openChanges("s1").map(({ fileName, userWork }) => userWork ?? fileName);
   const own = names.filter((name) => name !== "part7.ts");
   await vi.waitFor(() => expect(listed().toSorted()).toEqual(own.toSorted()));
-  expect(asked.map(({ statements }) => statements.length)).toEqual([20, 12, 4]);
+  expect(asked.map(({ statements }) => statements.length)).toEqual([20, 12, 6]);
   for (const { texts } of asked) expect(texts.changed_meanwhile).toContain(`+ ${typed}`);
 });
+
+/** Answers as a model does that knows which words the command has written, and which the user. */
+const judgeBy =
+  ({ user, command }: { user: string; command: string }): AskWhether =>
+  async (_, { texts, statements }) => {
+    const changed = (texts.changed_meanwhile ?? "").split("\n\n");
+    return statements.map((statement) => {
+      const lines = changed.find((one) => statement.includes(one.split(":\n")[0] ?? "")) ?? "";
+      return lines.includes(statement.startsWith("Somebody") ? user : command);
+    });
+  };
+
+it.each([
+  ["beside the renamed line", (text: string) => `${text}// Ask Ada\n`, "bySku();\n// Ask Ada\n"],
+  ["before the command has written there", null, "bySku();\n// Ask Ada\n"],
+  ["in a file that the command names", (text: string) => `${text}// Ask Ada\n`, "bySku();\n// Ask Ada\n"],
+  ["in the renamed line", (text: string) => text.replace("\n", " // Ask Ada\n"), null],
+])(
+  "takes a renaming back in a file where the user has typed %s meanwhile, or leaves it and says so",
+  async (where, type, left) => {
+    dataFolderForTest();
+    const folder = folderForTest();
+    const at = (name: string) => path.join(folder, name);
+    const names = ["a.ts", "b.ts", "c.ts"];
+    for (const name of names) writeFileSync(at(name), "bySku();\n");
+    const versions = new WorkspaceVersionService({
+      packFolder: () => "",
+      installPack: async () => undefined,
+    });
+    const changes = recordChanges(
+      folder,
+      versions,
+      () => null,
+      judgeBy({ user: "Ada", command: "findArticle" }),
+    );
+    const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+    const input = {
+      command: `perl -pi -e s/bySku/findArticle/ ${where.endsWith("names") ? names.join(" ") : "$(git ls-files)"} && npm test`,
+    };
+    const turn = { sessionId: "s1", turnId: "t1", turnStartedAt };
+    const letGo = await changes.holdUnkept(folder, [], { ...turn, id: "rename", input });
+    const begun = Date.now();
+    const change = (name: string, edit: (text: string) => string) =>
+      writeFileSync(at(name), edit(readFileSync(at(name), "utf8")));
+    const rename = () => {
+      for (const name of names) change(name, (text) => text.replace("bySku", "findArticle"));
+    };
+    const isRead = (words: string) => () =>
+      expect(versions.savedSince(folder, begun).get("b.ts")?.at(-1)?.content.toString()).toContain(words);
+    if (type) rename();
+    else change("b.ts", (text) => `${text}// Ask Ada\n`);
+    await vi.waitFor(isRead(type ? "findArticle" : "Ada"), 5000);
+    if (type) change("b.ts", type);
+    else rename();
+    const whole = readFileSync(at("b.ts"), "utf8");
+    await letGo();
+    const work = { turnId: "t1", calls: [{ id: "rename", input, startedAt: begun, endedAt: Date.now() }] };
+    await changes.takeFolderChanges("s1", { ...work, baseline: () => null, names: () => false });
+    await vi.waitFor(() =>
+      expect(changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork])).toEqual(
+        names.map((name) => [name, name === "b.ts" && left === null ? "unclear" : undefined]),
+      ),
+    );
+    await changes.revertTurnChanges("s1", "t1", {
+      resolvePath: (file) => file,
+      discard: async () => undefined,
+    });
+    expect(names.map((name) => readFileSync(at(name), "utf8"))).toEqual([
+      "bySku();\n",
+      left ?? whole,
+      "bySku();\n",
+    ]);
+  },
+);

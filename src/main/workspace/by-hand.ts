@@ -12,6 +12,7 @@ import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts"
 import { contentIfReadable } from "./found-files.ts";
 import { compareContents, type DiffLine } from "./line-diff.ts";
 import type { Makers } from "./makers.ts";
+import { mergeTexts } from "./merge.ts";
 import { besideWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import { lettersOf } from "./versions/index.ts";
@@ -35,7 +36,14 @@ export interface Doubt {
   readonly former?: Change;
   /** Where a background job of another turn may have written that as well. */
   readonly mayBeOfJob?: boolean;
+  /** What it has held in between, in the order in which that was saved. */
+  readonly saved?: readonly { readonly content: Buffer; readonly changedAt: number }[] | undefined;
+  /** Of a file that was saved several times: which of them this is about, from 1 on. */
+  readonly save?: number;
 }
+
+/** Whose the changed lines are. */
+type Writer = "user" | "command" | "both";
 
 interface Parts {
   readonly records: RecordedChanges;
@@ -69,7 +77,7 @@ export class ByHand {
   ask(sessionId: string, doubts: readonly Doubt[], jobs: readonly string[]): void {
     const { askWhether } = this.#parts;
     if (!askWhether) return;
-    const asking = this.#ask(askWhether, sessionId, doubts, jobs)
+    const asking = this.#settleAll(askWhether, sessionId, doubts, jobs)
       .catch((error) =>
         getLogger("file-changes").warn("whose a change is stays unclear: %s", errorMessage(error)),
       )
@@ -77,11 +85,35 @@ export class ByHand {
     this.#asking.add(asking);
   }
 
+  /** Each save is mostly one's own, so each is asked about. */
+  async #settleAll(
+    askWhether: AskWhether,
+    sessionId: string,
+    doubts: readonly Doubt[],
+    jobs: readonly string[],
+  ): Promise<void> {
+    const saves = new Map(doubts.map((doubt) => [doubt, savesIn(doubt)]));
+    const writers = new Map<Doubt, Writer>();
+    await this.#ask(askWhether, sessionId, [...saves.values()].flat(), jobs, (save, writer) =>
+      writers.set(save, writer),
+    );
+    for (const [doubt, own] of saves) {
+      const all = own.flatMap((save) => writers.get(save) ?? []);
+      if (all.length < own.length) continue;
+      const isOf = (writer: Writer) => all.every((one) => one === writer);
+      const left = isOf("user") ? doubt : withoutCommands(own, writers);
+      if (isOf("command")) this.#settle(sessionId, doubt, false);
+      else if (left) this.#settle(sessionId, { ...doubt, ...left }, true);
+      else this.#leave(sessionId, doubt);
+    }
+  }
+
   async #ask(
     askWhether: AskWhether,
     sessionId: string,
     doubts: readonly Doubt[],
     jobs: readonly string[],
+    settle: (doubt: Doubt, writer: Writer) => void,
   ): Promise<void> {
     const lines = new Map(doubts.map((doubt) => [doubt, linesOf(doubt, CHANGE_LETTERS / doubts.length)]));
     const asked = doubts.filter((doubt) => lines.get(doubt));
@@ -91,8 +123,10 @@ export class ByHand {
     const perhapsOfJobs = parts.filter((part) => part.some(({ mayBeOfJob }) => mayBeOfJob));
     const calls = distinct(asked.map(({ call }) => call)).map((call) => shorten(wordsIn(call), CALL_LETTERS));
     const folder = this.#parts.records.folderOf(sessionId) ?? "";
-    const nameOf = (doubt: Doubt) => JSON.stringify(nameIn(folder, doubt));
+    const nameOf = (doubt: Doubt) =>
+      `${JSON.stringify(nameIn(folder, doubt))}${doubt.save ? ` (save ${doubt.save})` : ""}`;
     const namesOf = (part: readonly Doubt[]) => part.map(nameOf).join(" or ");
+    const single = parts.filter((part) => part.length === 1);
     const programs = jobs.length > 0 ? "the commands, the background jobs" : "the commands";
     const answers = await askWhether(sessionId, {
       texts: {
@@ -109,20 +143,37 @@ export class ByHand {
         ...perhapsOfJobs.map(
           (part) => `A background job has written changed lines of ${namesOf(part)}, and not the commands.`,
         ),
+        ...single.map(
+          (part) =>
+            `The commands, or programs that they start, have written some of the changed lines of ${namesOf(part)}.`,
+        ),
       ],
     });
     if (!answers) return;
     const ofJobs = new Set(perhapsOfJobs.filter((_, index) => answers[parts.length + index]));
+    const ofCommands = new Set(
+      single.filter((_, index) => answers[parts.length + perhapsOfJobs.length + index]),
+    );
     const open: Doubt[] = [];
     for (const [index, part] of parts.entries()) {
       const isByHand = answers[index] === true;
       if (part.length > 1 && (isByHand || ofJobs.has(part))) open.push(...part);
       else if (isByHand || !ofJobs.has(part))
-        for (const doubt of part) this.#settle(sessionId, doubt, isByHand);
+        for (const doubt of part)
+          settle(doubt, !isByHand ? "command" : ofCommands.has(part) ? "both" : "user");
     }
     // Which of them it is, a question about fewer files tells.
     if (open.length > 0 && open.length <= Math.max(MOST_STATEMENTS, asked.length / 2))
-      await this.#ask(askWhether, sessionId, open, jobs);
+      await this.#ask(askWhether, sessionId, open, jobs, settle);
+  }
+
+  /** Nobody can tell the user's lines there from the command's, so none of them goes unless the user means that very file. */
+  #leave(sessionId: string, { location, turnId }: Doubt): void {
+    const { records } = this.#parts;
+    const change = records.ofTurn(sessionId, turnId).find((one) => one.location === location);
+    if (!change || change.entry.userWork === "between") return;
+    records.noteChange(sessionId);
+    records.tell(sessionId, Object.assign(change, { entry: { ...change.entry, userWork: "unclear" } }));
   }
 
   #settle(sessionId: string, doubt: Doubt, isByHand: boolean): void {
@@ -150,6 +201,37 @@ function ownPartOf(change: Change, { location, changedAt: writtenAt, after = nul
     : { ...facts, original: saved, originalDigest: digestOf(after) };
   const original = own.original && "content" in own.original ? own.original : saved;
   return { ...own, before: (own.accepted ?? original).content, after: contentIfReadable(location) };
+}
+
+/** Each time that the file was saved, as a doubt of its own. */
+function savesIn(doubt: Doubt): readonly Doubt[] {
+  const { saved = [], after, changedAt } = doubt;
+  const between = saved.filter(({ content }) => !after?.equals(content));
+  if (between.length === 0) return [doubt];
+  const states = [...between.map((one) => ({ ...one, after: one.content })), { after, changedAt }];
+  return states.map((state, index) => ({
+    ...doubt,
+    ...{ before: index > 0 ? states[index - 1]?.after : doubt.before, save: index + 1 },
+    ...{ after: state.after, changedAt: state.changedAt },
+  }));
+}
+
+/** What the file would hold without the commands, and when the user has last saved it. Null where the lines don't tell. */
+function withoutCommands(
+  saves: readonly Doubt[],
+  writers: ReadonlyMap<Doubt, Writer>,
+): Pick<Doubt, "after" | "changedAt"> | null {
+  let own = saves[0]?.before;
+  let changedAt = 0;
+  for (const save of saves) {
+    const { before, after } = save;
+    const writer = writers.get(save);
+    if (writer === "command") continue;
+    if (writer !== "user" || !own || !before || !after) return null;
+    own = mergeTexts(before, own, after);
+    changedAt = save.changedAt;
+  }
+  return own && changedAt ? { after: own, changedAt } : null;
 }
 
 /** None for what is no text. What was only laid out anew, as by a formatter, comes last: it tells the least of who has written there. */

@@ -121,6 +121,7 @@ export class CommandChanges {
     });
     const before = new Map(this.#readableOf(starting).map((file) => [file, standsSince(file)]));
     return async (ended) => {
+      const saved = this.#parts.versions.savedSince(folder, command.startedAt);
       const told = letGo(ended);
       command.endedAt = Date.now();
       command.jobsWrote = countWritten();
@@ -132,6 +133,7 @@ export class CommandChanges {
           baseline: () => null,
           names: (fileName) => namesFile(command, fileName),
           isRunning: true,
+          saved,
           hasRunAlone: (location) => {
             const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder, location);
             const isPossible = ran.includes(command) && mayHaveMade(command, location);

@@ -52,6 +52,8 @@ interface Parts {
   readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "workIn">;
 }
 
+type Judged = Pick<FoundFile, "location" | "userWork" | "after">;
+
 /** Finds what commands, scripts and helpers have changed in a folder without a tool that names it. */
 export class FolderChanges {
   readonly #parts: Parts;
@@ -107,6 +109,13 @@ export class FolderChanges {
     };
     const isNamed = (location: string, call: ChangingCall) =>
       namesFile(call, location) || this.#parts.makers.isNamed(turnId, folder, location);
+    const savedIn = (location: string) => work.saved?.get(nameIn(folder, { location }));
+    // One that the command names, and that was saved more than once, may have been so by both.
+    const isDoubtful = ({ location, userWork, after }: Judged, call: ChangingCall) =>
+      userWork === "unclear" ||
+      (userWork === "perhaps" &&
+        isNamed(location, call) &&
+        savedIn(location)?.some(({ content }) => !after?.equals(content)) === true);
     const doubts: Doubt[] = [];
     const mayBeWork = workIn(folder, sessionId);
     await this.#completeChanges(
@@ -120,6 +129,7 @@ export class FolderChanges {
           hasRunAlone(location) === true &&
           isOfJob(location, lastChangeOf(location)) !== true &&
           !this.#parts.makers.isByHand(location, lastChangeOf(location)),
+        isDoubtful,
         doubt: (doubt) => doubts.push(doubt),
         hasMovedTo: (location) => Boolean(callOf(location, { wasThere: false })),
       },
@@ -185,7 +195,7 @@ export class FolderChanges {
       if (!file.wasThere && isUnclear) unclear.push(file.location);
       const { location, before, after, revision } = file;
       const call = calls.find(({ id }) => id === file.toolId);
-      if (file.userWork === "unclear" && call) {
+      if (call && isDoubtful(file, call)) {
         const changedAt = lastChangeOf(location);
         doubts.push({ location, turnId, call, changedAt, before, revision, after, mayBeOfJob: isUnclear });
       }
@@ -214,7 +224,10 @@ export class FolderChanges {
     await this.#clearOnlyMade(sessionId, folder, work);
     if (!isBrokenOff && doubts.length > 0) {
       const jobs = this.#parts.ownFiles.findJobs().filter(isAtWorkIn(folder, doubts));
-      const asked = await this.#withEarlier(folder, doubts);
+      const asked = (await this.#withEarlier(folder, doubts)).map((doubt) => ({
+        ...doubt,
+        saved: savedIn(doubt.location),
+      }));
       this.#parts.byHand.ask(sessionId, asked, distinct(jobs.map(({ command }) => command)));
     }
     return unclear;
@@ -288,9 +301,13 @@ export class FolderChanges {
       isItsWork,
       hasMovedTo,
       isNamed,
+      isDoubtful,
       doubt,
     }: Record<"isItsWork" | "hasMovedTo", (location: string) => boolean> &
-      Pick<Search, "isNamed"> & { doubt(one: Doubt): void },
+      Pick<Search, "isNamed"> & {
+        isDoubtful(file: Judged, call: ChangingCall): boolean;
+        doubt(one: Doubt): void;
+      },
   ): Promise<void> {
     const differing = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
       const { location, entry } = change;
@@ -341,7 +358,7 @@ export class FolderChanges {
         after !== null && !rewritten && !spellsOut(call, { before: before?.content, after })
           ? usersPartIn(call, location, isNamed(location, call))
           : undefined;
-      if (users === "unclear") {
+      if (isDoubtful({ location, userWork: users, after }, call)) {
         const left = textLeft(entry) ?? undefined;
         const { turnId } = work;
         doubt({

@@ -49,6 +49,7 @@ export type VersionFiles = Pick<
   | "baselineAt"
   | "describeLossSince"
   | "saveBesideJobs"
+  | "savedSince"
 >;
 
 /** How a turn that ends can have changed its folder. */
@@ -69,6 +70,8 @@ export interface EndedWork extends FolderWork {
    * another turn may have changed it too.
    */
   hasRunAlone?(location: string): boolean | null;
+  /** Then only: what the folder's files have held while that ran, as far as it was read. */
+  readonly saved?: ReturnType<WorkspaceVersionService["savedSince"]>;
 }
 
 /** A file that a turn has changed without naming it. */

@@ -642,7 +642,7 @@ describe("a push", () => {
       () => null,
       async (_, { texts, statements }) => {
         asked = texts.changed_meanwhile ?? "";
-        return statements.map((one) => !one.includes("package.json"));
+        return statements.map((one) => one.startsWith("Somebody") && !one.includes("package.json"));
       },
     );
     const edit = (name: string, text: string) => {

@@ -20,7 +20,7 @@ import { CLOCK_STEP_MS } from "./policy.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
-interface SavedState {
+export interface SavedState {
   readonly content: Buffer;
   readonly changedAt: number;
   /** In bytes, all that jobs had written by then. */
@@ -163,6 +163,12 @@ export class SavedMeanwhile {
   /** What was saved in a file, the latest first. While commands run, no version has it. */
   statesOf(file: string): readonly SavedState[] {
     return (this.#files.get(file)?.states ?? []).toReversed();
+  }
+
+  /** What the files have held since then, each state in its order. */
+  savedSince(time: number): ReadonlyMap<string, readonly SavedState[]> {
+    const isSince = ({ changedAt }: SavedState) => changedAt >= time - CLOCK_STEP_MS;
+    return new Map([...this.#files].map(([file, { states }]) => [file, states.filter(isSince)]));
   }
 
   /** Answers those of the files that hold something new. Never throws. */

@@ -1324,6 +1324,11 @@ export class WorkspaceVersionService {
     return found;
   }
 
+  /** What the folder's files have held since then, as far as it was read while something ran. */
+  savedSince(folder: string, time: number): ReturnType<SavedMeanwhile["savedSince"]> {
+    return this.#workspace(folder).saved.savedSince(time);
+  }
+
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
   async saveBesideJobs(folder: string, ...jobs: Parameters<SavedMeanwhile["noteJobs"]>): Promise<void> {
     const workspace = this.#workspace(folder);
