@@ -31,7 +31,7 @@ export {
 } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { filesSentIn, findSavedFromMail, SAVE_TOOL } from "./ledger/mail-calls.ts";
-export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";
+export { bringsOutsideFacts, isResearch, pageLeftBy } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";
 export { ensureVerificationHooks } from "./verification-hook.ts";
 export { assessWorkspaceWrite } from "./workspace-grounding.ts";

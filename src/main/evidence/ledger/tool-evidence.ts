@@ -70,8 +70,11 @@ function observeCommand(command: string, semanticKind: string): Observation {
 const downloads = (command: string): boolean => transfersOf(command).length > 0;
 
 const ADDRESS = /https?:\/\/[^\s"'\\]+/gi;
-/** The browser's tools name the page that they leave open. */
 const OPEN_PAGE = /^- Page URL: (\S+)/m;
+
+/** The browser's tools name the page that they leave open, if that is another one or they show it. Empty for all others. */
+export const pageLeftBy = ({ name = "", result }: Pick<ToolRecord, "name" | "result">): string =>
+  name.startsWith("playwright_") ? (OPEN_PAGE.exec(toolResultText(result))?.[1] ?? "") : "";
 
 /**
  * Whether a call brought facts from outside, which an answer then has to prove. What a server of this machine shows is the
@@ -84,10 +87,8 @@ export function bringsOutsideFacts(
   if (!isResearch({ kind }) || onlyMovesFiles(command)) return false;
   // An error message that is looked up may name this machine.
   if (kind === "web_search") return true;
-  const isBrowser = name.startsWith("playwright_");
-  const page = isBrowser ? (OPEN_PAGE.exec(toolResultText(result))?.[1] ?? "") : "";
-  const addresses = `${query}\n${command}\n${page}`.match(ADDRESS);
-  return addresses ? !addresses.every(isLoopbackUrl) : !isBrowser;
+  const addresses = `${query}\n${command}\n${pageLeftBy({ name, result })}`.match(ADDRESS);
+  return addresses ? !addresses.every(isLoopbackUrl) : !name.startsWith("playwright_");
 }
 
 /** Whether a command fetches files or sends some, and prints nothing that an answer could tell as a fact. */

@@ -12,11 +12,16 @@ const MAX_CODE_BYTES = 1_000_000;
 /** A word of a command that brings code along. */
 const CODE = /[\s(){};]/;
 
+/** These only ask servers. For another program, an address without a path may be the one at which it starts a server. */
+const ASKS_SERVERS = /^(?:curl|wget)$/;
+const HAS_PATH = /^[^/?]+[/?]/;
+
 /**
  * Those of the programs that have run with a call: as a command, in a page that it opened, behind a server of this machine,
- * or as a part of another one. Only that server knows which files it hands out, so all of them count.
+ * or as a part of another one. Only that server knows which files it hands out, so all of them count. `page` is what the browser
+ * shows where the call does something there.
  */
-export function programsRunBy({ input }: ToolRecord, programs: readonly string[]): string[] {
+export function programsRunBy({ input }: ToolRecord, programs: readonly string[], page = ""): string[] {
   if (programs.length === 0) return [];
   const calls = programCallsOf(readToolInput(input, "command"));
   const words = [
@@ -24,9 +29,13 @@ export function programsRunBy({ input }: ToolRecord, programs: readonly string[]
     ...calls.flatMap((call) => [...call.words, ...call.documents]),
   ];
   const url = textOf(input?.url);
-  const addresses = [url, ...words];
-  // Browsers also take "localhost:8000". In a command that may be the address at which a server starts.
-  if ([`http://${url}`, ...addresses].some(isLoopbackUrl)) return [...programs];
+  const addresses = [url, page, ...words];
+  // Browsers and most others also take "localhost:8000".
+  const asked = calls.flatMap(({ words: [program = "", ...rest] }) =>
+    rest.filter((word) => ASKS_SERVERS.test(path.basename(program)) || HAS_PATH.test(word)),
+  );
+  if ([...addresses, ...[url, ...asked].map((address) => `http://${address}`)].some(isLoopbackUrl))
+    return [...programs];
   const pages = addresses.filter(isFileUrl).map((page) => readCode(localPathOf(page)));
   const code = words.filter((word) => CODE.test(word));
   return withImported(

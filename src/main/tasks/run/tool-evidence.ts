@@ -14,6 +14,7 @@ import {
   failedEndOf,
   failedTestsIn,
   hidesFailedCheck,
+  pageLeftBy,
   possibleChecksOf,
   tellsOfTests,
   toolResultText,
@@ -55,7 +56,15 @@ export function buildTaskToolEvidence(
   const written = isWriting ? writtenPaths(input).map((file) => path.resolve(workspace, file)) : [];
   const changedCode = written.some((file) => isForUser(file) && !NOTES.test(file));
   const programs = written.filter(isProgram);
-  const ran = programsRunBy(tool, distinct(earlier.flatMap((call) => call.programs ?? [])));
+  // A script or a click there reaches it too, as when it loads the page anew.
+  const isInBrowser = tool.name?.startsWith("playwright_") === true;
+  const pageBefore = isInBrowser ? earlier.findLast((call) => call.page)?.page : undefined;
+  const page = pageLeftBy(tool) || pageBefore;
+  const ran = programsRunBy(
+    tool,
+    distinct(earlier.flatMap((call) => call.programs ?? [])),
+    ranProgram ? page : undefined,
+  );
   const attempted = attemptsOf(tool);
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
@@ -69,6 +78,7 @@ export function buildTaskToolEvidence(
     refId: id,
     ...(command && { commandWords: safeText(wordsOfCommand(command), PART_CHARS) }),
     ...(ran.length > 0 && { ran }),
+    ...(page && { page }),
     ...(!ranProgram && { ranNoProgram: true }),
     ...(tellsOfTests(output) && { ranTests: true }),
     ...(failedEnd && { failedEnd: safeText(wordsOfCommand(failedEnd), PART_CHARS) }),

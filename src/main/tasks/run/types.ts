@@ -18,6 +18,8 @@ export type ToolEvidence = {
   readonly commandWords?: string;
   /** Those of the programs that the turn had written by then which ran with this call. */
   readonly ran?: readonly string[];
+  /** What the browser shows after it. */
+  readonly page?: string;
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
   /** It says itself how many tests have passed, whatever the command is called. */

@@ -200,12 +200,22 @@ const filePath = (name: string) => path.join(FOLDER, name);
 const write = (name: string) => call("write", { filePath: filePath(name) });
 const PATCH = call("apply_patch", { patchText: "*** Add File: fees.py\n*** Add File: main.py\n" });
 const open = (url: string) => call("playwright_browser_navigate", { url }, { title: "" });
+const SHOWN = call(
+  "playwright_browser_snapshot",
+  {},
+  { result: "### Page\n- Page URL: http://localhost:5000/\n" },
+);
+const RELOAD = call("playwright_browser_evaluate", { function: "() => location.reload()" });
 const openFile = (name: string) => open(pathToFileURL(filePath(name)).href);
 
 it.each<[boolean, string, ToolRecord[]]>([
   [true, "the page that loads it was opened", [write("my site.js"), openFile("my page.html")]],
   [true, "a server's page was opened", [write("app.ts"), open("localhost:8000")]],
   [true, "a command asked its server", [write("app.ts"), bash("curl -s http://127.0.0.1:5000/api")]],
+  [true, "the same without a scheme", [write("app.ts"), bash("curl -s 127.0.0.1:5000")]],
+  [true, "another program asked it", [write("app.ts"), bash("npx autocannon 'localhost:5000/api?open'")]],
+  [true, "the server's page was loaded anew", [SHOWN, write("app.ts"), RELOAD]],
+  [false, "it was only looked at as it stood", [SHOWN, write("app.ts"), SHOWN]],
   [true, "a program that imports it ran", [write("fees.py"), write("main.py"), bash("python3 main.py")]],
   [true, "the same where a patch names both as seen from the workspace", [PATCH, bash("python3 main.py")]],
   [true, "code in a command imported it", [write("fees.py"), bash("python3 -c 'import fees; fees.sum()'")]],
