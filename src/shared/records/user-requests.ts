@@ -183,8 +183,8 @@ export type PermissionRequest = {
   largeFiles?: string[];
   /** The commands of the background jobs that a command ends. */
   endsJobs?: string[];
-  /** A command pushes as well, of which its reason doesn't tell. */
-  alsoPublishes?: boolean;
+  /** What a command does besides that the user would lose or give away, in the words of `decisionReason`. */
+  alsoDoes?: string[];
   /** The branches and tags that a push deletes. */
   deletesOnServers?: string[];
   /** The commits that a push takes away there, as far as they were fetched. */

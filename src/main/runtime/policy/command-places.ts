@@ -18,15 +18,16 @@ import {
   readDeletions,
   readLosses,
   readPushes,
+  removedBy,
   removedPlaces,
   replacedBy,
-  riskOf,
+  risksOf,
   STREAMS,
   takenAwayBy,
 } from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
 import { linksMadeBy } from "./shell/written-files.ts";
-import type { Judgement, PermissionContext } from "./types.ts";
+import type { Judgement, PermissionContext, RiskReason } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
@@ -292,9 +293,15 @@ function placesGoing(command: CommandReading): string[] {
   if (calls.length === 0) return removedPlaces(command);
   const others = { ...command, calls: command.calls.filter((call) => !calls.includes(call)) };
   const named = removedPlaces(others);
-  if (named.length === 0 && riskOf(others)) return [];
+  if (named.length === 0 && risksOf(others).length > 0) return [];
   const going = calls.map((call) => (isCleaning(call) ? placesCleaned(call) : placesReset(call)));
   return going.includes(null) ? [] : [...named, ...going.flatMap((places) => places ?? [])];
+}
+
+/** For the card: what a command does that the user would lose or give away, the gravest first. */
+export function risksIn(input: Input, { cwd = "" }: PermissionContext): RiskReason[] {
+  const command = readCall(input, cwd, homedir());
+  return command ? risksOf(command, isScratchOf(cwd, { isConfined: false })) : [];
 }
 
 /** More are many in any case, and the card waits for the count. */
@@ -306,7 +313,7 @@ const MOST_COUNTED = 1000;
  */
 export function countRemovedOutside(input: Input, { cwd = "" }: PermissionContext): number | null {
   const command = cwd ? readCall(input, cwd, homedir()) : null;
-  const removed = (command ? removedPlaces(command) : []).filter((place) => !place.startsWith(UNKNOWN));
+  const removed = (command?.calls.flatMap(removedBy) ?? []).filter((place) => !place.startsWith(UNKNOWN));
   const outside = removed.filter((place) => !isOpen(place, cwd));
   if (outside.some((place) => place.includes(UNKNOWN))) return 0;
   const places = patternsOf(outside).flatMap(placesMeantBy).filter(existsSync);

@@ -18,6 +18,7 @@ export {
   processesEndedBy,
   pushesOf,
   readsGitServers,
+  risksIn,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";

@@ -588,12 +588,13 @@ it("counts for the card the files that a command removes outside the workspace",
     [
       "rm -r ../desk/2019 old",
       "rm ../desk/*.txt",
+      "git push && rm -rf ../desk",
       'cd ../desk && rm -r "./$(cat name)"',
       "rm -r old",
       "rm -rf ../none",
       "mv ../desk/b.txt .",
     ].map(count),
-  ).toEqual([3, 1, 0, null, null, null]);
+  ).toEqual([3, 1, 4, 0, null, null, null]);
 });
 
 it.each([
@@ -737,6 +738,7 @@ describe("where commands can be confined", () => {
     expect(reachOf("cd ../other && git stash drop")).toBe("deletes free");
     expect(reachOf("git -C ../other clean -fd")).toBe("deletes free");
     expect(reachOf("cd src && git stash drop")).toBe("deletes confined");
+    expect(reachOf("git push ../up main && git stash drop")).toBe("deletes free");
   });
 
   it.each([

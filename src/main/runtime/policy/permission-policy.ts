@@ -50,8 +50,7 @@ import {
   mayWipeHome,
   placesThrownAwayIn,
   removedBy,
-  removesOnlyRefilled,
-  riskOf,
+  risksOf,
   wipesFolder,
 } from "./shell/risks.ts";
 import { skillPartIn } from "./skill-drafts.ts";
@@ -220,14 +219,14 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
 
   const isOwnProgram = runsOwnProgramOnly(line, command, context);
   if (isOwnProgram && sendsPrivateWords(line)) return ask("sends_private_words");
-  const risk = riskOf(command);
+  const isScratch = isScratchOf(cwd, { isConfined: isConfinable });
+  const [risk, ...others] = risksOf(command, isHeld ? isScratch : undefined);
   if (!isHeld) {
     const reason = risk ?? reasonWhereNothingHolds(command, input, { ...context, isOwnProgram });
     return reason ? ask(reason) : ALLOWED;
   }
 
-  if (risk && !removesOnlyRefilled(command, isScratchOf(cwd, { isConfined: isConfinable })))
-    return risk === "deletes" ? askToRemove(risk) : ask(risk);
+  if (risk) return risk === "deletes" && others.length === 0 ? askToRemove(risk) : ask(risk);
   const closed = (isOwnProgram ? placesFreeToReach : placesClosedTo)(command, context);
   if (closed.length > 0) return askToChange(closed, command, { home, isOnline });
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");

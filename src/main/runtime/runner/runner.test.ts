@@ -1117,10 +1117,11 @@ describe("requests of the engine", () => {
     permission(view, "delete", `git -C ${cwd} push --force-with-lease origin --delete old`);
     const deletion = { payload: { decisionReason: "deletes_remote", deletesOnServers: ["old"] } };
     await later(() => expect(draftsOf("permission.requested")[2]).toMatchObject(deletion));
-    for (const first of [`git -C ${cwd} stash drop`, "rm -rf *"])
-      permission(view, first, `${first} && git -C ${cwd} push`);
-    const both = ["deletes", "wipes_workspace"].map((decisionReason) => ({
-      payload: { decisionReason, alsoPublishes: true },
+    const [drop, pushing] = [`git -C ${cwd} stash drop`, `git -C ${cwd} push`];
+    for (const command of [`${drop} && ${pushing}`, `${pushing} && ${drop}`, `rm -rf * && ${pushing}`])
+      permission(view, command, command);
+    const both = ["deletes", "deletes", "wipes_workspace"].map((decisionReason) => ({
+      payload: { decisionReason, alsoDoes: ["publishes"] },
     }));
     await later(() => expect(draftsOf("permission.requested").slice(3)).toMatchObject(both));
   });

@@ -378,7 +378,7 @@ export type CardFacts = Pick<
   | "deletes"
   | "removedOutside"
   | "endsJobs"
-  | "alsoPublishes"
+  | "alsoDoes"
   | "deletesOnServers"
   | "lostOnServers"
   | "withoutVersion"

@@ -11,7 +11,7 @@ import {
 } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts";
 import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
-import { fieldsOf, listOf, shorten, textOf } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, listOf, shorten, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { longTaskDbPath, readLearnedSystems } from "../../config/index.ts";
@@ -34,8 +34,8 @@ import {
   placesAskedAbout,
   privatePlacesOpened,
   processesEndedBy,
-  pushesOf,
   READS_PRIVATE,
+  risksIn,
   SENDING_TOOLS,
   SHELL_TOOLS,
   SHOWS_SECRETS,
@@ -73,9 +73,6 @@ import {
 
 /** So much of a job's command stands on a card. */
 const SHOWN_LETTERS = 80;
-
-/** These say themselves what a push does. Without a reason, the user is not asked about that. */
-const TELL_OF_PUSH = ["publishes", "overwrites_remote", "replaces_remote", ""];
 
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
@@ -200,8 +197,12 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
-  const alsoPublishes =
-    !TELL_OF_PUSH.includes(decisionReason) && pushesOf(subject.input, run.engine.cwd ?? "").length > 0;
+  const risks = isCommand && decisionReason ? risksIn(subject.input, contextOf(run)) : [];
+  // Who is told that a whole folder goes needs no word on its files.
+  const told = decisionReason.includes("wipe") ? ["deletes"] : [decisionReason];
+  const alsoDoes = distinct([...(removedOutside ? ["deletes"] : []), ...risks]).filter(
+    (risk) => !told.includes(risk),
+  );
   const lostOnServers = isCommand ? lostByAuthor(subject.input, run.engine.cwd ?? "") : [];
   const opensPrivate = ["opens_private", "lists_private", "ends_private"].includes(decisionReason);
   const opened = opensPrivate ? placesOpened(run, subject) : [];
@@ -232,7 +233,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...askedAgain(run, subject),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
-    ...(alsoPublishes && { alsoPublishes }),
+    ...(alsoDoes.length > 0 && { alsoDoes }),
     ...(deletesOnServers.length > 0 && { deletesOnServers }),
     ...(lostOnServers.length > 0 && { lostOnServers }),
     ...(opened.length > 0 && { opened }),

@@ -666,9 +666,9 @@ test("a card says what an attached file holds, and how many files a deletion cos
       ],
     });
     const deletes = {
-      decisionReason: "deletes",
+      decisionReason: "publishes",
       removedOutside: 23,
-      alsoPublishes: true,
+      alsoDoes: ["deletes"],
       deletesOnServers: ["main", "old"],
       lostOnServers: [{ author: "Mira", count: 2, subject: "The fee is 2 euros" }],
       publishes: ["own.txt"],
@@ -720,6 +720,11 @@ test("a card says what an attached file holds, and how many files a deletion cos
   await card(/Run a command/)
     .getByText("outside the workspace")
     .and(bench.page.getByText("Files: 23"))
+    .and(
+      card(/Run a command/)
+        .locator(".assistant-prompt-stake")
+        .first(),
+    )
     .waitFor();
   for (const stake of [
     "with your own work in own.txt",

@@ -158,7 +158,7 @@ export function permissionCard(
     publishesUnfinished = [],
     publishesConflicts = [],
     removedOutside,
-    alsoPublishes,
+    alsoDoes = [],
     deletesOnServers = [],
     lostOnServers = [],
   } = request;
@@ -169,18 +169,22 @@ export function permissionCard(
   );
   const destroys = DESTROYS.has(decisionReason);
   const warn = (text: string, isGrave = false) => card.append(stake(text, isGrave));
-  if (STAKES.has(decisionReason)) {
-    const isOutside = decisionReason === "deletes" && removedOutside !== undefined;
+  const does = [decisionReason, ...alsoDoes].filter((reason) => STAKES.has(reason));
+  const isGrave = (reason: string) => Number(DESTROYS.has(reason));
+  for (const reason of does.toSorted((one, other) => isGrave(other) - isGrave(one))) {
+    const isOutside = reason === "deletes" && removedOutside !== undefined;
     // They stand below, one by one.
-    const isList = decisionReason === "opens_private" && Array.isArray(input?.paths);
-    const ground = isOutside ? "deletes_outside" : isList ? "opens_several" : decisionReason;
+    const isList = reason === "opens_private" && Array.isArray(input?.paths);
+    const ground = isOutside ? "deletes_outside" : isList ? "opens_several" : reason;
     const why = t(`permission.why.${ground}`, {
       names: tellNames(endsJobs ?? opened),
     });
     const count = removedOutside === MOST_COUNTED ? `${MOST_COUNTED}+` : removedOutside;
-    warn(isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why, destroys);
+    warn(
+      isOutside && count ? `${why} ${t("permission.removedFiles", { count })}` : why,
+      DESTROYS.has(reason),
+    );
   }
-  if (alsoPublishes) warn(t("permission.why.publishes"));
   if (deletesOnServers.length > 0)
     warn(t("permission.deletesOnServers", { names: tellNames(deletesOnServers) }), destroys);
   if (lostOnServers.length > 0) {

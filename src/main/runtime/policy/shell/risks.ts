@@ -25,16 +25,31 @@ export function matchesAny(command: string, patterns: readonly string[]): boolea
   return patterns.some((pattern) => globMatch(command, pattern));
 }
 
-/** What the user would lose or give away, or null. */
-export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | null {
-  const pushes = calls.map(pushRiskOf);
-  for (const risk of ["overwrites_remote", "replaces_remote", "deletes_remote"] as const)
-    if (pushes.includes(risk)) return risk;
-  const destructive = calls.find(isDestructive);
-  const found = destructive && spell(destructive);
-  if (found === undefined) return runsDownload ? "runs_download" : null;
-  if (/ (?:push|publish)/.test(found)) return "publishes";
-  return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
+/** The gravest first. */
+const RISKS = [
+  "overwrites_remote",
+  "replaces_remote",
+  "deletes",
+  "deletes_remote",
+  "controls_machine",
+  "publishes",
+  "runs_download",
+] as const satisfies readonly RiskReason[];
+
+/** What the user would lose or give away, the gravest first. `isScratch` tells of what a call removes whether nobody misses it. */
+export function risksOf(command: CommandReading, isScratch?: (target: string) => boolean): RiskReason[] {
+  const isHarmless = (call: ProgramCall) =>
+    isScratch !== undefined && removesOnlyRefilled({ ...command, calls: [call] }, isScratch);
+  const found = new Set(command.calls.map((...call) => (isHarmless(call[0]) ? null : riskOfCall(...call))));
+  return RISKS.filter((risk) => found.has(risk) || (risk === "runs_download" && command.runsDownload));
+}
+
+function riskOfCall(...call: CallInCommand): (typeof RISKS)[number] | null {
+  const ofPush = pushRiskOf(...call);
+  if (ofPush || !isDestructive(call[0])) return ofPush;
+  const done = spell(call[0]);
+  if (/ (?:push|publish)/.test(done)) return "publishes";
+  return /^(?:rm|git) /.test(done) ? "deletes" : "controls_machine";
 }
 
 export interface PushInCommand extends PlannedPush {
@@ -98,7 +113,9 @@ const PUSH_VALUES = ["-o", "--push-option", "--repo", "--receive-pack", "--exec"
 type CallInCommand = readonly [call: ProgramCall, index: number, calls: readonly ProgramCall[]];
 
 /** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
-function pushRiskOf(...call: CallInCommand): RiskReason | null {
+function pushRiskOf(
+  ...call: CallInCommand
+): "overwrites_remote" | "replaces_remote" | "deletes_remote" | null {
   const replacing = readReplacing(...call);
   if (!replacing) return null;
   const { isBlind, isDeletion } = replacing;
@@ -402,10 +419,7 @@ function moveOf({ program, words, pathsOf }: ProgramCall) {
 const REFILLED = /\/(?:node_modules|__pycache__|\.pytest_cache|\.cache|\.next)(?:\/|$)/;
 
 /** Whether nobody misses what it removes: it comes back by itself, or is scratch of the assistant's own. */
-export function removesOnlyRefilled(
-  reading: CommandReading,
-  isScratch: (target: string) => boolean,
-): boolean {
+function removesOnlyRefilled(reading: CommandReading, isScratch: (target: string) => boolean): boolean {
   const risky = reading.calls.filter(isDestructive);
   // Where it would be if a folder that it enters were missing, there may be nothing.
   const isNowhere = (target: string) =>
