@@ -2,7 +2,7 @@
  * A program for references knows its citations by their fields and controls. Words that are typed in their place look the
  * same, but the next list of references would lack their work, and nobody could see why.
  */
-import type { Document } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
 import { childOf, linesOfParagraph, nearest } from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
@@ -35,13 +35,16 @@ function nameOf(one: Field): string {
   return one.instruction.trim() || `${tag ?? ""}\n${textOfField(one)}`;
 }
 
-/** With so many letters on both sides of it. */
 const LETTERS_AROUND = 4;
+const lineOf = (paragraph: Element): string => `\n${linesOfParagraph(paragraph)}\n`;
 
+/** With so many letters on both sides of it, or the ends of its line where it is alone there. */
 function textAround(one: Field): string {
   const [paragraph, start] = startOf(one);
-  const end = start + textOfField(one).length + LETTERS_AROUND;
-  return paragraph ? linesOfParagraph(paragraph).slice(Math.max(0, start - LETTERS_AROUND), end) : "";
+  if (!paragraph) return "";
+  const [line, words] = [linesOfParagraph(paragraph), textOfField(one)];
+  if (line === words) return lineOf(paragraph);
+  return line.slice(Math.max(0, start - LETTERS_AROUND), start + words.length + LETTERS_AROUND);
 }
 
 const withoutBrackets = (words: string) => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, "");
@@ -66,10 +69,10 @@ export function nameFieldsAfter(parts: readonly Document[]) {
       if (index >= 0) now.splice(index, 1);
       return index < 0;
     });
-    // What somebody has filled into a control, or corrected in a formula, is theirs.
     const text = gone.some(({ around }) => around)
-      ? parts.flatMap((part) => elementsIn(part, "p").map(linesOfParagraph)).join("\n")
+      ? parts.flatMap((part) => elementsIn(part, "p").map(lineOf)).join("")
       : "";
+    // What somebody has filled into a control, or corrected in a formula, is theirs.
     const lost = gone.filter(({ one, paragraph, words, around }) => {
       const isLeft =
         paragraph && isInFile(paragraph) && linesOfParagraph(paragraph).includes(withoutBrackets(words));

@@ -129,6 +129,9 @@ test("a formula is named whose words went without it, or that would be plain dig
   expect(fieldsLost.words).toEqual(["is [35] of", "or [35] of"]);
   const missing = inTex("The drag was 3/5 of the load");
   expect(await change({ [missing]: "" })).toMatchObject({ error: "TEXT_NOT_FOUND", missing: [missing] });
+  // The digits that are left belong to a year.
+  const alone = await desk(["It was 1935.", "[3/5]"]);
+  expect(await alone.change({ 35: "Little" })).not.toHaveProperty("fieldsLost");
 });
 
 test("a comment can be on words with a formula", async () => {
