@@ -11,10 +11,10 @@ export const settingOf = (parent: Element | undefined, name: string) =>
 
 /** Answers a list with its levels. What it sets anew comes before what it has from its kind. */
 export function listsIn(numbering: Document) {
-  const kinds = elementsIn(numbering, "abstractNum");
+  const [kinds, lists] = [elementsIn(numbering, "abstractNum"), elementsIn(numbering, "num")];
   const levelsIn = (parent: Element) => childrenOf(parent).filter(({ localName }) => localName === "lvl");
   return (id: string) => {
-    const list = elementsIn(numbering, "num").find((one) => one.getAttribute("w:numId") === id);
+    const list = lists.find((one) => one.getAttribute("w:numId") === id);
     const kindId = settingOf(list, "abstractNumId");
     const named = kinds.find((one) => one.getAttribute("w:abstractNumId") === kindId);
     const shared = settingOf(named, "numStyleLink");
