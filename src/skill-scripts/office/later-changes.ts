@@ -82,8 +82,9 @@ export async function laterChanges(
   };
   // In the work folder lie drafts and trials.
   const isDraft = (file: string) => file.startsWith(workFolderOf(file) + path.sep);
+  const isRelated = relatedTo(next);
   const others = originsAround(output).filter(
-    ({ file, marks }) => file !== output && !isDraft(file) && existsSync(file) && isRelated(marks, next),
+    ({ file, marks }) => file !== output && !isDraft(file) && existsSync(file) && isRelated(marks),
   );
   const dated = others.map((one) => ({ ...one, savedAt: statSync(one.file).mtimeMs }));
   for (const { file, made, marks } of dated.sort((one, other) => other.savedAt - one.savedAt)) {
@@ -92,7 +93,7 @@ export async function laterChanges(
     if (!content || digestOf(content) === made) continue;
     const present = partsOf((await linesOfFile(content, { hasComments: false })) ?? []);
     // Another text may have taken its name.
-    if (!isRelated(marks, present)) continue;
+    if (!relatedTo(present)(marks)) continue;
     const gone = marks.filter((mark) => !present.has(mark) && !former.has(mark));
     const back = news(gone.flatMap((mark) => next.get(mark) ?? []));
     const lostBefore = new Set(lostParts(marks, present, former));
@@ -127,11 +128,13 @@ function partsOf(lines: readonly string[]): Map<string, string> {
 }
 
 /** Texts of one kind share a few sentences; versions of one text share more, even when one of them is a part of the other. */
-function isRelated(marks: readonly string[], parts: ReadonlyMap<string, string>): boolean {
+function relatedTo(parts: ReadonlyMap<string, string>): (marks: readonly string[]) => boolean {
   const counted = countedTitles(parts);
-  const own = marks.filter((mark) => !counted.has(mark));
-  const shared = own.filter((mark) => parts.has(mark)).length;
-  return shared > 0 && shared * 3 >= Math.min(own.length, parts.size - counted.size);
+  return (marks) => {
+    const own = marks.filter((mark) => !counted.has(mark));
+    const shared = own.filter((mark) => parts.has(mark)).length;
+    return shared > 0 && shared * 3 >= Math.min(own.length, parts.size - counted.size);
+  };
 }
 
 /** The marks of "Question 1" and "Question 2", which every quiz has. Rows of a table may differ in a number alone. */
