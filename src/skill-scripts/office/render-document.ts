@@ -105,7 +105,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
     const ofSource = word ? await withoutHyphens(word).catch(() => "") : "";
     const empty: number[] = [];
-    // By that, a text is too long which should have a page less.
+    // Tells how much a text has to lose that should have a page less.
     let lastPageFilled = "";
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
