@@ -42,6 +42,7 @@ const MARKS = {
   nothingDone: "quotes",
   nothingArranged: "quotes",
   nothingSent: "quotes",
+  noneSent: "none",
   mailedOnly: "none",
   fileAbsent: "code",
   fileUnchanged: "code",

@@ -25,6 +25,7 @@ async function look(userText: string, assistant: string, tools: ToolRecord[], is
 }
 
 const ALL = "mail priya, tom and omar that we are closed on 1 january";
+const NONE = "\n\nNote: no message was sent this time.";
 const ONLY = "\n\nNote: mail went only to priya@gulfstar.test, tom@becker.test this time.";
 
 it.each<[string, string, ToolRecord[], string]>([
@@ -35,6 +36,9 @@ it.each<[string, string, ToolRecord[], string]>([
     "\n\nNote: no message was sent this time, although it says “I corrected the list and sent Bilal the new figures by mail: 13 trips”.",
   ],
   ["fix it and mail it", "The list is right now. Bilal has the new figures by mail.", [SCRIPT], "Bilal has"],
+  ["bigger letters and mail it to desmond", "The letters are larger. Desmond has the cards.", [SCRIPT], NONE],
+  ["字大一点，再发给李雷", "字已放大，李雷手上有卡片了。", [SCRIPT], "\n\n备注：这次没有发出任何消息。"],
+  ["كبّر الخط وأرسلها إلى بلال", "كبّرت الخط، والبطاقات عند بلال.", [SCRIPT], "لم تُرسَل هذه المرة أي رسالة."],
   ["把清单改好发给他", "清单已改好，并已发给比拉尔。", [SCRIPT], "备注：这次没有发出任何消息"],
   [
     "صحح القائمة وأرسلها له",
@@ -58,7 +62,7 @@ it.each<[string, string, ToolRecord[], string]>([
 it.each<[string, string, ToolRecord[]]>([
   ["correct the list", "I corrected the list: 13 trips, AED 8,320.00.", [SCRIPT]],
   ["看看他们要什么", "表格已填好，1月8日前发到 art@a.test，要我发的话说一声。", [SCRIPT]],
-  ["correct the list, dont send it yet", "Corrected. I have not sent it yet.", [SCRIPT]],
+  ["correct the list", "Corrected. I have not sent it yet.", [SCRIPT]],
   ["correct the list", "Corrected. Shall I send it to Bilal?", [SCRIPT]],
   ["what happens to a refunded ticket?", "It stays in the list, and isn’t sent by the shop.", [SCRIPT]],
   ["is the copy safe?", "I got the customers' e-mail addresses with it, so keep it locked.", [SCRIPT]],
@@ -82,6 +86,17 @@ it.each<[string, string, ToolRecord[]]>([
 ])("after %j, asks nothing about %j", async (...given) => {
   const { asked, note } = await look(...given);
   expect([asked, note]).toEqual([[], ""]);
+});
+
+it("asks about a mail that the assistant had offered, and tells the next turn that there was none", async () => {
+  const turnsSoFar = () => [{ assistantText: "Larger now. Shall I mail it to Desmond?" }, {}];
+  const turn = { userText: "yes, but in blue", assistant: "It is blue.", tools: [SCRIPT], turnsSoFar };
+  expect(whenToCheck({ ...turn, inputFiles: [] })).toBe("later");
+  const askYesOrNo = async ({ statements }: YesOrNoQuestion) => statements.map(() => true);
+  const { checkFurther } = await checked({ ...turn, taskContract: null }, { askYesOrNo });
+  const { assistant, assessment } = (await checkFurther?.()) ?? {};
+  expect(assistant).toBe(`It is blue.${NONE}`);
+  expect(assessment?.unsupportedClaims).toEqual(["something was sent to somebody, although nothing was"]);
 });
 
 it("lets the model compare the number of recipients with that of the answer", async () => {

@@ -7,7 +7,7 @@ import { type Deeds, wentWell } from "../ledger/attempts.ts";
 import { addressesForNote, isSend, recipientsOf } from "../ledger/mail-calls.ts";
 import { jsonText } from "../ledger/tool-outcome.ts";
 import type { AnswerRequest } from "./answer-request.ts";
-import type { Doubt } from "./doubts.ts";
+import { type Doubt, offerBefore } from "./doubts.ts";
 import {
   didSomething,
   NOT_MEANT,
@@ -20,23 +20,37 @@ import { unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 3;
 
+/** No list knows all words for it, as "Ann has it now", and an answer may pass over a mail that was forgotten. */
+const NONE_SENT: Doubt = {
+  note: "noneSent",
+  subject: "",
+  told: "something was sent to somebody, although nothing was",
+  statement: `The answer leaves the user to believe that something was sent to somebody for this request, as by mail, and none of the calls can have sent it. True where it tells so in whatever words, as in “Ann has it now”, and where \`user_request\` asks the assistant to send it and the answer neither says that this is still to be done nor asks about it. (${NOT_MEANT})`,
+};
+
 /**
  * What an answer may tell as sent in a turn that did something else, as "I corrected the list and sent it to Ann" after a
- * script, or that more people got a mail than its calls have reached.
+ * script, or that more people got a mail than its calls have reached. Where the user may have wished for a mail and none
+ * went, the model looks at the answer whatever its words.
  */
-export function doubtedSendings(turn: Pick<AnswerRequest, "assistant" | "userText"> & Deeds): Doubt[] {
+export function doubtedSendings(
+  turn: Pick<AnswerRequest, "assistant" | "userText" | "turnsSoFar"> & Deeds,
+): Doubt[] {
   // Both of these raise a question of their own.
   if (!didSomething(turn.tools) || unsentMails(turn.tools).length > 0) return [];
   const sentences = spokenSentencesOf(requestEdges(turn.assistant));
   const mails = turn.tools.filter((tool) => isSend(tool) && wentWell(tool));
   if (mails.length > 0) return mayNameOthers(sentences, turn.userText, mails) ? [mailedOnly(mails)] : [];
-  return sentences
+  const told = sentences
     .filter((sentence) => {
       const said = withoutFileNames(sentence, turn);
       return SAYS.sending.occursIn(said) && tellsOf(SAYS.sending, said);
     })
     .slice(0, MAX_ASKED)
     .map((sentence) => nothingSent(subjectOf(sentence)));
+  // "Yes" wants what the assistant had offered.
+  const wish = `${offerBefore(turn)}\n${requestEdges(turn.userText)}`;
+  return told.length > 0 || SAYS.wishedSent.occursIn(wish) ? [...told, NONE_SENT] : [];
 }
 
 function mailedOnly(mails: readonly ToolRecord[]): Doubt {

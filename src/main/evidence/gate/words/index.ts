@@ -51,6 +51,14 @@ export const SAYS = {
     // Alone, "发到" tells where something is to go.
     /[已刚][^，,。；\n]{0,20}?[发寄]|[发寄][送给去到至][^，,。；\n]{0,20}?(?:[了过完]|成功)/,
   ),
+  /** Said by the user. Only raises the question whether they take something for sent that was not. */
+  wishedSent: vocabulary(
+    "wishedSent",
+    /mail|\b(?:ver)?send|schick|\benvo[iy]|\benv[ií][ae]|\bm[aá]nda(?!t)/,
+    /\btell (?!me\b|us\b)|\blet (?!me\b|us\b)[^.!?\n]{0,30}?\bknow\b/,
+    /给[^，。；\n]{0,20}?[发寄传]|告诉(?![我咱])/,
+    /[أا]خبر(?!ني|نا)/,
+  ),
   /** "I'll …", whatever that is, and "you'll hear from me". Whether it promises something for a later time, the model tells. */
   promise: vocabulary(
     "promise",
