@@ -2158,7 +2158,7 @@ it("asks of each recipient what their list says of them, however long it is, and
         unwilling.includes(one)
           ? (one.match(/m\d+@a\.test/g) ?? []).some((address) => list.includes(`${address}\tno`)) &&
             "wants none"
-          : one.includes("m299@a.test") && one.includes("another sum, date or number than `mail`"),
+          : one.includes("m299@a.test") && one.includes("than `mail` tells them"),
       );
     },
   });
@@ -2168,6 +2168,32 @@ it("asks of each recipient what their list says of them, however long it is, and
   ]);
   const [first, ...others] = people.slice(1).map((one) => asked.filter((text) => text.includes(one)).length);
   expect([first, others.at(-1), asked.some((text) => text.includes("m0@"))]).toEqual([2, 1, false]);
+});
+
+it("holds a mail against a list that has only the names of those whose addresses stand in another one", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Festival");
+  mkdirSync(folder, { recursive: true });
+  const files = {
+    "Rota.csv": "Saturday;9:00 to 13:00;Bea, Jo\nSaturday;12:00 to 16:00;Olu",
+    "Crew.csv":
+      "Name;Team;Address\nOlu Ade;Kitchen;k7@a.test\nBea Lund;Kitchen;k8@a.test\nJo Fry;Bar;k9@a.test",
+    "Letter.txt": "Dear Olu,\nBea will meet you in the kitchen on Friday.",
+  };
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+  const lists: string[] = [];
+  const found = await findUnwilling(folder, {
+    ...{ sessionId: "here", request: "Send everyone their shifts", words: "Hi Olu, Saturday 9:00 to 13:00" },
+    recipients: ["k7@a.test"],
+    sources: Object.keys(files).map((name) => path.join(folder, name)),
+    judge: async ({ texts: { list = "" }, statements }) => {
+      lists.push(list);
+      return statements.map(
+        (one) => list.includes("12:00 to 16:00\tOlu") && /for "k7@a\.test" another .*than `mail`/.test(one),
+      );
+    },
+  });
+  expect(found).toEqual([{ fault: "contradicts", name: "Rota.csv" }]);
+  expect(lists.map((list) => list.slice(0, 4))).toEqual(["Name", "Satu"]);
 });
 
 it("finds what a private file says wherever it stands in others, but not by their template", async () => {

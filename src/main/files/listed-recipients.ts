@@ -5,6 +5,7 @@ import { mailAddressesIn } from "../../shared/addresses/index.ts";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { type GivenWork, textOf } from "./given-work.ts";
 import { type JudgeInWords, tellWhy } from "./mailed-contents.ts";
@@ -76,8 +77,9 @@ const SPEAKS_AGAINST =
   "is said of somebody else, and where `user_request` wants them to have it all the same.)";
 
 const CONTRADICTS =
-  "another sum, date or number than `mail` tells them for the same thing. (False for what only one of the two tells, for another way to write the " +
-  "same, for what `user_request` wants to be another one now, and where `mail` itself speaks of the difference.)";
+  "another sum, date, time, number or code than `mail` tells them for the same thing. Where it has no addresses, the name in `mail` tells what " +
+  "is theirs. (False for what only one of the two tells, for another way to write the same, for " +
+  "what `user_request` wants to be another one now, and where `mail` itself speaks of the difference.)";
 
 /** A letter or an invoice has one or two addresses. */
 const FEWEST_LISTED = 3;
@@ -102,19 +104,44 @@ async function partsOfLists(
     recipients.flatMap((one) => mailAddressesIn(one).map((address) => [address, one])),
   );
   const found: PartOfList[] = [];
+  const add = (file: string, text: string, addressesIn: (line: string) => readonly string[]) => {
+    const peopleIn = (line: string) => addressesIn(line).flatMap((one) => byAddress.get(one) ?? []);
+    found.push(...partsOf(text, peopleIn).map((part) => ({ ...part, file })));
+  };
   const read = async () => {
+    const owners = new Map<string, readonly string[]>();
+    const others: { readonly file: string; readonly text: string }[] = [];
     for (const file of files) {
       const text = await textOf(file);
-      if (mailAddressesIn(text).length >= FEWEST_LISTED)
-        found.push(...partsOf(text, byAddress).map((part) => ({ ...part, file })));
+      if (mailAddressesIn(text).length < FEWEST_LISTED) others.push({ file, text });
+      else {
+        add(file, text, mailAddressesIn);
+        for (const [word, own] of ownersOfWords(text))
+          owners.set(word, [...(owners.get(word) ?? []), ...own]);
+      }
     }
+    // A rota has only names, and the addresses stand in another list.
+    const namedIn = (text: string) => distinct(wordsIn(text).flatMap((word) => owners.get(word) ?? []));
+    for (const { file, text } of others) if (namedIn(text).length >= FEWEST_LISTED) add(file, text, namedIn);
   };
   await withinTime(read(), LONGEST_READ_MS, () => undefined);
   return [...found];
 }
 
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}{2,}/gu) ?? [];
+
+/** By each word of a list the addresses in its line. None for a word of several lines: mostly a name is left. */
+function ownersOfWords(list: string): ReadonlyMap<string, readonly string[]> {
+  const owners = new Map<string, readonly string[]>();
+  for (const line of list.split("\n")) {
+    const addresses = mailAddressesIn(line);
+    for (const word of distinct(wordsIn(line))) owners.set(word, owners.has(word) ? [] : addresses);
+  }
+  return owners;
+}
+
 /** Whole lines in their order, since a remark may stand below its person. */
-function partsOf(text: string, byAddress: ReadonlyMap<string, string>): Omit<PartOfList, "file">[] {
+function partsOf(text: string, peopleIn: (line: string) => readonly string[]): Omit<PartOfList, "file">[] {
   let part = { text: "", people: new Set<string>() };
   const parts = [part];
   for (const line of text.split("\n")) {
@@ -123,10 +150,7 @@ function partsOf(text: string, byAddress: ReadonlyMap<string, string>): Omit<Par
       parts.push(part);
     }
     part.text += `${line}\n`;
-    for (const one of mailAddressesIn(line)) {
-      const person = byAddress.get(one);
-      if (person) part.people.add(person);
-    }
+    for (const person of peopleIn(line)) part.people.add(person);
   }
   return parts.flatMap(({ text, people }) => (people.size > 0 ? { text, people: [...people] } : []));
 }
