@@ -750,6 +750,42 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
+  "short sections fill their columns alike, and no page follows (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const words = "Whoever is free opens it. ";
+    // How many there are, and how long each second one is.
+    const texts = [
+      [6, 2],
+      [10, 3],
+      [12, 1],
+    ] as const;
+    for (const [rules, length] of texts) {
+      const lines = Array.from(
+        { length: rules },
+        (_, index) => `# Rule ${index + 1}\n\n${words.repeat(index % 2 ? length : 1)}`,
+      );
+      writeFileSync(
+        path.join(cwd, `${rules}.md`),
+        `---\ntitle: Keys\ncolumns: 2\n---\n${lines.join("\n\n")}`,
+      );
+      await runCommand(makeWordDocument, { cwd, args: [`${rules}.md`, `${rules}.docx`] });
+    }
+    const args = texts.flatMap(([rules]) => [`${rules}.docx`, `${rules}.pdf`]);
+    await runCommand(convertDocument, { cwd, args, env: process.env });
+    for (const [rules] of texts) {
+      const { document } = await openPdf(readFileSync(path.join(cwd, `${rules}.pdf`)));
+      const { items } = await (await document.getPage(1)).getTextContent();
+      const onRight = items.filter(
+        (item) => "str" in item && /^Rule/.test(item.str) && item.transform[4] > 290,
+      );
+      expect([document.numPages, onRight.length], `${rules} rules`).toEqual([1, rules / 2]);
+    }
+  },
+  120_000,
+);
+
+test.skipIf(lacksPrograms("soffice"))(
   "each paragraph of an official text begins two characters in and goes on at the margin (needs LibreOffice)",
   async () => {
     const cwd = scratchFolder();
@@ -793,6 +829,8 @@ test.each([
     "# My cat\n\nNora has it.\n\n# My piano\n\n**Sell it.**\n\n# To Nora\n\n3 May\n\nDear Nora",
     [0, 0, 0, 0, 0, 1, 0],
   ],
+  // Below it, a tiny one ends the columns.
+  ["no last line in columns", "---\ncolumns: 2\n---\nAnn opens.\n\n**Bo locks up.**", [0, 0, 0]],
 ])("what speaks of the text below stays with it: %s", async (_, text, kept) => {
   const { paragraphs } = await paragraphsOf(text);
   expect(paragraphs.map((one) => elementsIn(one, "keepNext").length)).toEqual(kept);

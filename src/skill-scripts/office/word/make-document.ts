@@ -114,6 +114,7 @@ import {
   listLevels,
   QUOTE_INDENT,
   quoteBar,
+  spaceAbove,
   stylesOf,
   TABLE_GAP_POINTS,
   twips,
@@ -288,10 +289,20 @@ function documentOf(manuscript: Manuscript): Document {
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
     ),
-    betweenHeadings: new Set(
-      blocks.filter((_, index) =>
-        [blocks[index - 1], blocks[index + 1]].every((one) => one?.kind === "heading"),
-      ),
+    alone: new Set(
+      blocks.filter((_, index) => {
+        const [above, below] = [blocks[index - 1]?.kind, blocks[index + 1]?.kind];
+        return above === "heading" ? !below || below === "heading" : !below && columns > 1;
+      }),
+    ),
+    aboveHeadings: new Map(
+      isOfficial || isBook || columns === 1
+        ? []
+        : blocks.flatMap((block, index) => {
+            const next = blocks[index + 1];
+            const hasSpace = ["heading", "paragraph", "quote", "code", "item"].includes(block.kind);
+            return next?.kind === "heading" && hasSpace ? [[block, spaceAbove(next.level)]] : [];
+          }),
     ),
     openingTables: new Set(
       blocks.filter(({ kind }, index) => kind === "table" && isBelowTitleOnly(title, blocks.slice(0, index))),
@@ -534,11 +545,18 @@ type Kinds = Readonly<
     | "signed"
     | "abovePictures"
     | "aboveTables"
-    | "betweenHeadings"
+    /** Nothing below belongs to them. */
+    | "alone"
     | "openingTables",
     ReadonlySet<Block>
   >
->;
+> & {
+  /**
+   * In columns, with the points between the two. At the top of a column a heading's own space goes, and LibreOffice then often
+   * finds no height at which the columns are level: all stood in the first one, and an empty page followed.
+   */
+  readonly aboveHeadings: ReadonlyMap<Block, number>;
+};
 
 const isBold = ({ spans }: { readonly spans: readonly Span[] }) => spans.every(({ bold }) => bold);
 
@@ -565,9 +583,10 @@ function partsOf(
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
-  { references, indented, titles, signed, abovePictures, aboveTables, betweenHeadings, openingTables }: Kinds,
+  kinds: Kinds,
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
+  const { references, indented, titles, signed, abovePictures, aboveTables, aboveHeadings, alone } = kinds;
   const isOfficial = manuscript.style === "公文";
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const isBelowTable = before?.kind === "table" && block.kind !== "heading";
@@ -582,6 +601,8 @@ function partsOf(
     ...(isBelowTable && { before: twips(TABLE_GAP_POINTS) }),
     ...(isBelowList && { before: twips(manuscript.size * BELOW_LIST_SHARE) }),
     ...(aboveTables.has(block) && { after: twips(isOfficial ? 6 : TABLE_GAP_POINTS) }),
+    ...(before && aboveHeadings.has(before) && { before: 0 }),
+    ...(aboveHeadings.has(block) && { after: twips(aboveHeadings.get(block) ?? 0) }),
   };
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
@@ -592,7 +613,7 @@ function partsOf(
       block.kind === "rule" ||
       (block.kind === "paragraph" && isCutLine(plainText(block.spans))) ||
       // Short sections would all go to the next page together.
-      (!betweenHeadings.has(block) &&
+      (!alone.has(block) &&
         // Such as the date of a letter, which would stand at the foot of a page with its heading, or what says what a table holds.
         (((before?.kind === "heading" || aboveTables.has(block)) && isSingleLine(block, manuscript)) ||
           // A line in bold speaks of what follows, as a heading does.
@@ -642,7 +663,9 @@ function partsOf(
         const isAddress = isOpening && line === 0 && isSalutation(plainText(spans));
         const isWish = isWishBelow(lines[line - 1] ?? above, spans);
         const isLast = line === lines.length - 1;
-        const place = line === 0 ? placing : isLast ? { keepNext: placing.keepNext } : {};
+        const { after } = placing.spacing ?? {};
+        const below = { keepNext: placing.keepNext, ...(after && { spacing: { after } }) };
+        const place = line === 0 ? placing : isLast ? below : {};
         const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
         const [first, ...others] = spans;
         // Many type the two characters too.
@@ -693,7 +716,10 @@ function partsOf(
       return [
         ...(placing.pageBreakBefore ? [tinyLine(placing)] : []),
         ...(before?.kind === "table" ? [new Paragraph(placing)] : []),
-        tableOf(block, manuscript, around, { isKept: placing.keepNext, isOpening: openingTables.has(block) }),
+        tableOf(block, manuscript, around, {
+          isKept: placing.keepNext,
+          isOpening: kinds.openingTables.has(block),
+        }),
       ];
     case "picture": {
       const { picture, caption, spans, align: alignment = "center" } = block;

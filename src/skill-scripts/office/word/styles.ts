@@ -25,6 +25,9 @@ export const CODE_FONT = "Courier New";
 /** The style of a Chinese paragraph, which begins two characters in. */
 export const INDENTED = "BodyTextFirstIndent";
 
+/** A heading of this level, in points. */
+export const spaceAbove = (level: number) => (level === 1 ? 18 : 12);
+
 /** All formatting stands in styles, so that the user can change the document's look in one place. */
 export function stylesOf(manuscript: Manuscript): IStylesOptions {
   const { font = LATIN_FONT, cjkFont, size, accent, text, lineSpacing, tables } = manuscript;
@@ -49,7 +52,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       size: headingSize(level, headingScale(level)),
       color: level < 3 ? accent : colours.text,
     },
-    paragraph: { spacing: spacing(level === 1 ? 18 : 12, 6), keepNext: true, outlineLevel: level - 1 },
+    paragraph: { spacing: spacing(spaceAbove(level), 6), keepNext: true, outlineLevel: level - 1 },
   });
   const style = (id: string, name: string) => ({ id, name, basedOn: "Normal", quickFormat: true });
   const small = halfPoints(TYPE_SCALE.small);
