@@ -129,6 +129,11 @@ test.skipIf(lacksPrograms("chromium"))(
       picturesChanged: [`fox 1.jpg: ${lost}`, `a picture within the page: ${lost}`],
       forPrinter: expect.stringContaining("--paper 54x90"),
     });
+    const filled = (gradient: string) => page(`<p style="background: ${gradient}">Notes`);
+    writeFileSync(at("lined.html"), filled("repeating-linear-gradient(transparent 0 9px, gray 9px 10px)"));
+    expect(await run(convertDocument, "lined.html lined.pdf", env)).toHaveProperty("shownPink");
+    writeFileSync(at("lined.html"), filled("linear-gradient(gray, white)"));
+    expect(await run(convertDocument, "lined.html lined.pdf", env)).not.toHaveProperty("shownPink");
     writeFileSync(at("c.html"), "<p>Offers</p>");
     expect(await run(convertDocument, "c.html Poster.pdf", env)).toHaveProperty("title", "Poster");
     const labels = '<p style="width: 100mm; padding: 0 5mm">Ann Lee';

@@ -27,6 +27,11 @@ const NOT_LOADED =
 const IN_RGB =
   'A browser prints all in the colours of a screen, words too. For a printer that wants CMYK, edit_pdf.cjs keeps the inks of a CMYK JPEG: `merge` it onto a page of its own, as with --paper 54x90, and `stamp` words and further pictures on that, coloured ones with their inks in percent, as in "color": [0, 90, 80, 0].';
 
+/** Our own preview can't draw what a browser writes as this kind of shading: all gradients but the plainest. */
+const NOT_PREVIEWED = "/ShadingType 1\n";
+const SHOWN_PINK =
+  "The preview beside the answer, like some browsers, shows a bright pink box in place of a gradient that repeats, turns (conic) or has transparent parts. Draw lines as borders and the parts of a circle as inline SVG, let a colour fade into an opaque one, and convert the page again.";
+
 /** A browser makes a page that is too wide for its paper smaller, up to a point. */
 const shownSmaller = (percent: number) =>
   `The page is wider than its paper allows, so the browser has printed it at ${percent}% of its size. Where sizes matter, as on labels, cards or what is cut out, don't hand it over like that: make it fit (padding and borders add to a width, unless \`box-sizing: border-box\` is set), and convert it again.`;
@@ -75,6 +80,7 @@ export async function printWebPage(
             pages.map(({ text }) => text),
             texts,
           )),
+        ...(content.includes(NOT_PREVIEWED) && { shownPink: SHOWN_PINK }),
         ...(percent < LEAST_SMALLER && { shownSmaller: shownSmaller(Math.floor(percent)) }),
         ...(inInks.length > 0 && {
           ...toldChanges(inInks.map((name) => [name, { changed: COLOURS_OF_SCREEN }])),
