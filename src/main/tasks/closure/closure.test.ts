@@ -21,6 +21,7 @@ const SOURCE: ParentClosureSource = {
   end: "incomplete",
   failure: null,
   hasPendingUserInput: false,
+  isFollowed: false,
   wasFurtherPass: false,
 };
 
@@ -33,6 +34,8 @@ it.each<[Partial<ParentClosureSource>, string | null]>([
   [{ hasPendingUserInput: true }, "WAITING_FOR_USER"],
   [{ tools: [] }, "NO_EXECUTION_EVIDENCE"],
   [{ wasFurtherPass: true }, "ALREADY_ATTEMPTED"],
+  [{ tools: [], isFollowed: true }, null],
+  [{ tools: [], isFollowed: true, failure: { lasts: false, hasOwnRescue: false } }, "NO_EXECUTION_EVIDENCE"],
 ])("answers %j with %s", (change, refusal) => {
   expect(refuseParentClosure({ ...SOURCE, ...change })).toBe(refusal);
 });

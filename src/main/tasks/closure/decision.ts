@@ -16,6 +16,8 @@ export interface ParentClosureSource {
   readonly end: "completed" | "interrupted" | "incomplete";
   readonly failure: ClosureFailure | null;
   readonly hasPendingUserInput: boolean;
+  /** The user's next message waits already. After a silence of the model it goes on with the task, whatever has been done. */
+  readonly isFollowed: boolean;
   /** The turn was itself such a continuation, or went over an answer that the user already has. */
   readonly wasFurtherPass: boolean;
 }
@@ -46,8 +48,8 @@ const DONE: ReadonlySet<string> = new Set(["done", "completed", "success"]);
 const FAILED: ReadonlySet<string> = new Set(["failed", "error", "cancelled", "canceled", "timeout"]);
 
 /**
- * Why the turn's task is not continued; null when it is. What the turn did and how it ended decide, whatever the task:
- * tools that ran leave something to go on from.
+ * Why nothing goes on with the turn's task; null when something does. What the turn did and how it ended decide, whatever
+ * the task: tools that ran leave something to go on from.
  */
 export function refuseParentClosure(source: ParentClosureSource): ClosureRefusal | null {
   if (!source.turnId) return "MISSING_TURN_IDENTITY";
@@ -55,6 +57,7 @@ export function refuseParentClosure(source: ParentClosureSource): ClosureRefusal
   if (source.failure?.hasOwnRescue) return "SPECIALIZED_RESCUE";
   if (source.failure?.lasts) return "WOULD_FAIL_AGAIN";
   if (source.end === "completed") return "NOT_INCOMPLETE";
+  if (source.isFollowed && !source.failure) return null;
   if (source.hasPendingUserInput) return "WAITING_FOR_USER";
   if (source.tools.length === 0) return "NO_EXECUTION_EVIDENCE";
   return source.wasFurtherPass ? "ALREADY_ATTEMPTED" : null;

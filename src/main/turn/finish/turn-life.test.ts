@@ -86,14 +86,16 @@ it("answers messages in order, and one that was sent right after Stop", async ()
 });
 
 it.each([
-  ["by itself, as the user has corrected it since", [], ["Mail the blue one\n\nNo, the green one"]],
-  ["with the message that waits, and never behind it", ["Print it too"], ["Print it too"]],
-])("goes on after a long silence of the model %s", async (_, waiting, requests) => {
+  ["by itself, as the user has corrected it since", true, [], ["Mail the blue one\n\nNo, the green one"]],
+  ["with the message that waits, and never behind it", true, ["Print it too"], ["Print it too"]],
+  ["with the message that waits, if nothing was done yet", false, ["Print it too"], ["Print it too"]],
+])("goes on after a long silence of the model %s", async (_, hasBegun, waiting, requests) => {
   const { core, session, runner, report } = conversation();
   const { id } = session;
   await core.sendUserMessage(id, "Mail the blue one");
   const { dispatchAttemptId, tools } = core._state(id);
-  tools.set("look", { id: "look", name: "bash", status: "done", input: { command: "rm old.txt" } });
+  if (hasBegun)
+    tools.set("look", { id: "look", name: "bash", status: "done", input: { command: "rm old.txt" } });
   await core.sendUserMessage(id, "No, the green one", [], { mode: "steer" });
   for (const text of waiting) await core.sendUserMessage(id, text);
   core.notifyRunnerDone(id, { code: 0, stalled: true, attemptId: dispatchAttemptId ?? "" });

@@ -19,6 +19,9 @@ const TOLD_BY_RESCUE = ["TRUNCATED_TURN_END", "MALFORMED_TOOL_CALL_TEXT"];
 const isRescuedByRepeating = ({ wasRescueAttempt, tools }: TurnState, code: string) =>
   !wasRescueAttempt && TOLD_BY_RESCUE.includes(code) && isSideEffectFreeToolRun([...tools.values()]);
 
+const hasMessageWaiting = ({ queue }: TurnState): boolean =>
+  queue.some(({ options }) => hasNewWords(options) && !options.localAssistant);
+
 /** Copies what a parent task needs to go on, before the end of the turn clears it. */
 export function captureParentClosureSource(
   { services }: Pick<TurnCore, "services">,
@@ -41,6 +44,7 @@ export function captureParentClosureSource(
       hasOwnRescue: isRescuedByRepeating(state, failure.code),
     },
     hasPendingUserInput: hasPendingUserBlocks(state),
+    isFollowed: hasMessageWaiting(state),
     wasFurtherPass:
       currentPayload?.parentClosureRecovery === true || isSecondPass(state.lastStartOptions?.recovery?.kind),
   };
@@ -50,10 +54,10 @@ export function captureParentClosureSource(
 export function parentClosureHost(core: TurnCore): ParentClosureHost {
   return {
     hasNewerMessage(sessionId, sourceTurnId) {
-      const { queue, lastTurnId } = core._state(sessionId);
-      const waits = queue.some(({ options }) => hasNewWords(options) && !options.localAssistant);
+      const state = core._state(sessionId);
+      const { lastTurnId } = state;
       // After a restart the user may have written before this is looked at.
-      return waits || (lastTurnId !== null && lastTurnId !== sourceTurnId);
+      return hasMessageWaiting(state) || (lastTurnId !== null && lastTurnId !== sourceTurnId);
     },
     emit: (sessionId, payload) =>
       core._emit(sessionId, "turn.parent_closure_recovery", payload, { turnId: null }),

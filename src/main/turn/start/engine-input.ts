@@ -118,7 +118,11 @@ async function buildEngineText(
   );
   if (last?.record?.terminal === "turn.dispatch_outcome_unknown" || (last && isUnanswered(last)))
     text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });
-  if (hasNewWords(options) && isLeftToMessage(turn, before))
+  const unfinished = intelligence.committedMessages.findLast(
+    (message) =>
+      message.turnId !== turn.turnId && (hasWorked(message) || message.record?.terminal === "turn.stalled"),
+  );
+  if (hasNewWords(options) && isLeftToMessage(turn, unfinished))
     text = addLayersToEngineText(text, { executionConstraints: LEFT_OPEN });
   text = addLayersToEngineText(text, { executionConstraints: tellCutOffCalls(before) });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);

@@ -93,7 +93,7 @@ export function buildIncompleteTurnSummary(state: TurnState, payload: RunnerDone
   const raw = collectFailureTextFromState(state) || [error, errorText, message].find(isText);
   const detail = compactFailureDetail(raw ?? "");
   const texts = TEXTS[getLocale()];
-  if (count === 0 && !detail) return texts.nothingCame;
+  if (count === 0 && !detail && !goesOn) return texts.nothingCame;
   const unfinished = [...failed, ...running];
   return [
     texts.noFinalAnswer,
