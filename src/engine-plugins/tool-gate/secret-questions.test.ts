@@ -286,14 +286,16 @@ it("takes an agreement for what was shown, also after a restart", async () => {
 
 it("asks no model about the names of files and packages, nor about what the call itself says", async () => {
   const directory = folderForTest();
-  const names = ["Angebot_2024-05-01_KRÄMER (1).txt", "Anna wedding.mp4", "Netflix Sommer2019"];
+  const letter = "Corvin estate/2026-12-09 Hatherly's, collecting the furniture.pdf";
+  const names = ["Angebot_2024-05-01_KRÄMER (1).txt", "Anna wedding.mp4", letter, "Netflix Sommer2019"];
+  mkdirSync(path.join(directory, "Corvin estate"));
   for (const name of names) writeFileSync(path.join(directory, name), "");
   // The scratch folder of a conversation.
   mkdirSync(path.join(directory, ".tovix-work/11b1ba"), { recursive: true });
   mkdirSync(path.join(directory, "node_modules/@types/better-sqlite3"), { recursive: true });
   const findSecrets = vi.fn(findAll);
   const args = { command: "ls; git push -u origin fix/invoice-404" };
-  const output = `${names.slice(0, 2).join("\n")}\n11b1ba\n+    "@types/better-sqlite3": "^12.11.1"\n * [new branch] fix/invoice-404 -> fix/invoice-404`;
+  const output = `${names.slice(0, 3).join("\n")}\n11b1ba\n+    "@types/better-sqlite3": "^12.11.1"\n * [new branch] fix/invoice-404 -> fix/invoice-404`;
   const deciders = { ask: async () => ({ allow: false }), findSecrets };
   await new SecretQuestions().check({ ...call, args, directory }, { output }, [], deciders);
   expect(findSecrets).not.toHaveBeenCalled();

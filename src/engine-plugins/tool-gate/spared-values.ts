@@ -88,8 +88,8 @@ const bareLine = (line: string): string =>
 
 const MOST_WORDS = 200;
 const MOST_FOLDERS = 10;
-/** Of the words before and after a value that its file's name may hold too. */
-const MOST_ENDS = 6;
+/** Of the places before and after a value where its file's name may begin or end. Each word has one, and each comma. */
+const MOST_ENDS = 20;
 const NAME_START = /(?<=^|[\s"'`|,;:(])(?=\S)|$/g;
 const NAME_END = /(?=$|[\s"'`|,;:)])/g;
 
