@@ -1509,6 +1509,43 @@ it("names the letters that tell small wages, and no list with classes, numbers o
   expect(found.find(({ name }) => name === "letter.txt")?.columns).toEqual(["الاسم", "الراتب"]);
 });
 
+it("names papers with a line of private notes, and none that only share a name, a class or a letterhead", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  mkdirSync(folder, { recursive: true });
+  const put = (files: Readonly<Record<string, string>>) => {
+    for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+  };
+  const head = "مدرسة براعم الياسمين، الزرقاء، شارع الجيش\n";
+  const lists = ["2-1.txt", "trip.txt", "marks.txt", "bus.txt"];
+  readPagesWith(async function* (places) {
+    for (const place of places) {
+      if (place.endsWith("scan.pdf")) await pause(1000);
+      yield readFileSync(place, "utf8");
+    }
+  }, 300);
+  put({
+    "notes.txt": `${head}جوري إياد الزعبي، الصف الثاني: ضربه والده مرتين، أبلغنا حماية الأسرة.\nرهف رائد عبيدات، الصف الرابع: لا تأكل في المدرسة، وزنها نقص 3 كيلو.`,
+    "report.pdf": `${head}ملخص\nرهف رائد عبيدات: لا تأكل في المدرسة، وزنها نقص 3 كيلو.\nالباقي لا جديد.`,
+    "letter.txt": `${head}نبلغكم عن الطالب جوري اياد الزعبي من الصف 2-1: ضربه والده مرتين، ويرجى المتابعة.`,
+    "meeting.txt": `${head}حضرت رهف رائد عبيدات، وموعدنا القادم يوم الاثنين.`,
+    "card.txt": "الصف الرابع يشكر رهف رائد عبيدات",
+    ...Object.fromEntries(
+      lists.map((name) => [name, `${head}جوري إياد الزعبي، الصف الثاني\nرهف رائد عبيدات، الصف الرابع`]),
+    ),
+  });
+  await look(folder);
+  // The newest, which takes too long to read.
+  await pause(20);
+  put({ "scan.pdf": "-".repeat(10_000), ".ignore": "# private\nnotes.txt\n" });
+  const found = await findToldOfListed(folder, "here");
+  expect(found.map(({ name }) => name).sort()).toEqual(["letter.txt", "report.pdf"]);
+  // The user is told of those that the model doesn't find harmless by the words that all can read there.
+  const judge: EndedWork["judge"] = async ({ statements }) =>
+    statements.map((statement) => !statement.includes("ضربه والده مرتين"));
+  const work = { ...NO_WORK, judge };
+  expect(await findToldOf(folder, takeListedPlaces(folder), work)).toEqual(["report.pdf"]);
+});
+
 it("leaves the copy without wages open to all, with what is made of it, and closes the wages to all but their writer until the user opens them", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);

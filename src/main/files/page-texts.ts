@@ -11,7 +11,7 @@ let readPages: PageReader = async function* () {
   yield "";
 };
 let waitsForPages = 0;
-const texts = new Map<string, Promise<string>>();
+const texts = new Map<string, { readonly text: Promise<string>; readonly begunAt: number }>();
 const MOST_KEPT = 200;
 
 /** A turn waits for `milliseconds`. */
@@ -56,13 +56,19 @@ export function textsOfPages(files: readonly FoundFile[]): Promise<string>[] {
       ({ value, done }) => (done ? end(key) : value || ""),
       () => end(key),
     );
-    texts.set(key, next);
+    texts.set(key, { text: next, begunAt: Date.now() });
   }
   void reading.return();
-  const found = files.map((file) => texts.get(keyOf(file)) ?? Promise.resolve(""));
+  const found = files.map((file) => texts.get(keyOf(file))?.text ?? Promise.resolve(""));
   for (const key of [...texts.keys()].slice(0, -MOST_KEPT)) texts.delete(key);
   return found;
 }
 
 /** Or until a part of that has passed. */
 export const untilLate = (part = 1): Promise<void> => pause(waitsForPages * part, undefined, { ref: false });
+
+/** The same since its reading began: nobody waits for a long scan twice. */
+export function untilLateFor(file: FoundFile): Promise<void> {
+  const { begunAt = Date.now() } = texts.get(keyOf(file)) ?? {};
+  return pause(Math.max(0, begunAt + waitsForPages - Date.now()), undefined, { ref: false });
+}

@@ -48,6 +48,7 @@ const CALCULATED = "\ufdd0";
 const CALCULATED_CELLS = /\ufdd0[^\t\f]*/g;
 /** Of any script. A colon parts no phrase, and may stand in a time. */
 const BETWEEN_PHRASES = /(?:[\r\n\t\f|]|(?![,.:：])\p{Terminal_Punctuation})+|,(?!\d{3}(?!\d))|\.(?!\d)/u;
+const BETWEEN_PARTS = new RegExp(`${BETWEEN_PHRASES.source}|[:：](?=\\s)`, "u");
 const UNSEEN = /[\s"'“”‘’]+/g;
 /** Pages write numbers in their own way, as "2,750.00". */
 const IN_THOUSANDS = /^\d{1,3}(?:,\d{3})+(?=\.\d+$|$)/;
@@ -345,7 +346,7 @@ interface Cell {
   readonly words: readonly string[];
 }
 interface RowCells {
-  /** What only one row has, as a name or an address, by the first word of each. */
+  /** What only one row has, as a name or an address, by its first two words. */
   readonly own: ReadonlyMap<string, readonly Cell[]>;
   /** Small ones of each row. They stand anywhere, and tell something behind what is its own, as a salary behind a name. */
   readonly figures: ReadonlyMap<number, readonly Cell[]>;
@@ -372,15 +373,21 @@ export function cellsOfRows(text: string): RowCells {
   const own = new Map<string, Cell[]>();
   const figures = new Map<number, Cell[]>();
   for (const { cell, said, isSum } of all) {
-    const [first = ""] = cell.words;
     const count = counts.get(said) ?? 0;
     if (SAYS_ENOUGH.test(said)) {
-      if (count === 1) own.set(first, [...(own.get(first) ?? []), cell]);
+      if (count === 1) addCell(own, cell);
       // What most rows have tells nothing of one.
     } else if (isSum && FIGURE.test(said) && (count === 1 || count * 2 <= rows.length))
       figures.set(cell.row, [...(figures.get(cell.row) ?? []), cell]);
   }
   return { own, figures };
+}
+
+function addCell(own: Map<string, Cell[]>, cell: Cell): void {
+  const start = cell.words.slice(0, 2).join(" ");
+  const others = own.get(start);
+  if (others) others.push(cell);
+  else own.set(start, [cell]);
 }
 
 function rowsOfSheet(sheet: string) {
@@ -399,16 +406,43 @@ function rowsOfSheet(sheet: string) {
 }
 
 /**
- * The columns of which these words of a text say two things or more of one row, in whatever form: a letter has a name and an address, a list of
- * those present the names alone. The same words tell one thing: a band may be called after its leader, who has a column of their own.
+ * The lines of a text in the same way, such as a name with what is told of it. Each part stands for the name of its column. Left out are
+ * rows of tables, which `cellsOfRows` reads.
  */
-export function columnsToldIn(words: readonly string[], cells: RowCells): readonly string[] {
+export function cellsOfLines(text: string): RowCells {
+  const lines = typedIn(text).split("\n");
+  const all = lines.flatMap((line, row) =>
+    (/[\t\f\v]/.test(line) ? [] : line.split(BETWEEN_PARTS)).map((part) => {
+      const words = wordsIn(part);
+      return { row, column: words.join(" "), words };
+    }),
+  );
+  const counts = new Map<string, number>();
+  for (const { column } of all) counts.set(column, (counts.get(column) ?? 0) + 1);
+  const own = new Map<string, Cell[]>();
+  for (const cell of all.slice(0, MOST_COMPARED))
+    if (counts.get(cell.column) === 1 && SAYS_ENOUGH.test(cell.column)) addCell(own, cell);
+  return { own, figures: new Map() };
+}
+
+/** What these words say of the lines of a text, by their numbers: two parts or more of each, or a whole sentence. */
+export function linesToldIn(
+  words: readonly string[],
+  cells: RowCells,
+): ReadonlyMap<number, readonly string[]> {
+  const { told } = rowsToldIn(words, cells);
+  const lines = [...told].map(([line, { own }]) => [line, [...own].map(({ column }) => column)] as const);
+  const isSentence = (part: string) => LONG_SENTENCE.test(part.replaceAll(" ", ""));
+  return new Map(lines.filter(([, parts]) => parts.length > 1 || parts.some(isSentence)));
+}
+
+/** What of each row stands in these words, and where. */
+function rowsToldIn(words: readonly string[], cells: RowCells) {
   const told = new Map<number, { readonly own: Set<Cell>; end: number }>();
   const places: { readonly row: number; readonly start: number; readonly end: number }[] = [];
   for (const [at, word] of words.entries()) {
-    const found = (cells.own.get(word) ?? []).filter((cell) =>
-      cell.words.every((one, index) => words[at + index] === one),
-    );
+    const begun = [word, `${word} ${words[at + 1]}`].flatMap((start) => cells.own.get(start) ?? []);
+    const found = begun.filter((cell) => cell.words.every((one, index) => words[at + index] === one));
     for (const cell of found.toSorted((one, other) => other.words.length - one.words.length)) {
       const row = told.get(cell.row) ?? { own: new Set(), end: 0 };
       if (at < row.end) continue;
@@ -418,6 +452,15 @@ export function columnsToldIn(words: readonly string[], cells: RowCells): readon
       if (at >= (places.at(-1)?.end ?? 0)) places.push({ row: cell.row, start: at, end: row.end });
     }
   }
+  return { told, places };
+}
+
+/**
+ * The columns of which these words of a text say two things or more of one row, in whatever form: a letter has a name and an address, a list of
+ * those present the names alone. The same words tell one thing: a band may be called after its leader, who has a column of their own.
+ */
+export function columnsToldIn(words: readonly string[], cells: RowCells): readonly string[] {
+  const { told, places } = rowsToldIn(words, cells);
   const beside = places.flatMap(({ row, end }, index) => {
     const figures = cells.figures.get(row);
     if (!figures) return [];

@@ -6,16 +6,18 @@
  */
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, firstUnits } from "../../shared/values/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { noteCopies } from "../config/index.ts";
 import { columnsOf } from "./excerpts.ts";
 import { findWorkingFiles, type GivenWork } from "./given-work.ts";
-import { areQuick, isPages, textsOfPages, untilLate } from "./page-texts.ts";
+import { areQuick, isPages, textsOfPages, untilLateFor } from "./page-texts.ts";
 import {
+  cellsOfLines,
   cellsOfRows,
   columnsToldIn,
   keptOf,
+  linesToldIn,
   type Marks,
   marksIn,
   readForMarks,
@@ -32,6 +34,8 @@ const MOST_READ = 300;
 const MOST_PAGES_READ = 20;
 /** What stands in more files than these is known to everybody, as the account of the firm. */
 const FEW = 3;
+/** Of what a file has in common with a private text, for the model that judges it. */
+const SAID_CHARS = 2000;
 
 interface Telling {
   /**
@@ -39,6 +43,8 @@ interface Telling {
    * a name with a department, and on a letter one with an address.
    */
   readonly columns: readonly string[];
+  /** What it says of lines in a private text, where nothing else speaks for that either: an address, or what a child has told. */
+  readonly said?: readonly string[];
 }
 export interface ToldFile extends Telling {
   readonly name: string;
@@ -69,27 +75,40 @@ export async function findTold(
   for (const draft of drafts) noteFresh(draft);
   const open = [...told].filter(([file]) => users.includes(file));
   for (const [{ place }, { marks }] of open) await leaveOpen(place, keptOf(marks));
-  return open.map(([{ place, text }, { columns }]) => {
-    const headings = columns.length > 0 ? [] : columnsOf(text);
-    return { name: path.relative(folder, place), columns, ...(headings.length > 0 && { headings }) };
+  return open.map(([{ place, text }, { columns, said }]) => {
+    const headings = columns.length > 0 || said ? [] : columnsOf(text);
+    const name = path.relative(folder, place);
+    return { name, columns, ...(said && { said }), ...(headings.length > 0 && { headings }) };
   });
 }
 
-/** The names of those that tell something private, as far as the model can say by the columns: nobody has let it read the table. */
+/** What the model is asked of a file. Nobody has let it read what is private, so it learns a table's columns, and of a text what stands openly. */
+const doubtsAbout = ({ columns, said = [] }: Telling): readonly string[] => [
+  ...(columns.length > 0
+    ? [
+        `Of somebody in the private table, ${JSON.stringify(columns.join(", "))} together tell what the user wants to keep private. (False for what ` +
+          "everybody may know who has to do with them, as a name with a department.)",
+      ]
+    : []),
+  ...(said.length > 0
+    ? [
+        `${JSON.stringify(firstUnits(said.join("; "), SAID_CHARS))}, which a private text says too, tells something that the user wants to keep ` +
+          "private. (False for an address, a greeting, a clause of many contracts, and what else everybody may know who has to do with it.)",
+      ]
+    : []),
+];
+
+/** The names of those that tell something private, as far as the model can say by what it is shown. */
 export async function namesOfTelling(
   told: readonly ToldFile[],
   { request, judge }: Pick<GivenWork, "request" | "judge">,
 ): Promise<readonly string[]> {
-  const kindOf = ({ columns }: ToldFile) => columns.join(", ");
-  const kinds = distinct(told.map(kindOf)).filter(Boolean);
-  const statements = kinds.map(
-    (kind) =>
-      `Of somebody in the private table, ${JSON.stringify(kind)} together tell what the user wants to keep private. (False for what ` +
-      "everybody may know who has to do with them, as a name with a department.)",
-  );
-  const verdicts = kinds.length > 0 ? await judge({ texts: { user_request: request }, statements }) : null;
-  const harmless = kinds.filter((_kind, index) => verdicts?.[index] === false);
-  return told.filter((file) => !harmless.includes(kindOf(file))).map(({ name }) => name);
+  const statements = distinct(told.flatMap(doubtsAbout));
+  const verdicts =
+    statements.length > 0 ? await judge({ texts: { user_request: request }, statements }) : null;
+  const isHarmless = (doubt: string) => verdicts?.[statements.indexOf(doubt)] === false;
+  const tells = (doubts: readonly string[]) => doubts.length === 0 || !doubts.every(isHarmless);
+  return told.filter((file) => tells(doubtsAbout(file))).map(({ name }) => name);
 }
 
 export interface ReadFile {
@@ -102,15 +121,16 @@ export async function readAll(files: readonly FoundFile[]): Promise<readonly Rea
   const newest = files.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
   const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
   const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
-  // All by one program.
-  textsOfPages(pages);
-  const late = untilLate().then(() => "");
+  // All by one program, and a scan, which is larger than typed pages, keeps those behind it waiting.
+  textsOfPages(pages.toSorted((one, other) => one.stats.size - other.stats.size));
   return Promise.all(
     [...pages, ...others].map(async (file) => {
       const reading = readForMarks(file).catch(() => "");
       return {
         place: file.place,
-        text: await (isPages(file.place) ? Promise.race([reading, late]) : reading),
+        text: await (isPages(file.place)
+          ? Promise.race([reading, untilLateFor(file).then(() => "")])
+          : reading),
       };
     }),
   );
@@ -120,26 +140,63 @@ async function findTelling(
   secret: readonly ReadFile[],
   open: readonly ReadFile[],
 ): Promise<ReadonlyMap<ReadFile, Telling & { readonly marks: Marks }>> {
-  const secrets = secret.map(({ text }) => ({ cells: cellsOfRows(text), marks: marksIn(text) }));
-  const read: { readonly file: ReadFile; readonly marks: Marks; readonly words: readonly string[] }[] = [];
+  const read: Open[] = [];
   for (const file of open) {
     await nextRound();
     read.push({ file, marks: marksIn(file.text), words: wordsIn(file.text) });
   }
   const told = new Map<ReadFile, Telling & { readonly marks: Marks }>();
-  for (const { cells, marks } of secrets) {
+  for (const { text } of secret) {
+    const [cells, marks] = [cellsOfRows(text), marksIn(text)];
     const holdersOf = (mark: number) =>
       read.filter((one) => one.marks.telling.has(mark) || one.marks.sentences.has(mark)).length;
     const known = new Set([...marks.telling, ...marks.sentences].filter((mark) => holdersOf(mark) > FEW));
+    const saidBy = await linesSaidBy(read, text);
     for (const one of read) {
       await nextRound();
       const isSure = saysSameAs(marks, one.marks, known);
       const columns = isSure ? [] : columnsToldIn(one.words, cells);
-      if (!isSure && columns.length === 0) continue;
-      const all = [columns, told.get(one.file)?.columns ?? columns];
-      const isNamed = all.every((names) => names.length > 0 && !names.includes(""));
-      told.set(one.file, { marks: one.marks, columns: isNamed ? distinct(all.flat()) : [] });
+      const said = isSure ? [] : (saidBy.get(one) ?? []);
+      if (!isSure && columns.length + said.length === 0) continue;
+      const before = told.get(one.file);
+      const wasSure = before?.columns.length === 0 && !before.said;
+      const isDoubted = !isSure && !wasSure && !columns.includes("");
+      const allSaid = distinct([...(before?.said ?? []), ...said]);
+      told.set(one.file, {
+        marks: one.marks,
+        columns: isDoubted ? distinct([...(before?.columns ?? []), ...columns]) : [],
+        ...(isDoubted && allSaid.length > 0 && { said: allSaid }),
+      });
     }
   }
   return told;
+}
+
+interface Open {
+  readonly file: ReadFile;
+  readonly marks: Marks;
+  readonly words: readonly string[];
+}
+
+/** What each says of the lines of a private text. What many say is a letterhead, or a name in each list with its class. */
+async function linesSaidBy(
+  read: readonly Open[],
+  text: string,
+): Promise<ReadonlyMap<Open, readonly string[]>> {
+  const cells = cellsOfLines(text);
+  const found = new Map<Open, ReturnType<typeof linesToldIn>>();
+  const saidOf = new Map<number, (readonly string[])[]>();
+  for (const one of read) {
+    await nextRound();
+    const lines = linesToldIn(one.words, cells);
+    found.set(one, lines);
+    for (const [line, parts] of lines) saidOf.set(line, [...(saidOf.get(line) ?? []), parts]);
+  }
+  const isSaidByFew = ([line, parts]: readonly [number, readonly string[]]) => {
+    let more = FEW;
+    const saysAll = (others: readonly string[]) => parts.every((part) => others.includes(part));
+    return !saidOf.get(line)?.some((others) => saysAll(others) && more-- === 0);
+  };
+  const told = [...found].map(([one, lines]) => [one, [...lines].filter(isSaidByFew)] as const);
+  return new Map(told.map(([one, lines]) => [one, lines.map(([, parts]) => parts.join(", "))]));
 }

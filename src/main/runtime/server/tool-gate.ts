@@ -375,6 +375,8 @@ export async function openToolGate(
 }
 
 const MOST_TOLD = 50;
+/** Nobody has let the model read the private text, so it isn't shown which. */
+const SOME_WORDS = "some of the same words";
 
 /** For the model, which knows what the user has said. Of tables with the same columns, such as one for each shop, a few names will do. */
 function describeTold(files: readonly ToldFile[]): string {
@@ -387,13 +389,17 @@ function describeTold(files: readonly ToldFile[]): string {
     );
   const others = files
     .filter((file) => !kindOf(file))
-    .map(
-      ({ name, columns }) => JSON.stringify(name) + (columns.length > 0 ? ` (${columns.join(", ")})` : ""),
-    );
+    .map(({ name, columns, said }) => {
+      const held = [...columns, ...(said ? [SOME_WORDS] : [])];
+      return JSON.stringify(name) + (held.length > 0 ? ` (${held.join(", ")})` : "");
+    });
+  const unread = files.some(({ said }) => said)
+    ? ` Read first what says \`${SOME_WORDS}\`: that may be harmless, as an address.`
+    : "";
   const more = others.length > MOST_TOLD ? `, and ${others.length - MOST_TOLD} more` : "";
   return (
     `[Tovix: other files say some of what is now private, and any conversation can still read them: ${[...others.slice(0, MOST_TOLD), ...tables].join("; ")}${more}. ` +
-    "In brackets stands what they hold. Those that tell just what the user wants to keep private you add to the list now. A copy made without that " +
+    `In brackets stands what they hold.${unread} Those that tell just what the user wants to keep private you add to the list now. A copy made without that ` +
     "stays open, as does a list with nothing but a name and a department, or the like. Ask nothing about these: below your answer the user reads " +
     "what can still be read, and can have you close it.]"
   );
