@@ -9,6 +9,7 @@ export * from "./shell-command.ts";
 export {
   isReplaySafeTool,
   isSideEffectFreeToolRun,
+  mayWriteFiles,
   registerToolDefinitions,
   resolveToolSemantics,
 } from "./tool-semantics.ts";

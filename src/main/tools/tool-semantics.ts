@@ -1,8 +1,8 @@
-import { isLearnedSystemTool, readToolInput } from "../../shared/turn/index.ts";
+import { isLearnedSystemTool, ownToolOf, readToolInput } from "../../shared/turn/index.ts";
 import { fieldsOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { BUILT_IN_TOOLS } from "./built-in-tools.ts";
-import { READING_SERVER_TOOLS } from "./own-servers.ts";
+import { fileNamedBy, READING_SERVER_TOOLS } from "./own-servers.ts";
 import { DANGEROUS_SHELL_RE, researchCommandOf } from "./research-scripts.ts";
 import type { ToolCall, ToolDefinition, ToolSemantics, ToolSemanticsFlags } from "./types.ts";
 
@@ -120,6 +120,15 @@ function inheritedSemantics(name: string): ToolSemantics | null {
 
 export function isReplaySafeTool(tool: ToolCall | string): boolean {
   return resolveToolSemantics(tool).replaySafe;
+}
+
+/** Whether a call may change files in a workspace. A web system that was learned has none there, and of a stranger's tool nobody knows. */
+export function mayWriteFiles(tool: string, input: unknown): boolean {
+  if (fileNamedBy(tool, fieldsOf(input))?.access === "write") return true;
+  const own = ownToolOf(tool);
+  if (own) return own.server.writingTools?.includes(own.tool) ?? false;
+  // Without its input: the words of a command don't tell what it does.
+  return !isLearnedSystemTool(tool) && !isReplaySafeTool(tool);
 }
 
 /** Whether a turn that made these calls may be run again without asking. */

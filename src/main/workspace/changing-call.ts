@@ -6,13 +6,7 @@ import type { FileChange, ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, escapeRegExp, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull, WORK_FOLDER, wasOpenInEditor } from "../base/index.ts";
-import {
-  fileNamedBy,
-  isReader,
-  isReplaySafeTool,
-  parseShellCommand,
-  type ShellCall,
-} from "../tools/index.ts";
+import { isReader, mayWriteFiles, parseShellCommand, type ShellCall } from "../tools/index.ts";
 import { isOfficeFile } from "./document-lines.ts";
 import type { FileContent } from "./file-content.ts";
 import { linesOfAll, MAX_FILE_BYTES, MOMENT_MS } from "./versions/index.ts";
@@ -51,11 +45,9 @@ export const changingCalls = (
   { endOfRunning = Date.now(), isBrokenOff = false }: OfCalls = {},
 ): ChangingCall[] =>
   [...tools].flatMap(({ id, name = "", startedAt, endedAt, input, result }) =>
-    // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
-    // What only reads a web page may save it, or a picture of it.
     startedAt &&
     (!isFileWritingTool(name) || isBrokenOff || writtenPaths(input).some(isLarge)) &&
-    (!isReplaySafeTool(name) || fileNamedBy(name, fieldsOf(input))?.access === "write")
+    mayWriteFiles(name, input)
       ? [
           {
             ...{ id, startedAt, endedAt: endedAt ?? endOfRunning, input, startsJob: isJobStart(name) },

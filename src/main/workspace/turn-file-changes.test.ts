@@ -1376,13 +1376,18 @@ it("does not take for the agent's work what the user saves while a card is open"
   await changes.rejectChange("s1", at("a.txt"), anywhere);
   expect(read("a.txt")).toBe("saved again");
 
-  const tools = ["question", "todowrite", "bash", "task"].map((name) => ({ id: name, name, startedAt: 1 }));
+  // While the card of a mail or of a web system is open, and just after it, the user goes on with their own files.
+  const others = ["mail_send_mail", "web_learned_crm_crm__add_order", "playwright_browser_click"];
+  const writing = ["bash", "task", "mail_save_attachment", "tovix_pj_job_start", "strangers_tool"];
+  const tools = ["question", "todowrite", ...others, ...writing].map((name) => ({
+    ...{ id: name, name, startedAt: 1 },
+  }));
   const picture = { name: "playwright_browser_take_screenshot", startedAt: 1 };
   const pictures = [
     { ...picture, id: "shown" },
     { ...picture, id: "saved", input: { filename: "quiz.png" } },
   ];
-  expect(changingCalls([...tools, ...pictures]).map(({ id }) => id)).toEqual(["bash", "task", "saved"]);
+  expect(changingCalls([...tools, ...pictures]).map(({ id }) => id)).toEqual([...writing, "saved"]);
 });
 
 it.each<[string, string, number, number, string]>([

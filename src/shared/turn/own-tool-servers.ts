@@ -15,6 +15,8 @@ interface OwnToolServer {
   readonly unaskedTools?: readonly string[];
   /** The argument in which its tools name a file, and what they do with it. */
   readonly fileArgument?: { readonly name: string; readonly access: "read" | "write" };
+  /** These may change files that they do not name. What is saved while any other one runs is the user's. */
+  readonly writingTools?: readonly string[];
   /** What the page calls a call: by words for each tool, for each kind of step in the browser, or by one label for all. */
   readonly wording: "each tool" | "browser" | "largeFile";
 }
@@ -81,12 +83,14 @@ export const OWN_TOOL_SERVERS = {
     shortKey: "tovix_pj",
     readingTools: ["job_status", "job_logs", "job_list"],
     unaskedTools: ["job_stop"],
+    writingTools: ["job_start", "job_stop"],
     wording: "each tool",
   },
   mail: {
     script: "mail",
     readingTools: ["list_mail_accounts", "search_mail", "read_mail"],
     unaskedTools: ["save_attachment"],
+    writingTools: ["save_attachment"],
     wording: "each tool",
   },
 } as const satisfies Record<string, OwnToolServer>;
