@@ -627,6 +627,13 @@ test("the model learns what others have changed among the files that its command
     expect(await report.told()).toBe(changed('"marks 3.csv"'));
     await report.run(loop);
   }
+  await marks.run('node add.mjs "marks 3.csv"', () => save("marks 3.csv"));
+  save("marks 4.csv");
+  report.search();
+  expect(await report.told()).toBe(
+    `${changed('"marks 4.csv"')}, and another conversation has changed "marks 3.csv"`,
+  );
+  await report.run(loop);
   await report.run("node pages.mjs", () => save("new.csv"), 60);
   expect(await report.told()).toBe(changed('"new.csv"'));
   await report.run("node pages.mjs", () => save("new.csv"), 60);

@@ -112,8 +112,10 @@ const memories = new RecentlyUsed(128, () => ({
   request: "",
 }));
 
-/** By file, what a call of any conversation has left there last. */
-const leftByCalls = new RecentlyUsed(5000, () => ({ content: "" }));
+/** By file, what a call of any conversation has left there last, and of which one. */
+const leftByCalls = new RecentlyUsed(5000, () => ({ content: "", conversation: "" }));
+/** Also of a sub-agent. */
+const conversationOf = (sessionID: string): string => liveConversation(sessionID) || sessionID;
 
 /** By call. One that was stopped stays until it is forgotten. */
 const running = new RecentlyUsed<{
@@ -216,7 +218,8 @@ export async function callEnds(
   const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
   // What changed long before the end may be the user's.
   const own = new Map([...changed].filter(([, live]) => hasJustChanged(live)));
-  for (const [file, { content }] of own) leftByCalls.use(file).content = content;
+  const conversation = conversationOf(call.sessionID);
+  for (const [file, { content }] of own) Object.assign(leftByCalls.use(file), { content, conversation });
   await noteOwnChanges(before, own, directory);
   return changed;
 }
@@ -531,6 +534,8 @@ interface News {
   readonly movedTo?: string | undefined;
   readonly changedAt: number;
   readonly isFromCall: boolean;
+  /** Another conversation has left it so. */
+  readonly isTask?: boolean;
   readonly isUnnamed?: boolean | undefined;
   /** What stands in another place of a workbook. */
   readonly moved?: string | undefined;
@@ -543,7 +548,8 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   const { files, steps: calls } = memories.use(sessionID);
   const live = await liveFile(file);
   if (!live) return newsOfGone(files, file, known, directory);
-  const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
+  // A clock's milliseconds are rounded down, and a file's time is not.
+  const isFromCall = known.hasChangedInCall === true && Math.floor(live.changedAt) <= known.at;
   const changedAt = known.content ? Date.now() : live.changedAt;
   const isOther = known.content ? known.content !== live.content : live.changedAt > known.at + MOMENT_MS;
   // Beside the look at a log it is no news that the log has grown.
@@ -570,7 +576,9 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   if (isNews || isOwn || setBack) files.set(file, { ...known, ...now });
   else if (!isOther) Object.assign(known, { content: live.content, steps });
   const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
-  return isNews || setBack ? [{ file, changedAt, isFromCall, isUnnamed, moved }] : [];
+  const left = leftByCalls.use(file);
+  const isTask = left.content === live.content && left.conversation !== conversationOf(sessionID);
+  return isNews || setBack ? [{ file, changedAt, isFromCall, isTask, isUnnamed, moved }] : [];
 }
 
 /** Of a file that has not come up since the model was told of its change. */
@@ -716,8 +724,18 @@ function describe(news: readonly News[], directory: string): string {
     ? " Your copy of a private one may be older: call `read` with its own path."
     : "";
   const fromCall = whatBecame(named.filter(({ isFromCall }) => isFromCall));
-  const others = whatBecame(named.filter(({ isFromCall }) => !isFromCall));
-  const unnamed = whatBecame(news.filter(({ isUnnamed }) => isUnnamed));
+  const whoDidWhat = (some: readonly News[]) => {
+    const [byTasks, byOthers] = [true, false].map((isOfTask) =>
+      whatBecame(some.filter(({ isTask = false }) => isTask === isOfTask)),
+    );
+    const told = [
+      byOthers && `the user or something that ran has ${byOthers}`,
+      byTasks && `another conversation has ${byTasks}`,
+    ];
+    return told.filter(Boolean).join(", and ");
+  };
+  const others = whoDidWhat(named.filter(({ isFromCall }) => !isFromCall));
+  const unnamed = whoDidWhat(news.filter(({ isUnnamed }) => isUnnamed));
   const moved = news
     .flatMap((one) => (one.moved ? ` In ${nameOf(one)}, ${one.moved}.` : []))
     .slice(0, MOST_MOVED);
@@ -726,11 +744,9 @@ function describe(news: readonly News[], directory: string): string {
       `[Tovix: while this ran, it or the user has ${fromCall}. Where that was not its own work, go by ` +
         "what stands there now.]",
     others &&
-      `[Tovix: since you last looked, the user or something that ran has ${others}. What you took from ` +
+      `[Tovix: since you last looked, ${others}. What you took from ` +
         `there before may no longer hold: go by what stands there now.${copied}${moved.join("")}]`,
-    unnamed &&
-      `[Tovix: the user or something that ran has ${unnamed}. If your commands had read that before, go by ` +
-        "what stands there now.]",
+    unnamed && `[Tovix: ${unnamed}. If your commands had read that before, go by what stands there now.]`,
   ];
   return notes.filter(Boolean).join("\n");
 }
