@@ -192,16 +192,21 @@ test.skipIf(lacksPrograms("chromium"))(
           `<p style="width: ${width}">${"m".repeat(index + 1)} <b>Tel. 06-5341200, 06-5341201</b></p>`,
       ),
     );
+    // A text that stands in such a box by itself stays one part of it.
+    const boxes = ["flex; justify-content: space-between", "grid; place-items: center"].map(
+      (display) => `<div style="width: 32mm; display: ${display}">School 06-5341200 or 06-5341201</div>`,
+    );
+    const beside = `<div style="display: flex; gap: 2mm"><b>Our new school</b>06-5341200<i>/</i></div>`;
     const style =
       "@page { size: 60mm 500mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
-    writeFileSync(at("a.html"), `<style>${style}</style>${lines.join("")}`);
+    writeFileSync(at("a.html"), `<style>${style}</style>${[...lines, ...boxes, beside].join("")}`);
     const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
     expect(await run(convertDocument, "a.html a.pdf", env)).toMatchObject({ ok: true });
     const { document } = await openPdf(readFileSync(at("a.pdf")));
     const { items } = await (await document.getPage(1)).getTextContent();
     const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
     await document.destroy();
-    expect(text.match(/06-534120[01]/g)).toHaveLength(2 * lines.length);
+    expect(text.match(/06-534120[01]/g)).toHaveLength(2 * (lines.length + boxes.length) + 1);
     expect(text).toMatch(/Tel\.\s*\n06/);
   },
 );

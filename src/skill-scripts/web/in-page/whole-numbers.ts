@@ -3,6 +3,7 @@ export function keepNumbersWhole(): void {
   const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
   type Place = [text: Text, start: number, end: number];
   const found: Place[] = [];
+  const inFlexible = new Set<Text>();
   const range = document.createRange();
   const page = document.documentElement.style;
   const { width: given } = page;
@@ -16,9 +17,8 @@ export function keepNumbersWhole(): void {
     const text = nodes.currentNode as Text;
     const numbers = [...text.data.matchAll(/\+?\p{Nd}+(?:-\p{Nd}+)+/gu)].reverse();
     const parent = numbers.length > 0 && text.parentElement;
-    // Each text in a flexible box would become a box of its own.
-    if (!parent || /flex|grid/.test(getComputedStyle(parent).display) || parent.closest("svg, textarea"))
-      continue;
+    if (!parent || parent.closest("svg, textarea")) continue;
+    if (/flex|grid/.test(getComputedStyle(parent).display)) inFlexible.add(text);
     let block: Element = parent;
     while (getComputedStyle(block).display === "inline" && block.parentElement) block = block.parentElement;
     for (const { 0: number, index } of numbers) {
@@ -32,10 +32,31 @@ export function keepNumbersWhole(): void {
       if (Math.floor(width) <= room) found.push(place);
     }
   }
-  page.width = given;
   // Only now: each change between two measurements would lay out the whole page anew.
-  for (const place of found) {
-    select(...place);
-    range.surroundContents(document.createElement("nobr"));
+  for (const text of inFlexible) {
+    // There each part of a text would become a box of its own. This is the one that the browser makes around the whole.
+    const whole = document.createElement("span");
+    whole.style.cssText = "all: unset; unicode-bidi: inherit";
+    text.replaceWith(whole);
+    whole.append(text);
+    // A script or a comment may have parted the text.
+    for (let next = whole.nextSibling; next && !(next instanceof Element); next = whole.nextSibling)
+      whole.append(next);
+    for (let last = whole.previousSibling; last && !(last instanceof Element); last = whole.previousSibling)
+      whole.prepend(last);
   }
+  const kept = found.map((place) => {
+    select(...place);
+    const number = document.createElement("nobr");
+    range.surroundContents(number);
+    return { number, text: place[0] };
+  });
+  // Its neighbours in a flexible box may leave it less room.
+  const isTooWide = (box: Element | null) => box !== null && box.scrollWidth > box.clientWidth + 1;
+  const tooWide = kept.filter(({ number, text }) => {
+    const whole = inFlexible.has(text) && number.parentElement;
+    return whole && (isTooWide(whole) || isTooWide(whole.parentElement));
+  });
+  for (const { number } of tooWide) number.style.whiteSpace = "normal";
+  page.width = given;
 }
