@@ -5,7 +5,7 @@ import sharp from "sharp";
 import { expect, test, vi } from "vitest";
 import { dataFolderForTest } from "../../src/main/config/data-folder-fixture.ts";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
-import { extractFileText, jpegOfPhonePhoto } from "../../src/main/documents/index.ts";
+import { extractFileText, findTurnedPictures, jpegOfPhonePhoto } from "../../src/main/documents/index.ts";
 import { FileStagingManager, getDimensions } from "../../src/main/files/index.ts";
 import { folderForTest } from "../../src/shared/testing/folders.ts";
 import { runCommand } from "../../src/skill-scripts/base/testing/index.ts";
@@ -32,6 +32,7 @@ test("a photo as phones store it is attached as one that everybody can see, and 
 });
 
 test("a photographed page stands upright among others, though the phone didn't know how it was held", async () => {
+  dataFolderForTest();
   const folder = folderForTest();
   const lines = Array.from(
     { length: 8 },
@@ -47,6 +48,8 @@ test("a photographed page stands upright among others, though the phone didn't k
         .jpeg()
         .toBuffer(),
     );
+  const [upright = "", onItsHead = ""] = [0, 180].map((turn) => path.join(folder, `${turn}.jpg`));
+  expect(await findTurnedPictures([upright, onItsHead])).toEqual([onItsHead]);
   const args = ["merge", "0.jpg", "90.jpg", "180.jpg", "all.pdf"];
   const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: extractorScriptPath() };
   const { stdout } = await runCommand(editPdf, { args, cwd: folder, env });

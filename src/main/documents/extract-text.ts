@@ -97,8 +97,22 @@ export async function readParts(filePaths: readonly string[]): Promise<DocumentP
   return documents;
 }
 
+/** Of these files, the pictures whose words lie on their side or stand on their head, as far as that is known in time. */
+export async function findTurnedPictures(filePaths: readonly string[]): Promise<string[]> {
+  const pictures = filePaths.filter(isPicture);
+  if (pictures.length === 0) return [];
+  const turns: number[] = [];
+  for await (const turn of linesOf("--turns", `${LONGEST_LOOK_MS / 1000}`, ...pictures))
+    turns.push(Number(turn));
+  return pictures.filter((_, index) => turns[index]);
+}
+
 async function* readEach(manner: string, filePaths: readonly string[]): AsyncGenerator<string, void> {
-  const child = spawn(process.execPath, scriptArguments(manner, ...filePaths), {
+  for await (const line of linesOf(manner, ...filePaths)) yield textOf(parseAnswer(line)?.text);
+}
+
+async function* linesOf(...given: readonly string[]): AsyncGenerator<string, void> {
+  const child = spawn(process.execPath, scriptArguments(...given), {
     env: scriptVariables(),
     stdio: ["ignore", "pipe", "ignore"],
     windowsHide: true,
@@ -109,7 +123,7 @@ async function* readEach(manner: string, filePaths: readonly string[]): AsyncGen
   const timer = setTimeout(end, EXTRACT_TIMEOUT_MS);
   child.on("error", end);
   try {
-    for await (const line of createInterface({ input: child.stdout })) yield textOf(parseAnswer(line)?.text);
+    yield* createInterface({ input: child.stdout });
   } finally {
     clearTimeout(timer);
     end();

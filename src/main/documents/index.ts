@@ -7,6 +7,7 @@ export {
   type ExtractOptions,
   extractFileText,
   extractTexts,
+  findTurnedPictures,
   findUnseen,
   readEveryPart,
   readFileContents,

@@ -4,9 +4,12 @@ import { expect, it, vi } from "vitest";
 import { noteWritten } from "../../../skill-scripts/office/made-files.ts";
 import { folderOfPictures } from "../../../skill-scripts/office/pdf/shown-pages.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
+import { findTurnedPictures } from "../../documents/index.ts";
 import { contractOfType } from "../../evidence/evidence-fixture.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { makeRunner, WORKSPACE } from "./runner-fixture.ts";
+
+vi.mock(import("../../documents/index.ts"), { spy: true });
 
 it("has the model look at a letter before it is mailed, and tells it when a command changes that afterwards", async () => {
   dataFolderForTest();
@@ -85,6 +88,29 @@ it("has the model look at a letter before it is mailed, and tells it when a comm
   expect(await toldAfter("per_4", () => make("other.pdf", letter))).toBe("");
   expect(await toldAfter("per_5", () => make("letter.pdf", "%PDF-1.7 mended %%EOF"))).toMatch(
     /changed "letter\.pdf", which went out by mail.*Unless the user has asked for that, tell them/,
+  );
+});
+
+it("tells the model of a photographed page that lies on its side before the user is asked, and lets it send the photo all the same", async () => {
+  dataFolderForTest();
+  const { begin, later, draftsOf } = makeRunner();
+  const view = await begin("Mail Li the signed letter");
+  const photo = path.join(WORKSPACE, "signed.jpg");
+  vi.mocked(findTurnedPictures).mockImplementation(async (files) => files.filter((file) => file === photo));
+  const metadata = { to: "li@a.test", attachments: [{ path: photo }] };
+  const send = (id: string) =>
+    view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+  send("per_1");
+  const message = expect.stringMatching(/^Nothing was sent.*not stand upright in "signed\.jpg".*`merge`/);
+  await later(() =>
+    expect(view.respondPermission.mock.calls).toEqual([
+      ["per_1", { reply: "reject", message }, expect.anything()],
+    ]),
+  );
+  expect(draftsOf("permission.requested")).toEqual([]);
+  send("per_2");
+  await later(() =>
+    expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "per_2" } }]),
   );
 });
 

@@ -4,6 +4,7 @@ import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { findTurnedPictures } from "../../documents/index.ts";
 import { documentsToLookAt, findSavedFromMail } from "../../evidence/index.ts";
 import { adaptOpencodeMessagesPage, turnOfPrompt } from "../events/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
@@ -35,6 +36,17 @@ const HOW_TO_LOOK =
 
 const namesOf = (files: readonly string[]): string =>
   files.map((file) => JSON.stringify(path.basename(file))).join(", ");
+
+/** For the model, where a mail brings a photographed page as the phone has saved it, which can't tell how a page lies below it. */
+export async function tellTurnedPictures({ engine }: RunningTurn, { input }: PermissionSubject) {
+  const files = attachedFiles(input).map((file) => path.resolve(engine.cwd ?? "", file));
+  const looking = findTurnedPictures(files).catch(() => []);
+  const turned = await withinTime(looking, LONGEST_LOOK_MS, () => []);
+  return turned.length > 0 ? [`The words do not stand upright in ${namesOf(turned)}. ${HOW_TO_TURN}`] : [];
+}
+
+const HOW_TO_TURN =
+  "Tovix's edit_pdf.cjs with `merge` makes an upright PDF of a photographed page, and leaves the photo as it is: send that PDF.";
 
 type Message = Readonly<Record<string, unknown>>;
 

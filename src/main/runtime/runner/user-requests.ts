@@ -56,7 +56,7 @@ import {
 import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sources.ts";
 import { lookAtPush, lostByAuthor } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { tellChangedAfterMail, tellUnseenPages } from "./sent-documents.ts";
+import { tellChangedAfterMail, tellTurnedPictures, tellUnseenPages } from "./sent-documents.ts";
 import type { CardFacts, EngineRequest, PermissionSubject } from "./types.ts";
 import { refusalAfter } from "./unjudged.ts";
 import {
@@ -352,13 +352,14 @@ export async function lookAtMail(
 ): Promise<PermissionSubject | null> {
   const { subject } = request;
   const lookedAt = Date.now();
-  const [doubts, contents, otherMatters, sources] = await Promise.all([
+  const [doubts, contents, otherMatters, sources, turned] = await Promise.all([
     doubtsAboutRecipients(run, subject),
     lookAtContents(run, subject),
     findOtherMatters(run, subject),
     sourcesOfMail(run),
+    tellTurnedPictures(run, subject),
   ]);
-  if (await tellDoubtfulFiles(run, request, contents.outdated)) return null;
+  if (await tellDoubtfulFiles(run, request, contents.outdated, turned)) return null;
   const found = { ...subject, ...doubts, ...contents, otherMatters, sources, lookedAt };
   return { ...found, ...(await tellSources(run, found)) };
 }
@@ -393,6 +394,7 @@ async function tellDoubtfulFiles(
   run: RunningTurn,
   request: EngineRequest,
   outdated: readonly OutdatedFile[],
+  turned: readonly string[],
 ): Promise<boolean> {
   const { subject } = request;
   const { toldDoubtful, open } = run.turn;
@@ -402,6 +404,7 @@ async function tellDoubtfulFiles(
         `${quoted(name)} was made before ${quoted(source)} was last changed. Make it anew from what that says now, and send the new one.`,
     ),
     ...(mailFactsOf(run, subject)?.strayEntries ?? []),
+    ...turned,
     ...(await tellUnseenPages(run, subject)),
   ];
   // The same call may bring another file by now, with another fault.
