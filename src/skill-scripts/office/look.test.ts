@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { columnShares, isFigureColumn, lettersForNames, lineWidth, narrowedTable } from "./look.ts";
 
+const OFFICIAL = { letters: 16, width: 442, padding: 8 };
+
 /** As a document sets them. */
 function fitted(rows: string[][], usual: Parameters<typeof narrowedTable>[1]) {
   const room = { ...usual, letters: lettersForNames(rows, usual) };
@@ -101,6 +103,26 @@ test("no Chinese heading is a tower of single characters so that another has one
   for (const width of letters.slice(1)) expect(width).toBeGreaterThan(4);
 });
 
+test("a Chinese heading has two lines before the names in other columns do, and its words stay whole", () => {
+  const rows = [
+    "序号|小区|地址|户数|口径（mm）|安装年份|表型|单价（元）|金额（元）",
+    "2|纺织厂宿舍（一、二期）|西环路56号|412|15|2007|机械表|268|110416",
+    "4|翠竹苑|西环路203号|1308|20|2011|卡式表|315|97020",
+    "5|马家镇集镇|马家镇中心街|187|15|2012|机械表|268|50116",
+  ].map((row) => row.split("|"));
+  const { inside } = fitted(rows, OFFICIAL);
+  const [number = 0, , address = 0, , , year = 0, kind = 0] = inside;
+  expect(address).toBeGreaterThan(lineWidth("西环路203号"));
+  expect([number > 2, year > 2 && year < 3, kind > 3]).toEqual([true, true, true]);
+  const households = [
+    "姓名|身份证号|是否低保|水表类型|联系电话|家庭住址|办理情况和说明",
+    "欧阳建国|360121198805123456|是|机械表|13870021456|解放路118号2栋301室|已于六月办理完毕",
+  ].map((row) => row.split("|"));
+  // In three letters' room, the second line would be a single one.
+  const [, , isPoor = 0, meter = 0] = fitted(households, OFFICIAL).inside;
+  expect([isPoor < 3, meter > 4]).toEqual([true, true]);
+});
+
 test("names have one line beside columns for ticks, and a long text leaves room for a signature", () => {
   const room = { letters: 11, width: 459, padding: 8 };
   const days = ["Mon", "Tue", "Wed", "Thu", "Fri"];
@@ -145,8 +167,6 @@ test("a Chinese date has one line beside long texts, with the gaps that programs
   // Two characters, four digits and three gaps.
   expect(fitted(rows, room).inside[0]).toBeGreaterThan(2 + 4 * 0.572 + 3 * 0.25);
 });
-
-const OFFICIAL = { letters: 16, width: 442, padding: 8 };
 
 test.each([
   [

@@ -329,7 +329,9 @@ export function columnShares(
   const { letters, width, padding } = room;
   const [names, lines] = [nameWidths(rows, letters), lineWidths(rows, letters)];
   const inside = width - 2 * padding * lines.length;
-  const words = sumOf(names) <= inside + ROUNDING ? names : wordWidths(rows, letters);
+  const words =
+    [names, leastWidths(rows, letters)].find((widths) => sumOf(widths) <= inside + ROUNDING) ??
+    wordWidths(rows, letters);
   const sharesWith = (widths: readonly number[]) => sharesOf(widths.map((one) => one + 2 * padding));
   const toWriteIn = columnsToWriteIn(rows);
   const count = toWriteIn.filter(Boolean).length;
@@ -412,9 +414,9 @@ export function narrowedTable(rows: readonly (readonly string[])[], { letters, w
   const less = padding * PADDING_FOR_LINES;
   const besideNames = (width - sumOf(nameWidths(rows, letters))) / (2 * lines.length);
   if (besideNames < padding && besideNames >= less - ROUNDING) return { scale: 1, padding: less };
-  const words = wordWidths(rows, letters);
+  if (keepsWordsWhole(rows, { letters, width, padding })) return null;
+  const words = leastWidths(rows, letters);
   const room = (width - sumOf(words)) / (2 * words.length);
-  if (room >= padding) return null;
   // Long texts need more than their longest word, or their column would be the narrowest.
   if (room > less) return { scale: 1, padding: less };
   const left = Math.max(room, LEAST_PADDING);
@@ -423,10 +425,14 @@ export function narrowedTable(rows: readonly (readonly string[])[], { letters, w
 }
 
 /** In points, what each column needs so that no word breaks. */
-const wordWidths = (rows: readonly (readonly string[])[], letters: number): number[] =>
+const wordWidths = (
+  rows: readonly (readonly string[])[],
+  letters: number,
+  spareOf?: (part: string) => number,
+): number[] =>
   (rows[0] ?? []).map((_, column) =>
     rows
-      .flatMap((row) => unbrokenWidths(row[column] ?? ""))
+      .flatMap((row) => unbrokenWidths(row[column] ?? "", spareOf))
       .reduce((most, one) => Math.max(most, one * letters), 0),
   );
 
@@ -439,9 +445,36 @@ export const keepsWordsWhole = (
   return sumOf(words) + 2 * padding * words.length <= width;
 };
 
+/** As 安装年份 is. */
+const TWO_WORDS = /^(\p{Script=Han}{2})(\p{Script=Han}{2})$/u;
+
+/**
+ * Where room is short, a heading may have two lines: names in two lines would make each row higher. Above wider cells, its first
+ * line would end within a word.
+ */
+function withHeadingsInTwo(rows: readonly (readonly string[])[]): readonly (readonly string[])[] {
+  if (beginsAsForm(rows)) return rows;
+  const [first = []] = rows;
+  const isNarrow = first.map((heading, column) =>
+    rows.every(({ [column]: cell = "" }) => cell === heading || lineWidth(cell) < 3),
+  );
+  return rows.map((row) =>
+    row.map((cell, column) =>
+      cell === first[column] && isNarrow[column] ? cell.replace(TWO_WORDS, "$1\n$2") : cell,
+    ),
+  );
+}
+
 /** By the size of a letter. */
-const unbrokenWidths = (text: string): number[] =>
-  partsOf(text).map((part) => Math.min(LONGEST_WORD, lineWidth(part.trim()) + SPARE));
+const unbrokenWidths = (text: string, spareOf = (_: string) => SPARE): number[] =>
+  partsOf(text).map((part) => Math.min(LONGEST_WORD, lineWidth(part.trim()) + spareOf(part)));
+
+/** Chinese characters are as wide in all typefaces. */
+const leastSpare = (part: string) => (/^\p{Script=Han}*$/u.test(part) ? 0 : SPARE);
+
+/** What each column needs where room is short. */
+const leastWidths = (rows: readonly (readonly string[])[], letters: number): number[] =>
+  wordWidths(withHeadingsInTwo(rows), letters, leastSpare);
 
 /** Of a letter's size. In less room, a sentence in Chinese would be a tower of a few characters each. */
 const LEAST_LINE = 8;
