@@ -363,6 +363,23 @@ test("a timetable fills its page with large letters, and a list of amounts stays
   ]);
 });
 
+test("a note in a timetable has several lines across it, and leaves its letters large and its page upright", async () => {
+  const note = "On Saturdays only the first bus runs, on Sundays none. Noor Haddad: 0170 555 0104";
+  const times = Array.from({ length: 12 }, (_, row) => [`Stop ${row}`, "6:50", "7:10", "7:30"]);
+  const columns = ["Stop", "Bus 1", "Bus 2", "Bus 3"].map((header) => ({ header }));
+  const sheets = [[], [{ section: [note] }]].map((notes, index) => ({
+    ...{ name: `${index}`, heading: "Buses", columns },
+    rows: [...times, ...notes],
+  }));
+  const { workbook } = await madeWorkbook(sheets);
+  const [without, sheet] = workbook.worksheets;
+  expect(sheet?.pageSetup.orientation).toBe("portrait");
+  expect(sheet?.pageSetup.scale).toBeGreaterThan(0.9 * (without?.pageSetup.scale ?? 0));
+  const cell = sheet?.getCell("D15");
+  expect([cell?.master.address, cell?.value, cell?.master.alignment.wrapText]).toEqual(["A15", note, true]);
+  expect(sheet?.getRow(15).height).toBeGreaterThan(1.5 * (sheet?.getRow(14).height ?? 0));
+});
+
 test("the heading of a section runs on over the empty cells beside it, and widens no column", async () => {
   const columns = ["Stop", "Fault", "Done"].map((header) => ({ header }));
   const rows = (heading: string) => [

@@ -497,7 +497,7 @@ function addSheet(
     );
     return { least: figures, texts, isToFillIn: boxes.includes(index) };
   };
-  /** What the longest heading of a section lacks beside its own cell goes to that one. */
+  /** What the longest heading of a section lacks beside its own cell goes to that one. On a wall, a long one has several lines. */
   const withSections = (widths: readonly number[]) => {
     const roomy = [...widths];
     for (const at of marks.keys())
@@ -505,8 +505,11 @@ function addSheet(
         const end = endOfCell(at, index);
         if (end === index + 1 || columns[index]?.width) continue;
         const [own = 0, text] = [roomy[index], String(valueIn(rows[at]?.[index]))];
-        const lacking = widthOfText(text) - sumOf(roomy.slice(index, end));
-        if (lacking + BESIDE_FIGURE > 0) roomy[index] = Math.max(own, columnWidth(own + lacking));
+        const room = sumOf(roomy.slice(index, end));
+        const lacking = widthOfText(text) - room;
+        const isInLines = isForWall && widthForLines(room, [text], widthOfText) === room;
+        if (lacking + BESIDE_FIGURE > 0 && !isInLines)
+          roomy[index] = Math.max(own, columnWidth(own + lacking));
       }
     return roomy;
   };
@@ -515,8 +518,9 @@ function addSheet(
     const cell = filled[index]?.cells[row];
     if (!cell) return 1;
     const room = sumOf(widths.slice(index, endOfCell(row - 1, index)));
-    // In several lines, a text stays in its own cell.
-    return linesOf(cell, room, widthOfText) === 1 ? 1 : linesOf(cell, widths[index] ?? 0, widthOfText);
+    const lines = linesOf(cell, room, widthOfText);
+    // In several lines, a text stays in its own cell, unless that is joined to those beside it.
+    return lines === 1 || isForWall ? lines : linesOf(cell, widths[index] ?? 0, widthOfText);
   };
   const legible = legibleWidths(given, needOf, isForWall);
   const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
@@ -621,6 +625,7 @@ function addSheet(
     const target = worksheet.getRow(top + row);
     let lines = 1;
     let endOfHeading = 0;
+    const joined: [first: number, last: number][] = [];
     for (const [index, { cells, format, side, isFigures, isWords }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
@@ -682,7 +687,9 @@ function addSheet(
         figuresRounded.push({ column: index + 1, row: top + row });
       place.value = stored === typed ? (isBesideHeading ? null : text) : stored;
       place.style = styles[kind];
+      if (isForWall && wrapText && isHeadingBeside) joined.push([index + 1, endOfHeading]);
     }
+    for (const [first, last] of joined) worksheet.mergeCellsWithoutStyle(top + row, first, top + row, last);
     if (role === "body") linesOfRows.push(lines);
     target.height = rowHeight(top + row, role === "body" ? Math.max(lines, sheet.lines) : lines);
     height += target.height;
