@@ -51,6 +51,7 @@ import { replaceInNumbering } from "../word/numbering-texts.ts";
 import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
+import { renewSavedPages } from "../word/saved-pages.ts";
 import { subClausesOf } from "../word/sub-clauses.ts";
 import { watchTranslated } from "../word/translated-references.ts";
 import { romanOf } from "../word/typed-numbers.ts";
@@ -413,6 +414,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
   namedFormulas.close(await textPartsOf(file));
   closeSigns(await textPartsOf(file));
+  if (extension === ".docx" && !author) await renewSavedPages(file);
   const content = await file.save();
   const written = await writeChanged(output, content, { file: source, content: former });
   if (everywhere) noteTakenOut(output, content, former);

@@ -16,6 +16,7 @@ import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { replaceText } from "../templates/replace-text.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 test.skipIf(process.platform === "win32")(
@@ -86,7 +87,7 @@ test.skipIf(process.platform === "win32")(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "a table of contents put into somebody's report has the pages that are printed there (needs LibreOffice)",
+  "a table of contents put into somebody's report has the pages that are printed there, also after a change (needs LibreOffice)",
   async () => {
     const cwd = scratchFolder();
     const chapter = (text: string) =>
@@ -104,12 +105,18 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(JSON.parse((await runCommand(makeWordDocument, { cwd, args })).stdout)).toMatchObject({
       note: expect.stringContaining("Word offers to renew it"),
     });
-    const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
-    const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
-    const lines = xml
-      .replace(/<w:instrText.*?<\/w:instrText>/gs, "")
-      .match(/<w:hyperlink.*?<\/w:hyperlink>/gs);
-    expect(lines?.map((line) => line.replace(/<[^>]+>/g, ""))).toEqual(["Summary2", "Lakes1", "Seas2"]);
+    const lines = async (name: string) => {
+      const made = await JSZip.loadAsync(readFileSync(path.join(cwd, name)));
+      const xml = (await made.file("word/document.xml")?.async("string")) ?? "";
+      const links = xml
+        .replace(/<w:instrText.*?<\/w:instrText>/gs, "")
+        .match(/<w:hyperlink.*?<\/w:hyperlink>/gs);
+      return links?.map((line) => line.replace(/<[^>]+>/g, ""));
+    };
+    expect(await lines("b.docx")).toEqual(["Summary2", "Lakes1", "Seas2"]);
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Lakes: "Rivers\nLakes" }));
+    await runCommand(replaceText, { cwd, args: ["b.docx", "c.json", "d.docx"] });
+    expect(await lines("d.docx")).toEqual(["Summary2", "Rivers1", "Lakes2", "Seas3"]);
   },
   60_000,
 );

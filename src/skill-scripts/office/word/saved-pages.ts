@@ -1,19 +1,20 @@
 /* Word counts the pages of a new table of contents when it is told to. Programs that never do show what is saved there. */
 import { DOMParser, type Element } from "@xmldom/xmldom";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
-import { convertWithLibreOffice } from "../libre-office.ts";
+import { convertWithLibreOffice, DRAFT_LIMIT_MS, timeLimitMs } from "../libre-office.ts";
 import { OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { nearest, setText } from "../templates/paragraphs.ts";
 import { bodyOf, MAIN } from "./blocks.ts";
 import { fieldsIn } from "./fields.ts";
 
-/** As LibreOffice counts them for the new `lines`. Where it is missing or can't tell, they stay as they are. */
+/** As LibreOffice counts them for these `lines`. Where it is missing or can't tell, they stay as they are. */
 export async function savePages(file: OfficePackage, lines: readonly Element[]): Promise<void> {
-  const isNew = new Set<Element | null>(lines);
+  const given = new Set<Element | null>(lines);
   const pages = fieldsIn(await file.part(MAIN)).filter(
-    ({ mark, instruction }) => /^\s*PAGEREF\s/.test(instruction) && isNew.has(nearest(mark, ["p"])),
+    ({ mark, instruction }) => /^\s*PAGEREF\s/.test(instruction) && given.has(nearest(mark, ["p"])),
   );
+  if (!pages.length) return;
   const draft = await OfficePackage.open(await file.save({ isPacked: false }), "draft.docx");
   const document = await draft.part(MAIN);
   const mark = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`;
@@ -27,13 +28,22 @@ export async function savePages(file: OfficePackage, lines: readonly Element[]):
   const body = bodyOf(document);
   const { lastChild } = body;
   body.insertBefore(document.importNode(list, true), lastChild?.localName === "sectPr" ? lastChild : null);
-  const printed = await convertWithLibreOffice(await draft.save(), { from: ".docx", to: ".pdf" }, process.env)
+  const endsAt = Date.now() + Math.min(DRAFT_LIMIT_MS, timeLimitMs(process.env));
+  const formats = { from: ".docx", to: ".pdf", endsAt };
+  const printed = await convertWithLibreOffice(await draft.save(), formats, process.env)
     .then(textIn)
     .catch(() => "");
-  for (const [, index, page = ""] of printed.matchAll(/§(\d+)=(\w+);/g)) {
-    const [piece] = pages[Number(index)]?.pieces ?? [];
-    if (piece) setText(piece, page);
-  }
+  for (const [, index, page = ""] of printed.matchAll(/§(\d+)=(\w+);/g))
+    for (const [at, piece] of pages[Number(index)]?.pieces.entries() ?? []) setText(piece, at ? "" : page);
+}
+
+/** After a change of the text. Contents that Word is not told to renew keep the numbers that it has counted itself. */
+export async function renewSavedPages(file: OfficePackage): Promise<void> {
+  const contents = fieldsIn(await file.part(MAIN)).filter(
+    ({ mark, instruction }) => /^\s*TOC\s/i.test(instruction) && mark.getAttribute("w:dirty") === "true",
+  );
+  const lines = contents.flatMap(({ pieces }) => pieces.flatMap((piece) => nearest(piece, ["p"]) ?? []));
+  if (lines.length) await savePages(file, lines);
 }
 
 async function textIn(pdf: Buffer): Promise<string> {
