@@ -103,3 +103,27 @@ test("without any running text a new sentence has the document's own look, and a
       list.toSpliced(place, 0, "Entry: Ink"),
     );
 });
+
+test.each([
+  ["below the last answers", "", "", "A．大\tB．2 m"],
+  ["above another question", "", "above", "A．2 m\tB．大"],
+  ["with a line for each answer", "", "above", "A．大\nB．2 m"],
+  ["with typed numbers", "typed", "above", "A．2 m\tB．大"],
+])("a new question and its answers look like the others: %s", async (_, isTyped, isAbove, answers) => {
+  // Without a typed number, their style has Word count them.
+  const [style, questions] = isTyped
+    ? ["", ["1．摆长", "2．周期", "3．半径"]]
+    : ["Question: ", ["摆长（　　）", "周期（　　）", "半径（　　）"]];
+  const [first, second, added] = questions as [string, string, string];
+  const last = "A．偏大 B．不变";
+  const paper = [
+    ...["Heading1: 选择题", `${style}${first}`, "Answers: A．10 N B．20 N", `${style}${second}`],
+    ...[`Answers: ${last}`, "Heading1: 计算题", `${style}求距离。`],
+  ];
+  const lines = `${added}\n${answers}`;
+  const changes = isAbove ? { [second]: `${lines}\n${second}` } : { [last]: `${last}\n${lines}` };
+  const made = answers.split("\n").map((line) => `Answers: ${line.replace("\t", "")}`);
+  expect(await changedWith(paper, changes)).toEqual({
+    texts: paper.toSpliced(isAbove ? 3 : 5, 0, `${style}${added}`, ...made),
+  });
+});

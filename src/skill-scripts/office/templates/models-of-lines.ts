@@ -111,6 +111,17 @@ interface Place {
   readonly usual: (line: string, index: number) => Element;
 }
 
+/** "C．不变" and "c) 5 m", where neither is "C" a hundred, nor does the mark belong to what follows. "a.m." is none. */
+const LETTERED = /^\s*([A-H])\s?([.．、)）])(?!\p{L}[.．])/iu;
+
+function kindOf(line: string): string {
+  const [, letter = "", mark = ""] = LETTERED.exec(line) ?? [];
+  return letter ? `${letter < "a" ? "A" : "a"}${mark.normalize("NFKC")}` : kindOfNumber(line);
+}
+
+/** The first of the answers to a question, which may all stand in one line. */
+const beginsAnswers = (line = "") => /^a$/i.test(LETTERED.exec(line)?.[1] ?? "");
+
 interface Numbered {
   readonly paragraph: Element;
   readonly text: string;
@@ -124,7 +135,7 @@ const numberedIn = (parent: Element): Numbered[] =>
     .filter((one) => one.localName === "p" && textOf(one).trim())
     .map((paragraph) => {
       const text = textOf(paragraph);
-      return { paragraph, text, kind: kindOfNumber(text) };
+      return { paragraph, text, kind: kindOf(text) };
     });
 
 const isToWriteOn = (text: string) => /^\s*[_.…]{4,}\s*$/.test(text);
@@ -150,12 +161,16 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     return known;
   };
   // Without a number, what is no sentence may be a signature as well.
-  const nearestFor = (line: string, kind: string, kindAbove: string) => {
+  const nearestFor = (line: string, kind: string, kindAbove: string, isQuestion: boolean) => {
     const here = all().findIndex(({ paragraph }) => paragraph === beside);
     const places = all().flatMap((one, index) => {
       const isBelowSame = all()[index - 1]?.kind === kindAbove;
       const isLike = isSentence(one.text) === isSentence(line);
-      const fits = one.kind === kind && (kind || (isSentence(one.text) && (isLike || isBelowSame)));
+      const fits =
+        one.kind === kind &&
+        (isQuestion
+          ? beginsAnswers(all()[index + 1]?.text)
+          : kind || (isSentence(one.text) && (isLike || isBelowSame)));
       return fits ? { ...one, isLike, isBelowSame, distance: Math.abs(index - here) } : [];
     });
     const [nearest] = places.sort(
@@ -166,18 +181,21 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     );
     return nearest?.paragraph;
   };
-  let kindAbove = above ? kindOfNumber(textOf(above)) : "";
+  let kindAbove = above ? kindOf(textOf(above)) : "";
   let like = place.like;
   return lines.map((signed, index) => {
     const line = signed.replace(SIGNS, "");
     if (isToWriteOn(line)) return lineToWriteOn(beside);
-    const kind = kindOfNumber(line);
-    if (kind !== kindAbove) like = nearestFor(line, kind, kindAbove);
+    const kind = kindOf(line);
+    // Word may count the questions, so that only the answers below tell which lines they are.
+    const question = beginsAnswers(lines[index + 1]) && nearestFor(line, kind, kindAbove, true);
+    if (question) like = question;
+    else if (kind !== kindAbove) like = nearestFor(line, kind, kindAbove, false);
     // Where others have numbers, what stands below a heading without one is a text.
     kindAbove = hasHeading(signed) && all().some((one) => one.kind) ? HEADING : kind;
     const model = like ?? usual(line, index);
     const words = textOf(model);
-    const isAlike = kindOfNumber(words) === kind && (kind || isSentence(words) === isSentence(line));
+    const isAlike = kindOf(words) === kind && (kind || isSentence(words) === isSentence(line));
     // A sentence that looks as most of the text does is one of it.
     const isText = () =>
       isSentence(line) && lookOf(model) === mostOf(all(), lookIn, ({ text }) => text.length);
@@ -235,6 +253,6 @@ export function modelsAbove(next: Element, lines: readonly string[], unclear: Un
 export function modelsBelow(paragraph: Element, lines: readonly string[], unclear: UnclearLooks): Element[] {
   const text = textNear(paragraph);
   // One that has a number as the heading does counts on from it.
-  const usual = (line: string) => (text && !kindOfNumber(line) ? text : paragraph);
+  const usual = (line: string) => (text && !kindOf(line) ? text : paragraph);
   return modelsOf(lines, { beside: paragraph, above: paragraph, like: undefined, usual }, unclear);
 }
