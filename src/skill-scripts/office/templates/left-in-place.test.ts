@@ -177,3 +177,11 @@ test("nothing is written where a table goes by its number and is to come in else
     message: expect.stringContaining("the line right beside it"),
   });
 });
+
+test("a question with a formula in it has its answers below it still when another comes before it", async () => {
+  const change = await desk("1. Way|A|2. Time|=t|3. Mass|A");
+  const { answer } = await change({ "2. Time": "2. Time $t$" }, "a.docx", "b.docx");
+  expect(answer.ok).toBe(true);
+  const next = await change({ "2. Time": "2. Speed\nA\n3. Time" }, "b.docx", "c.docx");
+  expect(next.answer).not.toHaveProperty("leftInOldPlace");
+});

@@ -79,8 +79,12 @@ async function readText(file: OfficePackage): Promise<Reading> {
   return {
     ...{ blocks, places, kindOf },
     shownIn: (block) => (block && places.has(block) ? shown(block) : ""),
-    // "(3.1)" stands beside a formula as well.
-    isClause: keeping((one) => kindOf(one) === HEADING || (!hasFormula(one) && kindOf(one) !== "")),
+    // "(3.1)" stands beside a formula as well, but with no words.
+    isClause: keeping(
+      (one) =>
+        kindOf(one) === HEADING ||
+        (kindOf(one) !== "" && (!hasFormula(one) || wordsBehindNumber(shown(one)) !== "")),
+    ),
     *linesAbove(block) {
       for (let place = places.get(block) ?? -1; place >= 0; place -= 1) {
         const one = blocks[place];
