@@ -75,3 +75,26 @@ test.each([
 ])("whoever writes a contract that %s is told how Word counts its clauses", async (_, text, told) => {
   expect((await contractOf(text)).told).toContain(told);
 });
+
+test.each([
+  ["go on from those above", 3, expect.stringContaining("replace_text.cjs")],
+  ["begin anew", 1, undefined],
+])(
+  "new questions within a paper are named where they %s, since Word counts them apart",
+  async (_, from, told) => {
+    const cwd = scratchFolder();
+    const at = (name: string) => path.join(cwd, name);
+    const question = (text: string) =>
+      new Paragraph({ text, numbering: { reference: "questions", level: 0 } });
+    const children = [question("Why?"), question("Where?"), new Paragraph("Sums"), question("How many?")];
+    const numbering = { config: [{ reference: "questions", levels: LEVELS.slice(0, 1) }] };
+    writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ numbering, sections: [{ children }] })));
+    writeFileSync(
+      at("a.md"),
+      `---\ntitle: none\nafter: Where?\nbefore: Sums\n---\n${from}. Who?\n${from + 1}. When?`,
+    );
+    const args = ["a.md", "b.docx", "--template", "a.docx"];
+    const { stdout } = await runCommand(makeWordDocument, { cwd, args });
+    expect(JSON.parse(stdout).clausesNotNumbered).toEqual(told);
+  },
+);

@@ -10,6 +10,7 @@ import { bodyOf, childOf, childrenOf, isListed, piecesOf, shortened } from "./bl
 import { clauseCounterOf, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { type Look, lookOf, wear } from "./dressed-paragraphs.ts";
 import { isInFile } from "./marks-in-text.ts";
+import { numbersOf } from "./numbered-things.ts";
 import { wordsOfContents } from "./place-of-text.ts";
 
 interface Kind {
@@ -32,6 +33,10 @@ const NOT_NUMBERED = (labels: readonly string[]) =>
 
 const LEFT_TYPED = (lines: readonly string[]) =>
   `These begin with another number than Word counts next, so it stays typed there: ${lines.map(shortened).join(" | ")}. Where they are clauses, mend the order of their numbers in the text and make it again.`;
+
+const COUNTED_APART = (lines: readonly string[]) =>
+  `These were to count on from the template's own list, but are a list of their own, so what follows them there has the same numbers again: ${lines.map(shortened).join(" | ")}. ` +
+  "Add them to the template with replace_text.cjs instead, without typed numbers: new lines look like the others there, and Word counts them all.";
 
 /** "2.3" and "(b)" are written as "1.1" and "(a)" are. */
 const formOf = (text: string) =>
@@ -62,11 +67,25 @@ export async function watchClauses(
 
   return async () => {
     const numberOf = await clauseCounterOf(form);
-    if (!isOfClauses || !numberOf) return {};
+    if (!numberOf) return {};
     const labelOf = ({ probe }: Kind) => numberOf(probe)?.label.trim() ?? "";
     const kindFor = (isMeant: (label: string) => boolean) =>
       [...kinds.values()].find((kind) => labelOf(kind) && isMeant(labelOf(kind)));
     const lists = new Set([...kinds.values()].map(({ list }) => list));
+    if (!isOfClauses) {
+      const apart: string[] = [];
+      const begun = new Set(lists);
+      for (const paragraph of await paragraphs()) {
+        const due = [...kinds.values()].map(labelOf);
+        const { label = "", list = "" } = numberOf(paragraph) ?? {};
+        const isFirst = !old.has(paragraph) && !begun.has(list);
+        begun.add(list);
+        // Most lists begin anew, and are meant to.
+        if (isFirst && Number(numbersOf(label)[0]) > 1 && due.includes(label.trim()))
+          apart.push(textOfParagraph(paragraph));
+      }
+      return apart.length ? { clausesNotNumbered: COUNTED_APART(apart.slice(0, MAX_SHOWN)) } : {};
+    }
     /** What the outermost points of a list have become, whose own points are a level below. */
     let outer: Kind | undefined;
     let [texts, numbered, isAnySet] = [0, 0, false];
