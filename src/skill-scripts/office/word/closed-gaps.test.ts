@@ -19,16 +19,29 @@ test.each([
   expect(gapsSince(row(before), row(now))).toEqual(expected);
 });
 
-test("with one clause out and another in further down, all are named that have to count on", async () => {
+/** Runs the changes in a file with these lines. */
+async function deskWith(lines: readonly string[]) {
   const cwd = scratchFolder();
-  const lines = ["Lease", "1. Flat", "See clause 4.", "2. Pets", "3. Access", "4. Law", "English."];
   const children = lines.map((line) => new Paragraph(line));
   writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
-  const change = async (changes: Record<string, string>, files: string) => {
+  return async (changes: Record<string, string>, files: string) => {
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
     const args = files.replace(" ", " c.json ").split(" ");
     return JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
   };
+}
+
+test("no question is to close a gap in which others stand that begin with their points", async () => {
+  const choices = ["一、选择题", "1．摆长", "A．大", "2．周期", "A．大", "二、实验题", "三、计算题"];
+  const change = await deskWith([...choices, "4．（12分）求距离。", "5．（16分）求半径。", "3．填表"]);
+  const changes = { "4．（12分）": "3．（12分）", "5．（16分）": "4．（16分）", "3．填表": "5．填表" };
+  expect(await change(changes, "a.docx b.docx")).not.toHaveProperty("numbersToRenew");
+});
+
+test("with one clause out and another in further down, all are named that have to count on", async () => {
+  const change = await deskWith([
+    ...["Lease", "1. Flat", "See clause 4.", "2. Pets", "3. Access", "4. Law", "English."],
+  ]);
   const exchange = { "2. Pets": "", "4. Law": "4. Notices\nIn writing.\n5. Law" };
   const answer = await change(exchange, "a.docx b.docx");
   expect(answer.numbersToRenew).toEqual({ "3 – 5": "2 – 4" });

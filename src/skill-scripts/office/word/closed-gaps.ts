@@ -45,16 +45,23 @@ function rowsIn(clauses: ReadonlyMap<Element, TypedClause>, all: ReadonlyMap<Ele
   return rows;
 }
 
+/** Whether one of the lines begins with it. "6.5 t" has another number. */
+const isBegunWith = (label: string, lines: readonly string[]) =>
+  lines.some((line) => line.startsWith(label) && /^\p{P}(?!\p{N})/u.test(line.slice(label.length)));
+
 /**
  * The clauses as they are `counted` on, with those behind a new gap moved up: who takes one out and puts another in further down
- * may have given that, and all behind it, numbers that are too high.
+ * may have given that, and all behind it, numbers that are too high. Among the `texts`, a line that is not known as a clause may have
+ * the missing number, as "7．（12分）" does.
  */
 export function withoutNewGaps(
   before: ReadonlyMap<Element, TypedClause>,
   now: ReadonlyMap<Element, TypedClause>,
   counted: ReadonlyMap<Element, ClauseNumber>,
+  texts: ReadonlyMap<Element, { readonly shown: string }>,
 ): Map<Element, ClauseNumber> {
   const labels = new Map(counted);
+  const others = [...texts].flatMap(([one, { shown }]) => (now.has(one) ? [] : shown.trim()));
   const countOf = (one: Element) => Number(numbersOf(counted.get(one)?.label ?? "").at(-1));
   const all = new Map([...before.keys(), ...now.keys()].map((one, place) => [one, place]));
   const rowsBefore = rowsIn(before, all);
@@ -67,7 +74,7 @@ export function withoutNewGaps(
       ? gapsSince(
           new Map(old.map(([one, { number }]) => [one, number])),
           new Map(row.map(([one]) => [one, countOf(one)])),
-        ).filter((gap) => !isTwice(gap - 1))
+        ).filter((gap) => !isTwice(gap - 1) && !row.some(([, { as }]) => isBegunWith(as(gap), others)))
       : [];
     for (const [paragraph, clause] of gaps.length ? row : []) {
       const count = countOf(paragraph);

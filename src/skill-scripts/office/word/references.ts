@@ -349,7 +349,7 @@ export async function watchReferences(
       without(typedHereAlone, inWords.now),
     ];
     const paragraphs = [...texts.keys()].map(wasAt);
-    const typedCounted = withoutNewGaps(typedClauses, typedNow, countedOn(typedClauses, typedNow));
+    const typedCounted = withoutNewGaps(typedClauses, typedNow, countedOn(typedClauses, typedNow), textsNow);
     for (const [one, clause] of subClausesDue(
       { before: typedClauses, now: typedNow },
       {
