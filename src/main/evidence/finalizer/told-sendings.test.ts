@@ -99,6 +99,28 @@ it("asks about a mail that the assistant had offered, and tells the next turn th
   expect(assessment?.unsupportedClaims).toEqual(["something was sent to somebody, although nothing was"]);
 });
 
+const FROM_PAT = call(
+  "mail_read_mail",
+  { uid: 2 },
+  '{"message":{"from":"Pat Winnow <pat@pies.test>","to":"Ann Marsh <ann@a.test>","text":"What is the fee for the poster?"}}',
+);
+
+it.each<[string, string, ToolRecord[][], boolean]>([
+  ["answer pat, and start a list", "Pat has her answer.", [[FROM_PAT, SCRIPT]], true],
+  ["هدى مناوبتها الصبح، صحّح لها الموعد", "صار عندها الموعد الصحيح.", [[PRIYA], [SCRIPT]], true],
+  ["换一下，跟她们说一声", "换好了，两个人都知道了。", [[LI], [SCRIPT]], true],
+  ["get back to pat", "Done.", [[FROM_PAT], [], [SCRIPT]], true],
+  ["换一下，跟王经理说一声", "换好了。", [[LI], [], [SCRIPT]], true],
+  ["add her, and say yes to her", "Added, and Pat knows.", [[FROM_PAT], [], [SCRIPT]], true],
+  ["make the letters of the poster bigger", "They are bigger.", [[FROM_PAT], [], [SCRIPT]], false],
+  ["get back to pat", "Done.", [[SCRIPT], [SCRIPT]], false],
+])("asks whether %j wished for a mail by what the conversation had to do with mails", (...given) => {
+  const [userText, assistant, turns, isAsked] = given;
+  const turn = { userText, assistant, tools: turns.at(-1) ?? [], inputFiles: [] };
+  const turnsSoFar = () => turns.map((tools) => ({ tools }));
+  expect(whenToCheck({ ...turn, turnsSoFar })).toBe(isAsked ? "later" : null);
+});
+
 it("lets the model compare the number of recipients with that of the answer", async () => {
   const newsletter = call("mail_send_mail", { bcc: "li@a.test, wu@a.test", subject: "News" }, '{"ok":true}');
   const { asked } = await look("mail it to the members", "Sent to all 3 members.", [newsletter]);

@@ -1,12 +1,13 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
+import { ownToolOf } from "../../../shared/turn/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { requestEdges } from "../../words/index.ts";
 import { spokenSentencesOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { type Deeds, wentWell } from "../ledger/attempts.ts";
 import { addressesForNote, isSend, recipientsOf } from "../ledger/mail-calls.ts";
-import { jsonText } from "../ledger/tool-outcome.ts";
-import type { AnswerRequest } from "./answer-request.ts";
+import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
+import { type AnswerRequest, earlierTurns } from "./answer-request.ts";
 import { type Doubt, offerBefore } from "./doubts.ts";
 import {
   didSomething,
@@ -28,14 +29,14 @@ const NONE_SENT: Doubt = {
   statement: `The answer leaves the user to believe that something was sent to somebody for this request, as by mail, and none of the calls can have sent it. True where it tells so in whatever words, as in “Ann has it now”, and where \`user_request\` asks the assistant to send it and the answer neither says that this is still to be done nor asks about it. (${NOT_MEANT})`,
 };
 
+type ToldTurn = Pick<AnswerRequest, "assistant" | "userText" | "turnsSoFar"> & Deeds;
+
 /**
  * What an answer may tell as sent in a turn that did something else, as "I corrected the list and sent it to Ann" after a
  * script, or that more people got a mail than its calls have reached. Where the user may have wished for a mail and none
  * went, the model looks at the answer whatever its words.
  */
-export function doubtedSendings(
-  turn: Pick<AnswerRequest, "assistant" | "userText" | "turnsSoFar"> & Deeds,
-): Doubt[] {
+export function doubtedSendings(turn: ToldTurn): Doubt[] {
   // Both of these raise a question of their own.
   if (!didSomething(turn.tools) || unsentMails(turn.tools).length > 0) return [];
   const sentences = spokenSentencesOf(requestEdges(turn.assistant));
@@ -50,7 +51,28 @@ export function doubtedSendings(
     .map((sentence) => nothingSent(subjectOf(sentence)));
   // "Yes" wants what the assistant had offered.
   const wish = `${offerBefore(turn)}\n${requestEdges(turn.userText)}`;
-  return told.length > 0 || SAYS.wishedSent.occursIn(wish) ? [...told, NONE_SENT] : [];
+  const mayBeWished = SAYS.wishedSent.occursIn(wish) || isAmongMails(turn);
+  return told.length > 0 || mayBeWished ? [...told, NONE_SENT] : [];
+}
+
+/** A name, and what stands before the "@". */
+const CORRESPONDENT = /(?:[^"<>,;\\]{1,60}<)?[\w.+-]{1,60}@/g;
+
+/**
+ * Whether the turn or the one before it had to do with mails, or this one names somebody out of earlier ones. "Answer Pat"
+ * and "put it right for her" then wish for a mail, in words that no list has.
+ */
+function isAmongMails(turn: ToldTurn): boolean {
+  const before = earlierTurns(turn).map(({ tools = [] }) => tools);
+  const isOfMail = ({ name = "" }: ToolRecord) => ownToolOf(name)?.key === "mail";
+  if ([...turn.tools, ...(before.at(-1) ?? [])].some(isOfMail)) return true;
+  const mails = before.flat().filter(isOfMail);
+  const people = mails.flatMap(
+    ({ input, result }) => `${jsonText(input)}\n${toolResultText(result)}`.match(CORRESPONDENT) ?? [],
+  );
+  if (people.length === 0) return false;
+  const told = wordsIn(requestEdges(turn.assistant)).filter((word) => word.isCapital || word.hasNoCase);
+  return [...wordsIn(requestEdges(turn.userText)), ...told].some(wordIn(people.join("\n")));
 }
 
 function mailedOnly(mails: readonly ToolRecord[]): Doubt {
