@@ -2211,9 +2211,9 @@ it("holds a mail against a list that has only the names of those whose addresses
   const folder = path.join(dataFolderForTest(), "home", "Festival");
   mkdirSync(folder, { recursive: true });
   const files = {
-    "Rota.csv": "Saturday;9:00 to 13:00;Bea, Jo\nSaturday;12:00 to 16:00;Olu",
+    "Rota.csv": "Saturday;9:00 to 13:00;Bea, Jo, Kim, Olu B\nSaturday;12:00 to 16:00;Olu A",
     "Crew.csv":
-      "Name;Team;Address\nOlu Ade;Kitchen;k7@a.test\nBea Lund;Kitchen;k8@a.test\nJo Fry;Bar;k9@a.test",
+      "Name;Team;Address\nOlu Ade;Kitchen;k7@a.test\nBea Lund;Kitchen;k8@a.test\nJo Fry;Bar;k9@a.test\nOlu Bay;Bar;k6@a.test\nKim Day;Bar;k5@a.test",
     "Letter.txt": "Dear Olu,\nBea will meet you in the kitchen on Friday.",
   };
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
@@ -2225,7 +2225,7 @@ it("holds a mail against a list that has only the names of those whose addresses
     judge: async ({ texts: { list = "" }, statements }) => {
       lists.push(list);
       return statements.map(
-        (one) => list.includes("12:00 to 16:00\tOlu") && /for "k7@a\.test" another .*than `mail`/.test(one),
+        (one) => list.includes("12:00 to 16:00\tOlu A") && /for "k7@a\.test" another .*than `mail`/.test(one),
       );
     },
   });

@@ -78,7 +78,7 @@ const SPEAKS_AGAINST =
 
 const CONTRADICTS =
   "another sum, date, time, number or code than `mail` tells them for the same thing. Where it has no addresses, the name in `mail` tells what " +
-  "is theirs. (False for what only one of the two tells, for another way to write the same, for " +
+  "is theirs. (False for what only one of the two tells, for somebody else of the same first name, for another way to write the same, for " +
   "what `user_request` wants to be another one now, and where `mail` itself speaks of the difference.)";
 
 /** A letter or an invoice has one or two addresses. */
@@ -109,20 +109,24 @@ async function partsOfLists(
     found.push(...partsOf(text, peopleIn).map((part) => ({ ...part, file })));
   };
   const read = async () => {
-    const owners = new Map<string, readonly string[]>();
+    const owners = new Map<string, (readonly string[])[][]>();
     const others: { readonly file: string; readonly text: string }[] = [];
     for (const file of files) {
       const text = await textOf(file);
       if (mailAddressesIn(text).length < FEWEST_LISTED) others.push({ file, text });
       else {
         add(file, text, mailAddressesIn);
-        for (const [word, own] of ownersOfWords(text))
-          owners.set(word, [...(owners.get(word) ?? []), ...own]);
+        for (const [word, lines] of ownersOfWords(text))
+          owners.set(word, [...(owners.get(word) ?? []), lines]);
       }
     }
     // A rota has only names, and the addresses stand in another list.
-    const namedIn = (text: string) => distinct(wordsIn(text).flatMap((word) => owners.get(word) ?? []));
-    for (const { file, text } of others) if (namedIn(text).length >= FEWEST_LISTED) add(file, text, namedIn);
+    const namedIn = (text: string, mostLines: number) => {
+      const lists = wordsIn(text).flatMap((word) => owners.get(word) ?? []);
+      return distinct(lists.flatMap((lines) => (lines.length > mostLines ? [] : lines.flat())));
+    };
+    for (const { file, text } of others)
+      if (namedIn(text, 1).length >= FEWEST_LISTED) add(file, text, (line) => namedIn(line, MOST_NAMESAKES));
   };
   await withinTime(read(), LONGEST_READ_MS, () => undefined);
   return [...found];
@@ -130,12 +134,19 @@ async function partsOfLists(
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}{2,}/gu) ?? [];
 
-/** By each word of a list the addresses in its line. None for a word of several lines: mostly a name is left. */
-function ownersOfWords(list: string): ReadonlyMap<string, readonly string[]> {
-  const owners = new Map<string, readonly string[]>();
+/** "Tom S" and "Tom H" the model tells apart. A word of more lines is mostly a team or a place. */
+const MOST_NAMESAKES = 4;
+
+/** By each word of a list the addresses in each of its lines. */
+function ownersOfWords(list: string): ReadonlyMap<string, (readonly string[])[]> {
+  const owners = new Map<string, (readonly string[])[]>();
   for (const line of list.split("\n")) {
     const addresses = mailAddressesIn(line);
-    for (const word of distinct(wordsIn(line))) owners.set(word, owners.has(word) ? [] : addresses);
+    for (const word of distinct(wordsIn(line))) {
+      const lines = owners.get(word);
+      if (lines) lines.push(addresses);
+      else owners.set(word, [addresses]);
+    }
   }
   return owners;
 }
