@@ -97,15 +97,22 @@ const NAME_END = /(?=$|[\s"'`|,;:)])/g;
 export function fileNamesIn(args: unknown, directory: string): (candidate: Candidate) => boolean {
   const listed = new Map<string, ReadonlySet<string>>();
   let folders: readonly string[] | undefined;
+  function namesIn(folder: string): ReadonlySet<string> {
+    const names = listed.get(folder) ?? new Set(filesIn(folder));
+    listed.set(folder, names);
+    return names;
+  }
   function isFile(name: string): boolean {
     folders ??= foldersNamedIn(args, directory);
     const start = name.lastIndexOf("/") + 1;
-    return folders.some((around) => {
-      const folder = start > 0 ? path.resolve(around, name.slice(0, start)) : around;
-      const names = listed.get(folder) ?? new Set(filesIn(folder));
-      listed.set(folder, names);
-      return names.has(name.slice(start));
-    });
+    const [first = ""] = name.split("/", 1);
+    const isFromElsewhere = path.isAbsolute(name) || /^\.\.?\//.test(name);
+    return folders.some(
+      (around) =>
+        // Hundreds of names are tried for a value in a long line, and most begin with no folder that is there.
+        (isFromElsewhere || namesIn(around).has(first)) &&
+        namesIn(path.resolve(around, name.slice(0, start))).has(name.slice(start)),
+    );
   }
   return ({ value, around: [before, after] }) => {
     // Conversations have folders there, with names of ours, as private files have one.
