@@ -575,10 +575,11 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   };
   if (isNews || isOwn || setBack) files.set(file, { ...known, ...now });
   else if (!isOther) Object.assign(known, { content: live.content, steps });
+  if (!isNews && !setBack) return [];
   const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
   const left = leftByCalls.use(file);
   const isTask = left.content === live.content && left.conversation !== conversationOf(sessionID);
-  return isNews || setBack ? [{ file, changedAt, isFromCall, isTask, isUnnamed, moved }] : [];
+  return [{ file, changedAt, isFromCall, isTask, isUnnamed, moved }];
 }
 
 /** Of a file that has not come up since the model was told of its change. */
@@ -725,9 +726,8 @@ function describe(news: readonly News[], directory: string): string {
     : "";
   const fromCall = whatBecame(named.filter(({ isFromCall }) => isFromCall));
   const whoDidWhat = (some: readonly News[]) => {
-    const [byTasks, byOthers] = [true, false].map((isOfTask) =>
-      whatBecame(some.filter(({ isTask = false }) => isTask === isOfTask)),
-    );
+    const byOthers = whatBecame(some.filter(({ isTask }) => !isTask));
+    const byTasks = whatBecame(some.filter(({ isTask }) => isTask));
     const told = [
       byOthers && `the user or something that ran has ${byOthers}`,
       byTasks && `another conversation has ${byTasks}`,
