@@ -440,6 +440,8 @@ export function linesToldIn(
 function rowsToldIn(words: readonly string[], cells: RowCells) {
   const told = new Map<number, { readonly own: Set<Cell>; end: number }>();
   const places: { readonly row: number; readonly start: number; readonly end: number }[] = [];
+  // Of a text there are no rows, and of a table no lines.
+  if (cells.own.size === 0) return { told, places };
   for (const [at, word] of words.entries()) {
     const begun = [word, `${word} ${words[at + 1]}`].flatMap((start) => cells.own.get(start) ?? []);
     const found = begun.filter((cell) => cell.words.every((one, index) => words[at + index] === one));
