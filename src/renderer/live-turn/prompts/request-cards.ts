@@ -170,8 +170,8 @@ export function permissionCard(
   const destroys = DESTROYS.has(decisionReason);
   const warn = (text: string, isGrave = false) => card.append(stake(text, isGrave));
   const does = [decisionReason, ...alsoDoes].filter((reason) => STAKES.has(reason));
-  const isGrave = (reason: string) => Number(DESTROYS.has(reason));
-  for (const reason of does.toSorted((one, other) => isGrave(other) - isGrave(one))) {
+  const gravest = does.filter((reason) => DESTROYS.has(reason));
+  for (const reason of new Set([...gravest, ...does])) {
     const isOutside = reason === "deletes" && removedOutside !== undefined;
     // They stand below, one by one.
     const isList = reason === "opens_private" && Array.isArray(input?.paths);
