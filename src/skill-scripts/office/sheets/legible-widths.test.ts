@@ -378,6 +378,10 @@ test("a note in a timetable has several lines across it, and leaves its letters 
   const cell = sheet?.getCell("D15");
   expect([cell?.master.address, cell?.value, cell?.master.alignment.wrapText]).toEqual(["A15", note, true]);
   expect(sheet?.getRow(15).height).toBeGreaterThan(1.5 * (sheet?.getRow(14).height ?? 0));
+  // With so many cells, the file is written row by row.
+  const log = { name: "Log", columns: [{ header: "Passengers" }], rows: Array(100_001).fill([1]) };
+  const { workbook: large } = await madeWorkbook([...sheets, log]);
+  expect(large.getWorksheet("1")?.getCell("D15").master.value).toBe(note);
 });
 
 test("the heading of a section runs on over the empty cells beside it, and widens no column", async () => {

@@ -625,7 +625,6 @@ function addSheet(
     const target = worksheet.getRow(top + row);
     let lines = 1;
     let endOfHeading = 0;
-    const joined: [first: number, last: number][] = [];
     for (const [index, { cells, format, side, isFigures, isWords }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
@@ -685,11 +684,12 @@ function addSheet(
         isRoundedIn(NUMBER_FORMATS[cell.format ?? ""] ?? cell.format ?? "", stored)
       )
         figuresRounded.push({ column: index + 1, row: top + row });
-      place.value = stored === typed ? (isBesideHeading ? null : text) : stored;
+      // What a joined cell is given would go to the heading that it is a part of.
+      if (!place.isMerged) place.value = stored === typed ? (isBesideHeading ? null : text) : stored;
       place.style = styles[kind];
-      if (isForWall && wrapText && isHeadingBeside) joined.push([index + 1, endOfHeading]);
+      if (isForWall && wrapText && isHeadingBeside)
+        worksheet.mergeCells(top + row, index + 1, top + row, endOfHeading);
     }
-    for (const [first, last] of joined) worksheet.mergeCellsWithoutStyle(top + row, first, top + row, last);
     if (role === "body") linesOfRows.push(lines);
     target.height = rowHeight(top + row, role === "body" ? Math.max(lines, sheet.lines) : lines);
     height += target.height;
