@@ -211,6 +211,8 @@ export type PermissionRequest = {
    * for a number that nobody knows yet.
    */
   removedOutside?: number;
+  /** What a command that nothing holds may change or remove there. */
+  atRiskOutside?: string[];
   /** What the user keeps private and a write would open, by its names in `.ignore`. */
   opened?: string[];
   /** Of these, what the application has closed itself. */

@@ -26,7 +26,7 @@ import {
   takenAwayBy,
 } from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
-import { linksMadeBy } from "./shell/written-files.ts";
+import { isKnownWriter, linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext, RiskReason } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -319,6 +319,38 @@ export function countRemovedOutside(input: Input, { cwd = "" }: PermissionContex
   const places = patternsOf(outside).flatMap(placesMeantBy).filter(existsSync);
   return places.length > 0 ? countFiles(places) : null;
 }
+
+/** Each is looked for on the disk while the card waits. */
+const MOST_NAMES = 500;
+const LONGEST_NAME = 400;
+
+/**
+ * What a command that nothing holds may change or remove outside the workspace, as far as it is named. Of a script, or of a program
+ * that is not known, nobody can tell which of the places that it names it only reads. The paths may hold `*` and `?`.
+ */
+export function placesAtRiskOutside(input: Input, cwd: string): string[] {
+  const command = cwd ? readCall(input, cwd, homedir()) : null;
+  if (!command) return [];
+  const named = command.calls.flatMap(({ program, words, pathsOf }) => {
+    const isScript = SHELLS.has(program) || INTERPRETERS.has(program);
+    const isKnown = isReader(program) || isKnownWriter(program) || program === "cd";
+    if (isKnown && !isScript) return [];
+    const run = isScript ? readArguments(words).operands.slice(0, 1) : [];
+    const code = INTERPRETERS.has(program) ? command.foreignScripts : [];
+    return [...words, ...code.flatMap(pathsInCode)]
+      .filter((name) => name.length <= LONGEST_NAME && !run.includes(name))
+      .slice(0, MOST_NAMES)
+      .flatMap(pathsOf);
+  });
+  const there = patternsOf(named).filter((place) => placesMeantBy(place).some(existsSync));
+  const written = patternsOf(placesFreeToReach(command, { cwd }));
+  // A piece of a path, as ".." in code, is no place that is meant.
+  const isMeant = (place: string) => !isOpen(place, cwd) && !isFolderOrInside(place, cwd);
+  return withoutInner(distinct([...written, ...there.filter(isMeant)]));
+}
+
+/** Those that may lead out of the folder where it runs. */
+const pathsInCode = (code: string) => code.split(/["'`\n]/).filter((text) => /^(?:~|\.\.)?\/./.test(text));
 
 function countFiles(places: readonly string[]): number {
   const all = [...places];

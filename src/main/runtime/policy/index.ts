@@ -13,6 +13,7 @@ export {
   lossesOnServers,
   onlyMovesWithin,
   placesAskedAbout,
+  placesAtRiskOutside,
   placesNamedIn,
   placesTakenAway,
   processesEndedBy,

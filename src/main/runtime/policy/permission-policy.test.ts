@@ -30,6 +30,7 @@ import {
   onlyMovesWithin,
   permissionInput,
   placesAskedAbout,
+  placesAtRiskOutside,
   pushesOf,
   READS_PRIVATE,
   TELLS_MAIL,
@@ -589,12 +590,44 @@ it("counts for the card the files that a command removes outside the workspace",
       "rm -r ../desk/2019 old",
       "rm ../desk/*.txt",
       "git push && rm -rf ../desk",
+      "git push && find ../desk -delete",
+      "find ../desk -name '*.txt' -delete",
       'cd ../desk && rm -r "./$(cat name)"',
       "rm -r old",
       "rm -rf ../none",
       "mv ../desk/b.txt .",
     ].map(count),
-  ).toEqual([3, 1, 4, 0, null, null, null]);
+  ).toEqual([3, 1, 4, 4, 0, 0, null, null, null]);
+});
+
+it("finds what a command that runs free may change outside, and nothing that it only reads", () => {
+  const folder = folderForTest();
+  const cwd = path.join(folder, "app");
+  for (const place of ["app", "desk", "old"]) mkdirSync(path.join(folder, place));
+  for (const file of ["desk/a.txt", "clean.sh"]) writeFileSync(path.join(folder, file), "x");
+  const atRisk = (command: string) =>
+    placesAtRiskOutside({ command: `git push && ${command}` }, cwd).map((place) =>
+      path.relative(folder, place),
+    );
+  const atDesk = [
+    "find ../desk -delete",
+    "rsync -a --delete new/ ../desk",
+    "bash ../clean.sh ../desk",
+    "node -e \"fs.rmSync('../desk', { recursive: true })\"",
+    "python3 - <<'E'\nshutil.rmtree('../desk')\nE",
+  ];
+  expect(atDesk.map(atRisk)).toEqual(atDesk.map(() => ["desk"]));
+  expect(atRisk("find ../desk -name '*.txt' | xargs rm")).toEqual(["desk/*"]);
+  const reading = [
+    "cat ../desk/a.txt",
+    "find ../desk -name a.txt",
+    "cp ../desk/a.txt .",
+    "cd ../desk && ls",
+    "git -C ../old status",
+    "node ../clean.sh",
+    "node -e \"path.join('..', '/', '~')\"",
+  ];
+  expect(reading.map(atRisk)).toEqual(reading.map(() => []));
 });
 
 it.each([

@@ -279,7 +279,9 @@ function askToChange(
 
 /** In the workspace a version brings back a single file that was removed. Elsewhere the user has to know of it. */
 const riskAt = (outside: readonly string[], { calls }: CommandReading): RiskReason =>
-  calls.flatMap(removedBy).some((place) => outside.includes(place)) ? "deletes" : "changes_outside";
+  calls.flatMap(removedBy).some((removed) => outside.some((place) => isFolderOrInside(place, removed)))
+    ? "deletes"
+    : "changes_outside";
 
 /** Only a folder that is there can be opened: for one that is to be made, the folder in which that happens. */
 function folderAround(place: string): string {

@@ -954,6 +954,18 @@ describe("requests of the engine", () => {
     await later(() => expect(letGo).toHaveBeenCalledOnce());
   });
 
+  it("tell what a command may cost outside the workspace beside a push, and keep copies of that", async () => {
+    dataFolderForTest();
+    const holdUnkept = vi.fn(async () => async () => "");
+    const { runner, begin, draftsOf, later } = makeRunner({}, { keeper: { ...keeperOf([]), holdUnkept } });
+    const view = await begin("Push, and delete the old scans");
+    permission(view, "both", "git push && find /desk/scans -delete");
+    const payload = { decisionReason: "publishes", atRiskOutside: ["/desk/scans"] };
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject([{ payload }]));
+    runner.respondPermission("both", { allow: true });
+    await later(() => expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, ["/desk/scans"], expect.anything()));
+  });
+
   it("name the user's own work on the card of a push, and have the model commit first where more is open", async () => {
     dataFolderForTest();
     const taken: string[] = [];

@@ -377,6 +377,7 @@ export type CardFacts = Pick<
   | "closedByTovix"
   | "deletes"
   | "removedOutside"
+  | "atRiskOutside"
   | "endsJobs"
   | "alsoDoes"
   | "deletesOnServers"

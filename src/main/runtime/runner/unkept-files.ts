@@ -14,6 +14,7 @@ import {
   filesMovedBy,
   filesToProtect,
   type Judgement,
+  placesAtRiskOutside,
   placesTakenAway,
   SHELL_TOOLS,
 } from "../policy/index.ts";
@@ -153,7 +154,7 @@ export function careFor(
 export async function toldAfter(
   run: RunningTurn,
   subject: PermissionSubject,
-  { openFolders = [] }: Pick<PermissionReply, "openFolders">,
+  { openFolders = [], reach }: Pick<PermissionReply, "openFolders" | "reach">,
 ): Promise<Pick<PermissionReply, "tellAfter">> {
   const { collaborators, engine, turn } = run;
   const { keeper } = collaborators;
@@ -185,7 +186,10 @@ export async function toldAfter(
       tellAfter: async () => [isNews && NOTHING_KEPT, await packedSince(since)].filter(Boolean).join("\n"),
     };
   }
-  const places = [...filesMovedBy(input, cwd), ...placesTakenAway(input, cwd), ...openFolders];
+  // Only programs of ours run as "free".
+  const isHeld = reach === "confined" || reach === "free";
+  const atRisk = isHeld ? [] : placesAtRiskOutside(input, cwd);
+  const places = [...filesMovedBy(input, cwd), ...placesTakenAway(input, cwd), ...openFolders, ...atRisk];
   const { callId: id = "", toolName } = subject;
   const { turnStartedAt, payload } = turn;
   const started = { id, input, startsJob: COMMAND_TOOLS.includes(toolName.toLowerCase()) };

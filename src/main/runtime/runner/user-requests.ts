@@ -32,6 +32,7 @@ import {
   LISTS_PRIVATE,
   permissionInput,
   placesAskedAbout,
+  placesAtRiskOutside,
   privatePlacesOpened,
   processesEndedBy,
   READS_PRIVATE,
@@ -194,13 +195,16 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const largeFiles = withoutVersion ? (changed.length > 0 ? changed : run.turn.largeFiles) : [];
   const isAskedForThat = withoutVersion && judgement.verdict === "allow";
   const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
-  const places = isCommand ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run)) : null;
+  const asked = judge(run, subject);
+  const places = isCommand ? placesAskedAbout(subject.input, asked, contextOf(run)) : null;
+  const runsFree = isCommand && !places && asked.reach !== "confined";
+  const atRiskOutside = runsFree ? placesAtRiskOutside(subject.input, run.engine.cwd ?? "") : [];
   const removedOutside = isCommand ? countRemovedOutside(subject.input, contextOf(run)) : null;
   const deletesOnServers = isCommand ? deletedOnServers(subject.input, run.engine.cwd ?? "") : [];
   const risks = isCommand && decisionReason ? risksIn(subject.input, contextOf(run)) : [];
   // Who is told that a whole folder goes needs no word on its files.
   const told = decisionReason.includes("wipe") ? ["deletes"] : [decisionReason];
-  const alsoDoes = distinct([...(removedOutside ? ["deletes"] : []), ...risks]).filter(
+  const alsoDoes = distinct([...(removedOutside !== null ? ["deletes"] : []), ...risks]).filter(
     (risk) => !told.includes(risk),
   );
   const lostOnServers = isCommand ? lostByAuthor(subject.input, run.engine.cwd ?? "") : [];
@@ -233,6 +237,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...askedAgain(run, subject),
     ...places,
     ...(removedOutside !== null && { removedOutside }),
+    ...(atRiskOutside.length > 0 && { atRiskOutside }),
     ...(alsoDoes.length > 0 && { alsoDoes }),
     ...(deletesOnServers.length > 0 && { deletesOnServers }),
     ...(lostOnServers.length > 0 && { lostOnServers }),

@@ -668,6 +668,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
     const deletes = {
       decisionReason: "publishes",
       removedOutside: 23,
+      atRiskOutside: ["/desk/2019"],
       alsoDoes: ["deletes"],
       deletesOnServers: ["main", "old"],
       lostOnServers: [{ author: "Mira", count: 2, subject: "The fee is 2 euros" }],
@@ -729,6 +730,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
   for (const stake of [
     "with your own work in own.txt",
     "This publishes to a server",
+    "Outside the workspace, this may change or delete: /desk/2019",
     "Deleted on the server: main, old",
     "The server would lose commits: 2 by Mira (latest: “The fee is 2 euros”)",
     "may not be the assistant’s: list.json",

@@ -158,6 +158,7 @@ export function permissionCard(
     publishesUnfinished = [],
     publishesConflicts = [],
     removedOutside,
+    atRiskOutside = [],
     alsoDoes = [],
     deletesOnServers = [],
     lostOnServers = [],
@@ -185,6 +186,8 @@ export function permissionCard(
       DESTROYS.has(reason),
     );
   }
+  if (atRiskOutside.length > 0)
+    warn(t("permission.atRiskOutside", { names: tellNames(atRiskOutside.map(showHiddenSigns)) }));
   if (deletesOnServers.length > 0)
     warn(t("permission.deletesOnServers", { names: tellNames(deletesOnServers) }), destroys);
   if (lostOnServers.length > 0) {

@@ -8,7 +8,7 @@ import type { PlannedPush } from "../../../workspace/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
 import { findCommitted, mayCommitOpenWork } from "./committed-work.ts";
-import { UNKNOWN } from "./expansion.ts";
+import { SOME_NAME, UNKNOWN } from "./expansion.ts";
 import { findLostOnServer, forcesBranch, keepsCommits, type LostCommit } from "./forced-branches.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
@@ -377,8 +377,14 @@ export const placesThrownAwayIn = ({ calls }: CommandReading): string[] =>
       : [],
   );
 
-export const removedBy = ({ program, words, pathsOf }: ProgramCall): string[] =>
-  program === "rm" ? readArguments(words).operands.flatMap(pathsOf) : [];
+export function removedBy({ program, words, pathsOf }: ProgramCall): string[] {
+  if (program === "rm") return readArguments(words).operands.flatMap(pathsOf);
+  if (program !== "find" || !words.includes("-delete")) return [];
+  const folders = foldersSearched(words);
+  // Without a condition, it removes the folder too.
+  const isWhole = words.length === folders.length + 1;
+  return folders.flatMap(pathsOf).map((folder) => (isWhole ? folder : `${folder}/${SOME_NAME}`));
+}
 
 /** Where it takes files from, and where it puts them: what stands there is written over. */
 export function movedBy(call: ProgramCall): string[] {
