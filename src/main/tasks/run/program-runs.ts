@@ -15,6 +15,8 @@ const CODE = /[\s(){};]/;
 /** These only ask servers. For another program, an address without a path may be the one at which it starts a server. */
 const ASKS_SERVERS = /^(?:curl|wget)$/;
 const HAS_PATH = /^[^/?]+[/?]/;
+/** Up to the path, which code may put together. */
+const ADDRESSES = /https?:\/\/[^\s/?#"'`$<>(){}\\]+/gi;
 
 /**
  * Those of the programs that have run with a call: as a command, in a page that it opened, behind a server of this machine,
@@ -29,7 +31,7 @@ export function programsRunBy({ input }: ToolRecord, programs: readonly string[]
     ...calls.flatMap((call) => [...call.words, ...call.documents]),
   ];
   const url = textOf(input?.url);
-  const addresses = [url, page, ...words];
+  const addresses = [url, page, ...words, ...words.flatMap((word) => word.match(ADDRESSES) ?? [])];
   // Browsers and most others also take "localhost:8000".
   const asked = calls.flatMap(({ words: [program = "", ...rest] }) =>
     rest.filter((word) => ASKS_SERVERS.test(path.basename(program)) || HAS_PATH.test(word)),

@@ -214,6 +214,16 @@ it.each<[boolean, string, ToolRecord[]]>([
   [true, "a command asked its server", [write("app.ts"), bash("curl -s http://127.0.0.1:5000/api")]],
   [true, "the same without a scheme", [write("app.ts"), bash("curl -s 127.0.0.1:5000")]],
   [true, "another program asked it", [write("app.ts"), bash("npx autocannon 'localhost:5000/api?open'")]],
+  [
+    true,
+    "code in a command asked it",
+    [write("app.ts"), bash("node -e \"fetch('http://localhost:4731/api')\"")],
+  ],
+  [
+    true,
+    "the same with its port put in",
+    [write("app.ts"), bash("python3 -c \"get(f'http://localhost:{p}/')\"")],
+  ],
   [true, "the server's page was loaded anew", [SHOWN, write("app.ts"), RELOAD]],
   [false, "it was only looked at as it stood", [SHOWN, write("app.ts"), SHOWN]],
   [true, "a program that imports it ran", [write("fees.py"), write("main.py"), bash("python3 main.py")]],
