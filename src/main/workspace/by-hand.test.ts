@@ -115,3 +115,33 @@ it.each([
     ]);
   },
 );
+
+it("counts a renamed file among those that stay where the user has saved it just after the command, until the turn tells", async () => {
+  dataFolderForTest();
+  const folder = folderForTest();
+  const at = (name: string) => path.join(folder, name);
+  const names = ["a.ts", "b.ts", "c.ts"];
+  for (const name of names) writeFileSync(at(name), "bySku();\n");
+  const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+  const judge = judgeBy({ user: "Ada", command: "findArticle" });
+  const changes = recordChanges(folder, versions, () => null, judge);
+  const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+  const input = { command: "perl -pi -e s/bySku/findArticle/ $(git ls-files)" };
+  const letGo = await changes.holdUnkept(folder, [], {
+    ...{ sessionId: "s1", turnId: "t1", turnStartedAt },
+    ...{ id: "rename", input },
+  });
+  const begun = Date.now();
+  for (const name of names) writeFileSync(at(name), "findArticle();\n");
+  const ending = letGo();
+  // The clock for files may be behind.
+  const later = Date.now() + 20;
+  while (Date.now() < later);
+  writeFileSync(at("b.ts"), "findArticle();\n// Ask Ada\n");
+  await ending;
+  const listed = () => changes.openChanges("s1").map(({ fileName }) => fileName);
+  expect([listed(), changes.countUnclear("s1")]).toEqual([["a.ts", "c.ts"], 1]);
+  const work = { turnId: "t1", calls: [{ id: "rename", input, startedAt: begun, endedAt: Date.now() }] };
+  await changes.takeFolderChanges("s1", { ...work, baseline: () => null, names: () => false });
+  expect([listed().toSorted(), changes.countUnclear("s1")]).toEqual([names, 0]);
+});

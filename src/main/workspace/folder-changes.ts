@@ -88,12 +88,15 @@ export class FolderChanges {
       if (isJobs) return !naming.some((one) => one.beforeJobs.has(location));
       return naming.length > 0 ? false : null;
     };
+    const { justSaved } = this.#parts.records.of(sessionId);
     const callOf: Search["callOf"] = (location, { wasThere, movedTo }) => {
       const changedAt = lastChangeOf(location);
       if (this.#parts.makers.isByHand(location, changedAt)) return undefined;
       const maker = this.#parts.makers.of(location, calls);
       const isAlone = hasRunAlone(location);
-      if (isOfJob(location, changedAt) || isAlone === false || (maker && maker !== turnId)) return undefined;
+      if (isOfJob(location, changedAt) || (maker && maker !== turnId)) return undefined;
+      if (isRunning && wasThere && calls.every(({ endedAt }) => changedAt > endedAt)) justSaved.add(location);
+      if (isAlone === false) return undefined;
       if (isAlone === null || maker === null) return null;
       // Of a command that was still at work when another turn could not tell, its own end can.
       if (maker === UNCLEAR && !isRunning) return null;
@@ -220,6 +223,7 @@ export class FolderChanges {
       },
       isOwnTime: this.#parts.ownFiles.workIn(folder),
     });
+    if (!isRunning) justSaved.clear();
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     await this.#clearOnlyMade(sessionId, folder, work);
     if (!isBrokenOff && doubts.length > 0) {

@@ -57,6 +57,8 @@ interface ConversationChanges {
    * turn may have written then is in none of its changes, and stays when these are taken back.
    */
   readonly mixed: Map<string, string>;
+  /** Saved just after a command of the running turn: whether that had written there too, only the turn's end tells. */
+  readonly justSaved: Set<string>;
   /** Files that others have saved between the calls of a turn, each with its latest such turn. */
   readonly saved: Map<string, string>;
   /** New files of which nobody knows whether a turn of this or of another conversation has made them. No reject takes them away. */
@@ -153,6 +155,7 @@ export class RecordedChanges {
       beforeReject: [],
       rejected: new Map(),
       unclear: new Set(),
+      justSaved: new Set(),
       changes: open.map(
         ({ accepted, isMixed, isAccepted = false, isOwnGone = false, isSettled = false, ...kept }) => {
           const { workedSince: _, ...entry } = kept;

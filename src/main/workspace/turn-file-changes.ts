@@ -291,13 +291,15 @@ export class TurnFileChanges {
     return this.#review.open(sessionId);
   }
 
-  /** How many files stay whatever the user rejects, since another conversation may have made or changed them as well. */
+  /** How many files stay whatever the user rejects, since others may have made or changed them as well. */
   countUnclear(sessionId: string): number {
     const known = new Set(
       this.#records.conversations().flatMap(([, { changes }]) => changes.map(({ location }) => location)),
     );
-    const { unclear } = this.#records.of(sessionId);
-    return [...unclear].filter((location) => !known.has(location) && existsSync(location)).length;
+    const { unclear, justSaved } = this.#records.of(sessionId);
+    return distinct([...unclear, ...justSaved]).filter(
+      (location) => !known.has(location) && existsSync(location),
+    ).length;
   }
 
   removeAcceptedDiff(sessionId: string, filePath: string): void {
