@@ -1546,6 +1546,46 @@ it("names papers with a line of private notes, and none that only share a name, 
   expect(await findToldOf(folder, takeListedPlaces(folder), work)).toEqual(["report.pdf"]);
 });
 
+it("names papers that repeat a private sentence with a word more or less, and none for what many papers say", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  mkdirSync(folder, { recursive: true });
+  const put = (files: Readonly<Record<string, string>>) => {
+    for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
+  };
+  const footer = "Please call our office in Mill Lane if you have any questions about this letter";
+  const repeated = {
+    "start.txt": "Talk with Sam: took the price list of the kitchens home on a memory stick before he left!!",
+    "end.txt": "Kev Tranter saw the whole thing but will not give evidence. We need another witness.",
+    "middle.txt": "So Sam Tolley has already signed with Carrick Joinery, from 1 February.",
+    "chinese.txt": "会议记录：小明的父亲上个月打了他两次，需要跟进。",
+    "arabic.txt": "ملخص: والد الطالب ضربه مرتين في الشهر الماضي أمام إخوته. للمتابعة",
+  };
+  put({
+    "notes.txt": [
+      "He took the price list of the kitchens home on a memory stick before he left.",
+      "Kev Tranter saw the whole thing but will not give evidence against his brother-in-law.",
+      "Sam Tolley has already signed with Carrick Joinery as from 1 February.",
+      "老师说小明的父亲上个月打了他两次。",
+      "قالت المعلمة إن والد الطالب ضربه مرتين في الشهر الماضي أمام إخوته الصغار.",
+      `${footer}.`,
+    ].join("\n"),
+    ...repeated,
+    "short.txt": "Kev Tranter saw the whole thing. The price list of the kitchens is new. 小明的父亲来了。",
+    ...Object.fromEntries(
+      ["a", "b", "c", "d"].map((name) => [`${name}.txt`, `Dear ${name}\n${footer}, or write.`]),
+    ),
+    "e.txt": footer.replace("Please call", "Call").replace("this letter", "the bill"),
+  });
+  await look(folder);
+  put({ ".ignore": "# private\nnotes.txt\n" });
+  const found = await findToldOfListed(folder, "here");
+  expect(found.map(({ name }) => name).sort()).toEqual(Object.keys(repeated).sort());
+  // The model that judges them learns what stands openly, and no more of the private sentence.
+  expect(found.find(({ name }) => name === "end.txt")?.said).toEqual([
+    "kev tranter saw the whole thing but will not give evidence",
+  ]);
+});
+
 it("leaves the copy without wages open to all, with what is made of it, and closes the wages to all but their writer until the user opens them", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);

@@ -29,6 +29,11 @@ const PDF_START = "%PDF-";
 /** A bill has two or three lines, and the next one may have most of them. Of so short a table all must be there. */
 const FEWEST_SAME_ROWS = 4;
 const SEVERAL = 4;
+/** Words that follow each other in two texts, hardly by chance. In Chinese each letter is one. */
+const FEWEST_REPEATED = 8;
+/** Of a text without any commas and full stops, as some programs write down what was spoken. */
+const MOST_REPEATED = 50;
+const MOST_BEGUN_ALIKE = 20;
 const SHARED_TEXTS = "xl/sharedStrings.xml";
 const SHEETS = /^xl\/worksheets\//i;
 /** All else, such as comments, text boxes and charts, comes after these. */
@@ -383,11 +388,11 @@ export function cellsOfRows(text: string): RowCells {
   return { own, figures };
 }
 
-function addCell(own: Map<string, Cell[]>, cell: Cell): void {
+function addCell(own: Map<string, Cell[]>, cell: Cell, most = Number.POSITIVE_INFINITY): void {
   const start = cell.words.slice(0, 2).join(" ");
   const others = own.get(start);
-  if (others) others.push(cell);
-  else own.set(start, [cell]);
+  if (!others) own.set(start, [cell]);
+  else if (others.length < most) others.push(cell);
 }
 
 function rowsOfSheet(sheet: string) {
@@ -405,46 +410,60 @@ function rowsOfSheet(sheet: string) {
   return table.map((cells) => ({ cells, columns, withSums }));
 }
 
-/**
- * The lines of a text in the same way, such as a name with what is told of it. Each part stands for the name of its column. Left out are
- * rows of tables, which `cellsOfRows` reads.
- */
+/** The lines of a text in the same way, such as a name with what is told of it. Left out are rows of tables, which `cellsOfRows` reads. */
 export function cellsOfLines(text: string): RowCells {
   const lines = typedIn(text).split("\n");
   const all = lines.flatMap((line, row) =>
     (/[\t\f\v]/.test(line) ? [] : line.split(BETWEEN_PARTS)).map((part) => {
       const words = wordsIn(part);
-      return { row, column: words.join(" "), words };
+      return { cell: { row, column: "", words }, said: words.join(" ") };
     }),
   );
   const counts = new Map<string, number>();
-  for (const { column } of all) counts.set(column, (counts.get(column) ?? 0) + 1);
+  for (const { said } of all) counts.set(said, (counts.get(said) ?? 0) + 1);
+  const parts = all.flatMap(({ cell, said }) =>
+    counts.get(said) === 1 && SAYS_ENOUGH.test(said) ? cell : [],
+  );
+  // Who repeats a sentence may leave out how it begins.
+  const later = parts.flatMap((cell) =>
+    cell.words.slice(FEWEST_REPEATED).map((_word, before) => {
+      const words = cell.words.slice(before + 1, before + 1 + MOST_REPEATED);
+      return { ...cell, words };
+    }),
+  );
   const own = new Map<string, Cell[]>();
-  for (const cell of all.slice(0, MOST_COMPARED))
-    if (counts.get(cell.column) === 1 && SAYS_ENOUGH.test(cell.column)) addCell(own, cell);
+  for (const cell of parts.slice(0, MOST_COMPARED)) addCell(own, cell);
+  // Where a diary has nearly the same sentence each day, the next words tell them apart, and looking for all of them takes a minute.
+  for (const cell of later.slice(0, MOST_COMPARED)) addCell(own, cell, MOST_BEGUN_ALIKE);
   return { own, figures: new Map() };
 }
 
-/** What these words say of the lines of a text, by their numbers: two parts or more of each, or a whole sentence. */
+/** What these words say of the lines of a text, by their numbers: two parts or more of each, or much of a sentence. */
 export function linesToldIn(
   words: readonly string[],
   cells: RowCells,
 ): ReadonlyMap<number, readonly string[]> {
-  const { told } = rowsToldIn(words, cells);
-  const lines = [...told].map(([line, { own }]) => [line, [...own].map(({ column }) => column)] as const);
+  const { told } = rowsToldIn(words, cells, FEWEST_REPEATED);
+  const lines = [...told].map(
+    ([line, { own }]) => [line, distinct([...own].map((cell) => cell.words.join(" ")))] as const,
+  );
   const isSentence = (part: string) => LONG_SENTENCE.test(part.replaceAll(" ", ""));
   return new Map(lines.filter(([, parts]) => parts.length > 1 || parts.some(isSentence)));
 }
 
-/** What of each row stands in these words, and where. */
-function rowsToldIn(words: readonly string[], cells: RowCells) {
+/** What of each row stands in these words, and where. Of a long cell the `fewest` first words are enough. */
+function rowsToldIn(words: readonly string[], cells: RowCells, fewest = Number.POSITIVE_INFINITY) {
   const told = new Map<number, { readonly own: Set<Cell>; end: number }>();
   const places: { readonly row: number; readonly start: number; readonly end: number }[] = [];
   // Of a text there are no rows, and of a table no lines.
   if (cells.own.size === 0) return { told, places };
   for (const [at, word] of words.entries()) {
     const begun = [word, `${word} ${words[at + 1]}`].flatMap((start) => cells.own.get(start) ?? []);
-    const found = begun.filter((cell) => cell.words.every((one, index) => words[at + index] === one));
+    const found = begun.flatMap((cell) => {
+      const end = cell.words.findIndex((one, index) => words[at + index] !== one);
+      if (end < 0) return cell;
+      return end < fewest ? [] : { ...cell, words: cell.words.slice(0, end) };
+    });
     for (const cell of found.toSorted((one, other) => other.words.length - one.words.length)) {
       const row = told.get(cell.row) ?? { own: new Set(), end: 0 };
       if (at < row.end) continue;

@@ -194,7 +194,8 @@ async function linesSaidBy(
   }
   const isSaidByFew = ([line, parts]: readonly [number, readonly string[]]) => {
     let more = FEW;
-    const saysAll = (others: readonly string[]) => parts.every((part) => others.includes(part));
+    const saysAll = (others: readonly string[]) =>
+      parts.every((part) => others.some((other) => other.includes(part)));
     return !saidOf.get(line)?.some((others) => saysAll(others) && more-- === 0);
   };
   const told = [...found].map(([one, lines]) => [one, [...lines].filter(isSaidByFew)] as const);
