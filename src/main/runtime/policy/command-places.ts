@@ -1,4 +1,4 @@
-import { type Dirent, existsSync, lstatSync, readdirSync, statSync } from "node:fs";
+import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
@@ -323,30 +323,52 @@ export function countRemovedOutside(input: Input, { cwd = "" }: PermissionContex
 /** Each is looked for on the disk while the card waits. */
 const MOST_NAMES = 500;
 const LONGEST_NAME = 400;
+const LARGEST_SCRIPT = 256 * 1024;
 
 /**
- * What a command that nothing holds may change or remove outside the workspace, as far as it is named. Of a script, or of a program
- * that is not known, nobody can tell which of the places that it names it only reads. The paths may hold `*` and `?`.
+ * What a command that nothing holds may change or remove outside the workspace, as far as it is named there or in the scripts that it
+ * runs. Of a script, or of a program that is not known, nobody can tell which of the places that it names it only reads. The paths may
+ * hold `*` and `?`.
  */
-export function placesAtRiskOutside(input: Input, cwd: string): string[] {
+export function placesAtRiskOutside(
+  input: Input,
+  cwd: string,
+  scriptsRead: readonly string[] = [],
+): string[] {
   const command = cwd ? readCall(input, cwd, homedir()) : null;
   if (!command) return [];
-  const named = command.calls.flatMap(({ program, words, pathsOf }) => {
+  const atRisk = command.calls.flatMap(({ program, name, words, pathsOf }) => {
     const isScript = SHELLS.has(program) || INTERPRETERS.has(program);
     const isKnown = isReader(program) || isKnownWriter(program) || program === "cd";
     if (isKnown && !isScript) return [];
-    const run = isScript ? readArguments(words).operands.slice(0, 1) : [];
-    const code = INTERPRETERS.has(program) ? command.foreignScripts : [];
-    return [...words, ...code.flatMap(pathsInCode)]
+    const run = isScript ? readArguments(words).operands.slice(0, 1) : name.includes("/") ? [name] : [];
+    const scripts = run.flatMap(pathsOf).filter((file) => !scriptsRead.includes(file));
+    const texts = scripts.map(textOfScript);
+    const inShell = texts.filter((text) => SHELLS.has(program) || /^#!.*sh\b/.test(text));
+    const handedOn = INTERPRETERS.has(program) ? command.foreignScripts : [];
+    const code = [...handedOn, ...texts.filter((text) => !inShell.includes(text))];
+    const named = [...words, ...code.flatMap(pathsInCode)]
       .filter((name) => name.length <= LONGEST_NAME && !run.includes(name))
       .slice(0, MOST_NAMES)
       .flatMap(pathsOf);
+    const there = patternsOf(named).filter((place) => placesMeantBy(place).some(existsSync));
+    const known = [...scriptsRead, ...scripts];
+    return [...there, ...inShell.flatMap((text) => placesAtRiskOutside({ command: text }, cwd, known))];
   });
-  const there = patternsOf(named).filter((place) => placesMeantBy(place).some(existsSync));
   const written = patternsOf(placesFreeToReach(command, { cwd }));
   // A piece of a path, as ".." in code, is no place that is meant.
   const isMeant = (place: string) => !isOpen(place, cwd) && !isFolderOrInside(place, cwd);
-  return withoutInner(distinct([...written, ...there.filter(isMeant)]));
+  return withoutInner(distinct([...written, ...atRisk.filter(isMeant)]));
+}
+
+function textOfScript(file: string): string {
+  try {
+    const text = statSync(file).size <= LARGEST_SCRIPT ? readFileSync(file, "utf8") : "";
+    return text.includes("\0") ? "" : text;
+  } catch {
+    // The command will fail on it, or makes it first.
+    return "";
+  }
 }
 
 /** Those that may lead out of the folder where it runs. */

@@ -605,6 +605,8 @@ it("finds what a command that runs free may change outside, and nothing that it 
   const cwd = path.join(folder, "app");
   for (const place of ["app", "desk", "old"]) mkdirSync(path.join(folder, place));
   for (const file of ["desk/a.txt", "clean.sh"]) writeFileSync(path.join(folder, file), "x");
+  writeFileSync(path.join(cwd, "clear.js"), "const old = '../desk';\nfs.rmSync(old, { recursive: true });");
+  writeFileSync(path.join(cwd, "all.sh"), "#!/bin/sh\nset -e\nrm -rf ../old\nbash all.sh\nnode clear.js\n");
   const atRisk = (command: string) =>
     placesAtRiskOutside({ command: `git push && ${command}` }, cwd).map((place) =>
       path.relative(folder, place),
@@ -615,9 +617,11 @@ it("finds what a command that runs free may change outside, and nothing that it 
     "bash ../clean.sh ../desk",
     "node -e \"fs.rmSync('../desk', { recursive: true })\"",
     "python3 - <<'E'\nshutil.rmtree('../desk')\nE",
+    "node clear.js",
   ];
   expect(atDesk.map(atRisk)).toEqual(atDesk.map(() => ["desk"]));
   expect(atRisk("find ../desk -name '*.txt' | xargs rm")).toEqual(["desk/*"]);
+  expect(atRisk("./all.sh").length + atRisk("bash all.sh").length).toBe(4);
   const reading = [
     "cat ../desk/a.txt",
     "find ../desk -name a.txt",
