@@ -38,6 +38,13 @@ export const pushesOf = (input: Input, cwd: string): PushInCommand[] =>
     ({ place }) => !place.includes(UNKNOWN),
   );
 
+/** The script or code that a command runs beside a push. Nothing holds such a command, and what a script reaches only its run tells. */
+export function scriptBesidePush(input: Input, cwd: string): string | null {
+  if (pushesOf(input, cwd).length === 0) return null;
+  const { calls } = readCall(input, cwd, homedir()) ?? { calls: [] };
+  return calls.flatMap(scriptsRunBy)[0] ?? null;
+}
+
 /** What a command would take away on servers; null where it replaces and deletes nothing there. */
 export const lossesOnServers = (input: Input, cwd: string): ReturnType<typeof readLosses> =>
   readLosses(readCall(input, cwd, homedir()) ?? { calls: [] });
@@ -338,10 +345,9 @@ export function placesAtRiskOutside(
   const command = cwd ? readCall(input, cwd, homedir()) : null;
   if (!command) return [];
   const atRisk = command.calls.flatMap(({ program, name, words, pathsOf }) => {
-    const isScript = SHELLS.has(program) || INTERPRETERS.has(program);
+    const run = scriptsRunBy({ program, name, words });
     const isKnown = isReader(program) || isKnownWriter(program) || program === "cd";
-    if (isKnown && !isScript) return [];
-    const run = isScript ? readArguments(words).operands.slice(0, 1) : name.includes("/") ? [name] : [];
+    if (isKnown && run.length === 0) return [];
     const scripts = run.flatMap(pathsOf).filter((file) => !scriptsRead.includes(file));
     const texts = scripts.map(textOfScript);
     const inShell = texts.filter((text) => SHELLS.has(program) || /^#!.*sh\b/.test(text));
@@ -359,6 +365,11 @@ export function placesAtRiskOutside(
   // A piece of a path, as ".." in code, is no place that is meant.
   const isMeant = (place: string) => !isOpen(place, cwd) && !isFolderOrInside(place, cwd);
   return withoutInner(distinct([...written, ...atRisk.filter(isMeant)]));
+}
+
+function scriptsRunBy({ program, name, words }: Pick<ProgramCall, "program" | "name" | "words">): string[] {
+  if (SHELLS.has(program) || INTERPRETERS.has(program)) return readArguments(words).operands.slice(0, 1);
+  return name.includes("/") && !isReader(program) && !isKnownWriter(program) ? [name] : [];
 }
 
 function textOfScript(file: string): string {

@@ -20,6 +20,7 @@ export {
   pushesOf,
   readsGitServers,
   risksIn,
+  scriptBesidePush,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";

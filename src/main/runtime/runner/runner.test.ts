@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { appendFileSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { buffer } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { ZipFile } from "yazl";
 import { MAKINGS_LIST, makingLine } from "../../../shared/blackened-files/index.ts";
@@ -276,7 +277,7 @@ describe("requests of the engine", () => {
 
   it.each([
     ["a mail's letter", "mail_send_mail", (file: string) => ({ text: "Hi", attachments: [{ path: file }] })],
-    ["a command's script", "bash", (file: string) => ({ command: `git push && node "${file}"` })],
+    ["a command's script", "bash", (file: string) => ({ command: `npm publish && node "${file}"` })],
   ])("tell whether %s was written anew since the user wrote", async (_what, permission, metadataOf) => {
     dataFolderForTest();
     const { runner, begin, draftsOf, later } = makeRunner();
@@ -966,6 +967,23 @@ describe("requests of the engine", () => {
     await later(() => expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, ["/desk/scans"], expect.anything()));
   });
 
+  it("have the model push in a call of its own where a script runs beside it, which nothing would hold", async () => {
+    dataFolderForTest();
+    const { begin, draftsOf, later } = makeRunner({}, { keeper: keeperOf([]) });
+    const view = await begin("Push, and clear the old scans");
+    permission(view, "script", "git push && node scripts/clear.js");
+    const message = expect.stringMatching(
+      /"scripts\/clear.js" could change or delete any.*Push in a call of its own/,
+    );
+    const answer = { reply: "reject", message };
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith("script", answer, expect.anything()),
+    );
+    permission(view, "tests", "npm test && git push");
+    const payload = { requestId: "tests", decisionReason: "publishes" };
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject([{ payload }]));
+  });
+
   it("name the user's own work on the card of a push, and have the model commit first where more is open", async () => {
     dataFolderForTest();
     const taken: string[] = [];
@@ -1432,6 +1450,8 @@ describe("requests of the engine", () => {
     mail("chair", "Here it is.", "offer.pdf");
     mail("baker", "Thank you!");
     await later(() => expect([told("chair").length > 0, told("baker")]).toEqual([true, [[]]]));
+    // Files are stamped by a clock that may be some milliseconds behind.
+    await pause(20);
     writeFileSync(at("offer.md"), "350, corrected");
     runner.respondPermission("baker", { allow: true });
     await later(() =>
