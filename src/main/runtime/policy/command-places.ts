@@ -368,7 +368,10 @@ export function placesAtRiskOutside(
 }
 
 function scriptsRunBy({ program, name, words }: Pick<ProgramCall, "program" | "name" | "words">): string[] {
-  if (SHELLS.has(program) || INTERPRETERS.has(program)) return readArguments(words).operands.slice(0, 1);
+  const given = readArguments(words);
+  // What a shell is handed as text is read as calls of its own.
+  if (SHELLS.has(program) && hasOption(given, "-c")) return [];
+  if (SHELLS.has(program) || INTERPRETERS.has(program)) return given.operands.slice(0, 1);
   return name.includes("/") && !isReader(program) && !isKnownWriter(program) ? [name] : [];
 }
 

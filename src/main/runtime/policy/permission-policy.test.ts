@@ -33,6 +33,7 @@ import {
   placesAtRiskOutside,
   pushesOf,
   READS_PRIVATE,
+  scriptBesidePush,
   TELLS_MAIL,
   TELLS_TASKS,
 } from "./index.ts";
@@ -598,6 +599,19 @@ it("counts for the card the files that a command removes outside the workspace",
       "mv ../desk/b.txt .",
     ].map(count),
   ).toEqual([3, 1, 4, 4, 0, 0, null, null, null]);
+});
+
+it("names the script that runs beside a push, and none where the push is alone", () => {
+  const beside = (command: string) => scriptBesidePush({ command }, folderForTest());
+  const alone = [
+    "git push",
+    "bash -lc 'git push'",
+    "/usr/bin/git push 2>&1 | tail -3",
+    "node x.js && git status",
+  ];
+  expect(alone.map(beside)).toEqual(alone.map(() => null));
+  expect(beside("bash -lc 'node x.js && git push'")).toBe("x.js");
+  expect(beside("git push; ./x.sh")).toBe("./x.sh");
 });
 
 it("finds what a command that runs free may change outside, and nothing that it only reads", () => {
