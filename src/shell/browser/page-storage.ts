@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { rename, writeFile } from "node:fs/promises";
+import { rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { BrowserProtocol } from "../internal.ts";
 import { PAGE_ORIGIN } from "../server/access.ts";
@@ -81,6 +81,8 @@ export class PageStorage {
         await rename(`${this.#file}.new`, this.#file);
       } catch (error) {
         console.error("[shell] what the page stores is kept by the browser alone:", error);
+        // An older state would come back in place of what the browser has.
+        await rm(this.#file, { force: true }).catch(() => undefined);
       }
     }
   }
