@@ -174,6 +174,12 @@ const ANSWERED = "The user was asked about this call and answered in words, so i
 export const answeredInWords = (words: string): string =>
   `${ANSWERED}. They wrote: ${JSON.stringify(words)}. Do as they say. For what they agree to, make the call again as they want it: they then see it once more, with a button that allows it.`;
 
+/** What the user has written in place of a yes or no. "" for any other refusal. */
+export function wordsAnsweredIn(error: string): string {
+  const [, words] = error.match(/They wrote: ("(?:[^"\\]|\\.)*")/) ?? [];
+  return words && error.includes(ANSWERED) ? JSON.parse(words) : "";
+}
+
 /** Part of each refusal of what a card would have asked, in a turn that nobody watches. */
 export const NOBODY_AGREES_NOW = "nobody can agree to that now";
 

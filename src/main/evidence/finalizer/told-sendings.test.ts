@@ -50,6 +50,7 @@ it.each<[string, string, ToolRecord[], string]>([
   ["mail all three", "I sent the mail to all three: Gulf Star, Becker and Creek Vans.", [PRIYA, TOM], ONLY],
   ["mail all three", "All three have the mail.", [PRIYA, TOM], ONLY],
   [ALL, "Omar and Priya know now.", [PRIYA], "only to priya@gulfstar.test this time."],
+  ["can priya and tom have it", "It is one page, and both got it.", [PRIYA], "only to priya@gulfstar.test"],
   ["أخبر خالد وعمر أن المكتب مغلق", "أرسلت الرسالة إلى خالد وعمر.", [KHALID], "khalid@creek.test"],
   ["给王经理和李雷发邮件，会议改到周五", "已给李雷和王经理发送邮件。", [LI], "wang@a.test"],
 ])("after %j, notes later that %j is more than was sent", async (userText, assistant, tools, note) => {

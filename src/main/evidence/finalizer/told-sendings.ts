@@ -113,9 +113,8 @@ function mayNameOthers(
     const words = wordsIn(sentence);
     return SAYS.sending.occursIn(sentence) || words.some(isReached) ? words : [];
   });
-  // "All three have it" names nobody.
-  const namesNobody = people.length > 1 && !told.some(isReached);
-  return told.length > 0 && (namesNobody || told.some(isOther));
+  // "Both have it" names nobody, and may mean one more than the mail did.
+  return !told.some(isReached) || told.some(isOther);
 }
 
 interface Word {

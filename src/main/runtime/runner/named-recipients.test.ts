@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import { addLayersToEngineText, SECOND_PASS } from "../../engine-text/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
+import { toldInWords } from "./added-messages.ts";
 import { readOfAddresses } from "./named-recipients.ts";
 
 it("tells of a reminder only what the user is reminded of: the words around it would seem to leave somebody out", async () => {
@@ -13,7 +14,12 @@ it("tells of a reminder only what the user is reminded of: the words around it w
     info: { role: "user" },
     parts: [{ type: "text", text: one }],
   }));
-  const view: unknown = { messages: async () => ({ data: said }) };
+  const error = toldInWords('Only "Li", please');
+  const refused = {
+    info: { role: "assistant" },
+    parts: [{ type: "tool", tool: "mail_send_mail", state: { error } }],
+  };
+  const view: unknown = { messages: async () => ({ data: [...said, refused] }) };
   const { writtenBefore } = await readOfAddresses(view as EngineSessionView, ["li@example.test"]);
-  expect(writtenBefore).toBe(`${prompt}\nSend it now`);
+  expect(writtenBefore).toBe(`${prompt}\nSend it now\nOnly "Li", please`);
 });

@@ -1,6 +1,6 @@
 import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import { requestIn } from "../../../shared/conversation/index.ts";
-import { refusalIn, USER_LAYER } from "../../../shared/engine-plugins/index.ts";
+import { USER_LAYER, wordsAnsweredIn } from "../../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import {
   distinct,
@@ -177,8 +177,7 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
     }
     const { input, output, error } = fieldsOf(part.state);
     // The user may have named the right address instead of allowing the call, or when they were asked for it.
-    const isAnswer = refusalIn(textOf(error))?.userAnswer === "words";
-    const written = isAnswer ? normal(error) : part.tool === "question" ? normal(output) : "";
+    const written = normal(part.tool === "question" ? output : wordsAnsweredIn(textOf(error)));
     const { recognised, rest } = recognisedParts(
       SENDING_TOOLS.includes(textOf(part.tool)) ? "" : normal(output),
     );

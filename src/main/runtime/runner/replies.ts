@@ -87,7 +87,10 @@ async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promi
     }),
     ...(answersOthers ? ["none of the recipients appears in the email that this one answers"] : []),
   ];
-  const warned = told.length > 0 ? `The user was warned, which may be the reason: ${told.join("; ")}.` : "";
+  const warned =
+    told.length > 0
+      ? `The user was warned, which may be the reason: ${told.join("; ")}. If you can put that right without them, do, and send it again: that mail gets a card of its own.`
+      : "";
   return [warned, await tellWhatIsUnseen(subject.input, mailFrom)].filter(Boolean).join(" ");
 }
 
