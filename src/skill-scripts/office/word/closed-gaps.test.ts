@@ -52,3 +52,15 @@ test("with one clause out and another in further down, all are named that have t
   const all = { "3. Access": "2. Access", "4. Notices": "3. Notices", "5. Law": "4. Law" };
   expect(await change(all, "b.docx c.docx")).not.toHaveProperty("numbersToRenew");
 });
+
+test("with a question out of a paper, all lines are shown where some go on below the next headings", async () => {
+  const choices = [
+    "一、选择题",
+    ...["1．摆长", "2．周期", "3．振幅", "4．波长"].flatMap((one) => [one, "A．大"]),
+  ];
+  const others = ["二、实验题", "5．用图示装置", "三、计算题", "6．（12分）求距离。", "7．2024年的卫星"];
+  const change = await deskWith([...choices, ...others]);
+  const answer = await change({ "2．周期": "" }, "a.docx b.docx");
+  expect(answer.numbersToRenew).toEqual({ "一 3 – 4": "2 – 3" });
+  for (const line of others) expect(answer.numberedLines).toContain(line);
+});

@@ -10,7 +10,7 @@ import { arabicText, NUMBER, type Row, wordOf } from "./numbered-things.ts";
 import { ADDED, type State } from "./numbers-in-lines.ts";
 import { inFigures, isInWords } from "./numbers-in-words.ts";
 import { type OtherContent, otherContentOf } from "./other-content.ts";
-import { isInContents } from "./typed-clauses.ts";
+import { isInContents, OTHER_COUNT } from "./typed-clauses.ts";
 import { JOINT_SIGN } from "./typed-numbers.ts";
 
 const ABOUT =
@@ -62,9 +62,10 @@ function readNumber(shown: string): Pick<NumberedLine, "label" | "numbers" | "ro
   const lead = text.slice(0, first?.index);
   if (!first || !LEAD.test(lead)) return null;
   const endOf = ({ 0: written, index }: RegExpExecArray) => index + written.length;
-  const parted = found.findIndex(
-    (one, place) => place > 0 && !IS_JOINT.test(text.slice(endOf(found[place - 1] ?? one), one.index)),
-  );
+  // "7．2024年" is a seventh question.
+  const isPart = (one: RegExpExecArray, above: RegExpExecArray) =>
+    IS_JOINT.test(text.slice(endOf(above), one.index)) && !OTHER_COUNT.test(text.slice(endOf(one)));
+  const parted = found.findIndex((one, place) => place > 0 && !isPart(one, found[place - 1] ?? one));
   const own = found.slice(0, parted < 0 ? undefined : parted);
   const last = endOf(own.at(-1) ?? first);
   // The "条" of "第三条" is no word of its clause.
@@ -72,7 +73,10 @@ function readNumber(shown: string): Pick<NumberedLine, "label" | "numbers" | "ro
   // "A" begins many a sentence.
   if (/^(?!\p{sc=Han})\p{L}$/u.test(text.slice(0, end).trim()) && /^\s/.test(text.slice(end))) return null;
   const numbers = own.map(([written]) => arabicText(written));
-  const kinds = own.map(([one]) => (isInWords(one) ? "one" : Number(arabicText(one)) ? "1" : "a"));
+  // "三、" stands above "9．", and "III." above "9.", but "第三条" is of one row with "第9条".
+  const kindOf = (one: string) =>
+    /\p{Nd}/u.test(one) || lead.trim() === "第" ? "1" : /\p{sc=Han}/u.test(one) ? "一" : "a";
+  const kinds = own.map(([one]) => (isInWords(one) ? "one" : kindOf(one)));
   return { label: shown.slice(0, end), numbers, row: `${lead.trim().toLowerCase()} ${kinds.join(".")}`, end };
 }
 
@@ -117,6 +121,10 @@ function isNext({ numbers: old }: NumberedLine, { numbers }: NumberedLine): bool
     numbers.slice(level + 1).every((one) => countOf(one) === 1)
   );
 }
+
+/** "10．（16分）" goes on from a ninth question, where "Clause 3 says…" only names one of the row. */
+const goesOnFrom = (row: readonly NumberedLine[], line: NumberedLine): boolean =>
+  row.some((one) => isNext(one, line)) && !row.some(({ numbers }) => numbers.join() === line.numbers.join());
 
 /** Whether these mostly count on from one, as years and sums don't. A second language may have each number again. */
 function countsOn(row: readonly NumberedLine[]): boolean {
@@ -301,7 +309,11 @@ export function numbersNotFollowed(
     const areCounted = old.some(({ paragraph }) => isCounted(paragraph));
     // The lines of a list of contents are no clauses beside those that they name.
     const own = known.length ? old.filter(({ paragraph }) => !isInContents(paragraph)) : old;
-    if (2 * known.length > own.length || !(areCounted || countsOn(old) || countsOn(row))) return [];
+    if (
+      (2 * known.length > own.length && !own.some((line) => goesOnFrom(known, line))) ||
+      !(areCounted || countsOn(old) || countsOn(row))
+    )
+      return [];
     const behind = behindChange(old, row, { before, now, isEmptied });
     const [first] = old;
     const mayBegin = first && !isComplete([first], linesBefore) ? first : undefined;
