@@ -19,7 +19,7 @@ import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
-import { leftAsText, setFormulaFields } from "./word/formula-fields.ts";
+import { keepFirstFormulas, leftAsText, setFormulaFields } from "./word/formula-fields.ts";
 import {
   countNotesOfSections,
   dropUnmarkedNotes,
@@ -157,6 +157,7 @@ async function textForOthers(content: Uint8Array): Promise<Print> {
   await dropUnmarkedNotes(file);
   await tellCommentsFromNotes(file);
   const toCheck = leftAsText((await setFormulaFields(file)) ?? []);
+  await keepFirstFormulas(file);
   return { content: await file.save(), toCheck };
 }
 
@@ -169,6 +170,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   if (!file) return { content };
   const text = await file.text(MAIN_TEXT);
   const formulasLeft = await setFormulaFields(file);
+  await keepFirstFormulas(file);
   await removeComments(file);
   await dropUnmarkedNotes(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));

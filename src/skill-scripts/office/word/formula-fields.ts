@@ -1,4 +1,7 @@
-/* Older Word files write formulas as fields, which LibreOffice leaves out. In the copy that it gets, they are equations. */
+/*
+ * LibreOffice leaves formulas out without a word: those that older Word files write as fields, and one with which a table begins.
+ * The copy that it gets is written so that it has them all.
+ */
 import type { Document, Element } from "@xmldom/xmldom";
 import {
   equationInField,
@@ -8,6 +11,7 @@ import {
 } from "../../../shared/equation-fields/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, namesOfTextParts } from "../templates/paragraphs.ts";
+import { MAIN } from "./blocks.ts";
 import { NewFormulas } from "./new-formulas.ts";
 
 /** LibreOffice draws the letters above a word, if the field has Word's name for it. */
@@ -58,6 +62,15 @@ export async function setFormulaFields(file: OfficePackage): Promise<readonly st
   }
   await formulas.put(parts);
   return parts.length > 0 ? left : null;
+}
+
+/** Where a text or a section begins with such a table, its first formula is only kept behind something else, as an empty run. */
+export async function keepFirstFormulas(file: OfficePackage): Promise<void> {
+  for (const table of elementsIn(await file.part(MAIN), "tbl")) {
+    const [first] = elementsIn(table, "p");
+    if (!first || !elementsIn(first, "oMath").length) continue;
+    first.insertBefore(elementLike(first, "r"), childOf(first, "pPr")?.nextSibling ?? first.firstChild);
+  }
 }
 
 /** One within another is a part of that formula. */

@@ -58,3 +58,15 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(new Set(boxes.map(({ fontName }) => fontName)).size).toBe(1);
   },
 );
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a formula with which a text begins in a table is in its PDF (needs LibreOffice)",
+  async () => {
+    const cards = await printed("<!-- grid -->\n\n| $F=BIL$ | $U=E-Ir$ |\n|:-:|:-:|\n| $P=UI$ | $F=qvB$ |");
+    const letters = cards
+      .map(({ str }) => str)
+      .join("")
+      .replace(/\s/g, "");
+    expect(letters).toBe("F=BILU=E−IrP=UIF=qvB");
+  },
+);
