@@ -4,6 +4,7 @@ import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
+import { makeWordDocument } from "../word/make-document.ts";
 import { childrenOf } from "./paragraphs.ts";
 import { replaceText } from "./replace-text.ts";
 
@@ -219,3 +220,18 @@ test.each([
     }
   },
 );
+
+test("with a section more above the signature, only its last text stays on the page of that", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const text = "# 一、经过\n\n他摔倒了。\n\n# 二、诊断\n\n左手骨折。";
+  writeFileSync(at("a.md"), `---\ntitle: 说明\nstyle: 公文\nauthor: 何敏\ndate: 1月2日\n---\n${text}`);
+  writeFileSync(at("c.json"), JSON.stringify({ "左手骨折。": "左手骨折。\n# 三、安排\n他在家休息。" }));
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const kept = elementsIn(await file.part("word/document.xml"), "p").flatMap((one) =>
+    elementsIn(one, "keepNext").length ? one.textContent : [],
+  );
+  expect(kept).toEqual(["他在家休息。", "何敏"]);
+});

@@ -2,7 +2,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { captionLineOf, captionWordsOf, isPicture } from "../word/captions.ts";
+import { captionLineOf, captionWordsOf, isPicture, isThing } from "../word/captions.ts";
 import { type ClauseNumbers, textIn } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { figuresIn } from "../word/figure-units.ts";
@@ -22,7 +22,7 @@ import {
 } from "./models-of-lines.ts";
 import { CHANGED, moveBlock, movedBlocks, openField, placedByNumber, wrapAsNew } from "./moved-blocks.ts";
 import { hasHeading } from "./new-headings.ts";
-import { linkToThing, NEW_PARAGRAPH } from "./new-paragraphs.ts";
+import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
   blanksBefore,
   childOf,
@@ -192,7 +192,7 @@ export function addParagraph(
   }: {
     readonly like?: Element | undefined;
     readonly isAbove?: boolean;
-    /** Those that a picture or table below them keeps on its page, which is no part of their look. */
+    /** Those that a picture, table or signature below them keeps on its page, which is no part of their look. */
     readonly linked?: ReadonlySet<Element>;
   } = {},
 ): Element {
@@ -233,6 +233,16 @@ export function takeBookmarksBefore(paragraph: Element): void {
     paragraph.insertBefore(paragraph.previousSibling, first);
 }
 
+/**
+ * What keeps a text on the page of the picture, table or signature right below it. That of a heading goes wherever a heading like
+ * it stands.
+ */
+function linkBelow(paragraph: Element): Element | undefined {
+  const link = childOf(childOf(paragraph, "pPr") ?? paragraph, "keepNext");
+  const isText = () => isSentence(textOfParagraph(paragraph)) && !textsAround(paragraph).length;
+  return link && (isThing(besideIt(paragraph, "nextSibling")) || isText()) ? link : undefined;
+}
+
 /** Each line with the paragraph that it became. */
 type Added = [line: string, paragraph: Element][];
 
@@ -244,7 +254,7 @@ export function addAbove(
 ): Added {
   takeBookmarksBefore(next);
   const models = modelsAbove(next, lines, unclear);
-  const linked = new Set(models.filter(linkToThing));
+  const linked = new Set(models.filter(linkBelow));
   return lines.map((line, index) => [
     line,
     addParagraph(next, line, tracking, { like: models[index], isAbove: true, linked }),
@@ -258,8 +268,8 @@ export function addBelow(
   unclear: UnclearLooks,
 ): Added {
   const models = modelsBelow(paragraph, lines, unclear);
-  const linked = new Set(models.filter(linkToThing));
-  const link = linkToThing(paragraph);
+  const linked = new Set(models.filter(linkBelow));
+  const link = linkBelow(paragraph);
   const added = lines
     .map((line, index) => [line, models[index]] as const)
     .toReversed()

@@ -1,7 +1,6 @@
 /* An answer may be a text of several paragraphs, which have the form's space and indents between them. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { isThing } from "../word/captions.ts";
 import { besideIt } from "./final-text.ts";
 import {
   blanksBefore,
@@ -99,15 +98,9 @@ function trimEdge(paragraph: Element | null, blanks: RegExp, tracking: Tracking 
   else remove(run);
 }
 
-/** What keeps a text on the page of the picture or table right below it. */
-export function linkToThing(paragraph: Element): Element | undefined {
-  const format = isThing(besideIt(paragraph, "nextSibling")) && childOf(paragraph, "pPr");
-  return format ? childOf(format, "keepNext") : undefined;
-}
-
-/** With more than the last text above it, a picture would take half a page along to the next one. */
+/** With more than the last text above it, a picture, a table or a signature would take half a page along to the next one. */
 function unlinkAbove(last: Element | null): void {
-  const first = last && linkToThing(last) && besideIt(last, "previousSibling");
+  const first = last && besideIt(last, "previousSibling");
   if (first) remove(...elementsIn(first, "keepNext"));
 }
 
