@@ -57,21 +57,22 @@ const HYPHENS = /[-\u2010\u2011]/g;
  * tells such a number from two that stand below each other.
  */
 function numbersParted(text: string, source: string): string[] {
-  const parted = text.replace(HYPHENS, "-").match(/(?<![\d-])\d[\d-]*\n\d[\d-]*/g) ?? [];
+  const parted = text.replace(HYPHENS, "-").match(/(?<![\d-]|\d[.,])\d[\d-]*\n\d[\d-]*/g) ?? [];
   return parted
     .filter((number) => {
       const digits = number.replace(/\D/g, "");
       // Fewer digits are mostly those of a date, or of two years.
       const isLong = digits.length > 8 || /^0/.test(number);
-      return isLong && (number.includes("-\n") || source.includes(digits));
+      return isLong && (number.includes("-\n") || new RegExp(`(?<!\\d)${digits}(?!\\d)`).test(source));
     })
     .map((number) => number.replace("\n", " / "));
 }
 
-/** The text of a Word file without the hyphens in its numbers. */
-const withoutHyphens = async (word: OfficePackage) =>
+/** The text of a Word file without the hyphens in its numbers. The figures of "v₀²" stand above each other, and are none. */
+const textOfNumbers = async (word: OfficePackage) =>
   (await word.text("word/document.xml"))
-    .replace(/<w:(?:br|cr|tab)\b[^>]*>|<\/w:p>/g, "\n")
+    .replace(/<m:oMath>.*?<\/m:oMath>/gs, "\n")
+    .replace(/<w:(?:br|cr|tab|vertAlign)\b[^>]*>|<\/w:p>/g, "\n")
     .replace(/<[^>]*>/g, "")
     .replace(HYPHENS, "");
 
@@ -103,7 +104,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     const withHashes: number[] = [];
     const coarser: number[] = [];
     const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
-    const ofSource = word ? await withoutHyphens(word).catch(() => "") : "";
+    const ofSource = word ? await textOfNumbers(word).catch(() => "") : "";
     const empty: number[] = [];
     // Tells how much a text has to lose that should have a page less.
     let lastPageFilled = "";
