@@ -3295,6 +3295,8 @@ test("figures and words that a sum passes over are found, but no numbers of thin
   workbook
     .addWorksheet("Files")
     .addRows([["件数"], ["十二"], [64], ["约30件"], ["—"], [" "], [{ formula: "SUM(A2:A6)" }]]);
+  const quiz = workbook.addWorksheet("Quiz", { views: [{ state: "frozen", ySplit: 2 }] });
+  quiz.addRows([["周测"], ["11题", "12题"], ["5分", "4分"], [6, 3, { formula: "AVERAGE(A:A)" }]]);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
   const { figures, words } = await textsPassedOver(file);
   expect(words).toEqual([
@@ -3305,7 +3307,7 @@ test("figures and words that a sum passes over are found, but no numbers of thin
   expect(figures).toEqual([
     ...["Debts!B3", "Debts!B4", "Debts!B6", "Debts!B7"],
     ...["Debts!C3", "Marks!B3", "Nov!B2", "Nov!B3"],
-    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5", "Homes!B3", "Homes!B4", "Files!A4"],
+    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5", "Homes!B3", "Homes!B4", "Files!A4", "Quiz!A3"],
   ]);
 });
 

@@ -154,6 +154,9 @@ export async function textsPassedOver(
   for (const [name, xml] of sheets) {
     const ofSheet = columns.get(name);
     if (!ofSheet) continue;
+    // A heading such as "11题" stays in sight, and may stand below a title.
+    const [pane = ""] = /<pane\b[^>]*\bstate="frozen[^>]*>/.exec(xml) ?? [];
+    const rowsOnTop = Number(/\bySplit="(\d+)"/.exec(pane)?.[1] ?? 0);
     const row = { number: 0, hasNumbers: false, texts: [] as (() => void)[] };
     scanSheet(xml, {
       cell: (cell) => {
@@ -162,6 +165,7 @@ export async function textsPassedOver(
         // The header stands above what formulas take.
         if (cell.row === column.takenFrom - 1) column.valuesFrom = column.takenFrom;
         if (cell.row < column.from || cell.row > column.to || cell.formula) return;
+        if (cell.row <= rowsOnTop && cell.row < column.takenFrom) return;
         const type = attributeOf(cell, "t") ?? "n";
         if (cell.row !== row.number) Object.assign(row, { number: cell.row, hasNumbers: false, texts: [] });
         if (type === "n") {
