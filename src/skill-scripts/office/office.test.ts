@@ -214,7 +214,7 @@ test("a narrow list that prints enlarged is fitted to its page with a chart besi
   await run(setCells, "a.xlsx c.json");
   const xml = await part("a.xlsx", "xl/worksheets/sheet1.xml");
   expect(xml).toMatch(
-    /<pageSetUpPr fitToPage="1"\/>.*<pageSetup [^>]*orientation="landscape"[^>]*fitToWidth="1"/,
+    /<pageSetUpPr fitToPage="1"\/>.*<pageSetup (?=[^>]*orientation="landscape")[^>]*fitToWidth="1"/,
   );
 });
 
@@ -223,18 +223,26 @@ test("a chart that the end of a page would cut is set on one page with a table o
   const book = (count: number) => ({
     sheets: [{ name: "S", columns: [{ header: "Week" }, { header: "Hours" }], rows: rowsOf(count) }],
   });
+  const costs = Array.from({ length: 8 }, (_, index) => ({ header: `Cost ${index}`, format: "integer" }));
+  const years = Array.from({ length: 10 }, (_, year) => costs.map(() => 5_395_000 + year));
   const { run, sheet } = desk({
     "short.json": book(44),
     "long.json": book(300),
+    // It prints enlarged.
+    "wide.json": {
+      sheets: [{ name: "S", heading: "New buses", orientation: "landscape", columns: costs, rows: years }],
+    },
     "c.json": { "S!E34": { chart: "line", of: "A1:B44" } },
+    "below.json": { "S!A14": { chart: "column", of: "A2:B12" } },
   });
-  for (const [name, pages] of [
-    ["short", 1],
-    ["long", 0],
+  for (const [name, chart, pages] of [
+    ["short", "c", 1],
+    ["long", "c", 0],
+    ["wide", "below", 1],
   ] as const) {
     await run(makeWorkbook, `${name}.json ${name}.xlsx`);
-    await run(setCells, `${name}.xlsx c.json`);
-    expect((await sheet(`${name}.xlsx`))?.pageSetup.fitToHeight).toBe(pages);
+    await run(setCells, `${name}.xlsx ${chart}.json`);
+    expect((await sheet(`${name}.xlsx`))?.pageSetup).toMatchObject({ fitToPage: true, fitToHeight: pages });
   }
 });
 
@@ -2200,8 +2208,7 @@ test("a heading stands over all columns, and the table below it reads its own ro
   ]);
   expect(made?.views[0]).toMatchObject({ ySplit: 2 });
   // On paper it would stand there twice.
-  expect(made?.headerFooter.oddHeader).toBeUndefined();
-  expect((await sheet("b.xlsx", "S"))?.headerFooter.oddHeader).toBeUndefined();
+  expect([made?.headerFooter, (await sheet("b.xlsx", "S"))?.headerFooter]).toEqual([null, null]);
   expect((await sheet("b.xlsx", "T"))?.headerFooter.oddHeader).toContain("St Anne's, L/C 88");
   // So that a narrow list can be read from the wall, and still stands on one page.
   expect(made?.pageSetup).toMatchObject({ fitToPage: false, horizontalCentered: true });
@@ -2849,6 +2856,10 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
   await run(makeWorkbook, "w.json a.xlsx");
   expect(await run(setCells, "a.xlsx wrong.json")).toMatchObject({ error: "NO_SUCH_CELLS" });
   expect(await run(setCells, "a.xlsx c.json")).toMatchObject({ chartsAdded: 2 });
+  // On an upright page both would be small. Excel refuses a sheet in which the drawing stands elsewhere.
+  expect(await part("a.xlsx", "xl/worksheets/sheet1.xml")).toMatch(
+    /orientation="landscape".*<\/headerFooter><drawing [^>]*><\/worksheet>$/,
+  );
   await run(setCells, "a.xlsx again.json");
   await run(replaceText, "a.xlsx title.json b.xlsx");
   expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("Spent &lt; plan");
@@ -2866,10 +2877,6 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
   const isFromZero = async (number: number) =>
     (await part("a.xlsx", `xl/charts/chart${number}.xml`)).includes('<c:min val="0"/>');
   expect(await Promise.all([1, 3, 4].map(isFromZero))).toEqual([false, true, false]);
-  // On an upright page both would be small. Excel refuses a sheet in which the drawing stands elsewhere.
-  expect(await part("a.xlsx", "xl/worksheets/sheet1.xml")).toMatch(
-    /orientation="landscape".*<\/headerFooter><drawing [^>]*><\/worksheet>$/,
-  );
 });
 
 test.each([

@@ -22,7 +22,7 @@ import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-ch
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
 import { fitChart, widthBefore } from "./page-width.ts";
-import { heightsAbove, POINTS_PER_CM, usualHeight } from "./row-heights.ts";
+import { POINTS_PER_CM, usualHeight } from "./row-heights.ts";
 import {
   attributeOf,
   cellName,
@@ -92,12 +92,7 @@ const DRAWINGS = `${FORMATS}/drawingml/2006/spreadsheetDrawing`;
 const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 export const EMU_PER_CM = 360_000;
-/** What an upright A4 page has between its margins. */
-const PAGE_WIDTH_CM = 17;
-const LANDSCAPE_CM = [25.5, 16.5] as const;
 const WIDEST_CM = 28;
-/** More would make the letters too small. */
-const MAX_PAGES_ON_ONE = 1.6;
 const MOST_DAYS_NAMED = 16;
 /** Between the labels of days. The longest is counted in days too. */
 const STEPS = [
@@ -145,8 +140,7 @@ export async function addChart(
   const page = await workbook.part(drawing);
   const [width, height] = sizeOf(chart, figures);
   const sheet = parts.get(place.sheet) ?? "";
-  await turnPage(workbook, sheet, { before: place.column, width });
-  await fitOnPage(workbook, sheet, { place, width, height });
+  await fitChart(workbook, sheet, { ...place, width, height });
   const end = chart.chart === "pie" ? null : endOfTableAbove(cells, place, figures, { width, height });
   const text = anchorText({ width, height, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
@@ -561,39 +555,6 @@ function endOfTableAbove(
   const ofTable = widthBefore(xml, column) - widthBefore(xml, place.column);
   if (ofTable < 0.8 * width || ofTable > WIDEST_CM) return null;
   return { sheet, column, row: place.row + Math.round((height * POINTS_PER_CM) / usualHeight(xml)) };
-}
-
-/** A sheet that is fitted to the width of its page gets smaller by what stands beside its table. */
-async function turnPage(
-  workbook: OfficePackage,
-  sheet: string,
-  { before, width }: { before: number; width: number },
-): Promise<void> {
-  const reach = widthBefore(await workbook.text(sheet), before) + width;
-  await fitChart(workbook, sheet, reach);
-  const xml = await workbook.text(sheet);
-  if (!/<(?:\w+:)?pageSetUpPr\b[^>]*\bfitToPage="(?:1|true)"/.test(xml)) return;
-  if (reach <= PAGE_WIDTH_CM) return;
-  workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
-}
-
-/** The end of a page would cut through the chart. A sheet that is little longer than its page is set on one instead. */
-async function fitOnPage(
-  workbook: OfficePackage,
-  sheet: string,
-  { place, width, height }: { place: Place; width: number; height: number },
-): Promise<void> {
-  const xml = await workbook.text(sheet);
-  const isLandscape = /<(?:\w+:)?pageSetup\b[^>]*\borientation="landscape"/.test(xml);
-  const [pageWidth, pageHeight] = isLandscape ? LANDSCAPE_CM : [PAGE_WIDTH_CM, LANDSCAPE_CM[0]];
-  const pageEnd = pageHeight / Math.min(1, pageWidth / (widthBefore(xml, place.column) + width));
-  const above = heightsAbove(xml);
-  let last = 0;
-  scanSheet(xml, { row: ({ row }) => (last = row) });
-  const [top, end] = [above(place.row), above(last + 1)];
-  const isCut = top < pageEnd && top + height > pageEnd;
-  if (isCut && Math.max(end, top + height) <= MAX_PAGES_ON_ONE * pageEnd)
-    workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\bfitToHeight=")0"/, '$11"'));
 }
 
 function anchorText(

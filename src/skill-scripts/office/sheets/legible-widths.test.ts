@@ -363,6 +363,28 @@ test("a timetable fills its page with large letters, and a list of amounts stays
   ]);
 });
 
+const DAYS = ["Mon 4 Jan", "Tue 5 Jan", "Wed 6 Jan", "Thu 7 Jan", "Fri 8 Jan", "Sat 9 Jan", "Sun 10 Jan"];
+const TIMES = Array.from({ length: 8 }, () => "School days");
+const STALL = ["Friday 2 July", "Saturday 3 July", "Sunday 4 July"];
+
+test.each([
+  ["a duty plan", DAYS, "early", {}, { isInLines: true, least: 170 }],
+  ["a timetable", TIMES, "6:42", { format: "h:mm" }, { isInLines: true, least: 120 }],
+  ["a page for the door", STALL, "Rosa Ashby\nWes Lloyd", { paper: "A3" }, { isInLines: false, least: 250 }],
+])(
+  "%s has letters as large as its page allows, and short headings have two lines where that makes them much larger",
+  async (_, headers, entry, { format, ...more }: { format?: string; paper?: string }, wanted) => {
+    const columns = [{ header: "Who" }, ...headers.map((header) => ({ header, format }))];
+    const rows = ["Karin", "Uwe", "Sami"].map((name) => [name, ...headers.map(() => entry)]);
+    const { workbook } = await madeWorkbook([{ name: "S", heading: "Plan", columns, rows }], {}, more);
+    const [sheet] = workbook.worksheets;
+    expect(sheet?.getCell("C2").alignment.wrapText ?? false).toBe(wanted.isInLines);
+    expect(sheet?.pageSetup.scale).toBeGreaterThan(wanted.least);
+    // The number of a single page would be as large.
+    expect(sheet?.headerFooter).toBeNull();
+  },
+);
+
 test("a note in a timetable has several lines across it, and leaves its letters large and its page upright", async () => {
   const note = "On Saturdays only the first bus runs, on Sundays none. Noor Haddad: 0170 555 0104";
   const times = Array.from({ length: 12 }, (_, row) => [`Stop ${row}`, "6:50", "7:10", "7:30"]);

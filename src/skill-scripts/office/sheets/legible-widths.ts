@@ -72,9 +72,10 @@ export function legibleWidths(
 }
 
 /**
- * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, and names only where
- * nobody could read them else. `lettersWith` answers how large these are, or 0 where there are several pages. Answers how large
- * they get while all names stay whole, since a page that has room for these is the better one.
+ * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, short headings where that
+ * makes them much larger, and names only where nobody could read them else. `lettersWith` answers how large these are, or 0 where
+ * there are several pages. Answers how large they get while all names stay whole, since a page that has room for these is the
+ * better one.
  */
 export function widthsForLargeLetters(
   widths: readonly number[],
@@ -87,7 +88,8 @@ export function widthsForLargeLetters(
   if (!letters) return { widths: best, letters };
   const needs = widths.map((width, column) => roomFor(width, needOf(column), drawnWidth, BESIDE_DRAWN));
   for (const [least, worthIt, enough] of [
-    ["withLines", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
+    ["withHeadings", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
+    ["withLines", MUCH_NARROWER, Number.POSITIVE_INFINITY],
     ["least", MUCH_NARROWER, LEGIBLE_SCALE],
   ] as const) {
     if (letters >= enough) break;
@@ -104,7 +106,7 @@ export function widthsForLargeLetters(
     const chosen = sizes.findIndex((size) => size >= LITTLE_SMALLER * largest);
     letters = sizes[chosen] ?? letters;
     best = tried[chosen] ?? best;
-    if (least === "withLines") withNames = letters;
+    if (least !== "least") withNames = letters;
   }
   return { widths: best, letters: withNames };
 }
@@ -120,15 +122,16 @@ function roomFor(width: number, { least, texts }: Need, widthOf: WidthOf, beside
     Math.ceil(widestOf(names) / 2),
   );
   // What is longer than a name gets no shorter lines than one. Headings do.
-  const ofHeading = texts[0]?.split("\n").length ?? 0;
-  const kept = lines.filter((line, index) => index >= ofHeading || isName(line));
+  const [heading = [], ...entries] = texts.map((text) => text.split("\n"));
+  const keptWith = (ofHeading: readonly string[]) => [...ofHeading.filter(isName), ...entries.flat()];
   const lineOf = (text: string) => widthOf(text) * Math.min(1, NAME_WIDTH / textWidth(text));
   const leastWith = (whole: readonly string[]) =>
     Math.max(least, Math.max(broken, widestOf(whole, lineOf)) + beside);
   return {
     ...{ width, text: widestOf(lines), texts, beside },
     withNames: leastWith(names),
-    withLines: leastWith(kept),
+    withHeadings: leastWith(keptWith(heading)),
+    withLines: leastWith(keptWith(heading.flatMap((line) => line.split(/\s+/)))),
     least: leastWith([]),
   };
 }

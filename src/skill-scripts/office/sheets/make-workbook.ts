@@ -85,6 +85,7 @@ const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 const NOTE_WIDTH = 1.5 * HAND_WIDTH;
 /** Of a row to write in, as a share of the page. */
 const MOST_OF_PAGE = 1 / 12;
+const TITLE_POINTS = 12;
 const HEADING_POINTS = 16;
 /** Above a plan for the wall, whose letters grow. All are larger than these. */
 const HEADING_SIZES = [HEADING_POINTS, 15, 14, 13, 12];
@@ -96,6 +97,8 @@ const WORTH_TURNING = 0.9;
 const WORTH_LAYING_ON_SIDE = 0.75;
 /** Of a wall's letters, so that its heading has fewer lines, or its page the usual side on top. */
 const HARDLY_SMALLER = 0.95;
+/** In per cent. Still larger ones are not worth a break within a word of the heading. */
+const LARGE_LETTERS = 200;
 /** In per cent. In their usual size, letters leave more to those who write, since only then the width of all columns is sure. */
 const HARDLY_LARGER = 110;
 /** On a single page, smaller letters than that are worse than several pages. */
@@ -352,8 +355,11 @@ function addSheet(
   const widthOfText = isForWall ? drawnWidth : textWidth;
   // The size stands before the typeface, since a year behind it would be a part of it.
   // A heading that says the same would stand there twice.
-  const oddHeader =
-    title !== heading && title && `&C&12&"${look.font.name},Bold"${asChartLine(title).replaceAll("&", "&&")}`;
+  const headerWith = (points: number) =>
+    title !== heading &&
+    title && {
+      oddHeader: `&C&${points}&"${look.font.name},Bold"${asChartLine(title).replaceAll("&", "&&")}`,
+    };
   // Office programs fill in the name by themselves, and would turn "جدول 3-2".
   const nameBelow = turnsNumbers(name) ? "" : "&L&A";
   const worksheet = workbook.addWorksheet(name, {
@@ -365,7 +371,7 @@ function addSheet(
         rightToLeft,
       },
     ],
-    headerFooter: { ...(oddHeader && { oddHeader }), oddFooter: `${nameBelow}&R&P / &N` },
+    headerFooter: { ...headerWith(TITLE_POINTS), oddFooter: `${nameBelow}&R&P / &N` },
     pageSetup: {
       // The library's list lacks Letter.
       paperSize: SHEET_PAPERS[look.paper] as ExcelJS.PaperSize,
@@ -739,6 +745,8 @@ function addSheet(
     /** Hands need more room than the heads above, so what they write in takes what is left of the page. */
     fillPage(scale: number) {
       if (!page) return;
+      // What stands above and below the rows would grow too. A single page needs no number.
+      if (scale > 100) worksheet.headerFooter = { ...headerWith(Math.round((100 * TITLE_POINTS) / scale)) };
       if (!isForm) {
         if (isForWall && !hasAmounts) spreadRows(page.height(scale) - height);
         return;
@@ -833,7 +841,8 @@ function withRoomForHeading(
   },
 ): readonly number[] {
   const present = sumOf(widths);
-  const least = HARDLY_SMALLER * lettersWith(widths);
+  const enough = hasChinese(heading) ? LARGE_LETTERS : Number.POSITIVE_INFINITY;
+  const least = HARDLY_SMALLER * Math.min(enough, lettersWith(widths));
   const growing = sumOf(columns.map((index) => widths[index] ?? 0));
   for (let lines = 1; growing && lines < linesOfHeading(heading, present, HEADING_POINTS); lines += 1)
     for (const points of sizes) {

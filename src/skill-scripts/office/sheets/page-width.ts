@@ -32,14 +32,16 @@ const TOLERANCE = 1.05;
 
 /** In points, above and below. */
 const USUAL_MARGINS = 112;
-/** More would look like a poster. */
-const LARGEST_SCALE = 200;
+/** Excel knows no more. */
+const LARGEST_SCALE = 400;
 /** LibreOffice draws enlarged rows a little higher than that. */
 const ENLARGED = 0.97;
 /** In points, by which the lines above and below the rows grow when a sheet prints twice as large. */
 const MARGINS_GROW = 30;
 /** With letters of eight points. */
 export const LEGIBLE_SCALE = 80;
+/** More would make the letters beside a chart too small. */
+const MAX_PAGES_ON_ONE = 1.6;
 
 /**
  * In per cent, how large a sheet prints that is to be read from its page: as wide as that, but on no more pages. One that is a
@@ -189,13 +191,43 @@ async function reachOfTexts(workbook: OfficePackage, xml: string): Promise<numbe
   return Math.max(0, ...[...widths].map(([column, width]) => widthBefore(xml, column) + width));
 }
 
-/** The same for a chart that reaches as far as that. What prints enlarged mostly leaves no room for one. */
-export async function fitChart(workbook: OfficePackage, part: string, reach: number): Promise<void> {
-  const xml = await workbook.text(part);
-  const print = printOf(xml);
-  const isOnePageWide = !print.isFixed && print.width <= TOLERANCE * print.page;
-  if (isOnePageWide && print.scale > 100 && reach > print.page)
-    workbook.write(part, edited(xml, fittingEdits(print)));
+/**
+ * A chart stands whole on its page, if that is possible. A sheet that prints enlarged stands on one, and is fitted to it where the
+ * chart reaches beyond. One that is fitted to its width is turned for a chart beside its table, and set on a single page where the
+ * end of one would cut the chart and the sheet is little longer. All lengths are in cm.
+ */
+export async function fitChart(
+  workbook: OfficePackage,
+  part: string,
+  { column, row, width, height }: { column: number; row: number; width: number; height: number },
+): Promise<void> {
+  let xml = await workbook.text(part);
+  let print = printOf(xml);
+  const above = heightsAbove(xml);
+  const reach = widthBefore(xml, column) + width;
+  const [top, bottom] = [above(row), above(row) + height];
+  const isOnePage = !print.isFixed && print.scale > 100 && print.width <= TOLERANCE * print.page;
+  if (isOnePage && (reach > print.page || print.scale * bottom > 100 * print.roomOn(print.isAcross)[1])) {
+    xml = edited(xml, fittingEdits(print));
+    print = printOf(xml);
+  }
+  const { setup, isFitted, roomOn } = print;
+  if (!setup || !isFitted) return;
+  const [widest, longest] = [Math.max(reach, print.width), Math.max(bottom, above(print.lastRow + 1))];
+  const scaleOn = (isOnSide: boolean) => {
+    const [across, down] = roomOn(isOnSide);
+    return Math.min(1, across / widest, down / longest);
+  };
+  const isAcross = print.isAcross || reach > print.room;
+  const [pageWidth, pageHeight] = roomOn(isAcross);
+  const pageEnd = pageHeight * Math.max(1, widest / pageWidth);
+  const isCut = top < pageEnd && bottom > pageEnd && longest <= MAX_PAGES_ON_ONE * pageEnd;
+  const isSingle = isCut || (attributeOf(setup, "fitToHeight") ?? "1") === "1";
+  // Nobody could read it across, and can on an upright page.
+  const isUpright = isSingle && 100 * scaleOn(true) < Math.min(LEGIBLE_SCALE, 100 * scaleOn(false));
+  const text = lying(setup, isAcross && !isUpright);
+  const own = isCut ? text.replace(/(\sfitToHeight=.)0/, "$11") : text;
+  workbook.write(part, edited(xml, [{ start: setup.start, end: setup.end, text: own }]));
 }
 
 /** A page that is fitted to its columns prints smaller with each new one. Upright ones are turned then. */
@@ -213,8 +245,7 @@ async function keepLegible(
     // The lower page could end within a chart. On a single page, what is long would get smaller still.
     if (hasDrawing || !setup || isLandscape(setup) || attributeOf(setup, "fitToHeight") !== "0") continue;
     const part = parts.get(sheet) ?? "";
-    const text = withAttributes(setup, /\sorientation\s*=\s*(?:"[^"]*"|'[^']*')/, 'orientation="landscape"');
-    workbook.write(part, edited(await workbook.text(part), [{ ...setup, text }]));
+    workbook.write(part, edited(await workbook.text(part), [{ ...setup, text: lying(setup, true) }]));
     pagesTurned.push(sheet);
   }
   const small = (await tooSmall()).map(([sheet, { printed }]) => [sheet, `${Math.floor(printed)}%`]);
@@ -225,6 +256,13 @@ async function keepLegible(
 }
 
 const isLandscape = (setup: SheetElement) => attributeOf(setup, "orientation") === "landscape";
+
+const lying = (setup: SheetElement, isAcross: boolean) =>
+  withAttributes(
+    setup,
+    /\sorientation\s*=\s*(?:"[^"]*"|'[^']*')/,
+    `orientation="${isAcross ? "landscape" : "portrait"}"`,
+  );
 
 /** `areas` are the cells that are printed, where not all are. */
 function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: number }[] = []) {
@@ -248,11 +286,19 @@ function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: nu
   const margins = found.get("pageMargins");
   const ofSetup = (name: string) => setup && attributeOf(setup, name);
   const [short, long] = sidesOfSheet(ofSetup("paperSize"));
-  const [paper, paperHeight] = setup && isLandscape(setup) ? [long, short] : [short, long];
   const atSides = ["left", "right"].map((side) =>
     Number((margins && attributeOf(margins, side)) ?? USUAL_MARGIN_INCHES),
   );
-  const room = paper - CM_PER_INCH * atSides.reduce((sum, one) => sum + one, 0);
+  const isAcross = setup !== undefined && isLandscape(setup);
+  /** What a page that lies so has between its margins. */
+  const roomOn = (isOnSide: boolean): [width: number, height: number] => {
+    const [width, height] = isOnSide ? [long, short] : [short, long];
+    return [
+      width - CM_PER_INCH * atSides.reduce((sum, one) => sum + one, 0),
+      height - USUAL_MARGINS / POINTS_PER_CM,
+    ];
+  };
+  const [room, roomDown] = roomOn(isAcross);
   const pageProperties = found.get("pageSetUpPr");
   const scale = Number(ofSetup("scale") ?? 100);
   const isFitted = isOn(pageProperties && attributeOf(pageProperties, "fitToPage"));
@@ -262,18 +308,13 @@ function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: nu
       )
     : widthBefore(xml, last + 1);
   return {
-    room,
-    scale,
+    ...{ room, roomOn, isAcross, isFitted, scale, lastRow },
     /** Somebody has said how it is to be parted. */
     isFixed: found.has("colBreaks") || isFitted,
     /** It has what a fitted page would lose. */
     isSetUp: found.has("rowBreaks") || scale !== 100,
     width,
-    scaleDown: () =>
-      scaleDownPage(
-        POINTS_PER_CM * paperHeight - USUAL_MARGINS,
-        POINTS_PER_CM * heightsAbove(xml)(lastRow + 1),
-      ),
+    scaleDown: () => scaleDownPage(POINTS_PER_CM * roomDown, POINTS_PER_CM * heightsAbove(xml)(lastRow + 1)),
     hasDrawing: found.has("drawing"),
     /** In per cent, how large its letters are on paper. */
     printed: isFitted && ofSetup("fitToWidth") !== "0" ? Math.min(100, (100 * room) / width) : scale,
