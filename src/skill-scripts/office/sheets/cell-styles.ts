@@ -508,6 +508,13 @@ export class CellStyles {
     return this.#aligned(this.#aligned(style, "horizontal", "left"), "indent", "1");
   }
 
+  /** The style for words right behind a figure, which would touch it. */
+  apartFromFigure(style: string | undefined): string | undefined {
+    const { horizontal, indent } = this.#sideOf(style);
+    if (!["", "left"].includes(horizontal) || Number(indent)) return style;
+    return this.#aligned(this.#aligned(style, "horizontal", "left"), "indent", "1");
+  }
+
   /** The style of a heading that does not stand below the button of a filter, which covers its right end. */
   besideButton(style: string | undefined): string | undefined {
     return this.#sideOf(style).horizontal === "right" ? this.#aligned(style, "indent", "2") : style;

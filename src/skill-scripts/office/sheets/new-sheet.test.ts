@@ -108,8 +108,8 @@ test("a new sheet takes the look of tables whose header has two lines, as roster
   for (const range of ["A1:A2", "B1:C1"]) sheet.mergeCells(range);
   await workbook.xlsx.writeFile(file);
   const newSheet = [
-    ["Driver", "Rest"],
-    ["Ann", 7.25],
+    ["Driver", "Rest", "Depot"],
+    ["Ann", 7.25, "Harbour"],
   ];
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Rest: { newSheet } }));
   await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
@@ -123,6 +123,8 @@ test("a new sheet takes the look of tables whose header has two lines, as roster
     [false, "thin"],
   ];
   expect(looks).toEqual([head, head, entry, entry]);
+  // Else the figure would touch it.
+  expect(added?.getCell("C2").alignment).toMatchObject({ horizontal: "left", indent: 1 });
 });
 
 test("the header of a new sheet stays in sight and on each page, and a long list has a filter above its total", async () => {

@@ -91,9 +91,12 @@ export async function dressLike(
       const value = valuesIn(row).find(({ column }) => column === before + 1)?.value ?? "";
       const like = row === first ? model.header.looks[before ? 1 : 0] : lookOf(!isWordsOnly(value));
       // A heading, or a word such as "absent", stands above or among the figures that it belongs to.
+      const forWords = styles.forWords(like);
       const besideWords = ofFigures.has(before + 1)
         ? styles.onSideOf(like, lookOf(true))
-        : styles.forWords(like);
+        : ofFigures.has(before)
+          ? styles.apartFromFigure(forWords)
+          : forWords;
       const look = isFromRight ? like : besideWords;
       return look ? `<c r="${cellName(before + 1, row)}" s="${look}"/>` : "";
     });
