@@ -73,6 +73,16 @@ test("a quote that was taken out of the Word file comes back in no PDF without a
   expect(await change("a.docx", { another: "a second" })).not.toHaveProperty("textToCorrect");
 });
 
+test("a change is to be made in no text that lacks its words, such as that of a part put into a file", async () => {
+  const { write, run, change } = desk();
+  write("a.md", STORY);
+  await run(makeWordDocument, "a.md a.docx");
+  write("b.md", "---\nafter: She will open another one.\n---\nIt has **no name** yet.");
+  await run(makeWordDocument, "b.md b.docx --template a.docx");
+  expect(await change("b.docx", { Zhou: "She" })).not.toHaveProperty("textToCorrect");
+  expect((await change("b.docx", { "no name yet": "a name" })).textToCorrect).toContain("b.md");
+});
+
 test("a search in the notes finds no name of a letter or draft, which may be a patient's", async () => {
   const { at, write, run } = desk();
   write(".tovix-work/ليلى-Mansour.md", STORY);

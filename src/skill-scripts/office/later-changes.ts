@@ -55,12 +55,18 @@ export async function passOriginOn(
   else rmSync(noteOf(to.file), { force: true });
 }
 
-/** The text that the file was made from, if nobody has touched that since. */
-export function untouchedSourceOf(file: string): string | null {
+/** The text that the file was made from, if it has any of these phrases and nobody has touched it since. */
+export function untouchedSourceOf(file: string, phrases: readonly string[]): string | null {
   const { source, sourceState } = originsAround(file).find((one) => one.file === file) ?? {};
   const content = source && contentOf(source);
-  return content && digestOf(content) === sourceState ? source : null;
+  if (!content || digestOf(content) !== sourceState) return null;
+  // It may be a part that was put into another file.
+  const text = lettersIn(new TextDecoder().decode(content));
+  return phrases.some((phrase) => text.includes(lettersIn(phrase))) ? source : null;
 }
+
+/** Without the marks of Markdown. */
+const lettersIn = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, "");
 
 /**
  * What others have changed in files that were made from much the same text, and a new file with these lines is without. One that

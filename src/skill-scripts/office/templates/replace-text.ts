@@ -421,7 +421,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   // Nothing is new in a clean copy.
   else if (isDeciding && output !== source && !Object.keys(given).length) noteSources(output, [source]);
   // A translation is another text, and a tracked change may be refused.
-  const oldText = changed.length && !isTranslated && !author ? untouchedSourceOf(output) : null;
+  const mayBeOld = changed.length > 0 && !isTranslated && !author;
+  const oldText = mayBeOld ? untouchedSourceOf(output, Object.keys(given)) : null;
   return {
     ...written,
     ...(extensionOf(source).startsWith(".do") && { words: await wordsIn(file) }),
