@@ -976,13 +976,18 @@ test("tables of one kind have the same columns, also one that is added later and
     "a.md": days.join(""),
     "b.md": added("| Staff | 6 |"),
     "c.md": added(`| ${"Incident".repeat(4)} | None |`),
+    "d.md":
+      day("Friday", "| 18:30 | Hollow Lane |") + day("Saturday", "| 9:00 | Walk to the old mill and back |"),
   });
   const columns = async (name: string) =>
     ((await part(name, "word/document.xml")).match(/<w:tblGrid>.*?<\/w:tblGrid>/g) ?? []).map(String);
   await run(makeWordDocument, "a.md a.docx");
   await run(makeWordDocument, "b.md b.docx --template a.docx");
   await run(makeWordDocument, "c.md c.docx --template a.docx");
+  await run(makeWordDocument, "d.md d.docx");
   const [first] = await columns("a.docx");
+  const [friday, saturday] = await columns("d.docx");
+  expect(saturday).toBe(friday);
   expect(await columns("b.docx")).toEqual([first, first, first]);
   expect(await columns("c.docx")).toEqual([first, first, expect.not.stringMatching(first ?? "")]);
 });

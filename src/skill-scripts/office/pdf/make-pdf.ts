@@ -12,8 +12,11 @@ import {
   type Manuscript,
   NO_FOOTER,
   needsWord,
+  type PictureBlock,
+  picturesOnLine,
   plainText,
   readManuscript,
+  roomOfPictures,
   type Span,
   type TableBlock,
   titleScaleOf,
@@ -132,15 +135,18 @@ class Typesetter {
       this.#drawing.y += 14;
     }
     blocks.forEach((block, index) => {
-      const around = [blocks[index - 1], blocks[index + 1]];
-      const isAlone = around.every((one) => !one || one.kind === "pageBreak");
-      if (block.kind === "picture" && isAlone) this.#picture(block, this.#roomAboveCaption(block.spans));
-      else this.#block(block, blocks[index + 1]);
+      if (block.kind !== "picture") this.#block(block, blocks[index + 1]);
+      else if (!block.isBeside) {
+        const line = picturesOnLine(blocks, index);
+        const around = [blocks[index - 1], blocks[index + line.length]];
+        const isAlone = around.every((one) => !one || one.kind === "pageBreak");
+        this.#pictures(line, isAlone ? this.#roomAboveCaption(block.spans) : 0);
+      }
     });
     return this.#footers();
   }
 
-  #block(block: Block, next: Block | undefined): void {
+  #block(block: Exclude<Block, PictureBlock>, next: Block | undefined): void {
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
     const below = this.#heightKeptWhole(next);
@@ -176,7 +182,6 @@ class Typesetter {
     } else if (block.kind === "quote" || block.kind === "code")
       this.#aside(block.spans, block.kind === "quote" ? accent : COLOURS.line);
     else if (block.kind === "table") this.#table(block);
-    else if (block.kind === "picture") this.#picture(block);
     else if (block.kind === "pageBreak") drawing.addPage();
     else {
       this.#rule(COLOURS.line);
@@ -290,22 +295,41 @@ class Typesetter {
     return page.height - page.margin - drawing.y - Math.max(PICTURE_ROOM, caption + 12) - 1;
   }
 
-  #sizeOf(picture: Picture, most = 0) {
+  #sizeOf(picture: Picture, width = this.#width, most = 0) {
     const { page } = this.#manuscript;
     return fitInto(
       picture,
-      Math.min(picture.width * 0.75, this.#width),
+      Math.min(picture.width * 0.75, width),
       picture.isSized ? page.height - 2 * page.margin - 40 : Math.max(most, page.height * MAX_PICTURE_SHARE),
     );
   }
 
-  /** One that is alone on its page is as high as there is room. */
-  #picture({ picture, spans, align = "center" }: Extract<Block, { kind: "picture" }>, most = 0): void {
-    const size = this.#sizeOf(picture, most);
-    this.#makeRoom(size.height + PICTURE_ROOM);
-    const top = this.#drawing.y;
-    this.#drawing.image(picture.data, this.#left + (this.#width - size.width) * BEFORE[align], top, size);
-    this.#drawing.y = top + size.height + 8;
+  /** Beside each other, as far as there is room. What is alone on its page is as high as that allows. */
+  #pictures(line: readonly PictureBlock[], most: number): void {
+    const { size } = this.#manuscript;
+    const { spans = [], align = "center" } = line[0] ?? {};
+    const { indent, mostOf } = roomOfPictures(line, this.#manuscript);
+    const room = this.#width - indent;
+    const widthOf = (row: readonly { readonly width: number }[]) =>
+      row.reduce((sum, { width }) => sum + width + size, -size);
+    const rows: { data: Buffer; width: number; height: number }[][] = [];
+    for (const { picture } of line) {
+      const one = { data: picture.data, ...this.#sizeOf(picture, mostOf(picture), most) };
+      const row = rows.at(-1);
+      if (row && widthOf([...row, one]) <= room + 1) row.push(one);
+      else rows.push([one]);
+    }
+    for (const row of rows) {
+      const height = Math.max(...row.map((one) => one.height));
+      this.#makeRoom(height + PICTURE_ROOM);
+      const foot = this.#drawing.y + height;
+      let left = this.#left + (align === "left" ? indent : 0) + (room - widthOf(row)) * BEFORE[align];
+      for (const { data, ...box } of row) {
+        this.#drawing.image(data, left, foot - box.height, box);
+        left += box.width + size;
+      }
+      this.#drawing.y = foot + 8;
+    }
     this.#text(spans, {
       scale: TYPE_SCALE.small,
       colour: this.#colours.quiet,

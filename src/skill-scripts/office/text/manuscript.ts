@@ -5,13 +5,14 @@ import * as z from "zod";
 import { addressAtStart } from "../../../shared/addresses/index.ts";
 import { blankLineOf, readBlank } from "../../../shared/blanks/index.ts";
 import { isPlainText } from "../../../shared/charsets/index.ts";
-import { isDrawnLine } from "../../../shared/cut-lines/index.ts";
+import { isCutLine, isDrawnLine } from "../../../shared/cut-lines/index.ts";
 import {
   escapeFormulaPipes,
   formulaBlockStart,
   readFormula,
   readFormulaBlock,
 } from "../../../shared/formulas/index.ts";
+import { directionOfLines } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
@@ -32,9 +33,10 @@ import {
 import { checked, readText, refusal } from "../office-call.ts";
 import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldChanges } from "../picture.ts";
+import { captionIn } from "../word/captions.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
-import { CELL_PADDING_POINTS, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
+import { CELL_PADDING_POINTS, listIndentOf, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
 
 export interface Span {
   readonly text: string;
@@ -109,9 +111,13 @@ interface ParagraphBlock extends Aligned {
   readonly itemLevel?: number;
 }
 
-interface PictureBlock extends Aligned {
+export interface PictureBlock extends Aligned {
   readonly kind: "picture";
   readonly picture: Picture;
+  /** On the line of the one before it, such as a stamp beside a signature. */
+  readonly isBeside?: boolean;
+  /** Of the list item that it stands below. */
+  readonly itemLevel?: number;
   /** Its words alone. */
   readonly caption: string;
   readonly spans: readonly Span[];
@@ -185,10 +191,13 @@ const settingsSchema = z.strictObject({
     .default([]),
 });
 
+/** Not only in some of its names. */
+export const isMostlyChinese = (text: string) => textWidth(text) > 1.25 * text.length;
+
 /** What the head of a book may leave out. Chinese characters fill their line, and need more room between them. */
 const ofBook = (text: string) => ({
   ...{ accent: "000000", font: "Times New Roman", cjkFont: "宋体" },
-  lineSpacing: textWidth(text) > 1.25 * text.length ? "1.5" : "1.2",
+  lineSpacing: isMostlyChinese(text) ? "1.5" : "1.2",
 });
 
 export interface Manuscript extends z.infer<typeof settingsSchema> {
@@ -317,6 +326,16 @@ const markdown = new Marked(emphasis, {
         );
         const tokens = this.lexer.inlineTokens(text);
         return raw && href ? { type: "image", raw, href, text, tokens, width } : undefined;
+      },
+    },
+    {
+      // With the line end behind it, it is one.
+      name: "lineEnd",
+      level: "inline",
+      start: (source) => source.search(/<br\b/i),
+      tokenizer(source) {
+        const [raw] = /^<br\s*\/?>(?:[ \t]*\n)?/i.exec(source) ?? [];
+        return raw ? { type: "br", raw } : undefined;
       },
     },
     {
@@ -537,6 +556,10 @@ export async function manuscriptOf(
   }
   const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
   const raise = keepsLevels ? 0 : Math.min(...levels()) - 1;
+  const words = [
+    ...[settings.title, settings.subtitle, byline, settings.footer],
+    ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
+  ].join("\n\n");
   return {
     ...settings,
     warning: {
@@ -545,19 +568,42 @@ export async function manuscriptOf(
     },
     size,
     named: new Set(Object.keys(given)),
-    blocks: blocks.map((block) =>
+    blocks: withPicturesInText(blocks, settings, words).map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
     ),
-    text: [
-      ...[settings.title, settings.subtitle, byline, settings.footer],
-      ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
-    ].join("\n\n"),
+    text: words,
     byline,
     firstNote,
     headSpans,
     isTitleFromHeading,
     page,
   };
+}
+
+/**
+ * A picture without a caption stands where the text around it does, as a signature above its name. In the middle are figures, also
+ * with a caption that is a line of text, what has no text beside it, and the pictures of a Chinese text, unless a line beside them is
+ * on the right.
+ */
+function withPicturesInText(
+  blocks: readonly Block[],
+  { title, titleAlign, style }: Pick<Manuscript, "title" | "titleAlign" | "style">,
+  text: string,
+): readonly Block[] {
+  if (style !== "plain") return blocks;
+  const start = isMostlyChinese(text) ? "center" : directionOfLines(text) === "rtl" ? "right" : "left";
+  const isOther = ({ kind }: Block) => kind !== "picture";
+  const sideOf = (block: Block | undefined) => (block && "align" in block ? block.align : undefined);
+  return blocks.map((block, index) => {
+    if (block.kind !== "picture" || block.caption || block.align) return block;
+    const above = blocks.slice(0, index).findLast(isOther);
+    const below = blocks.slice(index + 1).find(isOther);
+    const isAlone = [above, below].every((one) => !one || one.kind === "pageBreak");
+    const words = below?.kind === "paragraph" ? plainText(below.spans) : "";
+    if ((isAlone && (above || !title)) || captionIn(words)?.[2]) return block;
+    const ofName = words && !isCutLine(words) ? sideOf(below) : undefined;
+    return { ...block, align: ofName ?? (above ? sideOf(above) : titleAlign) ?? start };
+  });
 }
 
 /** A line of the head is no Markdown: only its pinyin is read. */
@@ -765,7 +811,7 @@ function isLetteredBelowItem(tokens: readonly Token[], index: number): boolean {
 }
 
 const goingOn = (block: Block, itemLevel: number): Block =>
-  block.kind === "paragraph" ? { itemLevel, ...block } : block;
+  block.kind === "paragraph" || block.kind === "picture" ? { itemLevel, ...block } : block;
 
 const isShown = ({ type }: Token) => type === "image" || type === "oldPicture";
 
@@ -777,8 +823,10 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     const end = tokens.findIndex((token, index) => index >= from && !isOfLine(token));
     const line = tokens.slice(from, end < 0 ? undefined : end);
     const to = from + Math.max(1, line.length);
-    const [before, after] = [tokens[from - 1]?.raw ?? "\n", tokens[to]?.raw ?? "\n"];
-    if (line.some(isShown) && /\n\s*$/.test(before) && /^\s*\n/.test(after)) parts.push(line, []);
+    const [before, after] = [tokens[from - 1], tokens[to]];
+    const begins = !before || before.type === "br" || /\n\s*$/.test(before.raw);
+    const ends = !after || after.type === "br" || /^\s*\n/.test(after.raw);
+    if (line.some(isShown) && begins && ends) parts.push(line, []);
     else parts.at(-1)?.push(...tokens.slice(from, to));
     from = to;
   }
@@ -794,12 +842,20 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     });
     // Lines of `<br>` alone leave room, such as for an answer by hand.
     if (/[^ \t]/.test(plainText(spans))) blocks.push({ kind: "paragraph", spans });
+    let before: PictureBlock | null = null;
     for (const token of part as readonly MarkedToken[])
       if (token.type === "image") {
-        const caption = spansOf(token.tokens);
+        const spans = spansOf(token.tokens);
+        const caption = plainText(spans);
+        const isBeside: boolean = isLine && before?.caption === "" && !caption;
         const picture = await pictureOf(token, load);
-        blocks.push({ kind: "picture", picture, caption: plainText(caption), spans: caption });
-      } else if (isLine && isShown(token)) blocks.push({ kind: "paragraph", spans: spansOf([token]) });
+        const block: PictureBlock = { kind: "picture", picture, caption, spans, isBeside };
+        blocks.push(block);
+        before = block;
+      } else if (isLine && isShown(token)) {
+        before = null;
+        blocks.push({ kind: "paragraph", spans: spansOf([token]) });
+      }
   }
   return blocks;
 }
@@ -971,6 +1027,28 @@ function lettersAcross(tex: string): number {
 /** Of a photo without a size. Smaller, it shows no damage or face. */
 const PICTURE_POINTS = 5 * POINTS_PER_CM;
 
+/** All on the line that begins with the picture at this place. */
+export function picturesOnLine(blocks: readonly Block[], place: number): PictureBlock[] {
+  const next = blocks.findIndex((one, index) => index > place && !(one.kind === "picture" && one.isBeside));
+  return blocks.slice(place, next < 0 ? undefined : next).filter((one) => one.kind === "picture");
+}
+
+/**
+ * In points. They are set in as the list item that they belong to, and share the line. Where they would be too small for that, they
+ * go on below.
+ */
+export function roomOfPictures(
+  [first, ...others]: readonly PictureBlock[],
+  manuscript: Pick<Manuscript, "page" | "columns" | "size">,
+): { indent: number; mostOf: (picture: Picture) => number } {
+  const { align = "center", itemLevel = -1, caption } = first ?? {};
+  const indent = align === "center" || caption ? 0 : listIndentOf(manuscript.size) * (itemLevel + 1);
+  const width = textWidthOf(manuscript) - indent;
+  const shared = (width - others.length * manuscript.size) / (others.length + 1);
+  const most = Math.min(width, Math.max(shared, PICTURE_POINTS));
+  return { indent, mostOf: ({ isSized }) => (isSized ? width : most) };
+}
+
 /** What a line cannot break: a picture, and a formula, which LibreOffice cuts off at the column's end. */
 function unbrokenPoints({ picture, formula }: Span, size: number): number {
   if (picture) {
@@ -1023,10 +1101,11 @@ function fittedColumns(
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
 
-/** All with the same header, or else with the same first word, such as those of the days in a diary. */
+/** All with the same header, or else with the same first word or any time there, such as those of the days in a diary. */
 function kindOf({ rows, hasHeader }: TableBlock): string {
   const [first = []] = rows.map((row) => row.map(plainText));
-  return JSON.stringify([hasHeader, first.length, hasHeader || !first[0] ? first : first[0]]);
+  const start = hasHeader ? "" : first[0]?.replace(/\d+/g, "0");
+  return JSON.stringify([hasHeader, first.length, start || first]);
 }
 
 function withFittedLine(block: Block, acrossPage: number): Block {

@@ -337,6 +337,7 @@ export function placeForPictures(
   const exchange: Exchange["exchange"] = (text, drawingOf) => {
     const paragraphs = childrenOf(text)
       .filter((one) => isPicture(one) || isOldPicture(one) || isNoPicture(one))
+      .flatMap(parted)
       .slice(-shown.length);
     const left = [...old];
     const gone: string[] = [];
@@ -359,6 +360,20 @@ export function placeForPictures(
     return gone;
   };
   return { others: others.length || title || isWithWords ? others : null, place, exchange };
+}
+
+/** A line of pictures, as one for each. */
+function parted(line: Element): Element[] {
+  const drawings = elementsIn(line, "drawing");
+  if (drawings.length < 2) return [line];
+  const lines = drawings.map((_, place) => {
+    const own = line.cloneNode(true) as Element;
+    remove(...elementsIn(own, "drawing").filter((_, at) => at !== place));
+    line.parentNode?.insertBefore(own, line);
+    return own;
+  });
+  remove(line);
+  return lines;
 }
 
 /** In a paragraph like that of the picture above or below it. */

@@ -1,19 +1,21 @@
 /* The measures that tables and pictures of a new text take from the document that it comes into. */
 import type { Element } from "@xmldom/xmldom";
+import { directionOfLines, directionWithin } from "../../../shared/text-direction/index.ts";
 import { ACCENT, COLOURS, isDark } from "../look.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { inPoints } from "../paper.ts";
 import { fitInto, type Picture } from "../picture.ts";
-import { type Align, fittedToPage, type Manuscript } from "../text/manuscript.ts";
-import { basesIn, bodyOf, childOf, childrenOf, MAIN, styleOf, usualStyle, valOf } from "./blocks.ts";
-import { isPicture, styleNamed } from "./captions.ts";
+import { type Align, fittedToPage, isMostlyChinese, type Manuscript } from "../text/manuscript.ts";
+import { basesIn, bodyOf, childOf, childrenOf, MAIN, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
+import { captionIn, captionWordsOf, isPicture, styleNamed } from "./captions.ts";
 import { widthOf } from "./exchanged-pictures.ts";
 import { captionsIn } from "./figure-units.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
 import { alignmentsIn, commonLook } from "./look-of-text.ts";
 import { withPlainMarks } from "./old-pictures.ts";
 import { setPaper } from "./one-paper.ts";
-import { placeIn } from "./place-of-text.ts";
+import { linesIn } from "./pictures.ts";
+import { neighboursIn, placeIn } from "./place-of-text.ts";
 import { twips } from "./styles.ts";
 
 const TWIPS = 20;
@@ -91,12 +93,19 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     "sz",
   );
   const letters = manuscript.named.has("size") ? manuscript.size : Number(valOf(typed ?? sizes[0])) / 2 || 10;
-  const { side, most } = await lookOfPictures(form);
+  const { side, most } = await lookOfPictures(form, manuscript);
+  // A signature or a table of pictures has no letters that tell how it runs.
+  const text = /\p{L}/u.test(manuscript.text)
+    ? manuscript.text
+    : linesIn(bodyOf(await form.part(MAIN)))
+        .map(textOf)
+        .join("\n");
+  const ofText = await sideOfText(form, manuscript, text);
   const blocks = manuscript.blocks
     .map(withPlainMarks)
     .map((block) =>
       block.kind === "picture"
-        ? { ...block, align: block.align ?? side, picture: notWiderThan(most, block.picture) }
+        ? { ...block, align: block.align ?? ofText ?? side, picture: notWiderThan(most, block.picture) }
         : block,
     );
   const { picturesShownAsText: _, ...warning } = manuscript.warning;
@@ -110,6 +119,7 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     // The form's page has its own.
     columns: 1,
     size: letters,
+    text,
     // Our own blue belongs to nobody's letterhead.
     accent: manuscript.accent === ACCENT ? (colour ?? COLOURS.text) : manuscript.accent,
     // On black pages a table has lines, and no ground.
@@ -162,14 +172,44 @@ const notWiderThan = (most: number, picture: Picture): Picture =>
     ? { ...picture, ...fitInto(picture, most, Number.POSITIVE_INFINITY) }
     : picture;
 
-/** Where the document has its own pictures, such as at the margin, and how wide most are. A logo has no caption. */
-async function lookOfPictures(form: OfficePackage): Promise<{ side: Align | undefined; most: number }> {
+/** Where the line stands beside which pictures come alone, such as a signature. */
+async function sideOfText(
+  form: OfficePackage,
+  { after, before, title, blocks }: Manuscript,
+  text: string,
+): Promise<Align | undefined> {
+  const isBare = blocks.every((block) => block.kind === "picture" && !block.caption);
+  if (!(after || before) || title || !blocks.length || !isBare) return undefined;
+  const body = bodyOf(await form.part(MAIN));
+  const lines = linesIn(body);
+  const [above, below] = neighboursIn(body, lines, { after, before });
+  const line = lines[above] ?? lines[below];
+  if (!line) return undefined;
+  const alignment = (await alignmentsIn(form))(line);
+  const side = SIDES[alignment];
+  if (side === "center" || isMostlyChinese(text)) return side;
+  if (directionWithin(directionOfLines(text), textOf(line)) === "ltr") return side ?? "left";
+  return alignment === "end" ? "left" : "right";
+}
+
+/**
+ * Where the document has its own pictures, such as at the margin, and how wide most are. A logo has no caption. The only one of a
+ * figure is told by those that come.
+ */
+async function lookOfPictures(
+  form: OfficePackage,
+  { blocks: added }: Manuscript,
+): Promise<{ side: Align | undefined; most: number }> {
   const alignmentOf = await alignmentsIn(form);
   const caption = await styleNamed(form, "caption");
   const blocks = childrenOf(bodyOf(await form.part(MAIN)));
   const captions = captionsIn(blocks);
+  const labels = added.map((block) => (block.kind === "picture" ? captionIn(block.caption)?.[1] : undefined));
   const isCaption = (block: Element | undefined) =>
-    block !== undefined && (captions.has(block) || (caption && styleOf(block) === caption));
+    block !== undefined &&
+    (captions.has(block) ||
+      (caption && styleOf(block) === caption) ||
+      labels.includes(captionWordsOf(block)?.label ?? ""));
   const pictures = blocks.filter((block, index) => isPicture(block) && isCaption(blocks[index + 1]));
   const sides = new Set(pictures.map((one) => SIDES[alignmentOf(one)] ?? "left"));
   const isReversed = pictures.some((one) => elementsIn(one, "bidi").length);

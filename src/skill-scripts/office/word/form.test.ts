@@ -446,6 +446,14 @@ test.each([
     ["[Picture]", "Figure 1: Old"],
   ],
   ["See", "Figure 1: Old", "![](n.png)\n\n[Picture]", [20, 11, 12, 13], "Figure 1: Old", ["[Picture]"]],
+  [
+    "See",
+    "Figure 1: Old",
+    "![](n.png) ![](n.png)",
+    [20, 20, 12, 13],
+    "Figure 1: Old",
+    ["[Picture]", "[Picture]"],
+  ],
   ["See", "Figure 1: Old", "[Picture]\n\n[Picture]\n\n![](n.png)", [10, 11, 20, 12, 13], "Figure 1: Old", []],
   ["See", "Figure 1: Old", "[Picture]\n\nFigure 1: New\n\n[Picture]", [10, 11, 12, 13], "Figure 1: New", []],
   ["Middle", "(a) Left", "![Left](n.png)", [10, 11, 20, 13], "Figure 2: Pair", ["[Picture]"]],
@@ -977,8 +985,14 @@ test("a picture and its caption stand below each other in the user's own documen
       new Paragraph({ style: "Legende", text: "Old garden" }),
       new Paragraph("Old text"),
     ),
+    "paper.docx": await documentOf(
+      new Paragraph({ children: [image()] }),
+      new Paragraph("Figure 1. Old garden"),
+      new Paragraph("Old text"),
+    ),
     "a.md": "![Our garden](a.png)",
     "b.md": "---\nafter: Old garden\n---\n![Our garden](a.png)",
+    "c.md": "---\nafter: Old text\n---\n![Figure 2. Our garden](a.png)",
     "a.png": PNG,
   });
   const sides = async (line: string) => {
@@ -990,6 +1004,24 @@ test("a picture and its caption stand below each other in the user's own documen
   };
   expect(await sides("a.md out.docx --template letterhead.docx")).toEqual(["center", "center"]);
   expect(await sides("b.md out.docx --template grown.docx")).toEqual(["left", "left"]);
+  expect(await sides("c.md out.docx --template paper.docx")).toEqual(["left", undefined]);
+});
+
+test("a signature and a stamp have no letters, and run as the letter that they come into", async () => {
+  const place = "---\nafter: إدارة المدرسة\nbefore: نرجو\n---\n";
+  const { part, make } = desk({
+    "t.md": "شاكرين لكم تعاونكم،\n\nإدارة المدرسة\n\nنرجو التوقيع أدناه.",
+    "line.md": `${place}![](a.png) ![](a.png)`,
+    "table.md": `${place}| | |\n|---|---|\n| ![](a.png) | ![](a.png) |`,
+    "a.png": PNG,
+  });
+  await make("t.md t.docx");
+  await make("line.md line.docx --template t.docx");
+  const lines = (await part("line.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+  const shown = lines.filter((one) => one.includes("<w:drawing>"));
+  expect(shown).toEqual([expect.stringMatching(/<w:jc w:val="right".*<w:drawing>.*<w:drawing>/s)]);
+  await make("table.md table.docx --template t.docx");
+  expect(await part("table.docx", "word/document.xml")).toContain("<w:bidiVisual/>");
 });
 
 test("each figure keeps its picture when chapters with others are added", async () => {

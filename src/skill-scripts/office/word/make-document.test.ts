@@ -552,6 +552,52 @@ test.each([
   expect(made.join("")).toBe(kept);
 });
 
+const NAMED = ["- Yours,", "left PICTURE", "- Ann"];
+
+test.each([
+  ["a signature above its name", 'Yours,<br><img src="a.svg" width="4cm"><br>Ann', NAMED],
+  ["with line ends in the text", "Yours,<br>\n![](a.svg)<br>\nAnn", NAMED],
+  ["in Arabic", "مع التحية،\n\n![](a.svg)\n\nسمير عزيز", ["- مع التحية،", "right PICTURE", "- سمير عزيز"]],
+  [
+    "beside a stamp on a certificate",
+    'We thank Bo.\n\n![](a.svg) ![](a.svg)\n\n<p align="center">Ann</p>\n\nBerlin',
+    ["- We thank Bo.", "center PICTURE\u2003PICTURE", "center Ann", "- Berlin"],
+  ],
+  [
+    "above a slip",
+    'Ann\n\n![](a.svg)\n\n<p align="center">✂ - - - - -</p>',
+    ["- Ann", "left PICTURE", "center ✂ - - - - -"],
+  ],
+  [
+    "but a figure is centred",
+    "Rain.\n\n![](a.svg)\n\nFigure 1. Rain",
+    ["- Rain.", "center PICTURE", "- Figure 1. Rain"],
+  ],
+  ["and so is what is alone", "![](a.svg)", ["center PICTURE"]],
+  ["or in a Chinese text", "雨后的湖很静。\n\n![](a.svg)", ["- 雨后的湖很静。", "center PICTURE"]],
+])("a picture stands where the text around it does: %s", async (_, text, lines) => {
+  const { paragraphs } = await paragraphsOf(text);
+  const shown = paragraphs.map((one) => {
+    const [side] = elementsIn(one, "jc").map((each) => each.getAttribute("w:val"));
+    const parts = elementsIn(one, "*").map((part) =>
+      part.localName === "drawing" ? "PICTURE" : part.localName === "t" ? part.textContent : "",
+    );
+    return `${side ?? "-"} ${parts.join("")}`;
+  });
+  expect(shown).toEqual(lines);
+});
+
+test("pictures on one line of a PDF stand beside each other", async () => {
+  const cwd = scratchFolder();
+  await sharp({ create: { width: 300, height: 900, channels: 3, background: "red" } }).toFile(`${cwd}/a.png`);
+  const pagesOf = async (between: string) => {
+    writeFileSync(path.join(cwd, "a.md"), Array(3).fill("![](a.png)").join(between));
+    const { stdout } = await runCommand(makePdf, { cwd, args: ["a.md", "a.pdf"] });
+    return JSON.parse(stdout).pages;
+  };
+  expect([await pagesOf(" "), await pagesOf("\n")]).toEqual([1, 3]);
+});
+
 test("the caption of a picture has raised digits and italics, and a reader's program its words alone", async () => {
   const { paragraphs } = await paragraphsOf("![Figure 1. CO<sub>2</sub> of *Carex*](a.svg)");
   const [picture, caption] = paragraphs as [Element, Element];

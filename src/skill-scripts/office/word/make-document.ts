@@ -58,8 +58,11 @@ import {
   leastRowHeight,
   type Manuscript,
   NO_FOOTER,
+  type PictureBlock,
+  picturesOnLine,
   plainText,
   readManuscript,
+  roomOfPictures,
   type Span,
   type TableBlock,
   tableScale,
@@ -303,6 +306,11 @@ function documentOf(manuscript: Manuscript): Document {
             const hasSpace = ["heading", "paragraph", "quote", "code", "item"].includes(block.kind);
             return next?.kind === "heading" && hasSpace ? [[block, spaceAbove(next.level)]] : [];
           }),
+    ),
+    linesOfPictures: new Map(
+      blocks.flatMap((block, index) =>
+        block.kind === "picture" && !block.isBeside ? [[block, picturesOnLine(blocks, index)]] : [],
+      ),
     ),
     openingTables: new Set(
       blocks.filter(({ kind }, index) => kind === "table" && isBelowTitleOnly(title, blocks.slice(0, index))),
@@ -556,6 +564,8 @@ type Kinds = Readonly<
    * finds no height at which the columns are level: all stood in the first one, and an empty page followed.
    */
   readonly aboveHeadings: ReadonlyMap<Block, number>;
+  /** By the first on each. */
+  readonly linesOfPictures: ReadonlyMap<Block, readonly PictureBlock[]>;
 };
 
 const isBold = ({ spans }: { readonly spans: readonly Span[] }) => spans.every(({ bold }) => bold);
@@ -722,24 +732,21 @@ function partsOf(
         }),
       ];
     case "picture": {
-      const { picture, caption, spans, align: alignment = "center" } = block;
-      const { height, margin } = manuscript.page;
-      const most = picture.isSized ? height - 2 * margin - SMALL_ROOM : height * MAX_PICTURE_SHARE;
-      const boxHeight = most * PIXELS_PER_POINT;
-      const transformation = fitInto(
-        picture,
-        Math.min(picture.width, textWidthOf(manuscript) * PIXELS_PER_POINT),
-        boxHeight,
-      );
-      const altText = { name: caption, description: caption };
-      const image = new ImageRun({ type: picture.type, data: picture.data, transformation, altText });
+      const { caption, spans, align: alignment = "center" } = block;
+      const line = kinds.linesOfPictures.get(block) ?? [];
+      if (!line.length) return [];
+      const { indent, mostOf } = roomOfPictures(line, manuscript);
       return [
         new Paragraph({
           spacing: { before: twips(6) },
           ...placing,
           alignment,
+          ...(indent > 0 && { indent: { [alignment]: twips(indent) } }),
           keepNext: Boolean(caption),
-          children: [image],
+          children: line.flatMap((one, place) => [
+            ...(place ? [new TextRun("\u2003")] : []),
+            imageOf(one, mostOf(one.picture), manuscript),
+          ]),
         }),
         // A letterhead's own style of that name may begin at the margin.
         ...(caption ? [paragraph(spans, { style: "Caption", alignment }, around)] : []),
@@ -756,6 +763,18 @@ function partsOf(
     case "pageBreak":
       return [];
   }
+}
+
+function imageOf({ picture, caption }: PictureBlock, width: number, { page }: Manuscript): ImageRun {
+  const { height, margin } = page;
+  const most = picture.isSized ? height - 2 * margin - SMALL_ROOM : height * MAX_PICTURE_SHARE;
+  const transformation = fitInto(
+    picture,
+    Math.min(picture.width, width * PIXELS_PER_POINT),
+    most * PIXELS_PER_POINT,
+  );
+  const altText = { name: caption, description: caption };
+  return new ImageRun({ type: picture.type, data: picture.data, transformation, altText });
 }
 
 /** In the middle, with its number at the margin. */
