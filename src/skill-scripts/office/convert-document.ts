@@ -9,6 +9,7 @@ import { pdfStays } from "./pdf/bold-words.ts";
 import { brokenFormulas, smallFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { chosenTypeface, typefaceToCheck } from "./pdf/other-typeface.ts";
+import { withoutPageNumbers } from "./pdf/own-page-numbers.ts";
 import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
 import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
@@ -92,7 +93,7 @@ const TEXTS_CUT_OFF =
 const SHEETS_PRINTED =
   'The PDF shows all of these, so whoever gets it also sees costs or notes that are for the user alone. Where only some are meant, run it again with --sheet "Name" for each of them.';
 
-const FORMS = ["FILE OUTPUT [--sheet NAME]", "FILE OUTPUT FILE OUTPUT ..."];
+const FORMS = ["FILE OUTPUT [--sheet NAME]", "FILE OUTPUT FILE OUTPUT ... [--unnumbered]"];
 
 export const convertDocument = officeCommand(FORMS, async (call) => {
   const all: Conversion[] = [];
@@ -101,7 +102,8 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
     const output = call.formOf(source, ...OUTPUTS);
     const from = extensionOf(source);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
-    const content = await readDocument(source);
+    const whole = await readDocument(source);
+    const content = call.options.unnumbered ? await withoutPageNumbers(whole) : whole;
     // LibreOffice would print the source of a mail, and a web page without most of its layout.
     const print = MAILS.includes(from)
       ? { ...(await pageOfMail(source, call.env)), from: ".docx" }

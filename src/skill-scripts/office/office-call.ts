@@ -100,6 +100,7 @@ export class OfficeCall {
     readonly below?: string;
     readonly paper?: string;
     readonly duplex?: boolean;
+    readonly unnumbered?: boolean;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -129,6 +130,7 @@ export class OfficeCall {
       below: { type: "string" },
       paper: { type: "string" },
       duplex: { type: "boolean" },
+      unnumbered: { type: "boolean" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;
