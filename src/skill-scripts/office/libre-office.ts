@@ -236,7 +236,32 @@ async function slidesForPrint(content: Uint8Array): Promise<Print> {
   return { content: isChanged ? await file.save({ isPacked: false }) : content };
 }
 
-/** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
+const EMPTY_CELL = "$A$1048576";
+
+/**
+ * LibreOffice draws an #N/A as 0, unless a chart has an empty cell among its figures, and then leaves a gap for both. A line that
+ * nobody sees gives it one.
+ */
+function withGaps(chart: string): string {
+  // In an older chart, whose copy of the figures names it, Excel joins the points on both sides.
+  if (chart.includes("<c:v>#N/A<") && !chart.includes('dispNaAsBlank val="1"'))
+    return chart.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span");
+  const [sheet] = /(?<=<c:f>\(?)(?:'[^<]*?'|[^<'(!]+)!/.exec(chart) ?? [];
+  const [before, kind] = /^.*(?=<\/c:(line|scatter)Chart>)/s.exec(chart) ?? [];
+  if (!sheet || before === undefined) return chart;
+  const values = kind === "line" ? "val" : "yVal";
+  // What it lacks would change the others too: their place along the axis, and whether they are curves.
+  const [along = ""] = /<c:xVal>.*?<\/c:xVal>/s.exec(chart) ?? [];
+  const [curve = ""] = /<c:smooth [^>]*>/.exec(chart) ?? [];
+  const line =
+    '<c:ser><c:idx val="0"/><c:order val="0"/><c:spPr><a:ln><a:noFill/></a:ln></c:spPr><c:marker><c:symbol val="none"/></c:marker>' +
+    `${along}<c:${values}><c:numRef><c:f>${sheet}${EMPTY_CELL}</c:f></c:numRef></c:${values}>${curve}</c:ser>`;
+  const place = before.split("<c:ser>").length - 1;
+  const named = `<c:legendEntry><c:idx val="${place}"/><c:delete val="1"/></c:legendEntry>`;
+  const after = chart.slice(before.length).replace("<c:legend>", (legend) => legend + named);
+  return before + line + after;
+}
+
 async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
   const isSet = file !== null && (await setToWholeSeconds(file).catch(() => false));
@@ -250,7 +275,7 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
-      file?.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
+      file?.write(charts[index] ?? "", withGaps(xml));
   else if (!isSet && !isRestyled && !isFixed && !isTurned && !dates?.isChanged) return { content, language };
   return { content: (await file?.save({ isPacked: false })) ?? content, language };
 }

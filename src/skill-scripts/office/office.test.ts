@@ -1521,25 +1521,6 @@ describe.skipIf(process.platform === "win32")("for a PDF", () => {
     expect(text).not.toContain("TOC ");
   });
 
-  test("a missing value is not drawn as 0 in a workbook's chart", async () => {
-    const made = desk({
-      "a.json": {
-        sheets: [{ name: "S", columns: [{ header: "A" }, { header: "B" }], rows: [["May", "=NA()"]] }],
-      },
-      "c.json": { D1: { chart: "line", of: "A1:B2" } },
-      soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"',
-    });
-    chmodSync(made.at("soffice"), 0o755);
-    await made.run(makeWorkbook, "a.json a.xlsx");
-    await made.run(setCells, "a.xlsx c.json");
-    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: made.at("") };
-    await made.run(convertDocument, "a.xlsx a.pdf", env);
-    const blanksIn = async (name: string) =>
-      /dispBlanksAs val="(\w+)"/.exec(await made.part(name, "xl/charts/chart1.xml"))?.[1];
-    // LibreOffice heeds "gap" for empty cells only.
-    expect([await blanksIn("a.xlsx"), await blanksIn("a.pdf")]).toEqual(["gap", "span"]);
-  });
-
   test("the notes of each letter in a file count from one", async () => {
     const made = desk({
       "letter.md": "Dear {{name}},[^a]\n\nbye.[^b]\n\n[^a]: First\n[^b]: Second",

@@ -1,4 +1,4 @@
-/* The lines of a scatter chart. A fitted one follows its figures when somebody changes them. */
+/* The lines of a chart, most of all of a scatter chart. A fitted one follows its figures when somebody changes them. */
 import * as z from "zod";
 
 const FITTED = {
@@ -31,6 +31,13 @@ export const hasLineToBegin = (chart: string, lines: Lines): boolean =>
   (lines.line === undefined || chart === "scatter") &&
   (lines.lineFrom === undefined || fittedIn(lines) !== undefined);
 export const NO_LINE_TO_BEGIN = `"line" is for a scatter chart, and "lineFrom" for one whose line is ${kinds.join(", ")}`;
+
+/**
+ * So many readings that their marks would hide the line. These are then as thin as that, and only show one that stands
+ * alone between two gaps.
+ */
+export const hidesLine = (points: number): boolean => points > 31;
+export const THIN_MARK = 2;
 
 /** Else LibreOffice writes "Polynomial (U)" beside the line, in the language of the machine. */
 const NO_NAME = "\u00a0";

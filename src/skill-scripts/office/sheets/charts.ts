@@ -12,9 +12,11 @@ import {
   areJoined,
   fittedLine,
   hasLineToBegin,
+  hidesLine,
   legendWithoutLines,
   lineFields,
   NO_LINE_TO_BEGIN,
+  THIN_MARK,
 } from "../scatter-lines.ts";
 import { shortList } from "../short-list.ts";
 import type { CellStyles } from "./cell-styles.ts";
@@ -419,6 +421,7 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
   const { labels, series, colours, marks } = figures;
   const isPie = chart === "pie";
   const isLine = chart === "line";
+  const markSize = hidesLine(marks / series.length) ? THIN_MARK : 5;
   const ownLook = (index: number) => {
     const colour = colours.series[index] ?? (setting.hasTheme || isPie ? undefined : usualColour(index));
     // On a pie, labels are black, and the first of the usual colours is dark.
@@ -428,7 +431,10 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
         ? `<c:dPt><c:idx val="${slice}"/>${isPie ? "" : UPRIGHT}<c:bubble3D val="0"/>${lookText(own)}</c:dPt>`
         : "";
     });
-    return (colour ? lookText(colour, isLine) + (isLine ? "" : UPRIGHT) : "") + slices.join("");
+    const usualLine = markSize === THIN_MARK ? marksText(markSize) : "";
+    const line = colour ? pointsLook(colour, markSize) : usualLine;
+    const filling = colour ? lookText(colour) + UPRIGHT : "";
+    return (isLine ? line : filling) + slices.join("");
   };
   const text = (reference: string) => `<c:strRef><c:f>${escapeXml(reference)}</c:f></c:strRef>`;
   const numbers = (reference: string) => `<c:numRef><c:f>${escapeXml(reference)}</c:f></c:numRef>`;
@@ -438,7 +444,7 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
   const pointsText = (index: number, values: string) => {
     const colour = colours.series[index] ?? usualColour(index);
     return (
-      pointsLook(colour, areJoined(asked)) +
+      pointsLook(colour, areJoined(asked) ? markSize : undefined) +
       fittedLine(asked, colour, setting.along?.least ?? 0) +
       `<c:xVal>${numbers(labels)}</c:xVal><c:yVal>${numbers(values)}</c:yVal><c:smooth val="${Number(asked.line === "smooth")}"/>`
     );
@@ -471,9 +477,14 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
   return (
     `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
     `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
-    `${isPie ? "" : axesText(asked, figures.axes, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/></c:chart></c:chartSpace>`
+    `${isPie ? "" : axesText(asked, figures.axes, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/>${NO_LINE_OVER_ERRORS}</c:chart></c:chartSpace>`
   );
 }
+
+/** Excel would join the points on both sides of an #N/A, as if something had been measured there. */
+const NO_LINE_OVER_ERRORS =
+  '<c:extLst><c:ext uri="{56B9EC1D-385E-4148-901F-78D8002777C0}" xmlns:c16r3="http://schemas.microsoft.com/office/drawing/2017/03/chart">' +
+  '<c16r3:dataDisplayOptions16><c16r3:dispNaAsBlank val="1"/></c16r3:dataDisplayOptions16></c:ext></c:extLst>';
 
 /** Excel would draw coloured bars below zero in white. */
 const UPRIGHT = '<c:invertIfNegative val="0"/>';
@@ -485,12 +496,16 @@ function usualColour(index: number): string {
 
 const filled = (colour: string) => `<a:solidFill><a:srgbClr val="${colour}"/></a:solidFill>`;
 
-const lookText = (colour: string, isLine = false): string =>
-  isLine ? pointsLook(colour, true) : `<c:spPr>${filled(colour)}</c:spPr>`;
+const lookText = (colour: string): string => `<c:spPr>${filled(colour)}</c:spPr>`;
 
-const pointsLook = (colour: string, isLine: boolean): string =>
-  `<c:spPr><a:ln w="28575">${isLine ? filled(colour) : "<a:noFill/>"}</a:ln></c:spPr>` +
-  `<c:marker><c:symbol val="circle"/><c:size val="${isLine ? 5 : 7}"/><c:spPr>${filled(colour)}</c:spPr></c:marker>`;
+/** Without the border that Excel would draw around each. */
+const marksText = (size: number, filling = ""): string =>
+  `<c:marker><c:symbol val="circle"/><c:size val="${size}"/><c:spPr>${filling}<a:ln><a:noFill/></a:ln></c:spPr></c:marker>`;
+
+/** `sizeOnLine` is that of their marks, where a line joins them. */
+const pointsLook = (colour: string, sizeOnLine?: number): string =>
+  `<c:spPr><a:ln w="28575">${sizeOnLine ? filled(colour) : "<a:noFill/>"}</a:ln></c:spPr>` +
+  marksText(sizeOnLine ?? 7, filled(colour));
 
 /** Follows its cell. The text is for programs that draw only what stands here. */
 const axisTitle = (name: AxisName | null | undefined, turned = "") =>

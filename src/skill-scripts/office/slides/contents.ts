@@ -16,7 +16,7 @@ import {
   withoutShortLastLine,
 } from "../look.ts";
 import type { Picture } from "../picture.ts";
-import { areJoined } from "../scatter-lines.ts";
+import { areJoined, hidesLine, THIN_MARK } from "../scatter-lines.ts";
 import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
 type Slide = PptxGenJS.Slide;
@@ -468,6 +468,13 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
       lineDataSymbolSize: 9,
       catGridLine: { color: COLOURS.line, size: 0.5 },
     }),
+    ...((chart.type === "line" || areJoined(chart)) &&
+      hidesLine(labels.length) && {
+        lineSize: 2.25,
+        lineDataSymbolSize: THIN_MARK,
+        lineDataSymbolLineSize: 0.1,
+        catAxisMajorTickMark: "none",
+      }),
     // The length of a bar is its value only when it starts at zero.
     ...(isBars && Math.min(...values) >= 0 && { valAxisMinVal: 0 }),
     barGapWidthPct: 60,
