@@ -14,6 +14,8 @@ import { elementsIn, OfficePackage, remove } from "./office-package.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
+import { setCells } from "./sheets/set-cells.ts";
+import { makePresentation } from "./slides/make-presentation.ts";
 import { replaceText } from "./templates/replace-text.ts";
 import { commentDocument } from "./word/comments.ts";
 import { makeWordDocument } from "./word/make-document.ts";
@@ -158,6 +160,83 @@ test.skipIf(lacksPrograms("chromium"))(
       error: "NO_BROWSER",
       message: expect.stringContaining("Make a Word file and convert that."),
     });
+  },
+);
+
+test.skipIf(lacksPrograms("chromium"))(
+  "a picture that fills a web page reaches the edges of its PDF, which has the size asked for (needs Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    const red =
+      "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' preserveAspectRatio='none' viewBox='0 0 9 9'><path fill='red' d='M0 0h9v9H0'/></svg>";
+    // In mm. At ten dots for each, no side has a whole number of points or of a browser's pixels.
+    for (const [width = 0, height = 0] of [
+      [105, 148],
+      [108, 192],
+    ]) {
+      const size = `width: ${width}mm; height: ${height}mm`;
+      const style = `@page { size: ${width}mm ${height}mm; margin: 0 } body { margin: 0 } img { display: block; ${size} }`;
+      writeFileSync(at("a.html"), `<style>${style}</style><img src="${red}">`);
+      await run(convertDocument, "a.html a.pdf", env);
+      const { document, paint } = await openPdf(readFileSync(at("a.pdf")));
+      const { canvas } = await paint(await document.getPage(1), 254 / 72, true);
+      await document.destroy();
+      const picture = sharp(await canvas.encode("png"))
+        .removeAlpha()
+        .raw();
+      const { data, info } = await picture.toBuffer({ resolveWithObject: true });
+      expect([info.width, info.height]).toEqual([10 * width, 10 * height]);
+      expect(data.every((value, index) => value === (index % 3 ? 0 : 255))).toBe(true);
+    }
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a long series is a plain line with a gap where nothing was measured, also on a slide (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const days = Array.from({ length: 40 }, (_, index) => `Day ${index + 1}`);
+    const isMeasured = (index: number) => index < 15 || index > 25;
+    const write = (name: string, content: object) => writeFileSync(at(name), JSON.stringify(content));
+    const rows = days.map((day, index) => [day, isMeasured(index) ? 5 : "=NA()"]);
+    write("w.json", { sheets: [{ name: "S", columns: [{ header: "Day" }, { header: "P" }], rows }] });
+    const look = { min: 0, colours: { P: "FF0000" } };
+    write("c.json", { D1: { chart: "line", of: "A1:B41", ...look } });
+    const series = [{ name: "P", values: days.map((_, index) => (isMeasured(index) ? 5 : null)) }];
+    const chart = { type: "line", labels: days, series, colours: look.colours };
+    write("d.json", { slides: [{ title: "T", chart }] });
+    await run(makeWorkbook, "w.json w.xlsx");
+    await run(setCells, "w.xlsx c.json");
+    await run(makePresentation, "d.json d.pptx");
+    // As Excel keeps a chart in which it joins the points on both sides.
+    const older = await OfficePackage.open(readFileSync(at("w.xlsx")), "w.xlsx");
+    const [drawn = ""] = older.names(/charts\/chart/);
+    const copy = '<c:numCache><c:ptCount val="40"/><c:pt idx="15"><c:v>#N/A</c:v></c:pt></c:numCache>';
+    const xml = (await older.text(drawn)).replace(/<c:extLst>.*<\/c:extLst>/, "");
+    older.write(drawn, xml.replace("</c:f></c:numRef></c:val>", `</c:f>${copy}</c:numRef></c:val>`));
+    writeFileSync(at("older.xlsx"), await older.save());
+    await run(convertDocument, "w.xlsx w.pdf older.xlsx older.pdf d.pptx d.pdf", process.env);
+    const lineIn = async (name: string) => {
+      const { document, paint } = await openPdf(readFileSync(at(name)));
+      const { context, width, height, scale } = await paint(await document.getPage(1), 2);
+      await document.destroy();
+      const across = Math.floor(width * scale);
+      const { data } = context.getImageData(0, 0, across, Math.floor(height * scale));
+      const [columns, lines] = [new Set<number>(), new Set<number>()];
+      for (let dot = 0; 4 * dot < data.length; dot += 1) {
+        const [red = 0, green = 0, blue = 0] = data.subarray(4 * dot, 4 * dot + 3);
+        if (red < 200 || green > 100 || blue > 100) continue;
+        columns.add(dot % across);
+        lines.add(Math.floor(dot / across));
+      }
+      const reach = Math.max(...columns) - Math.min(...columns) + 1;
+      return { filled: Math.round((10 * columns.size) / reach) / 10, height: lines.size };
+    };
+    const thin = expect.toSatisfy((dots) => dots > 0 && dots <= 6);
+    expect(await lineIn("w.pdf")).toEqual({ filled: 0.7, height: thin });
+    expect(await lineIn("d.pdf")).toEqual({ filled: 0.7, height: thin });
+    expect(await lineIn("older.pdf")).toEqual({ filled: 1, height: thin });
   },
 );
 

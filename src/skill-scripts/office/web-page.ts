@@ -1,6 +1,7 @@
 /* A web page as a PDF: for a free layout, such as labels, and with a typeface for every letter that the computer has one for. */
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { PDFDocument } from "pdf-lib";
 import type { Browser, Page } from "playwright-core";
 import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
@@ -8,6 +9,7 @@ import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
 import { sayLanguage } from "../web/in-page/language-of-text.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
+import { askedPageSizes } from "../web/in-page/page-sizes.ts";
 import { shownTexts } from "../web/in-page/shown-texts.ts";
 import { keepNumbersWhole } from "../web/in-page/whole-numbers.ts";
 import { refusal } from "./office-call.ts";
@@ -61,6 +63,7 @@ export async function printWebPage(
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });
     const texts = await page.evaluate(shownTexts);
+    const sizes = await page.evaluate(askedPageSizes).catch(() => []);
     await page.evaluate(keepNumbersWhole);
     const content = await page.pdf({
       format: usualPaper(),
@@ -72,7 +75,7 @@ export async function printWebPage(
     const percent = await printedPercent(content).catch(() => 100);
     const inInks = await picturesInInks(pictures, await page.content()).catch(() => []);
     return {
-      content,
+      content: await fillPages(content, sizes).catch(() => content),
       toCheck: {
         ...letters,
         ...(pages &&
@@ -92,6 +95,32 @@ export async function printWebPage(
   } finally {
     await browser.close();
   }
+}
+
+const POINTS_PER_PIXEL = 72 / 96;
+
+/**
+ * A browser makes its pages whole points wide and high, and what fills them whole pixels, which leaves a thin white edge. Here they
+ * get the size that was asked for, and what stands on them grows to their edges, by less than a pixel.
+ */
+async function fillPages(content: Buffer, sizes: readonly (readonly [number, number])[]): Promise<Buffer> {
+  if (!sizes.length) return content;
+  const pdf = await PDFDocument.load(content, { updateMetadata: false });
+  for (const page of pdf.getPages()) {
+    const printed = page.getSize();
+    const size = sizes.find(
+      ([width, height]) => Math.abs(width - printed.width) < 1 && Math.abs(height - printed.height) < 1,
+    );
+    if (!size) continue;
+    const [width, height] = size;
+    const growth = Math.max(
+      ...size.map((side) => side / POINTS_PER_PIXEL / Math.floor(side / POINTS_PER_PIXEL + 0.01)),
+    );
+    page.scaleContent(growth, growth);
+    page.translateContent(0, height - growth * printed.height);
+    page.setSize(width, height);
+  }
+  return Buffer.from(await pdf.save({ updateFieldAppearances: false }));
 }
 
 /** The names of those that were made for a printer. Some pages hold a picture themselves, which is no request. */

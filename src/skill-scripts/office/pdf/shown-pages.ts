@@ -82,7 +82,9 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
       const scale = Math.min(pixelsPerPoint, most);
       const viewport = page.getViewport({ scale });
       const factory = canvasFactory as { create(width: number, height: number): Painting };
-      const painting = factory.create(viewport.width, viewport.height);
+      // Else a last row of dots would be missing that is all but whole.
+      const [across, down] = [viewport.width, viewport.height].map((side) => Math.floor(side + 0.1));
+      const painting = factory.create(across ?? 0, down ?? 0);
       await page.render({ canvas: painting.canvas as never, viewport }).promise;
       return { ...painting, width, height, scale };
     },
