@@ -17,7 +17,7 @@ const MOST_LISTED = 20;
 const ROWS_FROM_OTHER_SIDE =
   "The text runs from the other side now, and these boxes stand as they did. Where their order matters, as in a process, exchange their places (`a:off` in the slide's XML, with `jszip`) together with what belongs to them, and turn the arrows between them (`flipH`).";
 
-/** `before` has the old texts of the paragraphs that have `changed`. */
+/** `before` has the old texts, also of the paragraphs that have `changed`. Those that it lacks beside these are new. */
 export async function boxesToCheck(
   file: OfficePackage,
   changed: readonly Element[],
@@ -27,12 +27,14 @@ export async function boxesToCheck(
   const rows: string[] = [];
   for (const [index, name] of (await slideNames(file)).entries()) {
     const slide = await file.part(name);
-    const own = changed.filter(({ ownerDocument }) => ownerDocument === slide);
+    const all = elementsIn(slide, "p").filter(({ nodeName }) => nodeName === "a:p");
+    const added = new Set(all.some((one) => before.has(one)) ? all.filter((one) => !before.has(one)) : []);
+    const own = all.filter((one) => added.has(one) || changed.includes(one));
     const tell = (text: string) => `Slide ${index + 1}: ${asTyped(text)}`;
     const oldText = (paragraph: Element) => before.get(paragraph) ?? textOfParagraph(paragraph);
     for (const body of new Set(own.map((paragraph) => nearest(paragraph, ["txBody"])))) {
       const room = body && (await roomFor(file, name, body));
-      const problem = room && outgrown(elementsIn(body, "p"), oldText, room);
+      const problem = room && outgrown(elementsIn(body, "p"), { oldText, added }, room);
       if (problem) warnings.push(tell(problem));
     }
     const isTurned = (one: Element) => directionOf(oldText(one)) !== directionOf(textOfParagraph(one));
@@ -99,7 +101,7 @@ function boxOfCell(cell: Element): Box | null {
 /** These are estimates, and only what needs more room than the old words did is told. */
 function outgrown(
   paragraphs: readonly Element[],
-  oldText: (paragraph: Element) => string,
+  { oldText, added }: { oldText: (paragraph: Element) => string; added: ReadonlySet<Element> },
   { width, height, pointsOf }: Room,
 ): string | null {
   const widthOf = (word: string, one: Element) => (textWidth(word) * pointsOf(one) * 0.52) / 72;
@@ -108,12 +110,20 @@ function outgrown(
     if (widthOf(fresh, one) > Math.max(width, widthOf(old, one)))
       return `"${fresh}" is wider than its box, which tears it apart. Take a shorter word, a wider box or smaller letters.`;
   }
-  const heightWith = (textOf: (paragraph: Element) => string) =>
-    paragraphs.reduce((sum, one) => sum + heightOf(textOf(one), pointsOf(one), width), 0);
-  if (heightWith(textOfParagraph) <= Math.max(height, heightWith(oldText))) return null;
+  const heightOfAll = (some: readonly Element[], textOf: (paragraph: Element) => string) =>
+    some.reduce((sum, one) => sum + heightOf(textOf(one), pointsOf(one), width) + spaceAround(one), 0);
+  const old = paragraphs.filter((one) => !added.has(one));
+  if (heightOfAll(paragraphs, textOfParagraph) <= Math.max(height, heightOfAll(old, oldText))) return null;
   const [first = ""] = paragraphs.map(textOfParagraph).filter(Boolean);
   return `"${first.slice(0, 40)}" may have more lines than its box has room for. Shorten it, or give it a larger box or smaller letters.`;
 }
+
+/** In inches, above and below a paragraph that says so itself. */
+const spaceAround = (paragraph: Element) =>
+  ["spcBef", "spcAft"]
+    .flatMap((name) => elementsIn(paragraph, name))
+    .flatMap((space) => elementsIn(space, "spcPts"))
+    .reduce((sum, points) => sum + Number(points.getAttribute("val")) / 7200, 0);
 
 /** Chinese ones may be parted anywhere. */
 const longestWordOf = (text: string) =>

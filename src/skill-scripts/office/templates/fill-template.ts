@@ -24,6 +24,7 @@ import {
 import { dropPreview } from "../package-links.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
+import { settleLines } from "../slides/lines-of-slides.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { OTHERS_JOINT } from "../word/other-numbers.ts";
@@ -140,6 +141,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
   const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, styles, formulas });
   await partAtEmptyLines(template, parts);
+  settleLines(parts.flatMap(paragraphsIn));
   await formulas.put(parts);
   const toCheck = await renewReferences();
   closeBoxes(parts);

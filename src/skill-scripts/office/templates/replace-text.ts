@@ -31,6 +31,7 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { boxesToCheck } from "../slides/boxes-to-check.ts";
+import { settleLines } from "../slides/lines-of-slides.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
@@ -387,6 +388,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const referencesLost = await keepTranslated?.(file, tracking);
   await keepPlaces();
   if (!author) await partAtEmptyLines(file, parts);
+  settleLines(paragraphs, before);
   await turnText(file, parts.flatMap(paragraphsIn), before, tracking);
   if (tracking) mendTrackedNumbers(parts.flatMap(paragraphsIn), changes, { before, styles, tracking });
   // A clause that moves in tracked changes stands there twice, and each needs its own.
