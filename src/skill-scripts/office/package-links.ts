@@ -1,6 +1,7 @@
 /* A part of an Office file names its pictures and addresses by ids, which a list beside the part resolves. */
 import path from "node:path";
 import type { Document, Element } from "@xmldom/xmldom";
+import { decodePercents } from "../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "./office-package.ts";
 
 const EMPTY =
@@ -113,7 +114,7 @@ export async function dropPreview(file: OfficePackage): Promise<void> {
 export async function dropLeftovers(file: OfficePackage): Promise<void> {
   await dropPreview(file);
   // Some programs spell a link and the name of its part differently.
-  const spelt = (name: string) => name.replace(/%20/g, " ").toLowerCase();
+  const spelt = (name: string) => decodePercents(name).toLowerCase();
   const names = new Map(file.names(/./).map((name) => [spelt(name), name]));
   const kept = new Set(["[Content_Types].xml"]);
   const open = [""];

@@ -85,6 +85,23 @@ function sideBySide(box: Box, count: number, { type }: DeckLook): (index: number
 const linesOf = (bullets: Bullets) =>
   bullets.flatMap((item) => [item].flat().map((text) => ({ text, level: Array.isArray(item) ? 1 : 0 })));
 
+/** By which a line counts itself: "A．", "(2)", "一、" or "③", but not the "1." of 1.5 kg. */
+const OWN_MARK = /^\s*[(（]?(\p{L}|\p{N}(?![.．]\p{N}))(?:\s*[.．、)）]|(?<=[①-⑳]))/u;
+/** In which the next sign has not the next code. */
+const ROWS_OF_SIGNS = "أبجد 一二三四 甲乙丙丁";
+
+/** The last one in which two lines count on, or -1. Like answers, these need no further marks, nor does the question above. */
+export const countedLevel = (bullets: Bullets): number =>
+  [1, 0].find((level) => {
+    const lines = linesOf(bullets).filter((line) => line.level === level);
+    const signs = lines.map(({ text }) => OWN_MARK.exec(text)?.[1]);
+    return signs.some((sign, index) => {
+      const next = signs[index + 1];
+      if (!sign || !next) return false;
+      return next.charCodeAt(0) === sign.charCodeAt(0) + 1 || ROWS_OF_SIGNS.includes(sign + next);
+    });
+  }) ?? -1;
+
 /** In inches, before their texts. */
 const BULLET = 0.4;
 
@@ -126,6 +143,23 @@ const keepsWords = (text: string, points: number, width: number, look: DeckLook)
 const chartSizeFor = ({ points }: DeckLook): number =>
   Math.max(LEAST_CHART_POINTS, Math.round(0.75 * points));
 
+/** Undefined where they do not fit. */
+export const sizeOfBullets = (
+  bullets: Bullets,
+  box: Pick<Box, "w" | "h">,
+  look: DeckLook,
+  least: number,
+): number | undefined =>
+  sizeFor(
+    look.largest,
+    least,
+    (size) =>
+      (size > FOR_LAST_ROW
+        ? spaceBetween(bullets, size, box) >= LEAST_SPACE
+        : heightOfBullets(bullets, size, box.w) <= box.h) &&
+      linesOf(bullets).every(({ text }) => keepsWords(text, size, box.w - BULLET, look)),
+  );
+
 export function addBullets(
   slide: Slide,
   bullets: Bullets,
@@ -133,17 +167,10 @@ export function addBullets(
   look: DeckLook,
   { least = 18, hasMarks = true } = {},
 ): boolean {
-  const texts = linesOf(bullets).map(({ text }) => text);
-  const type = typeOf(look, texts.join());
-  const fitting = sizeFor(
-    look.largest,
-    least,
-    (size) =>
-      (size > FOR_LAST_ROW
-        ? spaceBetween(bullets, size, box) >= LEAST_SPACE
-        : heightOfBullets(bullets, size, box.w) <= box.h) &&
-      texts.every((text) => keepsWords(text, size, box.w - BULLET, look)),
-  );
+  const type = typeOf(look, bullets.flat().join());
+  const counted = countedLevel(bullets);
+  const start = type.rtlMode ? ("right" as const) : ("left" as const);
+  const fitting = sizeOfBullets(bullets, box, look, least);
   const points = fitting ?? Math.min(look.largest, least);
   const space = points > FOR_LAST_ROW ? spaceBetween(bullets, points, box) : SPACE;
   const paragraphs = linesOf(bullets).map(({ text, level }) => ({
@@ -152,12 +179,13 @@ export function addBullets(
       ...type,
       fontSize: points - 3 * level,
       color: level ? COLOURS.quiet : COLOURS.text,
-      ...(hasMarks && {
-        bullet: { indent: Math.max(18, Math.round(points * 0.8)), ...(level && { characterCode: "2013" }) },
-      }),
+      ...(hasMarks &&
+        level > counted && {
+          bullet: { indent: Math.max(18, Math.round(points * 0.8)), ...(level && { characterCode: "2013" }) },
+        }),
       indentLevel: level,
       paraSpaceAfter: points * space,
-      align: hasMarks ? (type.rtlMode ? ("right" as const) : ("left" as const)) : ("center" as const),
+      align: hasMarks || counted >= 0 ? start : ("center" as const),
       breakLine: true,
     },
   }));

@@ -106,6 +106,8 @@ export const deckSchema = z.strictObject({
     .string()
     .regex(/^[a-z]{2,3}(?:-[A-Z][a-z]{3})?-[A-Z]{2}$/, "expected one such as de-DE")
     .optional(),
+  /** The number of one of the template's own slides, which then stay. 0 is the place before them. */
+  behind: z.int().min(0).optional(),
   slides: z.array(slideSchema).min(1),
 });
 

@@ -16,14 +16,16 @@ import {
   targetOf,
 } from "../package-links.ts";
 import { nearest, paragraphsIn, textOfParagraph } from "../templates/paragraphs.ts";
-import { pointsFor, titlesIn } from "./contents.ts";
+import { countedLevel, pointsFor, titlesIn } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
 import { roomAboveCaption, typeOfLayout } from "./layouts.ts";
 
-const DECK = "ppt/presentation.xml";
+export const DECK = "ppt/presentation.xml";
 const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
-const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+export const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 export const EMU = 914_400;
+/** Of a slide, as PowerPoint wants it. */
+const LEAST_ID = 256;
 /** Of a title whose template names no size. */
 const USUAL_TITLE_POINTS = 44;
 const LEAST_TITLE_POINTS = 24;
@@ -45,8 +47,12 @@ interface DeckForm {
   readonly accent: string | undefined;
   /** Of its texts. */
   readonly typeface: string;
-  /** Puts these slides in place of its own, and answers their names. */
-  take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<string[]>;
+  /** Puts these slides in place of its own, or behind them, and answers their names. */
+  take(
+    made: OfficePackage,
+    plans: readonly SlidePlan[],
+    options: { footer: string | undefined; keepsSlides: boolean },
+  ): Promise<string[]>;
 }
 
 export const placeholdersOf = (part: Document | Element) =>
@@ -104,7 +110,10 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   ];
   const picture = layouts.find(({ type, isOwn }) => isOwn && type === "picTx");
   if (!cover || !section || !text || !bare)
-    throw refusal("NO_LAYOUT", "The template has no layout with a title. Make the slides without it.");
+    throw refusal(
+      "NO_LAYOUT",
+      'The template has no layout with a title. Make the slides without it, or copy one of its own with "copyOf".',
+    );
 
   const master = await masterOf(form, text.name);
   const boxFor = (layout: Layout, isWanted: (one: { type: string }) => boolean) =>
@@ -147,8 +156,8 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       shownColour([...(await slidesOf(form)), ...layouts.map(({ part }) => part), master.part], width) ??
       accent?.getAttribute("val")?.toUpperCase(),
     typeface: typeface?.getAttribute("typeface") ?? "",
-    async take(made, plans, footer) {
-      await dropSlides(form);
+    async take(made, plans, { footer, keepsSlides }) {
+      if (!keepsSlides) await dropSlides(form);
       const copier = new PartCopier(form, made);
       /** Undefined where the layout's own size has room for them all. */
       const smallerTitles = (kind: SlidePlan["layout"]) => {
@@ -165,7 +174,8 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       };
       const names: string[] = [];
       for (const [index, plan] of plans.entries()) {
-        const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
+        const list = plan.layout === "content" && !hasExhibit(plan) ? plan.bullets : undefined;
+        const isList = list !== undefined && countedLevel(list) < 0;
         const layout = isList ? text : layoutOf[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
         dress(await form.part(name), layout, { isList, footer });
@@ -173,11 +183,11 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
         if (points) setTitleSize(await form.part(name), points);
         for (const colour of elementsIn(await form.part(name), "srgbClr"))
           useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
-        await listSlide(form, name, index);
+        await listSlide(form, name);
         names.push(name);
       }
       await copier.registerNotes();
-      await copyProperties(form, made);
+      if (!keepsSlides) await copyProperties(form, made);
       await declareType(form, DECK, DECK_TYPE);
       await dropLeftovers(form);
       return names;
@@ -200,9 +210,14 @@ export const linksTo = async (form: OfficePackage, part: string, kind: string) =
     .filter((link) => link.getAttribute("Type")?.endsWith(`/${kind}`))
     .map((link) => targetOf(part, link));
 
-/** Those of the first master, in its order. */
+/** Those of the master that most slides have, in its order. Some programs give the cover a master of its own. */
 async function layoutNames(form: OfficePackage): Promise<string[]> {
-  const [master = ""] = await linksTo(form, DECK, "slideMaster");
+  const [first = ""] = await linksTo(form, DECK, "slideMaster");
+  const used = await Promise.all(
+    (await layoutsInUse(form)).map((layout) => linksTo(form, layout, "slideMaster")),
+  );
+  const timesUsed = (master: string) => used.filter(([own]) => own === master).length;
+  const master = used.flat().reduce((most, one) => (timesUsed(one) > timesUsed(most) ? one : most), first);
   return linksTo(form, master, "slideLayout");
 }
 
@@ -295,7 +310,8 @@ async function dropSlides(form: OfficePackage): Promise<void> {
   for (const name of gone) await dropPart(form, name);
 }
 
-async function listSlide(form: OfficePackage, name: string, index: number): Promise<void> {
+/** Behind the others. */
+export async function listSlide(form: OfficePackage, name: string): Promise<void> {
   const deck = await form.part(DECK);
   const [root] = elementsIn(deck, "presentation");
   if (!root) return;
@@ -307,8 +323,9 @@ async function listSlide(form: OfficePackage, name: string, index: number): Prom
     );
     root.insertBefore(list, masters[0]?.nextSibling ?? root.firstChild);
   }
+  const ids = elementsIn(list, "sldId").map((one) => Number(one.getAttribute("id")));
   const entry = elementLike(list, "sldId");
-  entry.setAttribute("id", String(256 + index));
+  entry.setAttribute("id", String(Math.max(LEAST_ID - 1, ...ids) + 1));
   const id = await addLink(form, DECK, { type: `${RELATIONSHIPS}/slide`, target: `/${name}` });
   entry.setAttributeNS(RELATIONSHIPS, "r:id", id);
   list.appendChild(entry);

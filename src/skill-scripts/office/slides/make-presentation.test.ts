@@ -291,6 +291,57 @@ test.each([
   expect(await sizesIn({ textSize: 28, slides }, [text])).toEqual([size]);
 });
 
+test.each([
+  { list: ["How fast?", "A. 5 m/s", "B. 6 m/s"], isCounted: true },
+  { list: ["下列说法正确的是（　　）", "A．0.5 V", "B．2.0 V"], isCounted: true },
+  { list: ["①对", "②错"], isCounted: true },
+  { list: ["أ) نعم", "ب) لا"], isCounted: true },
+  { list: ["1.5 kg of flour", "2.5 kg of sugar"], isCounted: false },
+  { list: ["B. Jones leads", "K. Lee writes"], isCounted: false },
+])(
+  "the answers to a question have no dots, and begin below each other: $list",
+  async ({ list, isCounted }) => {
+    const side = /[أ-ي]/.test(list.join()) ? "r" : "l";
+    const bullets = { slides: [{ title: list[0], bullets: list }] };
+    const template = await madeFrom(JSON.stringify(bullets));
+    // As in the presentations of others, its slides have a place for lists, which brings dots along.
+    for (const { name } of template?.file(/slideLayouts\/slideLayout\d+\.xml$/) ?? []) {
+      const layout = (await template?.file(name)?.async("string")) ?? "";
+      const named = layout
+        .replace('name="content"', 'name="plain"')
+        .replace('name="picture"', 'name="content"');
+      template?.file(name, named);
+    }
+    const looksIn = async (deck: JSZip | null) => {
+      const slide = (await deck?.file(/slides\/slide\d+\.xml$/)[0]?.async("string")) ?? "";
+      const line =
+        slide.match(/<a:p>.*?<\/a:p>/gs)?.find((one) => one.includes(`${list[1]?.slice(-4)}`)) ?? "";
+      return { hasDots: !line.includes("<a:buNone/>"), side: / algn="(\w+)"/.exec(line)?.[1] };
+    };
+    const expected = { hasDots: !isCounted, ...(isCounted && { side }) };
+    expect(await looksIn(await madeFrom(JSON.stringify(bullets)))).toMatchObject(expected);
+    expect(await looksIn(await madeFrom(JSON.stringify(bullets), template))).toMatchObject(expected);
+    const lines = await looksIn(
+      await madeFrom(JSON.stringify({ slides: [{ title: list[0], lines: list }] })),
+    );
+    expect(lines.side).toBe(isCounted ? side : "ctr");
+  },
+);
+
+test("a question for a large room stays legible beside its figure, which gives it room", async () => {
+  const question = "电源电动势3 V，内阻1 Ω，与5 Ω的电阻组成闭合电路，路端电压为（　　）";
+  const slide = {
+    title: "2",
+    bullets: [question, "A．0.5 V", "B．2.0 V", "C．2.5 V", "D．3.0 V"],
+    image: "a.svg",
+  };
+  const files = { "a.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="350" height="200"/>' };
+  const deck = await madeFrom(JSON.stringify({ textSize: 36, slides: [slide] }), null, files);
+  const xml = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+  expect(Number(/sz="(\d+)"(?:(?!<a:r>).)*<a:t>A．/s.exec(xml)?.[1]) / 100).toBeGreaterThanOrEqual(28);
+  expect(Number(/<p:pic>.*?<a:ext cx="(\d+)"/s.exec(xml)?.[1]) / 914_400).toBeGreaterThan(5);
+});
+
 test("where all is to be read from afar, a list is no larger than a long title above it", async () => {
   const title =
     "Vanadium makes nickel iron electrodes twice as active, and they stay so for a hundred hours of work";

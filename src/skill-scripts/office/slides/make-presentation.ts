@@ -3,13 +3,22 @@ import PptxGenJS from "pptxgenjs";
 import { formulasIn } from "../../../shared/formulas/index.ts";
 import { type Direction, directionOf, directionWithin } from "../../../shared/text-direction/index.ts";
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, hasReversedLetter, LATIN_FONT } from "../look.ts";
-import { officeCommand, readJson, shownNumbersQuoted, writeMade } from "../office-call.ts";
+import {
+  extensionOf,
+  officeCommand,
+  readJson,
+  refusal,
+  shownNumbersQuoted,
+  writeChanged,
+  writeMade,
+} from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto, isForDarkGround, loadPicture, type Picture } from "../picture.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
 import { NO_FOOTER } from "../text/manuscript.ts";
 import { standOnSide } from "./alignment.ts";
+import { changeSlides } from "./change-slides.ts";
 import { mendChartTables } from "./chart-tables.ts";
 import {
   addBullets,
@@ -25,6 +34,7 @@ import {
   LIGHTER,
   pointsFor,
   roomAboveList,
+  sizeOfBullets,
   titlesIn,
   typeOf,
 } from "./contents.ts";
@@ -36,8 +46,9 @@ import {
   type Frame,
   type SlidePlan,
 } from "./deck.ts";
-import { readDeckForm, wordsKept } from "./form.ts";
+import { readDeckForm, slideNames, wordsKept } from "./form.ts";
 import { defineLayouts, LOGO, LOGO_GROUND, layoutName, usualFrame } from "./layouts.ts";
+import { orderSlides } from "./order-of-slides.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
@@ -47,11 +58,14 @@ const [USUAL_TEXT, MOST_TEXT] = [22, 28];
 const [SEEN_FROM_AFAR, MOST_FOR_ROOM] = [28, 44];
 /** Of the width, beside a table, chart or picture. A high picture leaves more. */
 const BULLETS_SHARE = 0.34;
+/** Beside a picture, where their letters would be too small for the room. */
+const LARGER_SHARE = 0.5;
 
 export const makePresentation = officeCommand(
-  ["DECK.json OUTPUT.pptx [--template FILE.pptx]"],
+  ["DECK.json OUTPUT.pptx [--template FILE.pptx]", "FILE.pptx CHANGES.json [OUTPUT.pptx]"],
   async (call) => {
     const source = call.input();
+    if (extensionOf(source) === ".pptx") return changeSlides(call, source);
     const {
       slides: given,
       accent: givenAccent,
@@ -61,11 +75,20 @@ export const makePresentation = officeCommand(
       footer,
       textSize,
       language,
+      behind,
     } = await readJson(source, deckSchema, shownNumbersQuoted);
     const template = call.template(".pptx", ".potx");
-    const own = template ? await OfficePackage.open(await readFile(template), template) : null;
+    const former = template ? { file: template, content: await readFile(template) } : null;
+    const own = former && (await OfficePackage.open(former.content, former.file));
     const form = own && (await readDeckForm(own));
-    const output = call.output(".pptx");
+    const there = own ? await slideNames(own) : [];
+    const goesOn = behind !== undefined && former;
+    if (behind !== undefined && !(former && behind <= there.length))
+      throw refusal(
+        "NO_SUCH_SLIDE",
+        `Nothing was written. "behind" names a slide of the --template, ${former ? `which has ${there.length}` : "and there is none"}.`,
+      );
+    const output = goesOn ? call.outputOf(goesOn.file, ".pptx") : call.output(".pptx");
     const slides = form && !form.hasPictureLayout ? given.map(withUsualLayout) : given;
     const title = givenTitle ?? slides[0]?.title ?? "";
     // Without a cover it speaks of its own slide only.
@@ -140,13 +163,17 @@ export const makePresentation = officeCommand(
     for (const part of [...layouts, ...(await textPartsOf(made))])
       for (const one of paragraphsIn(part))
         keepNumbers(one, elementsIn(one, "pPr")[0]?.getAttribute("rtl") === "1" ? "rtl" : "ltr");
-    const taken = form ? await form.take(made, slides, footer) : [];
+    const taken = form ? await form.take(made, slides, { footer, keepsSlides: behind !== undefined }) : [];
+    if (own && behind !== undefined)
+      await orderSlides(own, there.toSpliced(behind, 0, ...taken), new Set(taken));
     for (const [index, name] of taken.entries())
       if (own) await standOnSide(own, name, sides[index] ?? direction);
-    const keptFromTemplate = own ? await wordsKept(own, taken) : [];
+    const keptFromTemplate = own && !goesOn ? await wordsKept(own, taken) : [];
     const content = await (own ?? made).save();
     return {
-      ...(await writeMade(output, content, { source })),
+      ...(goesOn
+        ? await writeChanged(output, content, goesOn)
+        : await writeMade(output, content, { source })),
       slides: slides.length,
       ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
       warnings,
@@ -248,10 +275,17 @@ function addContents(
   }
   const hasMarks = !plan.lines;
   if (list && hasExhibit) {
-    const least = room.w * BULLETS_SHARE;
-    const most = room.w - least - GAP * 1.5;
-    const w =
-      least + most - (pictures.length > 0 ? arrangePictures(pictures, { w: most, h: room.h }).w : most);
+    const widthFor = (share: number) => {
+      const least = room.w * share;
+      const most = room.w - least - GAP * 1.5;
+      return (
+        least + most - (pictures.length > 0 ? arrangePictures(pictures, { w: most, h: room.h }).w : most)
+      );
+    };
+    const usual = widthFor(BULLETS_SHARE);
+    const points = sizeOfBullets(list, { w: usual, h: room.h - 0.1 }, below, LEAST_IN_COLUMN) ?? 0;
+    const isSmall = points < Math.min(below.points, below.largest);
+    const w = isSmall && pictures.length > 0 ? widthFor(LARGER_SHARE) : usual;
     const beside = { ...room, w: room.w - w - GAP * 1.5 };
     const above = table && roomAboveList(table, list, { whole: room, beside }, below);
     const [place, look] = above
