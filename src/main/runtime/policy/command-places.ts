@@ -367,6 +367,12 @@ export function placesAtRiskOutside(
   return withoutInner(distinct([...written, ...atRisk.filter(isMeant)]));
 }
 
+/** What stands by now in the scripts that a command runs. */
+export const textsOfScripts = (input: Input, cwd: string): string[] =>
+  (readCall(input, cwd, homedir())?.calls ?? []).flatMap((call) =>
+    scriptsRunBy(call).flatMap(call.pathsOf).map(textOfScript).filter(Boolean),
+  );
+
 function scriptsRunBy({ program, name, words }: Pick<ProgramCall, "program" | "name" | "words">): string[] {
   const given = readArguments(words);
   // What a shell is handed as text is read as calls of its own.

@@ -21,6 +21,7 @@ export {
   readsGitServers,
   risksIn,
   scriptBesidePush,
+  textsOfScripts,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";

@@ -11,7 +11,7 @@ import { isPicture } from "../../documents/index.ts";
 import { PlaceWatch } from "../../files/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import { isNoWork } from "../../workspace/index.ts";
-import { foldersOf, SENDING_TOOLS } from "../policy/index.ts";
+import { foldersOf, SENDING_TOOLS, textsOfScripts } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
 import { findBehind, lookAtContents, lookForMisplaced } from "./mail-looks.ts";
@@ -101,12 +101,16 @@ async function placesReadBy(
     ...reading.map(({ input, folders }) => placesIn(input, folders)),
   ];
   const named = distinct((await Promise.all(looks)).flat());
-  // A script that the model has written opens what it names.
-  const run = scripts.filter(({ input }) =>
+  // A script opens what it names. One that the model has written may be gone by now, and one that stands there may be older than these turns.
+  const written = scripts.filter(({ input }) =>
     writtenPaths(input).some((file) => named.includes(path.resolve(folder, file))),
   );
+  const run = [
+    ...written.map(({ input }) => input),
+    ...distinct(reading.flatMap(({ input }) => textsOfScripts(input, folder))),
+  ];
   const entered = distinct([folder, ...reading.flatMap(({ folders }) => folders)]);
-  const byScripts = (await Promise.all(run.map(({ input }) => placesIn(input, entered)))).flat();
+  const byScripts = (await Promise.all(run.map((script) => placesIn(script, entered)))).flat();
   return distinct([...named, ...byScripts]);
 }
 

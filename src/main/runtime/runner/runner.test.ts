@@ -1670,21 +1670,29 @@ describe("requests of the engine", () => {
       });
       for (const file of files) {
         const end = Date.now();
-        const input = file.startsWith("ls ") ? { command: file } : { filePath: file };
+        const input = file.includes(" ") ? { command: file } : { filePath: file };
         const state = { status: "completed", input, output: "old", time: { end } };
         view?.message("assistant", [{ type: "tool", callID: `${turnId} ${file}`, tool: "read", state }]);
       }
       return view;
     };
-    for (const name of ["menu.csv", "debts.csv", "names.csv", "notes.csv", "letter.docx", "bill.pdf"]) {
+    const texts = ["menu.csv", "debts.csv", "names.csv", "notes.csv", "fees.csv", "dues.csv"];
+    for (const name of [...texts, "letter.docx", "bill.pdf"]) {
       write(name, "old");
       utimesSync(path.join(WORKSPACE, name), 1, 1);
     }
+    const scriptOf = (name: string) => `console.log(read("${name}.csv"))`;
+    for (const name of ["fees", "dues"]) {
+      write(`${name}.cjs`, scriptOf(name));
+      utimesSync(path.join(WORKSPACE, `${name}.cjs`), 1, 1);
+    }
+    const writesScript = `cat > dues.cjs <<'J'\n${scriptOf("dues")}\nJ\nnode dues.cjs`;
+    const read = ["debts.csv", "names.csv", "notes.csv", "letter.docx", "sales.png", "ls *.png"];
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 60_000 });
     onTestFinished(() => void vi.useRealTimers());
     for (const [turnId, ...files] of [
       ["lunch", "menu.csv"],
-      ["list", "debts.csv", "names.csv", "notes.csv", "letter.docx", "sales.png", "ls *.png"],
+      ["list", ...read, "node fees.cjs", writesScript],
     ]) {
       const view = await turn(turnId ?? "", `${turnId}?`, ...files);
       // What it has mailed, it need not have read.
@@ -1695,12 +1703,12 @@ describe("requests of the engine", () => {
       await nextEnd();
     }
     vi.useRealTimers();
-    for (const name of ["menu.csv", "debts.csv", "names.csv", "letter.docx", "letter.pdf", "bill.pdf"])
-      write(name, "corrected");
+    const changedSince = texts.filter((name) => name !== "notes.csv");
+    for (const name of [...changedSince, "letter.docx", "letter.pdf", "bill.pdf"]) write(name, "corrected");
     // The pattern names both, and the model has seen only one.
     for (const name of ["sales.png", "logo.png"]) writeFileSync(path.join(WORKSPACE, name), PICTURE);
     // What this turn has read anew, it knows, be it as the PDF that was made of it.
-    const view = await turn("send", "Send them", "names.csv", "letter.pdf");
+    const view = await turn("send", "Send them", "names.csv", "letter.pdf", "node dues.cjs");
     const metadata = { to: "li@example.test", text: "Please pay 400." };
     view?.engineSays("permission.asked", { id: "per_1", permission: "mail_send_mail", metadata });
     const told = (...cards: string[][]) =>
@@ -1709,9 +1717,10 @@ describe("requests of the engine", () => {
           draftsOf("permission.requested").map(({ payload }) => fieldsOf(payload).changedSources),
         ).toEqual(cards),
       );
-    await told(["debts.csv", "sales.png"]);
+    const changed = ["debts.csv", "fees.csv", "sales.png"];
+    await told(changed);
     write("notes.csv", "corrected");
-    await told(["debts.csv", "sales.png"], ["debts.csv", "sales.png", "notes.csv"]);
+    await told(changed, [...changed, "notes.csv"]);
   });
 
   it("let nothing go that the user allows while a file is read that they have just added", async () => {
