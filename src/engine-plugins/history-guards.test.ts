@@ -945,7 +945,8 @@ test("a cell named by its place is written once the model has been shown what st
         write("remark.json", cells);
         const command = "node set_cells.cjs rooms.xlsx remark.json";
         const shown = await agentRuns(command, (env) => run(setCells, "rooms.xlsx remark.json", env));
-        return JSON.parse(shown.split("\n", 1).join());
+        const [answer = "", ...notes] = shown.split("\n");
+        return { ...JSON.parse(answer), notes: notes.join("\n") };
       },
       /** With a program that is none of ours. */
       agentWrites: (cells: object, next = async () => undefined as unknown) =>
@@ -1068,6 +1069,13 @@ test("a cell named by its place is written once the model has been shown what st
   await dates.agentReads("A5: | Budget report | 2027-02-09 |");
   expect(await dates.agentSets({ "Rooms!A5": "Budget" })).toMatchObject(written);
 
+  writeFileSync(file, made);
+  const [one, other] = [conversation("one"), conversation("the other one")];
+  for (const { agentReads } of [one, other]) await agentReads();
+  expect(await other.agentSets({ "Rooms!B2": "lamp" })).toMatchObject(written);
+  // That stands there as before.
+  expect(await one.agentSets({ "Rooms!B3": "shelves" })).toMatchObject({ ...written, notes: "" });
+
   const { userSays, agentReads, agentSets } = conversation("while the model thinks");
   await agentReads();
   await userSets({ "Rooms!A2": { insert: [["2.30"]] } });
@@ -1146,6 +1154,31 @@ test("the model is told which lines of its own a save from an old window has und
     const note = await userSays();
     expect([what, note.includes("are there again")]).toEqual([what, told !== ""]);
     expect(note).toContain(told);
+  }
+});
+
+test("the model hears of another conversation's work only where its command has undone that", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "prices.txt");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  let calls = 0;
+  const run = async (sessionID: string, lines?: readonly string[]) => {
+    const ids = { tool: "bash", sessionID, callID: `${++calls}` };
+    const args = { command: "node prices.mjs prices.txt" };
+    await call("tool.execute.before", ids, { args });
+    await call("shell.env", ids, { env: {} });
+    if (lines) writeFileSync(file, lines.join("\n"));
+    return (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output;
+  };
+  writeFileSync(file, "Lamp 15\nDesk 80");
+  for (const [what, lines, told] of [
+    ["kept", ["Lamp 15", "Desk 90", "Chair 40"], ""],
+    ["undone", ["Lamp 15", "Desk 95"], 'as another conversation has left it.*are gone: "Chair 40"'],
+  ] as const) {
+    await run(what);
+    await run("another conversation", ["Lamp 15", "Desk 80", "Chair 40"]);
+    expect(await run(what, lines), what).toMatch(new RegExp(`^${told && `.*${told}.*`}$`, "s"));
+    writeFileSync(file, "Lamp 15\nDesk 80");
   }
 });
 

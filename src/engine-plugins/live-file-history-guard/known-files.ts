@@ -320,6 +320,12 @@ async function linesUnreadIn(
   return [...unread, ...(await Promise.all(changes)).flat()];
 }
 
+/** Whether another conversation has left a file so. */
+export function isOthersTask(sessionID: string, file: string, { content }: LiveFile): boolean {
+  const left = leftByCalls.use(file);
+  return left.content === content && left.conversation !== conversationOf(sessionID);
+}
+
 /**
  * What calls have made of a file, until others have changed it. None where the user has taken that back, or another conversation was
  * the last to write there: that was its task.
@@ -577,8 +583,7 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   else if (!isOther) Object.assign(known, { content: live.content, steps });
   if (!isNews && !setBack) return [];
   const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
-  const left = leftByCalls.use(file);
-  const isTask = left.content === live.content && left.conversation !== conversationOf(sessionID);
+  const isTask = isOthersTask(sessionID, file, live);
   return [{ file, changedAt, isFromCall, isTask, isUnnamed, moved }];
 }
 

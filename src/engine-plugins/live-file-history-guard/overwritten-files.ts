@@ -13,6 +13,7 @@ import { makeWorkFolder } from "../work-folder.ts";
 import { linesIn } from "./file-lines.ts";
 import {
   type CallIdentity,
+  isOthersTask,
   isUnseen,
   isUsers,
   type LiveFiles,
@@ -42,6 +43,8 @@ interface KeptFile {
   readonly at: number;
   /** The model has looked at the file, and knows nothing of this. */
   readonly isNews: boolean;
+  /** Another conversation has left it so. */
+  readonly isTask: boolean;
   /** What others have changed there by hand and the model has not read. */
   readonly unread: readonly ChangedLine[];
   /** What the model had made of it before others changed it. */
@@ -64,7 +67,8 @@ export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
     const own = isNews ? statesOf(call.sessionID, file, live) : undefined;
-    if (bytes) kept.use(call.callID).set(file, { bytes, at: Date.now(), isNews, unread, own });
+    const isTask = isOthersTask(call.sessionID, file, live);
+    if (bytes) kept.use(call.callID).set(file, { bytes, at: Date.now(), isNews, isTask, unread, own });
   }
 }
 
@@ -104,7 +108,9 @@ export async function tellOverwritten(
     if (isBlind) noteWritten(call.sessionID, file, written);
     const changes = isOffices ? [] : await changesUndone(file, former);
     const undone = describeUndone(changes);
-    const isLoss = former.isNews || isBlind || undone !== "";
+    // What another conversation has done there, and still stands, nobody has to look for.
+    const isKept = former.isTask && changes.length === 0 && (isOffices || former.unread.length > 0);
+    const isLoss = (former.isNews && !isKept) || isBlind || undone !== "";
     // Whether it is one, the model can tell: it knows what the command was to do.
     const mayBeLoss = changes.length > 0;
     if (!isLoss && !mayBeLoss && !isOutside(file, directory)) continue;
@@ -122,8 +128,9 @@ export async function tellOverwritten(
     appendNote(
       result,
       isLoss
-        ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
-            `the user since you last looked, is in ${JSON.stringify(copy)}. ${details.filter(Boolean).join(" ")}]`
+        ? `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, ` +
+            `${former.isTask ? "as another conversation has left it" : "perhaps saved by the user since you last looked"}, ` +
+            `is in ${JSON.stringify(copy)}. ${details.filter(Boolean).join(" ")}]`
         : `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.${mayBeLoss ? MAY_BE_LOSS : ""}]`,
     );
   }
