@@ -12,9 +12,11 @@ import {
   EvidenceLedger,
 } from "../../evidence/index.ts";
 import {
+  askForWork,
   copyForConversation,
   findPrivatePlaces,
   followPrivatePlaces,
+  knowsPrivate,
   lookForPrivatePlaces,
 } from "../../files/index.ts";
 import { SentMails } from "../../mail/index.ts";
@@ -29,6 +31,7 @@ import { enqueueMessage } from "../intake/turn-admission.ts";
 import type { TurnRunner } from "../model/index.ts";
 import { clearTurnState, queueDispatchOptions } from "../model/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
+import { workAtHand } from "./archive/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
 import { resumeCheck } from "./terminal/late-check.ts";
 import { tellOfClosedFiles } from "./terminal/late-private.ts";
@@ -119,6 +122,24 @@ it("closes to others what a conversation has mailed of a list before it was to l
     Object.keys(mails).filter((subject) => sentMails.closedTo(reader)?.({ inReplyTo: `<${subject}>` }));
   await expect.poll(() => closedTo("another")).toEqual(["Fee"]);
   expect(closedTo(sessionId)).toEqual([]);
+});
+
+it.each([
+  ["read", true],
+  ["mail_read_mail", false],
+])("has read something of a private file by what %s has answered: %s", async (name, isRead) => {
+  const { folder } = fixture;
+  const { core, sessionId, state, run } = fixture.bench();
+  askForWork(() => workAtHand(core));
+  onTestFinished(() => askForWork(() => []));
+  fixture.write("Fees.csv", "Act,Mail,Fee\nJoe Bell,joe@a.test,1408\nLucy Orr,lucy@a.test,1675\n");
+  await followPrivatePlaces(folder);
+  run("Lock the fees");
+  const call = { id: "1", name, status: "completed", startedAt: Date.now() - 1000, input: {} };
+  state.tools.set("1", { ...call, result: "From: Joe Bell <joe@a.test>" } as never);
+  fixture.write(".ignore", "# private\nFees.csv\n");
+  await followPrivatePlaces(folder);
+  expect(knowsPrivate(sessionId)).toBe(isRead);
 });
 
 it.each(["turn.interrupted", "turn.failed"] as const)(

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import path from "node:path";
 import type { MessageMeta, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
+import { ownToolOf } from "../../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf } from "../../../base/index.ts";
 import { toolResultText } from "../../../evidence/index.ts";
@@ -152,11 +153,14 @@ function workOf(
     answersBefore(time, file) {
       earlier ??= sessionManager.getConversation(sessionId).flatMap((message) => message.record?.tools ?? []);
       return [...earlier, ...tools]
-        .filter(({ input }) => !file || isNamedIn(JSON.stringify(input), file))
+        .filter((tool) => !isOfMail(tool) && (!file || isNamedIn(JSON.stringify(tool.input), file)))
         .flatMap(({ startedAt, result }) => ((startedAt ?? 0) < time ? toolResultText(result) : []));
     },
   };
 }
+
+/** A list of people has names and addresses in common with each look into the inbox, which is open to all conversations. */
+const isOfMail = ({ name = "" }: ToolRecord): boolean => ownToolOf(name)?.key === "mail";
 
 /** By its own name, since a command may begin in its folder. */
 const isNamedIn = (json = "", file: string): boolean =>
