@@ -73,8 +73,12 @@ export function sentFieldsOf(value: unknown) {
   };
 }
 
-const { accountId: _account, ...SENT_FIELDS } = MAIL_TOOL_FORMS.send.inputSchema;
-const MESSAGE = z.object(SENT_FIELDS);
+const MESSAGE = z.strictObject({
+  ...MAIL_TOOL_FORMS.send.inputSchema,
+  accountId: z.string().optional(),
+  /** For the card: the file that its recipients come from. */
+  bccList: z.unknown().optional(),
+});
 
 /** In bytes of files, which grow by a third in a mail: Gmail takes 35 MB, and Microsoft up to 150 MB, of which a firm may allow less. */
 const MOST_ATTACHED: Partial<Record<MailProvider, number>> = { gmail: 26_000_000, outlook: 112_000_000 };

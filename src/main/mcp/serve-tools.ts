@@ -4,12 +4,14 @@ import { Writable } from "node:stream";
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
 import type { CallToolResult, ToolAnnotations } from "@modelcontextprotocol/sdk/types.js";
-import type { z } from "zod";
+import { z } from "zod";
 
 export interface ServedTool<Fields extends z.ZodRawShape = z.ZodRawShape> {
   readonly name: string;
   readonly description: string;
   readonly inputSchema: Fields;
+  /** A call with any other field fails, and says so. Else the tool never sees that field, and the model takes it for understood. */
+  readonly takesNoOthers?: boolean;
   readonly annotations?: ToolAnnotations;
   /** Answers a result record, also for a refusal. What it throws fails the call. */
   handler(args: z.infer<z.ZodObject<Fields>>, call: { readonly signal: AbortSignal }): unknown;
@@ -26,7 +28,8 @@ export function asTextJson(value: unknown): CallToolResult {
 export function createToolServer(name: string, tools: readonly ServedTool[]): McpServer {
   const server = new McpServer({ name, version: "1.0.0" });
   for (const tool of tools) {
-    const { description, inputSchema, annotations = {} } = tool;
+    const { description, annotations = {} } = tool;
+    const inputSchema = tool.takesNoOthers ? z.strictObject(tool.inputSchema) : z.object(tool.inputSchema);
     server.registerTool(tool.name, { description, inputSchema, annotations }, async (args, call) =>
       asTextJson(await tool.handler(args, call)),
     );

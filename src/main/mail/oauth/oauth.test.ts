@@ -197,9 +197,16 @@ test("a mail may go to people who don't see each other alone, and is known again
 
 test("nobody is asked about a mail that its tool can't read", () => {
   const file = { path: import.meta.filename };
-  const calls = [{}, { attachments: [file] }, { attachments: [file.path] }, { subject: undefined }];
+  const list = { accountId: "a", bccList: { path: "/people.txt" } };
+  const calls = [
+    list,
+    { attachments: [{ ...file, ownName: "a.ts" }] },
+    { attachments: [file.path] },
+    { subject: undefined },
+    { inReplyTo: "<1@example.test>" },
+  ];
   const areSendable = calls.map((call) => canBeSent({ ...LETTER, ...call }, { provider: "gmail" }));
-  expect(areSendable).toEqual([true, true, false, false]);
+  expect(areSendable).toEqual([true, true, false, false, false]);
 });
 
 test("an Arabic mail keeps its numbers in order wherever it is read, and is known again by its own words", async () => {

@@ -25,6 +25,22 @@ test.each([
   expect([content, isError]).toEqual([[{ type: "text", text: JSON.stringify(result) }], fails]);
 });
 
+test("a call with a field that its tool doesn't know fails, and says which", async () => {
+  const ask = vi.fn(async () => ({ ok: true }));
+  const { call } = await connectTo(createMailMcpServer(ask));
+  const letter = { accountId: "a", to: "li@example.test", subject: "Re: Offer", text: "Yes" };
+  for (const [tool, args, unknown] of [
+    ["send_mail", letter, "inReplyTo"],
+    ["search_mail", { accountId: "a" }, "query"],
+  ] as const)
+    await expect(call(tool, { ...args, [unknown]: "offer" })).rejects.toThrow(unknown);
+  expect(ask).not.toHaveBeenCalled();
+  // Each call has the token of its conversation.
+  expect(await call("send_mail", { ...letter, __tovixRuntimeToken: "t" })).toEqual({ ok: true });
+  const { accountId, ...message } = letter;
+  expect(ask).toHaveBeenCalledWith("send", { accountId, confirmed: true, message }, expect.anything());
+});
+
 test("a mail comes with its words, tables and links, and without how it looks", async () => {
   const html = `<head><title>x</Title ><style>td{}</STYLE><body bgcolor="red""><!--[if mso]><i>no</i><![endif]-->
     <table style="a>b" width=600><tr><td class='c' rowspan="2">5 < 6 &amp; <a style="x" href="https://shop.test/?a=1">Offer</a></td></tr></table>

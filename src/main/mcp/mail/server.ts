@@ -75,19 +75,20 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
       },
     },
     {
-      ...send,
+      ...byConversation(send),
       // The bridge does not rely on this word: it knows itself what the user has approved.
-      handler: ({ accountId, ...message }, { signal }) =>
+      handler: ({ accountId, [IDENTITY_ARGUMENT]: _sender, ...message }, { signal }) =>
         run("send", { accountId, confirmed: true, message }, signal),
     },
   ]);
 }
 
-/** Its calls say which conversation makes them: it may not read all that others have sent. */
+/** Each call has the token of the conversation that makes it, which may not read all that others have sent. */
 const byConversation = <Fields extends z.ZodRawShape>(
-  form: Pick<ServedTool<Fields>, "name" | "description" | "inputSchema">,
+  form: Pick<ServedTool<Fields>, "name" | "description" | "inputSchema" | "annotations">,
 ) => ({
   ...form,
+  takesNoOthers: true,
   inputSchema: { ...form.inputSchema, [IDENTITY_ARGUMENT]: z.string().optional() },
 });
 
