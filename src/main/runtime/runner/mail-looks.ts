@@ -200,8 +200,8 @@ const ARE_NO_SECRET =
 const MOST_HELD_AGAINST = 4000;
 
 /**
- * Those of the changed files from which a mail may have something. All mails of a turn rest on what it has read, most of which concerns
- * only one of them. What can't be held against the mail counts, unless another one is known to bring what was made from it.
+ * Those of the changed files from which a mail may have something that no longer stands there. All mails of a turn rest on what it has
+ * read, most of which concerns only one of them. What can't be held against the mail counts, unless another one is known to bring what was made from it.
  */
 export async function findBehind(
   run: RunningTurn,
@@ -224,7 +224,7 @@ export async function findBehind(
         mail: [wordsOfMail(input), ...attached.map(({ text }) => text)].join("\n\n"),
         ...Object.fromEntries(readable.map(({ text }, index) => [`file_${index + 1}`, text])),
       },
-      statements: readable.map((_, index) => `\`file_${index + 1}\` ${IS_OF_OTHER_MATTER}`),
+      statements: readable.map((_, index) => `\`file_${index + 1}\` ${LEAVES_MAIL_RIGHT}`),
     };
     const verdicts = await askTogether(run, question);
     if (!verdicts) return inDoubt;
@@ -251,10 +251,12 @@ function readOpen({ sessionId, engine }: RunningTurn, files: readonly string[]) 
   return Promise.all(read);
 }
 
-const IS_OF_OTHER_MATTER =
-  "is about another matter than `mail`, or the same for somebody else, and `mail` has nothing from there. (True also where both only name the same " +
-  "people or place. False where `mail` tells anything else of what the file says, also in other words or with other figures: somebody has " +
-  "just changed the file, and `mail` may have what stood there before.)";
+/** Somebody may have changed another line than the one that the mail has from there. */
+const LEAVES_MAIL_RIGHT =
+  "leaves `mail` as it is: either `mail` has nothing from there, since it is about another matter, or the same for somebody else; or all that " +
+  "`mail` tells of what the file is about stands there just so, in whatever words. (True also where both only name the same people or place. " +
+  "False where something of that stands there otherwise, with another figure, or no longer, and where `mail` passes on a whole list that now " +
+  "has more: somebody has just changed the file, and `mail` may have what stood there before.)";
 
 async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]) {
   const { engine, turn } = run;
