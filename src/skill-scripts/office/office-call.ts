@@ -99,6 +99,8 @@ export class OfficeCall {
     readonly dpi?: string;
     readonly below?: string;
     readonly paper?: string;
+    readonly size?: string;
+    readonly lineSpacing?: string;
     readonly duplex?: boolean;
     readonly unnumbered?: boolean;
   };
@@ -129,6 +131,8 @@ export class OfficeCall {
       dpi: { type: "string" },
       below: { type: "string" },
       paper: { type: "string" },
+      size: { type: "string" },
+      lineSpacing: { type: "string" },
       duplex: { type: "boolean" },
       unnumbered: { type: "boolean" },
     } as const;

@@ -191,6 +191,9 @@ const settingsSchema = z.strictObject({
     .default([]),
 });
 
+/** What a finished document can get as well. */
+export const lookSchema = settingsSchema.pick({ size: true, lineSpacing: true });
+
 /** Not only in some of its names. */
 export const isMostlyChinese = (text: string) => textWidth(text) > 1.25 * text.length;
 

@@ -17,6 +17,7 @@ import { setPaper } from "./one-paper.ts";
 import { linesIn } from "./pictures.ts";
 import { neighboursIn, placeIn } from "./place-of-text.ts";
 import { twips } from "./styles.ts";
+import { usualLook } from "./usual-look.ts";
 
 const TWIPS = 20;
 
@@ -32,6 +33,10 @@ function sectionFor(body: Element, { after, before, blocks }: Manuscript): Eleme
 const FOOTER_STAYS = "the template's own stays";
 const HEADINGS_STAY = "headings keep the template's look";
 const PAGE_STAYS = "the text goes onto the document's pages";
+const NEW_TEXT_ALONE = "the new text alone has it";
+const FOR_ALL = `${NEW_TEXT_ALONE}. For a whole document, give it to the old file first, with join_docx.cjs, and leave it out here`;
+/** Beside words that look otherwise. */
+const ALONE = { size: FOR_ALL, lineSpacing: FOR_ALL, font: NEW_TEXT_ALONE, cjkFont: NEW_TEXT_ALONE };
 const HEIGHT_STAYS =
   "set on the left and right alone, since something floats above or below the text, such as a logo";
 
@@ -47,8 +52,18 @@ async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Re
     ...(named.has("footer") && { footer: FOOTER_STAYS }),
     ...Object.fromEntries(ofHeadings.map((name) => [name, HEADINGS_STAY])),
   };
-  const asked = ["margin", "paper"].filter((name) => named.has(name));
-  if (after || before) return { ...notSet, ...Object.fromEntries(asked.map((name) => [name, PAGE_STAYS])) };
+  if (after || before) {
+    const asked = ["margin", "paper"].filter((name) => named.has(name));
+    const around = await usualLook(form);
+    const alone = (["size", "lineSpacing", "font", "cjkFont"] as const).filter(
+      (name) => named.has(name) && String(manuscript[name]) !== around[name],
+    );
+    return {
+      ...notSet,
+      ...Object.fromEntries(asked.map((name) => [name, PAGE_STAYS])),
+      ...Object.fromEntries(alone.map((name) => [name, ALONE[name]])),
+    };
+  }
   const parts = await pagesIn(form);
   const isFloating = parts.some((part) => ["anchor", "pict"].some((name) => elementsIn(part, name).length));
   const margin = String(twips(page.margin));

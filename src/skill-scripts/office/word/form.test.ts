@@ -230,7 +230,7 @@ test("what the head asks for wins over the template, and what cannot is told", a
     "by style.docx": await template(),
     "by hand.docx": await template(20),
     "new.md": `---\nsize: 12\nlineSpacing: 2\nmargin: 3\npaper: Letter\nfooter: Court\n---\n# Facts\n\n${text}\n\n# Law\n\n- One`,
-    "part.md": "---\nafter: Part\nsize: 12\nmargin: 3\n---\nNew words.",
+    "part.md": "---\nafter: Part\nsize: 12\nlineSpacing: 1\nmargin: 3\n---\nNew words.",
   });
   const looks = async (file: string) => {
     const xml = await part(file, "word/document.xml");
@@ -262,8 +262,12 @@ test("what the head asks for wins over the template, and what cannot is told", a
   await change("t.docx", "logo.docx", (xml) => xml.replace("<w:r>", "<w:r><w:pict/></w:r><w:r>"));
   expect((await make("new.md l.docx --template logo.docx")).notSet).toHaveProperty("margin");
   expect(await margins("l.docx")).toEqual(["1440", "1701"]);
-  expect((await make("part.md p.docx --template t.docx")).notSet).toEqual({ margin: expect.any(String) });
-  expect(await looks("p.docx")).toContainEqual(["New words", "24", undefined]);
+  // Its lines are as far apart as those around it.
+  expect((await make("part.md p.docx --template t.docx")).notSet).toEqual({
+    margin: expect.any(String),
+    size: expect.stringContaining("the new text alone"),
+  });
+  expect(await looks("p.docx")).toContainEqual(["New words", "24", "240"]);
 });
 
 test("a table takes the theme's colour where the pages of the template show it, and else has lines alone", async () => {

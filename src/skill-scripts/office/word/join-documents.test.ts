@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, PageOrientation, Paragraph } from "docx";
+import { Document, Packer, PageOrientation, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
@@ -156,6 +156,54 @@ test("a book has one paper, and the chapters that had another are told, but a sh
     ["Lakes.docx", "Seas.docx"],
     [a5, a5, "11906,8390", a3, a5],
   ]);
+});
+
+test("a finished document gets the size and spacing that a court wants, wherever its text has them from, and what was set apart is told", async () => {
+  const { run, write, read } = desk();
+  const text = "The lift has been out of order since March, and nobody came.";
+  // Half a point above the text, a heading would be smaller than it then.
+  const heading = new Paragraph({ children: [new TextRun({ text: "Lift", size: 23 })] });
+  const quotation = new Paragraph({
+    spacing: { line: 240 },
+    children: [new TextRun({ text: "Soon", size: 18 })],
+  });
+  const rows = [new TableRow({ children: [new TableCell({ children: [new Paragraph("Rent")] })] })];
+  for (const [from, ofStyle, ofText] of [
+    ["style", 22, undefined],
+    ["hand", undefined, 22],
+    ["nowhere", undefined, undefined],
+  ] as const) {
+    const document = new Document({
+      styles: { default: { document: { run: { size: ofStyle }, paragraph: { spacing: { line: 276 } } } } },
+      sections: [
+        {
+          children: [
+            heading,
+            new Paragraph({ children: [new TextRun({ text, size: ofText })] }),
+            quotation,
+            new Table({ rows }),
+          ],
+        },
+      ],
+    });
+    write("a.docx", await Packer.toBuffer(document));
+    const { otherSizes, otherLineSpacings } = await run(
+      joinDocuments,
+      "a.docx b.docx --size 12 --lineSpacing 1.5",
+    );
+    expect({ from, otherSizes, otherLineSpacings }).toEqual({
+      ...{ from, otherLineSpacings: { 1: "Soon" } },
+      otherSizes: from === "hand" ? { 9: "Soon", 10: "Rent" } : { 9: "Soon" },
+    });
+    const zip = await JSZip.loadAsync(read("b.docx"));
+    const [xml = "", styles = ""] = await Promise.all(
+      ["document", "styles"].map((name) => zip.file(`word/${name}.xml`)?.async("string")),
+    );
+    const lines = (xml.match(/<w:p>.*?<\/w:p>/gs) ?? []).map((one) => /w:line="(\d+)"/.exec(one)?.[1]);
+    // What is added later has it from the whole file, and the table keeps its own.
+    expect(lines).toEqual([undefined, undefined, "240", "276"]);
+    expect(styles).toMatch(/<w:pPrDefault>.*?w:line="360"/);
+  }
 });
 
 test("a title page in the look of a chapter is none, and its lists have all chapters' headings and figures", async () => {

@@ -9,6 +9,7 @@ import { readDocument } from "../read-document.ts";
 import { shortList } from "../short-list.ts";
 import { removeComments } from "../templates/final-text.ts";
 import { countFromStart, endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
+import { lookSchema } from "../text/manuscript.ts";
 import { bodyOf, childrenOf, MAIN, styleOf } from "./blocks.ts";
 import { copyNotes, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
 import { headingsOf } from "./captions.ts";
@@ -21,6 +22,7 @@ import { fillContents } from "./new-contents.ts";
 import { blocksOffPaper } from "./off-the-paper.ts";
 import { setOnePaper } from "./one-paper.ts";
 import { countPagesFrom } from "./turned-pages.ts";
+import { setUsualLook } from "./usual-look.ts";
 
 const OF_LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 
@@ -30,24 +32,30 @@ const COMMENTS_LEFT_OUT =
 const PAPER_CHANGED =
   "These files were written on another paper. Wide tables and pictures were made to fit, and margins are narrower on a smaller paper: look at the pages, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
 
-const FORMS = ["FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]", "FILE.docx OUTPUT.docx --paper A4"];
+const FORMS = [
+  "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]",
+  "FILE.docx OUTPUT.docx [--paper A4] [--size 12] [--lineSpacing 1.5]",
+];
 
 export const joinDocuments = officeCommand(FORMS, async (call) => {
-  const { paper: named } = call.options;
+  const { paper: named, size, lineSpacing } = call.options;
   const asked = named === undefined ? undefined : checked(named, paperSchema, "--paper");
+  const look = checked({ size, lineSpacing }, lookSchema, "options");
+  const hasLook = Boolean(size ?? lineSpacing);
   const sources = [call.input(".docx")];
   while (call.wordsLeft > 1) sources.push(call.input(".docx"));
-  if (sources.length === 1 && !asked) throw call.misuse();
+  if (sources.length === 1 ? !asked && !hasLook : hasLook) throw call.misuse();
   const output = call.output(".docx");
   const files = await Promise.all(
     sources.map(async (source) => OfficePackage.open(await readDocument(source), source)),
   );
   const [book, ...others] = files as [OfficePackage, ...OfficePackage[]];
   if (!others.length) {
-    const { paper } = await setOnePaper(files, asked);
+    const paper = asked && (await setOnePaper(files, asked)).paper;
+    const keptLooks = await setUsualLook(book, look);
     const written = await writeOutput(output, await book.save());
     noteSources(output, sources);
-    return { ...written, paper, ...(await blocksOffPaper(book)) };
+    return { ...written, ...(paper && { paper }), ...keptLooks, ...(await blocksOffPaper(book)) };
   }
   const comments = (await Promise.all(files.map(removeComments))).flat();
   const { paper, changed } = await setOnePaper(files, asked);

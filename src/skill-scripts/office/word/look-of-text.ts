@@ -143,11 +143,11 @@ const settingsOf = (paragraph: Element): Element =>
   childOf(paragraph, "pPr") ??
   (paragraph.insertBefore(elementLike(paragraph, "pPr"), paragraph.firstChild) as Element);
 
-/** `multiple` is of the letters' height. */
-export function spaceLines(paragraph: Element, multiple: number): void {
+/** `multiple` is of the letters' height, or by another rule of 12 points. */
+export function spaceLines(paragraph: Element, multiple: number, rule = "auto"): void {
   const spacing = spacingOf(settingsOf(paragraph));
   spacing.setAttribute("w:line", String(Math.round(240 * multiple)));
-  spacing.setAttribute("w:lineRule", "auto");
+  spacing.setAttribute("w:lineRule", rule);
 }
 
 export const faceOf = (run: Element | undefined): Element[] =>
