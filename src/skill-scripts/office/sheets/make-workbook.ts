@@ -44,6 +44,7 @@ import {
   widthForLines,
   widthWithUnit,
 } from "./row-heights.ts";
+import { formulasCounted, nameIn } from "./rows-of-totals.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
 import { streamed } from "./streamed-workbook.ts";
@@ -73,6 +74,9 @@ const FIGURE_WIDTH = 13;
 /** What a formula may give later, where its whole row is still 0, as in the table of a new year. */
 const RESULT_TO_COME = 100_000;
 const BESIDE_FIGURE = 2;
+/** More, so that the figures of the last column don't touch the edge of their table. */
+const AT_EDGE = 1;
+const NEARLY_WHITE = { argb: "FFFFFFFE" };
 /** A filter's button may stand beside the heading of a column that counts the rows. */
 const BESIDE_COUNT = 3;
 const PORTRAIT_WIDTH = 110;
@@ -407,11 +411,20 @@ function addSheet(
     while (end < columns.length && (valueIn(rows[at]?.[end]) ?? "") === "") end += 1;
     return end;
   };
+  const formulas = columns.map(({ formula }) => formula);
+  const marked = new Map(
+    [...marks].map(([at, mark]) => {
+      const values = (rows[at] ?? []).map(valueIn);
+      const counted = mark === "total" ? formulasCounted(formulas, values) : new Set<number>();
+      return [at, { name: nameIn(values), counted }];
+    }),
+  );
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
     const averageOfColumn = new RegExp(`^=AVERAGE\\w*\\(\\$?${place.letter}\\$?\\d`, "i");
     const written = rows.map((row, at): Cell => {
-      const cell = row[index] ?? (marks.get(at) === "section" ? null : column.formula) ?? null;
+      const cell =
+        row[index] ?? (marked.get(at)?.counted.has(index) === false ? null : column.formula) ?? null;
       const isAverage = averageOfColumn.test(String(valueIn(cell)));
       const format = isAverage ? formatOfAverage(column.format) : column.format;
       const own = { format, ...(typeof cell === "object" && cell ? cell : { value: cell }) };
@@ -489,6 +502,7 @@ function addSheet(
     const isAmounts = body.some((cell) => isFigure(cell) && !isMoment(cell));
     return { cells, width, format, side, isFigures, isAmounts, isWords };
   });
+  const isLast = (index: number) => index === columns.length - 1;
   const needOf = (index: number) => {
     const { cells = [], width = 0 } = filled[index] ?? {};
     const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
@@ -501,7 +515,7 @@ function addSheet(
       (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
       widthWithUnit(columns[index]?.header ?? ""),
     );
-    return { least: figures, texts, isToFillIn: boxes.includes(index) };
+    return { least: figures + (isLast(index) ? AT_EDGE : 0), texts, isToFillIn: boxes.includes(index) };
   };
   /** What the longest heading of a section lacks beside its own cell goes to that one. On a wall, a long one has several lines. */
   const withSections = (widths: readonly number[]) => {
@@ -619,7 +633,7 @@ function addSheet(
   const hasRoomBeside = filled.map(
     ({ cells }, index) =>
       !columns[index]?.width ||
-      cells.every((cell) => !isFigure(cell) || leastWidthOf(cell) <= (widths[index] ?? 0)),
+      cells.every((cell) => !isFigure(cell) || leastWidthOf(cell) + AT_EDGE <= (widths[index] ?? 0)),
   );
   /** By the texts in them. */
   const linesOfRows: number[] = [];
@@ -637,10 +651,13 @@ function addSheet(
       const isBesideHeading = index < endOfHeading;
       endOfHeading = Math.max(endOfHeading, endOfCell(row - 1, index));
       const isHeadingBeside = index + 1 < endOfHeading;
+      // What a section or its sum is called stands as texts do, also above dates.
+      const isName = typeof cell.value === "string" && marked.get(row - 1)?.name === index;
       // A figure may later take the place of "absent", or of nothing.
       const isForFigure = role === "body" && isFigures && !["text", undefined].includes(format);
       // How many entries a column of words has stands below these.
-      const isRight = role === "header" ? isFigures : (isFigure(cell) && !isWords) || isForFigure;
+      const isRight =
+        role === "header" ? isFigures : !isName && ((isFigure(cell) && !isWords) || isForFigure);
       const needed = linesAt(row, index, widths);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
@@ -656,17 +673,22 @@ function addSheet(
         : rightToLeft
           ? !/\p{L}/u.test(text) && partsInOrder(text).length > 1
           : isToReadFromLeft(text);
-      const besideLine = isForm && hasRoomBeside[index] ? 1 : 0;
+      const isAtEdge = isForm || isLast(index);
+      const besideEdge = isAtEdge && hasRoomBeside[index] ? 1 : 0;
       // None stands in the letters of a heading that runs on.
       const sideLines = isForm
         ? SIDES.filter((side) => !(side === "left" ? isBesideHeading : isHeadingBeside))
         : null;
       const kind = [
-        ...[role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideLine],
+        ...[role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideEdge],
         ...(sideLines ?? []),
       ].join();
       styles[kind] ??= {
         ...styleOf(dress, look, sideLines),
+        // LibreOffice sets a text back only where it looks otherwise than the one on its left.
+        ...(role === "header" &&
+          besideEdge &&
+          !isForm && { font: { ...styleOf(dress, look, null).font, color: NEARLY_WHITE } }),
         ...numberFormatOf(cell.format),
         alignment: {
           vertical: "middle",
@@ -674,7 +696,7 @@ function addSheet(
           horizontal: isRight || rightToLeft ? "right" : "left",
           // The filter's button covers the right end of a header. In a reversed sheet it is on the left, and LibreOffice
           // sets back only some of the texts there.
-          indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : besideLine) : 1,
+          indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : besideEdge) : 1,
           // LibreOffice takes every text for one from the left.
           ...(isFromRight && { readingOrder: "rtl" }),
           ...(isFromLeft && { readingOrder: "ltr" }),
