@@ -2003,7 +2003,7 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 test.skipIf(lacksPrograms("soffice"))(
-  "a Word file that is a little too long says by how much, without its footer, and one that has an empty page says which (needs LibreOffice)",
+  "a Word file that is a little too long says by how much, without its footer and the gap above its notes, and one that has an empty page says which (needs LibreOffice)",
   async () => {
     const text = "One\n\n<!-- pagebreak -->\n\nTwo";
     const { run } = desk({
@@ -2011,6 +2011,7 @@ test.skipIf(lacksPrograms("soffice"))(
       "b.md": "One",
       // Its footer stands further up than its margin.
       "small.md": `---\nmargin: 1.2\n---\n${text}`,
+      "noted.md": `${text}[^1]\n\n[^1]: Ito, p. 5.`,
       "full.md": `---\nmargin: 1.2\n---\n${text}${"\n\nTwo".repeat(27)}`,
       "blank.md": `One${"<br>".repeat(60)}&nbsp;\n\n<!-- pagebreak -->\n\nTwo`,
     });
@@ -2018,7 +2019,7 @@ test.skipIf(lacksPrograms("soffice"))(
       await run(makeWordDocument, `${name}.md ${name}.docx`);
       return run(renderDocument, `${name}.docx`, process.env);
     };
-    for (const name of ["a", "small"])
+    for (const name of ["a", "small", "noted"])
       expect(await drawn(name)).toMatchObject({
         pages: 2,
         lastPageFilled: expect.stringMatching(/^[1-9]%$/),

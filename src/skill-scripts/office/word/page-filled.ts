@@ -12,7 +12,7 @@ interface Picture extends Pick<Painting, "context"> {
 /** Paper is drawn white. */
 const INK = 250;
 
-/** How much of a page is in use between its margins, lines to write on too. */
+/** How much of a page is in use between its margins, lines to write on too, but not the gap above its footnotes. */
 export async function pageFilled(
   file: OfficePackage,
   page: PDFPageProxy,
@@ -22,31 +22,45 @@ export async function pageFilled(
   const [above = 0, below = 0] = ["w:top", "w:bottom"].map(
     (name) => Math.abs(Number(margins?.getAttribute(name))) / 20,
   );
-  const end = height - Math.max(below, await topOfFooter(page, height));
+  const { footer, notes } = await topsBelowText(page, height);
+  const foot = Math.max(below, footer);
+  const ofNotes = Math.max(0, notes - foot);
   const { data } = context.getImageData(
     0,
     Math.floor(above * scale),
     Math.floor(width * scale),
-    Math.floor((end - above) * scale),
+    Math.floor((height - foot - ofNotes - above) * scale),
   );
   const rows = (data.findLastIndex((value) => value < INK) + 1) / (4 * Math.floor(width * scale));
-  return `${Math.ceil((100 * rows) / ((height - above - below) * scale))}%`;
+  return `${Math.ceil((100 * (rows / scale + ofNotes)) / (height - above - below))}%`;
 }
 
-/** In points from the foot of the page. Where the margin is small, it stands further up than that. */
-async function topOfFooter(page: PDFPageProxy, height: number): Promise<number> {
+type Tree = Awaited<ReturnType<PDFPageProxy["getStructTree"]>>;
+
+/** The marked contents of a page's notes. */
+const notesIn = (tree: Tree, isNote = tree.role === "Note"): string[] =>
+  tree.children.flatMap((one) =>
+    "children" in one ? notesIn(one, isNote || one.role === "Note") : isNote ? one.id : [],
+  );
+
+/** In points from the foot of the page. Where the margin is small, the footer stands further up than that. */
+async function topsBelowText(page: PDFPageProxy, height: number): Promise<{ footer: number; notes: number }> {
   const { items } = await page.getTextContent({ includeMarkedContent: true });
-  const besides: boolean[] = [];
+  const tree: Tree | null = await page.getStructTree();
+  const ofNotes = new Set(tree && notesIn(tree));
+  const kinds: ("text" | "note" | "besides")[] = [];
   const lines = items.flatMap((item) => {
-    if ("str" in item) return { isText: !besides.at(-1), bottom: Number(item.transform[5]), ...item };
+    if ("str" in item) return { kind: kinds.at(-1) ?? "text", bottom: Number(item.transform[5]), ...item };
     // So a PDF marks what is no part of its text, such as footers and the numbers of its lines.
-    if (item.type === "endMarkedContent") besides.pop();
-    else besides.push(besides.at(-1) || Reflect.get(item, "tag") === "Artifact");
+    const isBesides = kinds.at(-1) === "besides" || Reflect.get(item, "tag") === "Artifact";
+    if (item.type === "endMarkedContent") kinds.pop();
+    else kinds.push(isBesides ? "besides" : ofNotes.has(item.id) ? "note" : (kinds.at(-1) ?? "text"));
     return [];
   });
-  const texts = lines.filter(({ isText, str }) => isText && str.trim());
+  const texts = lines.filter(({ kind, str }) => kind !== "besides" && str.trim());
   const endOfText = Math.min(height / 2, ...texts.map(({ bottom }) => bottom));
-  const footer = lines.filter(({ isText, bottom }) => !isText && bottom < endOfText);
-  // Many have a line drawn above them.
-  return Math.max(0, ...footer.map((line) => line.bottom + 2 * line.height));
+  const footer = lines.filter(({ kind, bottom }) => kind === "besides" && bottom < endOfText);
+  // Many have a line drawn above them, as notes do.
+  const topOf = (all: typeof lines) => Math.max(0, ...all.map((line) => line.bottom + 2 * line.height));
+  return { footer: topOf(footer), notes: topOf(lines.filter(({ kind }) => kind === "note")) };
 }
