@@ -61,6 +61,10 @@ function tellsOf(order: Order, location: string, marks: readonly string[]): bool
   return isPlaceTold && marks.every((mark) => order.words.has(mark.slice(1)));
 }
 
+/** Whether a call speaks of the folder of a file that has only changed its place. */
+export const tellsOfPlace = (call: ChangingCall, folder: string, location: string): boolean =>
+  tellsOf(orderOf(call, folder), location, []);
+
 export function markChange(
   location: string,
   before: FileContent | undefined,

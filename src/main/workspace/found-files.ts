@@ -4,7 +4,7 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileChange, WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger, statOrNull } from "../base/index.ts";
 import { userFolders } from "../config/index.ts";
-import { findUsersParts, type MarkedChange, markChange } from "./alike-changes.ts";
+import { findUsersParts, type MarkedChange, markChange, tellsOfPlace } from "./alike-changes.ts";
 import {
   type ChangingCall,
   callThatBrought,
@@ -330,8 +330,10 @@ export async function findChangedFiles(
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     const isOwn = isEdited || isNamed(location, call);
+    const places = [location, movedTo ?? path.join(folder, movedFrom ?? relative)];
+    const isOwnMove = isMoved && places.some((place) => tellsOfPlace(call, folder, place));
     // A job works at any moment, and on several files at once. One that it may have moved is told by its new place.
-    const ofJobs = isOwn ? undefined : mostOfJobs(movedTo ?? location);
+    const ofJobs = isOwn || isOwnMove ? undefined : mostOfJobs(movedTo ?? location);
     const isUnclear = ofJobs !== undefined && ofJobs >= leastFor(location);
     const mayBeUsers = after !== null && (!isMoved || isEdited);
     const mayHoldUsers =
