@@ -70,7 +70,7 @@ export class JobLosses {
     const notLost = new Set([...(meant ?? []), ...known, ...makers.asTakenBack()]);
     const told = await versions.describeLossSince(folder, since, notLost, turnId, {
       ...this.#outsideOf(turnId),
-      isLeftByTurn: (location) => Boolean(makers.of(location, [])),
+      isOfTurn: this.#findTurnsWork(folder),
       leftBy: (location) =>
         isOfJob ? undefined : makers.leftBy({ turnId, folder, startedAt: since }, location),
     });
@@ -89,6 +89,16 @@ export class JobLosses {
     const ofJobs = await withinTime(looking, LOOK_WAIT_MS, () => null);
     if (ofJobs !== null) this.#looks.delete(folder);
     return [told, ofJobs].filter(Boolean).join("\n");
+  }
+
+  /** Tells whether a turn has written what a file held at a time, or git has for one. Not while the user may have. */
+  #findTurnsWork(folder: string): (location: string, time: number) => boolean {
+    const { records, makers } = this.#parts;
+    const changes = records.conversations().flatMap(([, conversation]) => conversation.changes);
+    const unclear = new Set(
+      changes.flatMap(({ location, entry }) => (entry.userWork === "unclear" ? location : [])),
+    );
+    return (location, time) => !unclear.has(location) && makers.isOfTurn(folder, location, time);
   }
 
   /** Where the turn's commands may have moved something. */
@@ -111,7 +121,8 @@ export class JobLosses {
     const all = [...latest.jobs, ...jobs];
     if (all.length === 0) return "";
     const since = Math.min(...all.map(({ begun }) => Math.max(begun, latest.at)));
-    const around = { ...this.#outsideOf(), mostWritten: latest.countWritten() };
+    const isOfTurn = this.#findTurnsWork(folder);
+    const around = { ...this.#outsideOf(), isOfTurn, mostWritten: latest.countWritten() };
     return this.#parts.versions
       .describeLossSince(folder, since, this.#meantSince(folder, since), undefined, around)
       .catch((error) => {

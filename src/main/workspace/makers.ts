@@ -54,6 +54,8 @@ export class Makers {
     isExpendable: true,
   });
   #known: Map<string, Maker> | undefined;
+  /** When turns have written a file, by its place: the times that it had then. */
+  readonly #leftAt = new Map<string, readonly (number | null)[]>();
   /** When the user has saved a file while a command ran, by its place. */
   readonly #savedByHand = new Map<string, readonly number[]>();
   #timer: NodeJS.Timeout | undefined;
@@ -105,6 +107,15 @@ export class Makers {
     return this.#savedByHand.get(location)?.some((savedAt) => Math.abs(savedAt - time) <= 1) ?? false;
   }
 
+  /** Whether a turn has written what a file held then, or git has for one. */
+  isOfTurn(folder: string, location: string, time: number): boolean {
+    if (this.isByHand(location, time)) return false;
+    const ran = this.commandsAt(time, folder, location);
+    return (
+      ran.some((one) => mayHaveMade(one, location)) || this.#leftAt.get(location)?.includes(time) === true
+    );
+  }
+
   /** Whether commands of other turns ran beside this one that may have made something. */
   haveOthersRunBeside({ turnId, folder, startedAt, endedAt }: Command): boolean {
     return this.#commands.some(
@@ -140,8 +151,10 @@ export class Makers {
   }
 
   note(location: string, turnId: string | null): void {
+    const leftAt = standsSince(location);
     this.#makers.delete(location);
-    this.#makers.set(location, { turnId, at: Date.now(), leftAt: standsSince(location) });
+    this.#makers.set(location, { turnId, at: Date.now(), leftAt });
+    if (turnId) this.#leftAt.set(location, [...(this.#leftAt.get(location) ?? []), leftAt]);
     this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
   }
 

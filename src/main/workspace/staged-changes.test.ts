@@ -1893,7 +1893,7 @@ describe("a commit that takes in the user's work", () => {
     expect((await lookAtPush()).unfinished).toEqual([]);
   });
 
-  it("hears no more than that it may be the user's, where a command of another conversation has undone work of that one", async () => {
+  it("is not taken for one where a command of another conversation has undone work of that one beside a job", async () => {
     await begin();
     await versions.saveBesideJobs(folder, () => true);
     onTestFinished(() => versions.saveBesideJobs(folder, () => false));
@@ -1911,8 +1911,7 @@ describe("a commit that takes in the user's work", () => {
     await run(() => git("commit", "-qam", "Later"), "t3", "s2");
     const asked = { sessionId: "s2", turnId: "t3", turnStartedAt, folder };
     const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
-    const named = { committed: ["price.ts"], unclear: ["price.ts"] };
-    expect(await changes.findUnsent(asked, [push])).toMatchObject(named);
+    expect((await changes.findUnsent(asked, [push])).committed).toEqual([]);
   });
 
   it("is told of it also after a restart", async () => {

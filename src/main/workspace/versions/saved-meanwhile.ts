@@ -47,8 +47,8 @@ interface LookedAt {
   readonly isOthers: (file: string) => boolean;
   /** Whether the command can have written what changed then. Never where only jobs are looked at. */
   readonly mayBeOfCommand: (changedAt: number) => boolean;
-  /** Whether a file stands as the assistant has left it. */
-  readonly isLeftByTurn: (file: string) => boolean;
+  /** Whether the assistant has written what a file held then, or git has for it. */
+  readonly isOfTurn: (file: string, changedAt: number) => boolean;
 }
 
 interface PassedOver {
@@ -235,7 +235,7 @@ export class SavedMeanwhile {
   async #findLost(
     store: VersionStore,
     root: string,
-    { since, isOthers, mayBeOfCommand, isLeftByTurn }: LookedAt,
+    { since, isOthers, mayBeOfCommand, isOfTurn }: LookedAt,
   ): Promise<ReadonlyMap<string, PassedOver>> {
     const present = await examineFiles(root, [...this.#files.keys()]);
     // A program has mostly written them once, and nobody else.
@@ -262,7 +262,10 @@ export class SavedMeanwhile {
           ({ content }, at) => !isBeginning(content, states[at + 1]?.content ?? present),
         );
         const all = found ? [{ content: found, changedAt: 0, jobsWrote: 0 }, ...whole] : [];
-        const { at = -1, read = -1 } = (await this.#findPassedOver(all, present, { since, asText })) ?? {};
+        const { at = -1, read = -1 } =
+          (await this.#findPassedOver(all, present, {
+            ...{ since, asText, isSave: ({ changedAt }) => !isOfTurn(file, changedAt) },
+          })) ?? {};
         const [saved, from] = [all[at], all[read]?.content];
         if (!saved || !from) return [];
         const last = states.at(-1);
@@ -270,7 +273,7 @@ export class SavedMeanwhile {
         const written = (all[at + 1]?.jobsWrote ?? end) - saved.jobsWrote;
         const isOfProgram =
           mayBeOfCommand(one.changedAt) ||
-          (mayBeOfJobs(one, saved.changedAt, written) && !isLeftByTurn(file));
+          (mayBeOfJobs(one, saved.changedAt, written) && !isOfTurn(file, one.changedAt));
         return isOfProgram ? ([[file, { saved, from }]] as const) : [];
       });
       return new Map(lost.flat());
@@ -281,8 +284,9 @@ export class SavedMeanwhile {
   async #findPassedOver(
     states: readonly SavedState[],
     present: Buffer | null,
-    { since, asText }: { readonly since: number; readonly asText: AsText },
+    look: { readonly since: number; readonly asText: AsText; isSave(state: SavedState): boolean },
   ): Promise<{ readonly at: number; readonly read: number } | undefined> {
+    const { since, asText, isSave } = look;
     const now = await asText(present, COMPARED_BYTES);
     if (!now) return undefined;
     const texts = await mapFew(states, ({ content }) => asText(content, COMPARED_BYTES));
@@ -304,7 +308,8 @@ export class SavedMeanwhile {
       });
       if (read !== undefined) return { at, read };
     }
-    const at = this.#areJobsAtWork ? findSetBack(texts, now) : -1;
+    const saves = new Set(states.flatMap((state, at) => (isSave(state) ? at : [])));
+    const at = this.#areJobsAtWork ? findSetBack(texts, now, saves) : -1;
     return at < 0 ? undefined : { at, read: at - 1 };
   }
 
@@ -364,9 +369,13 @@ const eachInRounds = <Item>(items: readonly Item[], work: (item: Item) => void):
 
 /**
  * The last state that a file has gone back from to an earlier one. -1 where something else stands there: in hours beside a job,
- * the user goes on with what they have saved.
+ * the user goes on with what they have saved. `saves` are the places of those that no turn has left there.
  */
-function findSetBack(states: readonly (Buffer | undefined)[], now: Buffer): number {
+function findSetBack(
+  states: readonly (Buffer | undefined)[],
+  now: Buffer,
+  saves: ReadonlySet<number>,
+): number {
   const isLost = (before: Buffer, present: Buffer | null, others: readonly (Buffer | undefined)[]) =>
     isWorkLost(
       { before, now: present, found: undefined, isOlder: false, isUsers: true },
@@ -374,5 +383,7 @@ function findSetBack(states: readonly (Buffer | undefined)[], now: Buffer): numb
     );
   const others = states.filter((one) => !one?.equals(now));
   if (isLost(now, null, others)) return -1;
-  return states.findLastIndex((one, at) => at > 0 && one && isLost(one, now, states.slice(0, at)));
+  return states.findLastIndex(
+    (one, at) => at > 0 && one && saves.has(at) && isLost(one, now, states.slice(0, at)),
+  );
 }

@@ -237,8 +237,8 @@ interface SentWork {
 interface AroundCommand extends Omit<PlacesOutside, "since"> {
   /** Whether other turns have left a place as it is, and not the command's. */
   readonly leftBy?: (location: string) => "others" | "either" | undefined;
-  /** Whether it stands as any turn has left it. */
-  readonly isLeftByTurn?: (location: string) => boolean;
+  /** Whether a turn has written what it held then, or git has for one. */
+  readonly isOfTurn?: (location: string, changedAt: number) => boolean;
   /** How many bytes jobs have written since, where only they are looked at. */
   readonly mostWritten?: number;
 }
@@ -460,7 +460,7 @@ export class WorkspaceVersionService {
     turnId?: string,
     {
       leftBy = () => undefined,
-      isLeftByTurn = () => false,
+      isOfTurn = () => false,
       mostWritten = Number.POSITIVE_INFINITY,
       ...outside
     }: AroundCommand = { folders: [], older: new Set() },
@@ -552,7 +552,7 @@ export class WorkspaceVersionService {
         )
         .catch(without(""));
       const lookedAt = {
-        ...{ since, isOthers, isLeftByTurn: (file: string) => isLeftByTurn(path.join(folder, file)) },
+        ...{ since, isOthers, isOfTurn: (file: string, at: number) => isOfTurn(path.join(folder, file), at) },
         mayBeOfCommand: (at: number) => turnId !== undefined && at >= since - CLOCK_STEP_MS,
       };
       const back = await workspace.saved.takeLost(store, root, lookedAt).catch(without([]));
