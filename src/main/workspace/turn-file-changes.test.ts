@@ -1640,6 +1640,40 @@ it.each([
   expect(changes.openChanges("s1")).toHaveLength(5);
 });
 
+it.each([
+  ["moved a folder", "mv src/live src/events"],
+  ["moved some files", "mkdir src/events; mv src/live/*.ts src/events"],
+  ["moved files up into the workspace", "mv src/live/*.ts ."],
+  ["deleted a folder", "rm -r src/live"],
+])("takes back with the rest that a command has %s beside a server", async (_kind, move) => {
+  mkdirSync(at("src/live/parts"), { recursive: true });
+  const files = {
+    "src/live/hub.ts": "hub",
+    "src/live/parts/a.ts": "part",
+    "src/app.ts": 'import "./live/hub"',
+  };
+  for (const [name, text] of Object.entries(files)) put(name, text);
+  const baseline = await versions.captureBaseline(folder);
+  await pause(1100);
+  jobs = [jobWith({ tellsEnd: false })];
+  jobsAtWork = [{ id: "job", cwd: folder, begun: 0, countWritten: () => 0 }];
+  onTestFinished(() => {
+    jobs = [];
+  });
+  const command = `${move}; sed -i s/live/events/ src/app.ts`;
+  const work = () => execFileSync("/bin/sh", ["-c", command], { cwd: folder });
+  const { calls } = await run("bash", "t1", work, command);
+  await changes.takeFolderChanges("s1", {
+    turnId: "t1",
+    baseline: () => baseline,
+    calls,
+    names: () => false,
+  });
+  expect(changes.openChanges("s1").filter(({ userWork }) => userWork)).toEqual([]);
+  await changes.revertTurnChanges("s1", "t1", anywhere);
+  expect(Object.fromEntries(Object.keys(files).map((name) => [name, read(name)]))).toEqual(files);
+});
+
 it("lists what a started watch names, and leaves to the user what they save meanwhile in the folder that it watches", async () => {
   mkdirSync(at("orders"));
   put("watch.js", `setInterval(() => append("total.csv", readAll("orders")), 3000);`);
@@ -3873,6 +3907,104 @@ it("takes no file for written over beside a server where the assistant has set i
   };
   expect(await tellAfter(serverWrites)).toEqual(["server.md"]);
 });
+
+it("takes for nobody's save what git or a command has left in a file beside a server, whatever the next one makes of it", async () => {
+  const git = (line: string) =>
+    execFileSync("/bin/sh", ["-c", line.replaceAll("git ", "git -c user.name=A -c user.email=a@b.test ")], {
+      cwd: folder,
+    });
+  const api = "# API\n\nGET /items lists all items.\n\nAsk Mira.\n";
+  const more = "Or ask Tom, who has written most of these pages.\n";
+  for (const name of ["api.md", "steps.md"]) put(name, api);
+  git("git init -qb main; git add .; git commit -qm 1; git switch -qc other");
+  put("api.md", api.replace("all items", "the items with their units, sizes and suppliers"));
+  git("git commit -qam 2; git switch -q main");
+  put("api.md", api.replace("all items", "the items by place"));
+  git("git commit -qam 3");
+  const { capturedAt } = await versions.captureBaseline(folder);
+  jobsAtWork = [
+    { id: "server", cwd: folder, begun: capturedAt, countWritten: () => Number.POSITIVE_INFINITY },
+  ];
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: capturedAt };
+  const reading = vi.spyOn(SavedMeanwhile.prototype, "read");
+  const untilRead = async (work: () => unknown) => {
+    reading.mockClear();
+    work();
+    await expect.poll(() => reading.mock.settledResults.some(({ value }) => value?.length)).toBe(true);
+  };
+  const tellAfter = async (command: string, work: () => unknown = () => git(command)) => {
+    const end = await changes.holdUnkept(folder, [], { ...turn, id: command, input: { command } });
+    const since = Date.now();
+    await pause(20);
+    await work();
+    const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), "t1"), end()]);
+    await pause(20);
+    return told;
+  };
+  const merge = `git merge -q other || printf '${more}' >> steps.md`;
+  const told = [
+    await tellAfter("ls"),
+    await tellAfter(merge, () => untilRead(() => git(merge))),
+    await tellAfter("sed -i '/^<<<<<<</d; /^=======/,/^>>>>>>>/d' api.md; sed -i '$d' steps.md"),
+    await tellAfter("git commit -qam 4"),
+    await tellAfter("ls"),
+  ];
+  expect(told.join("")).toBe("");
+  expect(existsSync(at(".tovix-work/version-vault.git/passedOver-contents"))).toBe(false);
+
+  // What the user types while a command runs is their save all the same.
+  await tellAfter("npm test", async () => {
+    await pause(1100);
+    await untilRead(() => put("steps.md", api + more));
+  });
+  await untilRead(() => put("steps.md", api));
+  expect(await tellAfter("ls")).toContain('"steps.md"');
+});
+
+it.each([
+  ["has their line still", (text: string) => text.replaceAll("getProd", "findArticle"), false],
+  [
+    "has their line no more",
+    (text: string) => text.replaceAll("getProd", "findArticle").replace(/.*Ada.*\n/, ""),
+    true,
+  ],
+])(
+  "tells of no loss where a command does again what the user has taken back, and the file %s",
+  async (_, rename, isLost) => {
+    const code = "const one = getProd(1);\nconst two = getProd(2);\nprint(one, two);\n";
+    const mine = `${code}// Ask Ada whether two are enough\n`;
+    put("shop.ts", code);
+    const work = async (turnId: string, make: () => void) => {
+      const baseline = await versions.captureBaseline(folder, (file) => changes.isLeftByTurn(file));
+      const input = { command: "sed -i s/getProd/findArticle/ shop.ts" };
+      const turn = { sessionId: "s1", turnId, turnStartedAt: baseline.capturedAt };
+      const end = await changes.holdUnkept(folder, [], { ...turn, id: turnId, input });
+      const startedAt = Date.now();
+      await pause(20);
+      make();
+      const [told] = await Promise.all([
+        changes.describeLossSince(folder, startedAt, new Set(), turnId),
+        end(),
+      ]);
+      const calls = [{ id: turnId, startedAt, endedAt: Date.now(), input }];
+      await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+      await versions.autoSaveTurn({
+        ...{ workspacePath: folder, terminal: "turn.completed", request: "" },
+        changed: changes.getDiffsForTurn("s1", turnId).map(({ filePath }) => filePath),
+        isLeftByTurn: (file) => changes.isLeftByTurn(file),
+      });
+      return told;
+    };
+    const renameAll = (text: string) => text.replaceAll("getProd", "findArticle");
+    expect(await work("t1", () => put("shop.ts", renameAll(code)))).toBe("");
+    put("shop.ts", renameAll(mine));
+    await pause(20);
+    await changes.rejectChange("s1", at("shop.ts"), anywhere);
+    expect(read("shop.ts")).toBe(mine);
+    await pause(20);
+    expect((await work("t2", () => put("shop.ts", rename(mine)))).includes("shop.ts")).toBe(isLost);
+  },
+);
 
 it.each([
   ["taken the user's open line along", "git switch -q -m main", false],

@@ -17,9 +17,12 @@ import type { FoundContent, VersionStore } from "./store.ts";
 
 /** So many changes of a file are looked for, the latest. */
 const MOST_CHANGES = 3;
+/** So many of a file's contents from before a change are compared with it. */
+const MOST_EARLIER = 10;
 
 interface UsersChange {
-  readonly from: FoundContent;
+  /** What a task had made, and what the file had held before that, the latest first. */
+  readonly earlier: readonly FoundContent[];
   readonly to: FoundContent;
 }
 
@@ -28,10 +31,8 @@ function usersChangesIn(past: readonly FoundContent[]): UsersChange[] {
   const changes = past.flatMap((to, index) => {
     // Of several in a row, the last has them all.
     if (to.isMade || past[index - 1]?.isMade === false) return [];
-    const earlier = past.slice(index + 1);
-    const from = earlier.find(({ isMade }) => isMade);
-    // They may only have taken back what the task had done.
-    return from && !earlier.some(({ digest }) => digest === to.digest) ? [{ from, to }] : [];
+    const made = past.findIndex(({ isMade }, at) => at > index && isMade);
+    return made < 0 ? [] : [{ earlier: past.slice(made, made + MOST_EARLIER), to }];
   });
   return changes.slice(0, MOST_CHANGES);
 }
@@ -63,11 +64,17 @@ export async function findMadeAnew(
       const now = await wordsOf(asText, await contentOf(path.join(root, file)));
       const standing = found?.get(file);
       const before = await (standing ? wordsOf(asText, standing) : read(version.id));
-      for (const { from, to } of now && before ? changes : []) {
-        const [made, theirs] = [await read(from.version), await read(to.version)];
-        if (!made || !theirs) continue;
-        const change = { brought: without(theirs, made), out: without(made, theirs), theirs };
-        if (isUndone(change, now) && !isUndone(change, before)) return one;
+      for (const { earlier, to } of now && before ? changes : []) {
+        const theirs = await read(to.version);
+        const former = await mapFew(earlier, ({ version }) => read(version));
+        if (!theirs) continue;
+        // They may have taken back what the task had done, and then it is the text from before that which they have changed.
+        const [change] = former
+          .flatMap((text) =>
+            text ? [{ brought: without(theirs, text), out: without(text, theirs), theirs }] : [],
+          )
+          .toSorted((some, others) => sizeOfChange(some) - sizeOfChange(others));
+        if (change && isUndone(change, now) && !isUndone(change, before)) return one;
       }
       return [];
     });
@@ -82,14 +89,18 @@ async function wordsOf(asText: AsText, content: Buffer | null | undefined): Prom
 
 const without = (words: Lines, others: Lines): Lines => takeAway(new Map(words), others);
 
+const sizeOfChange = ({ brought, out }: Readonly<Record<"brought" | "out", Lines>>): number =>
+  sizeOf(brought) + sizeOf(out);
+
 /** Whether a text has most of it no more: the words that it brought are gone, or those are back that it had taken out. */
 function isUndone(
-  { brought, out, theirs }: Readonly<Record<"brought" | "out" | "theirs", Lines>>,
+  change: Readonly<Record<"brought" | "out" | "theirs", Lines>>,
   text: Lines | undefined,
 ): boolean {
   if (!text) return false;
+  const { brought, out, theirs } = change;
   const [gone, back] = [without(theirs, text), without(text, theirs)];
   const common = (some: Lines, others: Lines) =>
     [...some].reduce((sum, [word, size]) => sum + Math.min(size, others.get(word) ?? 0), 0);
-  return common(brought, gone) + common(out, back) > (sizeOf(brought) + sizeOf(out)) / 2;
+  return common(brought, gone) + common(out, back) > sizeOfChange(change) / 2;
 }
