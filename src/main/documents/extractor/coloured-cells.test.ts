@@ -92,9 +92,26 @@ test.each<[string, readonly string[], readonly string[]]>([
     ],
     ["- red, 01-07: Bo (C2)", "- red, 01-10: Mei (B5)"],
   ],
+  [
+    "closed days in a rota, and an old one that is left above it",
+    [
+      "Post 1 2:R 3 4:R 5:R",
+      "Desk Ann Bo:R Cy Di Ann:R",
+      "Hall Bo Ann:R Di Cy Bo:Y",
+      "Bar Cy Di:R Bo Ann Cy:R",
+      "Gate Di Cy:R Ann Bo Di:R",
+    ],
+    [
+      "- yellow, Hall: 5 (F3)",
+      "- red, Post: 4 (E1)",
+      "- red, Post to Gate: 2 (C1:C5), 5 (the rest of F1:F5)",
+    ],
+  ],
   ["a numbered list", ["No Name Paid", "1 Ann :G", "2 Bo :", "3 Cy :"], ["- green, Ann: Paid (C2)"]],
   ["a table's look", [...invoices((row) => (row % 2 ? ":Y" : "")), "*Total:R 78:R :R"], []],
   ["one look for a whole table", invoices(() => ":Y"), []],
+  ["names beside a table", ["Name:B Sum Note", "Ann:B 1 x", "Bo:B 2 y", "Cy:B 3 z"], []],
+  ["a table beside its names", ["Name Sum:B Note:B", "Ann 1:B x:B", "Bo 2:B y:B", "Cy 3:B z:B"], []],
 ])("the colours of %s", (_, rows, lines) => {
   expect(told(...rows)).toEqual(lines);
 });

@@ -33,7 +33,7 @@ interface Table {
 /** Cells of one colour, with columns from 0. */
 interface Place {
   readonly table: Table;
-  readonly first: ColouredRow;
+  first: ColouredRow;
   last: ColouredRow;
   readonly from: number;
   to: number;
@@ -185,9 +185,31 @@ function judge(
   }
   if (striped.length > 0 && width > 1 && !goAcross(striped)) return { tells: true, places };
   const isOneLook = whole[0]?.from === 0 && whole[0].to >= width - 1;
+  // Names often have a look of their own, and so has all that stands beside them.
+  const areSome = whole.some(
+    ({ from, to }) => from > table.names && (from > table.names + 1 || to < width - 1),
+  );
   // Where nothing is written, the colour is all that a cell says.
-  if (whole.some(({ isRest }) => isRest) || (hasBlank && !isOneLook)) return { tells: true, places: whole };
+  if (whole.some(({ isRest }) => isRest) || (hasBlank && !isOneLook) || areSome)
+    return { tells: true, places: withHeads(table, whole, colour) };
   return { tells: heads.some((row) => isInFewHeads(row, colour, columns)), places };
+}
+
+/** Whoever makes next month's table of this one has to change the colours of its headings too. */
+function withHeads(table: Table, columns: readonly Place[], colour: string): Place[] {
+  const above = table.rows.filter(({ number }) => number < (table.body[0]?.number ?? 0));
+  for (const place of columns)
+    for (const row of above.toReversed()) {
+      const own = row.colours.slice(place.from, place.to + 1).filter((other) => other === colour);
+      if (own.length <= place.to - place.from) break;
+      place.first = row;
+    }
+  const rows = above.map((row) => {
+    const isListed = (column: number) =>
+      columns.some(({ first, from, to }) => first.number <= row.number && from <= column && column <= to);
+    return { ...row, colours: row.colours.map((own, column) => (isListed(column) ? undefined : own)) };
+  });
+  return [...(placesIn({ ...table, rows }).get(colour) ?? []), ...columns];
 }
 
 /** As a bank holiday may be. The columns below `others` have that colour too. */
