@@ -63,13 +63,14 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   beginNotes(await book.part(MAIN));
   for (const [index, file] of others.entries()) await append(book, file, index + 1);
   numberDrawings(await book.part(MAIN));
-  const { isFilled } = await fillContents(book, isOfAll);
+  const { isFilled, pageNumbers } = await fillContents(book, isOfAll);
   const written = await writeOutput(output, await book.save());
   noteSources(output, sources);
   return {
     ...written,
     words: await wordsIn(book),
     ...(isFilled && { note: CONTENTS_TO_RENEW }),
+    ...(pageNumbers && { pageNumbers }),
     ...(onOtherPaper.length > 0 && {
       paperChanged: { to: paper, files: shortList(onOtherPaper), note: PAPER_CHANGED },
     }),

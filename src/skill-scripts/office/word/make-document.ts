@@ -216,6 +216,7 @@ export const makeWordDocument = officeCommand(
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(contents?.lacksHeadings && !isTitlePage && { contents: NO_HEADINGS }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
+      ...(contents?.pageNumbers && { pageNumbers: contents.pageNumbers }),
       ...rangesThatFall(manuscript.text),
       ...fitted.warning,
     };

@@ -2,9 +2,11 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import {
   Document,
+  Footer,
   HeadingLevel,
   NumberFormat,
   Packer,
+  PageNumber,
   Paragraph,
   SimpleField,
   Table,
@@ -16,7 +18,9 @@ import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { replaceText } from "../templates/replace-text.ts";
+import { fieldsIn } from "./fields.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 test.skipIf(process.platform === "win32")(
@@ -104,6 +108,7 @@ test.skipIf(lacksPrograms("soffice"))(
     const args = ["a.md", "b.docx", "--template", "own.docx"];
     expect(JSON.parse((await runCommand(makeWordDocument, { cwd, args })).stdout)).toMatchObject({
       note: expect.stringContaining("Word offers to renew it"),
+      pageNumbers: expect.stringContaining("Tell the user"),
     });
     const lines = async (name: string) => {
       const made = await JSZip.loadAsync(readFileSync(path.join(cwd, name)));
@@ -119,4 +124,31 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(await lines("d.docx")).toEqual(["Summary2", "Rivers1", "Lakes2", "Seas3"]);
   },
   60_000,
+);
+
+test.each([
+  ["are empty at the foot", "", "stand at the foot now", 1],
+  ["have other words there", "Lake Office", "none shows its number", 0],
+  ["have them already", PageNumber.CURRENT, undefined, 1],
+])(
+  "pages that new contents name show their numbers, or the agent hears of it: they %s",
+  async (_, foot, told, count) => {
+    const cwd = scratchFolder();
+    const footer = new Footer({
+      children: [new Paragraph({ children: [new TextRun({ children: [foot] })] })],
+    });
+    const children = ["Report", "Summary"].map((text) => new Paragraph({ text, heading: "Heading1" }));
+    const report = new Document({ sections: [{ footers: { default: footer }, children }] });
+    writeFileSync(path.join(cwd, "own.docx"), await Packer.toBuffer(report));
+    writeFileSync(path.join(cwd, "a.md"), "---\ncontents: Contents\nafter: Report\nbefore: Summary\n---\n");
+    const args = ["a.md", "b.docx", "--template", "own.docx"];
+    const { pageNumbers } = JSON.parse((await runCommand(makeWordDocument, { cwd, args })).stdout);
+    expect(pageNumbers).toEqual(told && expect.stringContaining(told));
+    const made = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+    const links = elementsIn(await made.part("word/_rels/document.xml.rels"), "Relationship");
+    const [reference] = elementsIn(await made.part("word/document.xml"), "footerReference");
+    const link = links.find((one) => one.getAttribute("Id") === reference?.getAttribute("r:id"));
+    const shown = await made.part(`word/${link?.getAttribute("Target")}`);
+    expect(fieldsIn(shown).map(({ instruction }) => instruction.trim())).toEqual(Array(count).fill("PAGE"));
+  },
 );

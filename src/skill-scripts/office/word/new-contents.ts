@@ -10,6 +10,7 @@ import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./ca
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { headingLevels, leadTo } from "./contents.ts";
 import { type Field, fieldsIn, textOfField } from "./fields.ts";
+import { numberPages } from "./numbers-on-pages.ts";
 import { savePages } from "./saved-pages.ts";
 
 const CONTENTS = /^\s*TOC\s/i;
@@ -36,6 +37,8 @@ interface Filled {
     /** In lists that had lines already, which stay as they are. */
     readonly missing: readonly string[];
   };
+  /** What there is to tell of the numbers on the pages themselves. */
+  readonly pageNumbers?: string | null;
 }
 
 /**
@@ -84,8 +87,10 @@ export async function fillContents(file: OfficePackage, isNew?: (field: Field) =
     }
     remove(...old);
   }
-  if (isNew && lines.length) await savePages(file, lines);
-  return { isFilled: lines.length > 0, lacksHeadings, typed };
+  const isFilled = lines.length > 0;
+  const pageNumbers = isNew && isFilled ? await numberPages(file) : null;
+  if (isNew && isFilled) await savePages(file, lines);
+  return { isFilled, lacksHeadings, typed, pageNumbers };
 }
 
 const withoutBlanks = (text: string) => text.replace(/\s/g, "");
