@@ -21,6 +21,7 @@ import {
   textOfPiece,
   usualOf,
 } from "./paragraphs.ts";
+import { withWholeWords } from "./whole-words.ts";
 
 export interface Tracking {
   readonly author: string;
@@ -37,11 +38,15 @@ export function trackInParagraph(
   changesOf: ChangesOf = plainChanges,
 ): void {
   const text = linesOfParagraph(paragraph);
+  let length = 0;
+  const starts = new Set(piecesAndBreaksOf(paragraph).map((piece) => (length += textOfPiece(piece).length)));
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
     if (replacement === null) continue;
-    for (const { at, removed, added, behind } of changesOf(match, replacement).toReversed()) {
+    const isApart = (place: number) => starts.has(match.index + place);
+    const changes = withWholeWords(match[0], replacement, changesOf(match, replacement), isApart);
+    for (const { at, removed, added, behind } of changes.toReversed()) {
       const into = behind && textBehind(behind, paragraph);
       const isInFront = at === 0 && !removed && match[0] !== "";
       trackChange(paragraph, {

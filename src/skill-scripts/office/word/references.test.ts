@@ -941,5 +941,5 @@ test("numbers that are as before are no changes any more when a struck figure st
   expect((await lines("b.docx"))[2]).toBe("图 1--[2]+[1] B");
   await change("b.docx c.docx --reject A", {});
   const [text = "", ...others] = original;
-  expect(await lines("c.docx")).toEqual([text.replace("两", "-[两]+[三]"), ...others]);
+  expect(await lines("c.docx")).toEqual([text.replace("两处", "-[两处]+[三处]"), ...others]);
 });
