@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   appendFileSync,
@@ -440,7 +439,8 @@ test("the model learns once, beside what it reads next, that a file has changed 
     expect(note.includes("it or the user has"), what).toBe(isFromCommand);
     save("lamp,25");
     await run("glob", {});
-    expect(await ask(), what).toEqual([...told, 3]);
+    const isTold = told.length > 0 && !isFromCommand;
+    expect(await ask(), what).toEqual(isTold ? told : [...told, 3]);
   }
 
   const { run, told, parts } = conversation("looks again");
@@ -556,108 +556,54 @@ test("a conversation that may read private notes learns that they have changed, 
   expect(await told("others")).toBe("Time for the tablets");
 });
 
-test("the model learns what others have changed among the files that its commands may have read, however these are spelled", async () => {
+test("the model learns what others have changed of what its commands have printed, however these are spelled, and of nothing else", async () => {
   const folder = folderForTest();
+  mkdirSync(path.join(folder, "marks"));
   const call = await load(LiveFileHistoryGuardPlugin, folder);
-  let late = 0;
-  const { now } = Date;
-  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + late);
-  onTestFinished(() => clock.mockRestore());
-  let saves = 0;
-  const save = (...names: string[]) => {
-    for (const name of names) writeFileSync(path.join(folder, name), "7".repeat(++saves));
+  const marks = (anna: number) => `Anna,${anna}\nBen,3\nCleo,2\n`;
+  const save = (name: string, text: string) => writeFileSync(path.join(folder, name), text);
+  const command = (command: string, output: string, start: number, end = start) => {
+    const state = { status: "completed", input: { command }, output, time: { start, end } };
+    return { type: "tool", tool: "bash", id: command, callID: command, state };
   };
-  const nothing = () => undefined;
-  const conversation = (sessionID: string) => {
-    const parts: { id: string; state: { output: string } }[] = [];
-    const add = (part: { tool: string; callID: string }, input: object) => {
-      const state = { status: "completed", input, output: "", time: { end: Date.now() } };
-      parts.push({ id: part.callID, ...{ type: "tool", ...part }, state });
-    };
-    return {
-      parts,
-      search: () => add({ tool: "glob", callID: `${sessionID} ${parts.length}` }, {}),
-      async run(command: string, meanwhile: () => unknown = nothing, seconds = 0) {
-        const ids = { tool: "bash", sessionID, callID: `${sessionID} ${parts.length}` };
-        const args = { command };
-        late = 0;
-        await call("tool.execute.before", ids, { args });
-        await call("shell.env", ids, { env: {} });
-        await meanwhile();
-        late = seconds * 1000;
-        await call("tool.execute.after", { ...ids, args }, { output: "" });
-        add(ids, args);
-      },
-      /** The notes beside the newest call, as the model gets them with its next request. */
-      async told() {
-        const sent = structuredClone(parts);
-        const messages = [{ info: { role: "assistant", sessionID, time: { created: 0 } }, parts: sent }];
-        await call("experimental.chat.messages.transform", {}, { messages });
-        return sent.at(-1)?.state.output.replace(/^\s*\[Tovix: (.*?)[.] .*$/s, "$1") ?? "";
-      },
-    };
+  /** The notes beside the newest command. */
+  const told = async (sessionID: string, ...commands: ReturnType<typeof command>[]) => {
+    const parts = structuredClone(commands);
+    const messages = [{ info: { role: "assistant", sessionID, time }, parts }];
+    await call("experimental.chat.messages.transform", {}, { messages });
+    const [, note = ""] = /Tovix: (.*?)[.] /.exec(parts.at(-1)?.state.output ?? "") ?? [];
+    return note.replace("since you last looked, ", "");
   };
-  const loop = 'for k in 3 4; do node print.mjs "marks $k.csv"; done';
-  const changed = (names: string) => `the user or something that ran has changed ${names}`;
-  save("marks 3.csv", "marks 4.csv");
-  const [report, talk, marks] = ["report", "talk", "marks"].map(conversation);
-  if (!report || !talk || !marks) throw new Error("no conversations");
-  await report.run(loop);
-  expect(await report.told()).toBe("");
-  save("marks 4.csv", "new.csv");
-  await report.run("node make.mjs", () => save("report.csv", "marks 3.csv"));
-  expect(await report.told()).toBe(changed('"marks 4.csv"'));
-  // The second time, no command has looked since.
-  for (const told of [changed('"marks 4.csv"'), ""]) {
-    save("marks 4.csv");
-    report.search();
-    expect(await report.told()).toBe(told);
-  }
-  talk.search();
-  expect(await talk.told(), "without a command").toBe("");
+  const minuteAgo = Date.now() - 60_000;
+  const read = command('for k in 3 4; do cat "marks/$k.csv"; done', marks(1), minuteAgo);
+  const list = command("ls marks", "4.csv\nphoto 1.jpg\nplan.csv\n", minuteAgo);
+  save("marks/4.csv", marks(1.3));
+  save("marks/plan.csv", "Monday,Physics\nTuesday,Music\n");
+  save("marks/Anna.jpg", "\0");
+  const changed = 'the user or something that ran has changed "marks/4.csv"';
+  expect(await told("has read it", read)).toBe(changed);
+  expect(await told("has seen the names", list)).toBe("");
+  const write = command("node marks.mjs", "", minuteAgo, Date.now() + 60_000);
+  for (const each of [read, command("cat marks/4.csv", marks(1), minuteAgo)])
+    expect(await told(`may have changed it itself after ${each.id}`, each, write)).toBe("");
 
-  const ids = { tool: "write", sessionID: "marks", callID: "write" };
-  const write = () =>
-    call("tool.execute.after", { ...ids, args: { filePath: "marks 3.csv" } }, { output: "" });
-  for (const addMarks of [write, () => marks.run("node add.mjs")]) {
-    await report.run(loop, async () => {
-      save("marks 3.csv");
-      await addMarks();
-    });
-    expect(await report.told()).toBe(changed('"marks 3.csv"'));
-    await report.run(loop);
-  }
-  await marks.run('node add.mjs "marks 3.csv"', () => save("marks 3.csv"));
-  save("marks 4.csv");
-  report.search();
-  expect(await report.told()).toBe(
-    `${changed('"marks 4.csv"')}, and another conversation has changed "marks 3.csv"`,
+  // It learns of the next change once it has looked again.
+  save("marks/4.csv", marks(1.7));
+  const search = command("git status", "", minuteAgo);
+  expect(await told("has read it", read, search)).toBe("");
+  const again = command("grep -rh . marks", marks(1.7), Date.now());
+  expect(await told("has read it", read, search, again)).toBe("");
+  // File systems keep times less exactly than clocks.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const ids = { tool: "bash", sessionID: "another one", callID: "adds marks" };
+  const args = { command: "node add.mjs marks/4.csv" };
+  await call("tool.execute.before", ids, { args });
+  await call("shell.env", ids, { env: {} });
+  save("marks/4.csv", marks(2));
+  await call("tool.execute.after", { ...ids, args }, { output: "" });
+  expect(await told("has read it", read, search, again)).toBe(
+    'another conversation has changed "marks/4.csv"',
   );
-  await report.run(loop);
-  await report.run("node pages.mjs", () => save("new.csv"), 60);
-  expect(await report.told()).toBe(changed('"new.csv"'));
-  await report.run("node pages.mjs", () => save("new.csv"), 60);
-  expect(await report.told()).toBe("");
-
-  // What Git leaves out, programs make anew by themselves, and the index of a database.
-  execFileSync("git", ["init", "-q"], { cwd: folder });
-  save("new.pyc", "shop.db-shm");
-  writeFileSync(path.join(folder, ".gitignore"), "*.pyc");
-  await report.run(loop);
-  save("new.pyc", "shop.db-shm", "marks 4.csv");
-  report.search();
-  expect(await report.told()).toBe(changed('"marks 4.csv"'));
-
-  // An engine that was started anew has only the times to go by.
-  const later = conversation("restarted");
-  later.parts.push(...report.parts.slice(0, 1).map((part) => ({ ...part, id: "later" })));
-  expect(await later.told()).toBe("");
-  const evenLater = conversation("restarted the next day");
-  const time = { end: now() - 60_000 };
-  evenLater.parts.push(
-    ...report.parts.slice(0, 1).map((part) => ({ ...part, state: { ...part.state, time } })),
-  );
-  expect(await evenLater.told()).toContain('"marks 4.csv"');
 });
 
 test("what the model knew of a file from messages that were taken back, it doesn't know any more", async () => {
@@ -1311,7 +1257,7 @@ test("the model learns where a document has gone that it made, also after the en
   const moved = 'moved "home/plan.docx" to "school/plan for the wall.docx"';
   expect(await ask("goes on", 0)).toBe(moved);
   expect(await ask("started anew", 60)).toBe(moved);
-  const answer = JSON.stringify({ ok: true, output: at("home/plan.docx") });
+  const answer = JSON.stringify({ ok: true, output: at("home/plan.docx") }, null, 2);
   expect(await ask("started anew, from its folder", 60, { command: "cd home; make plan.docx" }, answer)).toBe(
     moved,
   );

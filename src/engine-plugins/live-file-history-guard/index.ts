@@ -24,7 +24,6 @@ import {
 import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
-import { commandBegins, commandEnds, forgetCommands, worksBeside } from "./reached-files.ts";
 import { type SeenTexts, wasSeen } from "./seen-text.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
@@ -89,12 +88,11 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     await failOpen(keepLineEnds)(fieldsOf(args), directory);
   },
 
-  "shell.env": failOpen(async ({ sessionID, callID, cwd }, { env }) => {
+  "shell.env": failOpen(async ({ sessionID, callID }, { env }) => {
     if (isOff(SWITCH) || !sessionID || !callID) return;
     const call = { tool: COMMAND_TOOL, sessionID, callID };
     await noteGitBefore(sessionID, callID, directory);
     const opened = await callBegins(call, directory);
-    await commandBegins(call, directory, cwd);
     await keepFiles(call, opened, directory);
     const unseen = await unseenWorkbooks(sessionID, opened);
     if (Object.keys(unseen).length > 0) env[UNSEEN_FILES_VARIABLE] = JSON.stringify(unseen);
@@ -103,9 +101,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   "tool.execute.after": failOpen(async ({ tool, sessionID, callID, args }, result) => {
     if (isOff(SWITCH)) return;
     const name = tool.toLowerCase();
-    await commandEnds(callID);
     await noteGitAfter(sessionID, callID, directory);
-    if (isFileWritingTool(name)) worksBeside(sessionID, directory);
     if (hasFailed(result)) return;
     const call = { tool, sessionID, callID };
     const changed = await callEnds(call, directory, args, resultText(result) ?? "");
@@ -122,10 +118,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   }),
 
   async event({ event }) {
-    if (event.type === "session.idle") {
-      forgetCommands(event.properties.sessionID);
-      await failOpen(callsStop)(event.properties.sessionID);
-    }
+    if (event.type === "session.idle") await failOpen(callsStop)(event.properties.sessionID);
     if (event.type !== "message.removed") return;
     const { sessionID, messageID } = event.properties;
     sessionState.use(sessionID).freshReads.takeBack(messageID);

@@ -11,21 +11,21 @@ import {
   withoutTokens,
 } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
-import { distinct, firstNames, textOf } from "../../shared/values/index.ts";
+import { distinct, fieldsOf, firstNames, textOf } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { liveConversation } from "../live-identity.ts";
 import { filesGivenTo, privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
+import { filesChanged, filesLike } from "./changed-files.ts";
 import { linesOf } from "./file-lines.ts";
 import { HistoryMap } from "./history-map.ts";
 import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./live-file.ts";
 import { isAsMade, lastLeft, noteOwnChanges } from "./made-files.ts";
 import { emptyPlacesIn, filesNamedIn, MOST_FILES } from "./opened-files.ts";
-import { changedSince, filesLike, ignoredIn, takeChanged } from "./reached-files.ts";
 import { describeSetBack, hasUserTakenBack } from "./set-back.ts";
 import { changesOfWorkbook, joined, leftOf, MAY_HAVE_MOVED, showsAreas } from "./workbook-changes.ts";
-import { type ChangedLine, linesChanged, linesUnread } from "./written-lines.ts";
+import { type ChangedLine, finderIn, linesChanged, linesUnread } from "./written-lines.ts";
 
 export type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 export type LiveFiles = ReadonlyMap<string, LiveFile>;
@@ -39,10 +39,11 @@ export interface CallIdentity {
 export const COMMAND_TOOL = "bash";
 /** Workbooks of which a note says what has moved in them. */
 const MOST_MOVED = 5;
-/** Stands for the digest of a file that a command may have read, but nobody has looked at. */
-const NOT_LOOKED_AT = "not looked at";
 /** The office programs answer with the whole path, however the command has named it. */
-const RESULTS = /"output":"[^"]+"/g;
+const withResults = (args: unknown, output: string) => ({
+  ...fieldsOf(args),
+  results: output.match(/"output": ?"[^"]+"/g),
+});
 /** Of all that a command is told of them. With too much in its environment it would not start. */
 const MAX_TOLD_LETTERS = 50_000;
 
@@ -66,8 +67,6 @@ interface KnownFile {
   readonly movedTo?: string | undefined;
   /** While the call ran in which it came up last: the call may have done it. */
   readonly hasChangedInCall?: boolean;
-  /** No call speaks of it. It only stood where commands ran, and most such files they never read. */
-  readonly isUnnamed?: boolean;
 }
 
 interface OwnStates {
@@ -106,6 +105,8 @@ const memories = new RecentlyUsed(128, () => ({
   jobs: [] as string[],
   /** By the part below which they stand, so that they stand there in every later request too. */
   notes: new Map<string, string>(),
+  /** Until then, the folders of its commands have been searched for what others have changed. */
+  searchedUntil: 0,
   /** Whether a summary has taken the place of what the model was told. */
   hasLostNotes: false,
   /** The user's last message. */
@@ -193,7 +194,7 @@ export async function callEnds(
     files.set(file, { ...known, ...shown, content: live.content, steps: countSteps(file) });
   }
   await noteSteps(call.sessionID, call.callID);
-  const opened = await takeUp(call, directory, args, (live, file) => {
+  const opened = await takeUp(call, directory, withResults(args, output), (live, file) => {
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
     const { content } = (mayBeNews && before.get(file)) || live;
     const hasChangedInCall = content !== live.content;
@@ -351,8 +352,11 @@ async function changesUnseen(
 }
 
 /** What the model knew from there on is in its history no more. */
-export const forgetFrom = (sessionID: string, message: string): void =>
-  memories.use(sessionID).files.takeBack(message);
+export function forgetFrom(sessionID: string, message: string): void {
+  const memory = memories.use(sessionID);
+  memory.files.takeBack(message);
+  memory.searchedUntil = 0;
+}
 
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
 export async function tellChanges(
@@ -364,7 +368,6 @@ export async function tellChanges(
   const memory = memories.use(sessionID);
   const { files, heard, notes } = memory;
   await callsStop(sessionID);
-  const commands = new Map<string, number>();
   const gone = new Map<string, GoneFile>();
   for (const { info, parts } of messages) {
     files.newest = info.id;
@@ -378,24 +381,21 @@ export async function tellChanges(
       }
       if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
       const { input, time } = part.state;
-      await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
       const output = textOf(part.state.output);
+      const words = withResults(input, output);
+      await takeUp({ ...part, sessionID }, directory, words, () => ({ at: time.end }));
       const empty = isFileWritingTool(part.tool)
         ? targetPaths(input, directory).filter((file) => !existsSync(file))
-        : await takeUpGone(sessionID, directory, [input, output.match(RESULTS)], time.end);
+        : await takeUpGone(sessionID, directory, words, time.end);
       for (const file of empty) {
         const { texts = [] } = gone.get(file) ?? {};
         gone.set(file, { at: time.end, texts: [...texts, ...Object.values(input).map(textOf), output] });
       }
-      if (part.tool === COMMAND_TOOL) commands.set(path.resolve(directory, textOf(input.workdir)), time.end);
     }
   }
   if (!newestPartAt(Date.now(), messages)) return;
-  const at = Math.max(...commands.values());
-  for (const folder of commands.keys())
-    for (const file of await changedSince(sessionID, folder, at + MOMENT_MS))
-      if (!files.has(file)) files.set(file, { at, isUnnamed: true });
   await takeUpMoved(sessionID, directory, gone, messages);
+  await takeUpShown(sessionID, directory, messages);
   await noteEarlierSteps(sessionID, messages);
   if (isForSummary) memories.use(sessionID).hasLostNotes = true;
   else await noteNews(sessionID, messages, directory);
@@ -462,13 +462,40 @@ async function takeUpMoved(
   }
 }
 
+/**
+ * What others have changed of the files that commands have read without naming them: a loop puts names together, and a script lists
+ * a folder. What was printed tells, since most lines of a file outlast a change.
+ */
+async function takeUpShown(sessionID: string, directory: string, messages: Messages): Promise<void> {
+  const [commands, ranAt] = [endedCommands(messages), commandsIn(messages)];
+  const [first] = commands;
+  if (!first) return;
+  const memory = memories.use(sessionID);
+  const { files } = memory;
+  const since = Math.max(memory.searchedUntil, first.time.end);
+  memory.searchedUntil = Date.now() - MOMENT_MS;
+  const folders = distinct(commands.map(({ input }) => path.resolve(directory, textOf(input.workdir))));
+  const isOthers = (time: number) => time > since && !ranAt(time);
+  const changed = await Promise.all(folders.map((folder) => filesChanged(folder, isOthers)));
+  const lastShowing = finderIn(commands.map((state) => textOf(fieldsOf(state).output)));
+  for (const file of distinct(changed.flat())) {
+    const known = files.get(file);
+    // What is known of it tells more.
+    if (known && !known.isTold) continue;
+    const live = await liveFile(file);
+    const lines = live && (await linesOf(live.content));
+    const at = commands[lastShowing(lines ?? [])]?.time.end ?? 0;
+    if (live && at > (known?.at ?? 0) && at < live.changedAt)
+      files.set(file, { ...known, at, hasChangedInCall: false, isTold: false });
+  }
+}
+
 async function noteNews(sessionID: string, messages: Messages, directory: string): Promise<void> {
   const memory = memories.use(sessionID);
   const { files, notes } = memory;
-  const duringCalls = await takeUpReached(sessionID);
   const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
   const looks = await Promise.all(known.map(([file, one]) => newsOf(sessionID, file, one, directory)));
-  const fresh = [...looks.flat(), ...duringCalls];
+  const fresh = looks.flat();
   const lost = memory.hasLostNotes ? known.flatMap(([file, one]) => newsToldOf(file, one)) : [];
   memory.hasLostNotes = false;
   const found = [...fresh, ...lost.filter(({ file }) => !fresh.some((one) => one.file === file))];
@@ -477,11 +504,9 @@ async function noteNews(sessionID: string, messages: Messages, directory: string
   const isPrivate = found.length > 0 ? privateFilesIn(directory, { sessionId }) : () => false;
   const given = found.some(({ file }) => isPrivate(file)) ? filesGivenTo(sessionId) : [];
   const isGiven = (name: string) => given.some(({ file }) => file === name);
-  const unnamed = found.flatMap(({ file, isUnnamed }) => (isUnnamed ? file : []));
-  const noNews = new Set([...found.map(({ movedTo }) => movedTo), ...(await ignoredIn(directory, unnamed))]);
+  const newPlaces = new Set(found.map(({ movedTo }) => movedTo));
   const news = found
-    .filter(({ file, isUnnamed }) => !isPrivate(file) || (isGiven(file) && !isUnnamed))
-    .filter(({ file, isUnnamed }) => !(isUnnamed && noNews.has(file)))
+    .filter(({ file }) => (!isPrivate(file) || isGiven(file)) && !newPlaces.has(file))
     .map((one) => (one.movedTo && isPrivate(one.movedTo) ? { ...one, movedTo: undefined } : one))
     // What another conversation has written there, the user may not want this one to read.
     .map((one) => (isPrivate(one.file) ? { ...one, moved: undefined, hasCopy: true } : one));
@@ -492,12 +517,15 @@ async function noteNews(sessionID: string, messages: Messages, directory: string
   }
 }
 
+const endedCommands = (messages: Messages) =>
+  messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (isEnded(part) && part.tool === COMMAND_TOOL ? part.state : [])),
+  );
+
 /** Tells whether a command of the conversation ran at a time. */
 function commandsIn(messages: Messages): (time: number) => boolean {
-  const ran = messages.flatMap(({ parts }) =>
-    parts.flatMap((part) => (isEnded(part) && part.tool === COMMAND_TOOL ? part.state.time : [])),
-  );
-  return (time) => ran.some(({ start, end }) => start <= time && time <= end);
+  const ran = endedCommands(messages);
+  return (time) => ran.some(({ time: { start, end } }) => start <= time && time <= end);
 }
 
 /**
@@ -509,28 +537,10 @@ async function noteEarlierSteps(sessionID: string, messages: Messages): Promise<
   const ranAt = commandsIn(messages);
   for (const [file, known] of files) {
     const live = known.content || steps.has(file) ? null : await liveFile(file);
-    if (live && ranAt(live.changedAt))
-      steps.set(file, [{ from: undefined, to: live.content, at: live.changedAt }]);
+    if (!live || !ranAt(live.changedAt)) continue;
+    steps.set(file, [{ from: undefined, to: live.content, at: live.changedAt }]);
+    Object.assign(known, { at: live.changedAt });
   }
-}
-
-/**
- * What others have changed that a command may have read, from now on as though the model knew it. Answers what the command may have
- * changed itself: only the model knows that, and it needs no more than one note.
- */
-async function takeUpReached(sessionID: string): Promise<News[]> {
-  const { files } = memories.use(sessionID);
-  const duringCalls: News[] = [];
-  for (const [file, isFromCall] of await takeChanged(sessionID)) {
-    const known = files.get(file);
-    // What is known of it tells more.
-    if (!isUsers(file) || (known && !known.isTold)) continue;
-    const at = Date.now();
-    const one = known ?? { isUnnamed: true };
-    if (isFromCall) duringCalls.push({ file, changedAt: at, isFromCall, isUnnamed: one.isUnnamed });
-    else files.set(file, { content: NOT_LOOKED_AT, ...one, at, hasChangedInCall: false, isTold: false });
-  }
-  return duringCalls;
 }
 
 interface News {
@@ -542,7 +552,6 @@ interface News {
   readonly isFromCall: boolean;
   /** Another conversation has left it so. */
   readonly isTask?: boolean;
-  readonly isUnnamed?: boolean | undefined;
   /** What stands in another place of a workbook. */
   readonly moved?: string | undefined;
   /** It is private, and the model has read a copy. */
@@ -570,26 +579,26 @@ async function newsOf(sessionID: string, file: string, known: KnownFile, directo
   const setBack = isOwnState ? "" : await describeSetBack(statesOf(sessionID, file, live), live.content);
   if (!isOwnState) known.own = undefined;
   if (known.isTold && !hasMovedAgain && !setBack) return [];
-  const { isUnnamed, unread = [] } = known;
+  const { unread = [] } = known;
   const steps = calls.get(file)?.length ?? 0;
   const now = {
     content: live.content,
     steps,
     unseen: joined(known.unseen, changes),
-    unread: isOthers && !isUnnamed ? await linesUnreadIn(sessionID, file, live) : unread,
+    unread: isOthers ? await linesUnreadIn(sessionID, file, live) : unread,
     isTold: isOthers,
   };
   if (isNews || isOwn || setBack) files.set(file, { ...known, ...now });
   else if (!isOther) Object.assign(known, { content: live.content, steps });
   if (!isNews && !setBack) return [];
-  const moved = isUnnamed ? "" : [changes?.moved, setBack].filter(Boolean).join(", and ");
+  const moved = [changes?.moved, setBack].filter(Boolean).join(", and ");
   const isTask = isOthersTask(sessionID, file, live);
-  return [{ file, changedAt, isFromCall, isTask, isUnnamed, moved }];
+  return [{ file, changedAt, isFromCall, isTask, moved }];
 }
 
 /** Of a file that has not come up since the model was told of its change. */
-function newsToldOf(file: string, { isTold, isUnnamed, unseen, movedTo }: KnownFile): News[] {
-  if (!isTold || isUnnamed) return [];
+function newsToldOf(file: string, { isTold, unseen, movedTo }: KnownFile): News[] {
+  if (!isTold) return [];
   const isGone = !existsSync(file);
   return [{ file, isGone, movedTo, changedAt: Date.now(), isFromCall: false, moved: unseen?.moved }];
 }
@@ -605,8 +614,8 @@ async function newsOfGone(
   const alike = await liveFiles(await filesLike(file, directory, known.at));
   const [movedTo] = [...alike].find(([, { content }]) => content === known.content) ?? [];
   files.set(file, { ...known, isTold: true, movedTo });
-  const { hasChangedInCall: isFromCall = false, isUnnamed } = known;
-  return [{ file, isGone: true, movedTo, changedAt: Date.now(), isFromCall, isUnnamed }];
+  const { hasChangedInCall: isFromCall = false } = known;
+  return [{ file, isGone: true, movedTo, changedAt: Date.now(), isFromCall }];
 }
 
 /**
@@ -725,22 +734,18 @@ function describe(news: readonly News[], directory: string): string {
     ];
     return told.filter(Boolean).join(" and ");
   };
-  const named = news.filter(({ isUnnamed }) => !isUnnamed);
-  const copied = named.some(({ hasCopy }) => hasCopy)
+  const copied = news.some(({ hasCopy }) => hasCopy)
     ? " Your copy of a private one may be older: call `read` with its own path."
     : "";
-  const fromCall = whatBecame(named.filter(({ isFromCall }) => isFromCall));
-  const whoDidWhat = (some: readonly News[]) => {
-    const byOthers = whatBecame(some.filter(({ isTask }) => !isTask));
-    const byTasks = whatBecame(some.filter(({ isTask }) => isTask));
-    const told = [
-      byOthers && `the user or something that ran has ${byOthers}`,
-      byTasks && `another conversation has ${byTasks}`,
-    ];
-    return told.filter(Boolean).join(", and ");
-  };
-  const others = whoDidWhat(named.filter(({ isFromCall }) => !isFromCall));
-  const unnamed = whoDidWhat(news.filter(({ isUnnamed }) => isUnnamed));
+  const fromCall = whatBecame(news.filter(({ isFromCall }) => isFromCall));
+  const byOthers = whatBecame(news.filter(({ isFromCall, isTask }) => !isFromCall && !isTask));
+  const byTasks = whatBecame(news.filter(({ isFromCall, isTask }) => !isFromCall && isTask));
+  const others = [
+    byOthers && `the user or something that ran has ${byOthers}`,
+    byTasks && `another conversation has ${byTasks}`,
+  ]
+    .filter(Boolean)
+    .join(", and ");
   const moved = news
     .flatMap((one) => (one.moved ? ` In ${nameOf(one)}, ${one.moved}.` : []))
     .slice(0, MOST_MOVED);
@@ -751,7 +756,6 @@ function describe(news: readonly News[], directory: string): string {
     others &&
       `[Tovix: since you last looked, ${others}. What you took from ` +
         `there before may no longer hold: go by what stands there now.${copied}${moved.join("")}]`,
-    unnamed && `[Tovix: ${unnamed}. If your commands had read that before, go by what stands there now.]`,
   ];
   return notes.filter(Boolean).join("\n");
 }

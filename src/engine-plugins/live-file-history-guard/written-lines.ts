@@ -22,6 +22,7 @@ const WORDS = new RegExp(
 );
 /** A word that so many lines have tells none of them apart. */
 const MOST_ALIKE = 50;
+const FIRST_LINES = 50;
 
 /** Programs write the same number with more digits or less. */
 const wordsIn = (text: string): string[] =>
@@ -143,6 +144,20 @@ export function linesUndone(
     const isUndone = change.isTakenOut ? gained > 0 : gained < 0 && !isHeldIn(nearest(text), change);
     return isUndone ? { ...change, text } : [];
   });
+}
+
+/** Finds the last output that shows a file: most of its first lines, since programs print those first. -1 for none. */
+export function finderIn(outputs: readonly string[]): (lines: readonly string[]) => number {
+  let texts: readonly string[] | undefined;
+  return (lines) => {
+    // A number or a name by itself may be from anywhere.
+    const first = lines.slice(0, FIRST_LINES).filter((line) => wordsIn(line).length > 1);
+    if (first.length === 0) return -1;
+    texts ??= outputs.map(flat);
+    return texts.findLastIndex(
+      (text) => first.filter((line) => text.includes(flat(line))).length > first.length / 2,
+    );
+  };
 }
 
 /** Those that a call has not shown. That a line is missing, only most of the file shows, which holds `present` now. */
