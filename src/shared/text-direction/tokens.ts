@@ -113,11 +113,12 @@ export function tokensOf(text: string, named: readonly string[] = []): Token[] {
   const isBorder = (place: number) =>
     BLANK.test(text.charAt(place)) || lengthOf(ARABIC, text, place) > 0 || lengthOf(MARK, text, place) > 0;
 
-  /** As in "A) 5 m". */
+  /** As in "A) 5 m", but not in "وسط (M)". */
   const isOfChoice = (start: number, end: number) => {
     const before = tokens.at(-1);
     return (
       /^[A-Za-z]\)$/.test(text.slice(start, end + 1)) &&
+      !/\([^()\n]*$/.test(text.slice(0, start)) &&
       !isJoint(before) &&
       !/\p{N}$/u.test(before?.text ?? "")
     );
