@@ -171,12 +171,13 @@ test.skipIf(lacksPrograms("chromium"))(
     const red =
       "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' preserveAspectRatio='none' viewBox='0 0 9 9'><path fill='red' d='M0 0h9v9H0'/></svg>";
     // In mm. At ten dots for each, no side has a whole number of points or of a browser's pixels.
-    for (const [width = 0, height = 0] of [
-      [105, 148],
-      [108, 192],
-    ]) {
+    for (const [paper, width, height] of [
+      // Which browsers don't know.
+      ["A6 landscape", 148, 105],
+      ["108mm 192mm", 108, 192],
+    ] as const) {
       const size = `width: ${width}mm; height: ${height}mm`;
-      const style = `@page { size: ${width}mm ${height}mm; margin: 0 } body { margin: 0 } img { display: block; ${size} }`;
+      const style = `@page { size: ${paper}; margin: 0 } body { margin: 0 } img { display: block; ${size} }`;
       writeFileSync(at("a.html"), `<style>${style}</style><img src="${red}">`);
       await run(convertDocument, "a.html a.pdf", env);
       const { document, paint } = await openPdf(readFileSync(at("a.pdf")));

@@ -9,11 +9,11 @@ import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
 import { sayLanguage } from "../web/in-page/language-of-text.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
-import { askedPageSizes } from "../web/in-page/page-sizes.ts";
+import { askedPageSizes, writeOutPapers } from "../web/in-page/page-sizes.ts";
 import { shownTexts } from "../web/in-page/shown-texts.ts";
 import { keepNumbersWhole } from "../web/in-page/whole-numbers.ts";
 import { refusal } from "./office-call.ts";
-import { usualPaper } from "./paper.ts";
+import { PAPERS, usualPaper } from "./paper.ts";
 import { textsCut } from "./pdf/cut-texts.ts";
 import { lettersMissing } from "./pdf/missing-letters.ts";
 import { pagesOf } from "./pdf/page-ends.ts";
@@ -59,6 +59,7 @@ export async function printWebPage(
     // Else the browser would take the name of the page's own file.
     await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
     await page.evaluate(sayLanguage);
+    await page.evaluate(writeOutPapers, PAPERS);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });
