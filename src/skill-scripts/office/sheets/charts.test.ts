@@ -4,6 +4,7 @@ import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { madeWorkbook } from "../testing/made-workbook.ts";
 import { setCells } from "./set-cells.ts";
 
 type Cells = (string | number | null | { formula: string })[][];
@@ -240,4 +241,34 @@ test.each([
   expect({ pagesTurned, smallPrint }).toEqual(told);
   const isAcross = (await part("xl/worksheets/sheet1.xml")).includes('orientation="landscape"');
   expect(isAcross).toBe(setup === ACROSS || pagesTurned !== undefined);
+});
+
+test("a wide table and the chart below it stand on one page in legible letters, with long headings in lines", async () => {
+  const heads = [
+    "Bus",
+    "Type",
+    "Depot",
+    "Built",
+    "Km",
+    "Litres",
+    "Litres per 100 km",
+    "Diesel at €1.48 (€)",
+    "Diesel per km (€)",
+  ];
+  const bus = ["237", "articulated", "Bergfeld", 2009, 96463, 35630, 36, 52732, 1];
+  const columns = heads.map((header, index) => ({ header, ...(index > 2 && { format: "integer" }) }));
+  const rows = Array.from({ length: 20 }, () => bus);
+  const { cwd, workbook: plain } = await madeWorkbook([{ name: "S", heading: "Buses", columns, rows }]);
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ A24: { chart: "column", of: "A2:A22,I2:I22" } }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const drawn = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets[0];
+  expect([plain.worksheets[0], drawn].map((one) => one?.pageSetup.orientation)).toEqual([
+    "landscape",
+    "portrait",
+  ]);
+  // An upright page has 92 characters across.
+  const width = drawn?.columns.reduce((sum, column) => sum + (column.width ?? 0), 0) ?? 0;
+  expect(92 / width).toBeGreaterThan(0.9);
+  expect(drawn?.getCell("G2").alignment.wrapText).toBe(true);
+  expect(drawn?.getRow(2).height).toBeGreaterThan(plain.worksheets[0]?.getRow(2).height ?? 0);
 });

@@ -1,13 +1,11 @@
-/* A chart is a part of its own. Its sheet leads to a drawing, which places all charts of the sheet. */
-import path from "node:path";
 import { DOMParser } from "@xmldom/xmldom";
 import * as z from "zod";
 import { asChartLine } from "../../../shared/text-direction/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { ACCENT, COLOURS, colourSchema, SERIES_COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
+import type { OfficePackage } from "../office-package.ts";
+import { addLink, declareType, freeNumber } from "../package-links.ts";
 import {
   areJoined,
   fittedLine,
@@ -23,16 +21,11 @@ import type { CellStyles } from "./cell-styles.ts";
 import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-charts.ts";
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
-import { fitChart, widthBefore } from "./page-width.ts";
+import { widthBefore } from "./page-width.ts";
+import { fitChart } from "./page-with-chart.ts";
+import { partOfSheet, pathFrom } from "./parts-of-sheets.ts";
 import { POINTS_PER_CM, usualHeight } from "./row-heights.ts";
-import {
-  attributeOf,
-  cellName,
-  type SheetElement,
-  scanSheet,
-  textOfCell,
-  textsInCommon,
-} from "./sheet-text.ts";
+import { attributeOf, cellName, scanSheet, textOfCell, textsInCommon } from "./sheet-text.ts";
 
 export const chartSchema = z
   .strictObject({
@@ -103,9 +96,6 @@ const STEPS = [
   ...[1, 2, 5, 10, 20].map((count) => ({ longest: 366 * count, count, unit: "years" })),
 ];
 type Step = (typeof STEPS)[number];
-/** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
-const BEFORE_DRAWING =
-  /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins|pageSetup|headerFooter|rowBreaks|colBreaks|customProperties|cellWatches|ignoredErrors|smartTags)$/;
 
 /** `parts` names each sheet's part. */
 export async function addChart(
@@ -142,7 +132,7 @@ export async function addChart(
   const page = await workbook.part(drawing);
   const [width, height] = sizeOf(chart, figures);
   const sheet = parts.get(place.sheet) ?? "";
-  await fitChart(workbook, sheet, { ...place, width, height });
+  await fitChart(workbook, sheet, { ...place, width, height }, styles);
   const end = chart.chart === "pie" ? null : endOfTableAbove(cells, place, figures, { width, height });
   const text = anchorText({ width, height, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
@@ -375,32 +365,15 @@ function styleOf(xml: string, includes: Figures["includes"]): string | undefined
   return styles[0];
 }
 
-const pathFrom = (part: string, other: string) => path.posix.relative(path.posix.dirname(part), other);
-
 /** Of a sheet. One without any gets it. */
-export async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string> {
-  const known = elementsIn(await linksOf(workbook, sheet), "Relationship").find((link) =>
-    link.getAttribute("Type")?.endsWith("/drawing"),
-  );
-  if (known) return targetOf(sheet, known);
-  const name = `xl/drawings/drawing${freeNumber(workbook, "xl/drawings/drawing")}.xml`;
-  workbook.write(name, `${HEAD}<xdr:wsDr xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}"/>`);
-  await declareType(workbook, name, `${TYPE}+xml`);
-  const id = await addLink(workbook, sheet, { type: `${LINKS}/drawing`, target: pathFrom(sheet, name) });
-  const xml = await workbook.text(sheet);
-  let prefix = "";
-  let before: SheetElement | undefined;
-  scanSheet(xml, {
-    other: (kind, element) => {
-      if (kind === "sheetData") prefix = element.tag.slice(0, -kind.length);
-      if (BEFORE_DRAWING.test(kind) && element.tag === prefix + kind) before = element;
-    },
+export const drawingOf = (workbook: OfficePackage, sheet: string): Promise<string> =>
+  partOfSheet(workbook, sheet, {
+    kind: "drawing",
+    element: "drawing",
+    start: "xl/drawings/drawing",
+    type: `${TYPE}+xml`,
+    empty: `${HEAD}<xdr:wsDr xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}"/>`,
   });
-  const at = before?.end ?? xml.length;
-  const link = `<${prefix}drawing xmlns:r="${LINKS}" r:id="${id}"/>`;
-  workbook.write(sheet, xml.slice(0, at) + link + xml.slice(at));
-  return name;
-}
 
 interface ChartSetting {
   /** Of the axis of the values, if not where the program wants. */

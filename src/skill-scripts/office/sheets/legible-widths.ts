@@ -10,6 +10,7 @@ import {
   linesIn,
   NAME_WIDTH,
   rowHeight,
+  UNBROKEN,
   type WidthOf,
   widthForLines,
 } from "./row-heights.ts";
@@ -198,8 +199,5 @@ export function smallLetters(widths: readonly number[], wider = 1): number | und
   const letters = (LETTERS * PAGE_WIDTH * wider) / sumOf(widths);
   return letters < SMALL_LETTERS ? Math.round(letters) : undefined;
 }
-
-/** Chinese breaks anywhere. */
-const UNBROKEN = /[!-\u2e7f]+/g;
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);

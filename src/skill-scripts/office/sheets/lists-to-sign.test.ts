@@ -40,6 +40,16 @@ test("a wide list leaves hands the rest of its one page", async () => {
   expect(workbook.getWorksheet("Wages")?.columns.at(-1)?.width).toBeGreaterThanOrEqual(18);
 });
 
+test("no word breaks in the heading of a narrow column for ticks", async () => {
+  const columns = ["Bus", "First aid", "Extinguisher", "灭火器检查", "Missing"].map((header, index) => ({
+    header,
+    ...([1, 2, 3].includes(index) && { width: 8 }),
+  }));
+  const { workbook } = await madeWorkbook([{ name: "S", heading: "Bus check", columns, rows: [["237"]] }]);
+  const [, aid, extinguisher = 0, chinese] = workbook.worksheets[0]?.columns.map(({ width }) => width) ?? [];
+  expect([aid, extinguisher > 12, chinese]).toEqual([8, true, 8]);
+});
+
 test("on a full page, amounts leave their spare room to who signs, and figures keep off the lines", async () => {
   const amounts = (width?: number) =>
     ["入股（元）", "土地（亩）", "折股（元）", "分红（元）"].map((header) => ({

@@ -42,6 +42,7 @@ import {
   rowHeight,
   type WidthOf,
   widthForLines,
+  widthForWords,
   widthWithUnit,
 } from "./row-heights.ts";
 import { formulasCounted, nameIn } from "./rows-of-totals.ts";
@@ -486,7 +487,8 @@ function addSheet(
       (most, cell) => Math.max(most, widthOf(cell, widthOfText)),
       isCount ? Math.max(least, `${rows.length}`.length) : least,
     );
-    const asked = column.width && Math.max(column.width, widthWithUnit(column.header));
+    const asked =
+      column.width && Math.max(column.width, widthWithUnit(column.header), widthForWords(column.header));
     const width = widthForLines(
       asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)),
       ownCells.flatMap(({ value }) => (typeof value === "string" ? value : [])),

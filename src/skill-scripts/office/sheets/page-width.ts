@@ -28,7 +28,7 @@ const WITH_OTHER_LETTERS = 1.15;
 const CM_PER_INCH = 2.54;
 const USUAL_MARGIN_INCHES = 0.7;
 /** Widths in characters say it only nearly. */
-const TOLERANCE = 1.05;
+export const TOLERANCE = 1.05;
 
 /** In points, above and below. */
 const USUAL_MARGINS = 112;
@@ -40,8 +40,6 @@ const ENLARGED = 0.97;
 const MARGINS_GROW = 30;
 /** With letters of eight points. */
 export const LEGIBLE_SCALE = 80;
-/** More would make the letters beside a chart too small. */
-const MAX_PAGES_ON_ONE = 1.6;
 
 /**
  * In per cent, how large a sheet prints that is to be read from its page: as wide as that, but on no more pages. One that is a
@@ -191,45 +189,6 @@ async function reachOfTexts(workbook: OfficePackage, xml: string): Promise<numbe
   return Math.max(0, ...[...widths].map(([column, width]) => widthBefore(xml, column) + width));
 }
 
-/**
- * A chart stands whole on its page, if that is possible. A sheet that prints enlarged stands on one, and is fitted to it where the
- * chart reaches beyond. One that is fitted to its width is turned for a chart beside its table, and set on a single page where the
- * end of one would cut the chart and the sheet is little longer. All lengths are in cm.
- */
-export async function fitChart(
-  workbook: OfficePackage,
-  part: string,
-  { column, row, width, height }: { column: number; row: number; width: number; height: number },
-): Promise<void> {
-  let xml = await workbook.text(part);
-  let print = printOf(xml);
-  const above = heightsAbove(xml);
-  const reach = widthBefore(xml, column) + width;
-  const [top, bottom] = [above(row), above(row) + height];
-  const isOnePage = !print.isFixed && print.scale > 100 && print.width <= TOLERANCE * print.page;
-  if (isOnePage && (reach > print.page || print.scale * bottom > 100 * print.roomOn(print.isAcross)[1])) {
-    xml = edited(xml, fittingEdits(print));
-    print = printOf(xml);
-  }
-  const { setup, isFitted, roomOn } = print;
-  if (!setup || !isFitted) return;
-  const [widest, longest] = [Math.max(reach, print.width), Math.max(bottom, above(print.lastRow + 1))];
-  const scaleOn = (isOnSide: boolean) => {
-    const [across, down] = roomOn(isOnSide);
-    return Math.min(1, across / widest, down / longest);
-  };
-  const isAcross = print.isAcross || reach > print.room;
-  const [pageWidth, pageHeight] = roomOn(isAcross);
-  const pageEnd = pageHeight * Math.max(1, widest / pageWidth);
-  const isCut = top < pageEnd && bottom > pageEnd && longest <= MAX_PAGES_ON_ONE * pageEnd;
-  const isSingle = isCut || (attributeOf(setup, "fitToHeight") ?? "1") === "1";
-  // Nobody could read it across, and can on an upright page.
-  const isUpright = isSingle && 100 * scaleOn(true) < Math.min(LEGIBLE_SCALE, 100 * scaleOn(false));
-  const text = lying(setup, isAcross && !isUpright);
-  const own = isCut ? text.replace(/(\sfitToHeight=.)0/, "$11") : text;
-  workbook.write(part, edited(xml, [{ start: setup.start, end: setup.end, text: own }]));
-}
-
 /** A page that is fitted to its columns prints smaller with each new one. Upright ones are turned then. */
 async function keepLegible(
   workbook: OfficePackage,
@@ -257,7 +216,7 @@ async function keepLegible(
 
 const isLandscape = (setup: SheetElement) => attributeOf(setup, "orientation") === "landscape";
 
-const lying = (setup: SheetElement, isAcross: boolean) =>
+export const lying = (setup: SheetElement, isAcross: boolean) =>
   withAttributes(
     setup,
     /\sorientation\s*=\s*(?:"[^"]*"|'[^']*')/,
@@ -265,7 +224,7 @@ const lying = (setup: SheetElement, isAcross: boolean) =>
   );
 
 /** `areas` are the cells that are printed, where not all are. */
-function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: number }[] = []) {
+export function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: number }[] = []) {
   const found = new Map<string, SheetElement>();
   let [last, lastRow, prefix, end] = [0, 0, "", 0];
   scanSheet(xml, {
@@ -342,7 +301,7 @@ const withAttributes = (
   attributes: string,
 ) => `<${tag}${head.replace(former, "").replace(/\s*\/$/, "")} ${attributes}/>`;
 
-function fittingEdits(print: Print): Edit[] {
+export function fittingEdits(print: Print): Edit[] {
   const { setup, pageProperties, sheetProperties, worksheet, prefix, end } = print;
   const fitted = (element: Pick<SheetElement, "tag" | "head">, attributes: string) =>
     withAttributes(element, FITTING, attributes);

@@ -6,8 +6,8 @@ import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { CELL_MARGINS, shownWidth } from "./cut-off-texts.ts";
 import { widthBefore } from "./page-width.ts";
-import { MAX_ROW_HEIGHT, usualWidth, widerColumns, withOwnWidths } from "./row-heights.ts";
-import { rangesOf, widthOfFigure } from "./sheet-changes.ts";
+import { MAX_ROW_HEIGHT, UNBROKEN, usualWidth, widerColumns, withOwnWidths } from "./row-heights.ts";
+import { figureText, rangesOf, widthOfFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -24,7 +24,6 @@ import {
   textsInCommon,
 } from "./sheet-text.ts";
 import { sheetsShown } from "./shown-sheets.ts";
-import { longestDay } from "./times.ts";
 
 /** In cm, how wide a sheet may get before its page is turned, and then with letters of about eight points. */
 const [UPRIGHT_WIDTH, LEGIBLE_WIDTH] = [20.5, 31];
@@ -38,8 +37,6 @@ const WITH_OTHER_LETTERS = 1.1;
 const HIGHER_LINES = 1.25;
 /** In characters, what a line leaves free where the next word does not fit. */
 const ENDS_OF_LINES = 2;
-/** Chinese breaks anywhere, and other words and numbers do not. */
-const UNBROKEN = /[!-\u2e7f]+/g;
 
 /** Some programs give all columns that a sheet can have a width. */
 const MOST_COLUMNS = 1000;
@@ -65,15 +62,6 @@ interface HiddenInSheet {
   /** Those with several lines whose row has a height of its own and cuts some off, with the one that they need. */
   readonly lowCells: readonly LowCell[];
   readonly lastColumn: number;
-}
-
-/** As the page shows it. */
-function figureText(value: number, style: string | undefined, styles: CellStyles): string {
-  const [code = ""] = styles.numberFormat(style).split(";");
-  if (styles.figureOf(style).kind === "time") return code === "General" ? "0:00" : longestDay(code);
-  // Without a number format, decimals give way, and a telephone number does not.
-  const shown = styles.shownText(value, style) || (/[0#?]/.test(code) ? "" : String(Math.trunc(value)));
-  return shown + (code.match(/_./g) ?? []).map(() => " ").join("");
 }
 
 function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): HiddenInSheet {

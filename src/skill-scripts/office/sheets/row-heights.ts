@@ -74,6 +74,13 @@ export const widthWithUnit = (heading: string): number =>
     return WITH_UNIT.test(word) && width <= NAME_WIDTH ? Math.max(most, width + 2) : most;
   }, 0);
 
+/** Chinese breaks anywhere, and other words and numbers do not. */
+export const UNBROKEN = /[!-\u2e7f]+/g;
+
+/** For a heading in several lines, none of which begins within a word. */
+export const widthForWords = (heading: string): number =>
+  (heading.match(UNBROKEN) ?? []).reduce((most, word) => Math.max(most, drawnWidth(word) + 2), 0);
+
 const MAX_COLUMN_WIDTH = 50;
 
 /** For a text of that width, with room beside it. */
@@ -269,24 +276,28 @@ function rowsSetByUs(xml: string, styles: CellStyles, shared: readonly string[])
   return rows;
 }
 
-const isSetByUs = (row: SheetElement) =>
+export const isSetByUs = (row: SheetElement) =>
   /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "") &&
   (Number(attributeOf(row, "ht")) - marginOf(row.row)) % (LINE_HEIGHT * PART_OF_LINE) === 0;
 
 /** One element may stand for several columns. */
-export function widerColumns(xml: string, widths: ReadonlyMap<number, number>): Edit[] {
+export function widerColumns(
+  xml: string,
+  widths: ReadonlyMap<number, number>,
+  { orNarrower = false } = {},
+): Edit[] {
   return columnsIn(xml).flatMap(({ start, text, first, last, width }): Edit[] => {
-    const wider = [...widths].filter(
-      ([column, wanted]) => first <= column && column <= last && wanted > width,
+    const resized = [...widths].filter(
+      ([column, wanted]) => first <= column && column <= last && (orNarrower || wanted > width),
     );
-    if (!wider.length) return [];
+    if (!resized.length) return [];
     const pieces: string[] = [];
     const add = (from: number, to: number, wanted: number) => {
       const placed = withAttribute(withAttribute(text, "min", from), "max", to);
       if (from <= to) pieces.push(withAttribute(placed, "width", wanted));
     };
     let next = first;
-    for (const [column, wanted] of wider.sort(([one], [other]) => one - other)) {
+    for (const [column, wanted] of resized.sort(([one], [other]) => one - other)) {
       add(next, column - 1, width);
       add(column, column, wanted);
       next = column + 1;

@@ -21,7 +21,7 @@ import {
   valueText,
   wordsText,
 } from "./sheet-text.ts";
-import { dayIn, momentIn, timeNumber } from "./times.ts";
+import { dayIn, longestDay, momentIn, timeNumber } from "./times.ts";
 
 export type CellValue = string | number | boolean | null;
 
@@ -52,7 +52,7 @@ const nameOf = ({ column, row }: { readonly column: number; readonly row: number
 /** In characters. */
 const DATE_WIDTH = 10.5;
 /** A formula's result is not known yet. So much holds nine digits with their marks. */
-const RESULT_WIDTH = 13;
+export const RESULT_WIDTH = 13;
 export const MAX_TEXT_WIDTH = 30;
 /** Of a number without a format. */
 const MOST_PLAIN_DIGITS = 11;
@@ -70,6 +70,15 @@ export const isWordsOnly = (value: CellValue): value is string =>
 /** Of a column for a figure, whose digits are wider than the signs between them. */
 export const widthOfFigure = (shown: string) =>
   textWidth(shown) - (shown.match(/[.,:;/ -]/g) ?? []).length / 2 + 0.5;
+
+/** As the page shows it. */
+export function figureText(value: number, style: string | undefined, styles: CellStyles): string {
+  const [code = ""] = styles.numberFormat(style).split(";");
+  if (styles.figureOf(style).kind === "time") return code === "General" ? "0:00" : longestDay(code);
+  // Without a number format, decimals give way, and a telephone number does not.
+  const shown = styles.shownText(value, style) || (/[0#?]/.test(code) ? "" : String(Math.trunc(value)));
+  return shown + (code.match(/_./g) ?? []).map(() => " ").join("");
+}
 
 function widthNeeded(value: CellValue): number {
   if (value === null) return 0;
