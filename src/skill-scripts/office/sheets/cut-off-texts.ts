@@ -6,7 +6,7 @@ import { textWidth } from "../look.ts";
 import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { columnWidth, columnWidths, usualWidth, withOwnWidths, withRoomForTexts } from "./row-heights.ts";
-import { type Change, isFormula, MAX_TEXT_WIDTH, rangesOf } from "./sheet-changes.ts";
+import { type Change, isFormula, MAX_TEXT_WIDTH, RESULT_WIDTH, rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -95,6 +95,14 @@ function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): Ch
 export function withRoomInUsualColumns(xml: string, changes: readonly Change[], styles: CellStyles): string {
   const widthOf = columnWidths(xml);
   const cut = cutOff(xml, changes, styles).filter(({ column }) => !Number.isFinite(widthOf(column)));
+  return withRoomFor(xml, cut, styles);
+}
+
+/** The same for the words that formulas give, in columns that had room for a figure until these were known. */
+export function withRoomForResults(xml: string, results: readonly Change[], styles: CellStyles): string {
+  const widthOf = columnWidths(xml);
+  const isOpen = (width: number) => width === RESULT_WIDTH || !Number.isFinite(width);
+  const cut = cutOff(xml, results, styles).filter(({ column }) => isOpen(widthOf(column)));
   return withRoomFor(xml, cut, styles);
 }
 

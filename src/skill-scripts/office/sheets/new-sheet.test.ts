@@ -2,8 +2,9 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
-import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { madeWorkbook } from "../testing/made-workbook.ts";
+import { recalculate } from "./recalculate.ts";
 import { setCells } from "./set-cells.ts";
 
 test("a new sheet has the header and the rows of the others, also where a title stands above theirs", async () => {
@@ -154,3 +155,19 @@ test("the header of a new sheet stays in sight and on each page, and a long list
   // The filter's button would cover a heading at the right end.
   expect(workbook.getWorksheet("Ann's list")?.getCell("B1").alignment.indent).toBe(2);
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "words that formulas give have room on a new sheet (needs LibreOffice)",
+  async () => {
+    const items = ["Workshop parts and labour", "Tea"].map((item) => [item, 5]);
+    const columns = ["Item", "Cost"].map((header) => ({ header }));
+    const { cwd } = await madeWorkbook([{ name: "Data", columns, rows: items }]);
+    const newSheet = [["Item", "Cost"], ...[2, 3].map((row) => [`=Data!A${row}`, `=Data!B${row}`])];
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ Sums: { newSheet } }));
+    await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    await runCommand(recalculate, { cwd, args: ["a.xlsx"], env: process.env });
+    const sums = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("Sums");
+    expect(sums?.getColumn(1).width).toBeGreaterThan(25);
+    expect(sums?.getColumn(2).width).toBeLessThan(15);
+  },
+);

@@ -4,12 +4,14 @@ import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
+import { CellStyles } from "./cell-styles.ts";
+import { withRoomForResults } from "./cut-off-texts.ts";
 import { textsPassedOver } from "./figures-as-text.ts";
 import { renewFigures } from "./figures-in-charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { listedCells } from "./listed-cells.ts";
 import { askToCompute } from "./set-cells.ts";
-import { rangesOf } from "./sheet-changes.ts";
+import { type Change, rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -69,11 +71,13 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const unknown = lacking.size ? await unknownResults(workbook, parts, cellsOf, lacking) : lacking;
   const before = unknown.size ? await OfficePackage.open(workbook.content, file) : null;
   if (unknown.size) await askToCompute(workbook);
+  const styles = await CellStyles.of(workbook);
   const errors: { cell: string; value: string }[] = [];
   const errorsKept: typeof errors = [];
   for (const [name, { part, xml, cells, known }] of sheets) {
     if (!cells.length) continue;
     const edits: Edit[] = [];
+    const words: Change[] = [];
     const xmlBefore = (await before?.text(part)) ?? "";
     const cellsBefore = formulaCells(xmlBefore);
     let formulasOf: SheetFormulas | undefined;
@@ -99,8 +103,9 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
       if (!result || type === "s") continue;
       const text = cellText(cell, type, cell.formula + valueText(cell, result.value));
       edits.push({ start: cell.start, end: cell.end, text });
+      if (type === "str") words.push({ column: cell.column, row: cell.row, value: result.value });
     }
-    workbook.write(part, edited(xml, edits));
+    workbook.write(part, withRoomForResults(edited(xml, edits), words, styles));
   }
   if (errors.length) await askToCompute(workbook);
   await setToWholeSeconds(workbook);
