@@ -15,11 +15,14 @@ import {
   scanSheet,
 } from "./sheet-text.ts";
 
+/** More would fill the memory. */
+const MOST_EMPTY = 1_000_000;
+const HEIGHT = /\s(?:ht|customHeight)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 const STYLE = /\ss\s*=\s*(?:"[^"]*"|'[^']*')/;
 
 /**
  * Gives cells another look, and leaves all else as it is. What is given for some of them alone, such as a number format among the
- * `changes`, holds there. Answers how many, and those whose colour another one covers now; rows that hold nothing have none.
+ * `changes`, holds there. Answers how many, and those whose colour another one covers now.
  */
 export async function dressCells(
   workbook: OfficePackage,
@@ -42,12 +45,50 @@ export async function dressCells(
   // One that others get the look of may itself get another.
   const before = await workbook.text(part);
   for (const area of [...areas.filter(isWholeLook), ...areas.filter((one) => !isWholeLook(one))]) {
-    const xml = await workbook.text(part);
+    const xml = withAllRows(await workbook.text(part), area);
     const edits = editsFor(xml, before, area, formats, styles, covered);
     workbook.write(part, edited(xml, edits));
     count += edits.length;
   }
   return { count, covered };
+}
+
+/**
+ * Rows that hold nothing, as those that are to be filled in below a list, need not be written in the file. Here they are, as high as
+ * the one above them.
+ */
+function withAllRows(xml: string, { columns, rows: [top, bottom] }: AreaLook): string {
+  const edits: Edit[] = [];
+  let [next, tag, height] = [top, "row", ""];
+  const addUntil = (end: number, at: number) => {
+    if ((end - next) * (columns[1] - columns[0] + 1) > MOST_EMPTY)
+      throw refusal(
+        "TOO_MANY_CELLS",
+        `Nothing was written. Rows ${next} to ${end - 1} are empty. Name only as many of them as will soon be filled in.`,
+      );
+    const added = Array.from({ length: Math.max(0, end - next) }, (_, index) => rowText(next + index));
+    edits.push({ start: at, end: at, text: added.join("") });
+    next = Math.max(next, end + 1);
+  };
+  const rowText = (row: number) => `<${tag} r="${row}"${height}></${tag}>`;
+  scanSheet(xml, {
+    row: (row) => {
+      tag = row.tag;
+      addUntil(Math.min(row.row, bottom + 1), row.start);
+      height = (row.head.match(HEIGHT) ?? []).join("");
+      if (row.row >= top && row.row <= bottom && row.contentStart === row.end)
+        edits.push({ ...row, text: `<${tag}${row.head.replace(/\/$/, "")}></${tag}>` });
+    },
+    other: (kind, data) => {
+      if (kind !== "sheetData") return;
+      tag = data.tag.replace(/sheetData$/, "row");
+      if (data.contentStart < data.end) return addUntil(bottom + 1, xml.lastIndexOf("</", data.end - 1));
+      edits.push({ ...data, text: `<${data.tag}>` });
+      addUntil(bottom + 1, data.end);
+      edits.push({ start: data.end, end: data.end, text: `</${data.tag}>` });
+    },
+  });
+  return edited(xml, edits);
 }
 
 function editsFor(
@@ -78,13 +119,14 @@ function editsFor(
     return "format" in area ? styles.withFormat(own, format ?? area.format) : styles.filled(own, area.fill);
   };
   const edits: Edit[] = [];
+  const ofColumns = new Map<number, string | undefined>();
   let cells: SheetCell[] = [];
   const take = (row: SheetElement) => {
     const known = new Map(cells.map((cell) => [cell.column, cell]));
-    const end = xml.lastIndexOf("</", row.end);
+    const end = xml.lastIndexOf("</", row.end - 1);
     for (let column = left; column <= right; column += 1) {
       const cell = known.get(column);
-      const own = cell ? attributeOf(cell, "s") : attributeOf(row, "s");
+      const own = cell ? attributeOf(cell, "s") : (attributeOf(row, "s") ?? ofColumns.get(column));
       const style = styleFor(column, row.row, own);
       const look = style === undefined ? "" : ` s="${style}"`;
       const colour = "fill" in area && area.fill && cell ? styles.fillOf(own) : "";
@@ -106,6 +148,12 @@ function editsFor(
     row: (row) => {
       if (row.row >= top && row.row <= bottom) take(row);
       cells = [];
+    },
+    other: (kind, element) => {
+      if (kind !== "col") return;
+      const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
+      for (let column = Math.max(first, left); column <= Math.min(last, right); column += 1)
+        ofColumns.set(column, attributeOf(element, "style"));
     },
   });
   return edits;
