@@ -2,6 +2,7 @@
 import * as z from "zod";
 import type { SheetArea, Span } from "../../../shared/engine-plugins/index.ts";
 import { refusal } from "../office-call.ts";
+import type { CellComment } from "./cell-comments.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { type addChart, chartSchema, type Place } from "./charts.ts";
 import { SheetFormulas } from "./formulas.ts";
@@ -34,10 +35,14 @@ const insertColumnSchema = z.strictObject({
   insertColumn: z.array(valueSchema).min(1),
   inSums: z.boolean().optional(),
 });
-const newSheetSchema = z.strictObject({ newSheet: newRowsSchema });
-const copySchema = z.strictObject({ copyOf: z.string() });
+/** Of a sheet among the others, from 1. */
+const positionSchema = z.strictObject({ position: z.int().positive() });
+const newSheetSchema = z.strictObject({ newSheet: newRowsSchema, ...positionSchema.partial().shape });
+const copySchema = z.strictObject({ copyOf: z.string(), ...positionSchema.partial().shape });
+const commentSchema = z.strictObject({ comment: z.string().min(1) });
 const chartGoneSchema = z.strictObject({ chart: z.null() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
+const removeSheetSchema = z.strictObject({ remove: z.literal("sheet") });
 const renameSchema = z.strictObject({ rename: z.string() });
 /** The last one goes up as well. */
 const orderSchema = z.enum(["up", "down", "emptyFirst"]);
@@ -81,7 +86,10 @@ export const changesSchema = z
       newSheetSchema,
       copySchema,
       removeSchema,
+      removeSheetSchema,
       renameSchema,
+      positionSchema,
+      commentSchema,
       sortSchema,
       areaLookSchema,
       rowsSchema,
@@ -101,6 +109,7 @@ export interface SheetRequest {
   charts: Parameters<typeof addChart>[2][];
   /** The corners of charts that go. */
   chartsGone: Place[];
+  comments: CellComment[];
   areas: AreaLook[];
   readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
   readonly newColumns: (Insertion & {
@@ -146,6 +155,28 @@ export const isCopy = (given: unknown): given is z.infer<typeof copySchema> =>
 export const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
   typeof given === "object" && given !== null && "rename" in given;
 
+export const isSheetRemoval = (given: unknown): given is z.infer<typeof removeSheetSchema> =>
+  typeof given === "object" && given !== null && "remove" in given && given.remove === "sheet";
+
+export const positionIn = (given: z.infer<typeof changesSchema>[string]): number | undefined =>
+  typeof given === "object" && given !== null && "position" in given ? given.position : undefined;
+
+type OfSheet = z.infer<
+  | typeof newSheetSchema
+  | typeof copySchema
+  | typeof renameSchema
+  | typeof positionSchema
+  | typeof removeSheetSchema
+>;
+
+/** It belongs to no cell. */
+const isOfSheet = (given: z.infer<typeof changesSchema>[string]): given is OfSheet =>
+  isNewSheet(given) ||
+  isCopy(given) ||
+  isRename(given) ||
+  isSheetRemoval(given) ||
+  Boolean(positionIn(given));
+
 const isAreaLook = (given: unknown): given is z.infer<typeof areaLookSchema> =>
   typeof given === "object" &&
   given !== null &&
@@ -183,7 +214,7 @@ function areaNamed(place: string, sheets: readonly string[]) {
 }
 
 const isRemoval = (given: unknown): given is z.infer<typeof removeSchema> =>
-  typeof given === "object" && given !== null && "remove" in given;
+  typeof given === "object" && given !== null && "remove" in given && given.remove !== "sheet";
 
 export function sheetNamed(written: string, sheets: readonly string[]): string {
   const plain = written
@@ -253,7 +284,8 @@ const noSuchCell = (place: string, sheets: readonly string[]) =>
 /** The cells that each place names, such as "KPI!A2:F5". A row or column is removed with all that it holds. */
 export function areasNamed(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): SheetArea[] {
   return Object.entries(asked).flatMap(([place, given]) => {
-    if (isNewSheet(given) || isCopy(given) || isRename(given)) return [];
+    if (isSheetRemoval(given)) return [{ sheet: sheetNamed(place, sheets), rows: ALL, columns: ALL }];
+    if (isOfSheet(given)) return [];
     const [from = "", to = from] = place.split(/:(?=[^!]*$)/);
     const { sheet, letters, digits } = readPlace(from, sheets);
     if (!sheet) return [];
@@ -275,7 +307,7 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
   const requests = new Map<string, SheetRequest>();
   const requestFor = (sheet: string) => {
     const request: SheetRequest = requests.get(sheet) ?? {
-      ...{ changes: [], looks: new Map(), charts: [], chartsGone: [], areas: [] },
+      ...{ changes: [], looks: new Map(), charts: [], chartsGone: [], comments: [], areas: [] },
       ...{ insertions: [], newColumns: [], lists: [] },
     };
     requests.set(sheet, request);
@@ -283,8 +315,7 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
   };
   for (const [place, one] of Object.entries(asked)) {
     const given = one === null && /:[^!]*$/.test(place) ? emptyRows(place, sheets) : one;
-    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given) || isSorting(given))
-      continue;
+    if (isOfSheet(given) || isRemoval(given) || isSorting(given)) continue;
     if (isAreaLook(given)) {
       const { sheet, ...area } = areaNamed(place, sheets);
       const look = "format" in given ? { format: formatOf(given.format) } : given;
@@ -297,7 +328,7 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       throw isLook
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
         : noSuchCell(place, sheets);
-    const { changes, looks, charts, chartsGone, insertions, newColumns, lists } = requestFor(sheet);
+    const { changes, looks, charts, chartsGone, comments, insertions, newColumns, lists } = requestFor(sheet);
     const column = columnNumber(letters);
     const columnsOf = (values: Rows): Span => [
       column,
@@ -313,6 +344,10 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       const corner = { sheet, column, row: Number(digits) };
       if (!given.chart || given.replace) chartsGone.push(corner);
       if (given.chart) charts.push({ place: corner, chart: given });
+      continue;
+    }
+    if (typeof given === "object" && given !== null && "comment" in given) {
+      comments.push({ column, row: Number(digits), comment: given.comment });
       continue;
     }
     if (typeof given === "object" && given !== null && "insert" in given) {
@@ -476,6 +511,7 @@ function makeRoom(request: SheetRequest): void {
     ...("column" in area && { column: right(area.column) }),
   }));
   request.chartsGone = request.chartsGone.map(moved);
+  request.comments = request.comments.map(moved);
   request.charts = request.charts.map(({ place, chart }) => {
     const of = [...insertions, ...newColumns].reduce(
       (cells, one) => formulaAfter(cells, one.sheet, one, () => true),

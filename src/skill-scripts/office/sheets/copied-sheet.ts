@@ -1,8 +1,9 @@
 /* A sheet like one that is there, such as July's after June's, with its charts, tables and notes. */
 import { randomUUID } from "node:crypto";
+import type { Document, Element } from "@xmldom/xmldom";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { copyPart, freeName, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { formulasByPlace, SheetFormulas } from "./formulas.ts";
 import { CELLS } from "./growing-choices.ts";
@@ -106,40 +107,47 @@ async function renameTables(workbook: OfficePackage, copies: readonly string[]) 
   return renamed;
 }
 
-/**
- * The names that hold for one sheet only, such as its area to print, count the sheets before it. One that holds
- * everywhere and names cells of that sheet gets its like for the copy, which would else go on reading those.
- */
+/** A name that holds everywhere and names cells of that sheet gets its like for the copy, which would else go on reading those. */
 async function placeCopy(
   workbook: OfficePackage,
   { from, name, behind }: Readonly<Record<"from" | "name" | "behind", string>>,
 ): Promise<void> {
   const book = await workbook.part("xl/workbook.xml");
   const sheets = elementsIn(book, "sheet");
-  const [model, at = 0] = [from, behind].map((wanted) =>
-    sheets.findIndex((sheet) => sheet.getAttribute("name") === wanted),
-  );
-  const [next, copy] = [sheets[at + 1], sheets.at(-1)];
+  const [next, copy] = [sheets[namesOfSheets(book).indexOf(behind) + 1], sheets.at(-1)];
   if (next && copy && next !== copy) next.parentNode?.insertBefore(copy, next);
-  const moved = (number: string | null) => String(Number(number) + (Number(number) > at ? 1 : 0));
-  for (const view of elementsIn(book, "workbookView"))
-    for (const kind of ["activeTab", "firstSheet"])
-      if (view.hasAttribute(kind)) view.setAttribute(kind, moved(view.getAttribute(kind)));
+  countAnew(book, sheets);
+  const [model, place] = [from, name].map((wanted) => String(namesOfSheets(book).indexOf(wanted)));
   const names = elementsIn(book, "definedName");
   const nameOf = (one: (typeof names)[number]) => one.getAttribute("name")?.toLowerCase();
-  const isOwn = (one: (typeof names)[number]) => one.getAttribute("localSheetId") === String(model);
+  const isOwn = (one: (typeof names)[number]) => one.getAttribute("localSheetId") === model;
   const ownNames = new Set(names.filter(isOwn).map(nameOf));
   for (const one of names) {
     const text = one.textContent ?? "";
     const ofCopy = formulaWithSheet(text, from, name);
     const isForAll = !one.hasAttribute("localSheetId");
     const isCopied = isForAll ? ofCopy !== text && !ownNames.has(nameOf(one)) : isOwn(one);
-    if (!isForAll) one.setAttribute("localSheetId", moved(one.getAttribute("localSheetId")));
     if (!isCopied) continue;
     const own = one.cloneNode(true) as typeof one;
-    own.setAttribute("localSheetId", String(at + 1));
+    own.setAttribute("localSheetId", place ?? "");
     own.textContent = ofCopy;
     one.parentNode?.insertBefore(own, one.nextSibling);
+  }
+}
+
+/** The names that hold for one sheet only, such as its area to print, and the view count the sheets. `before` has them as they were. */
+export function countAnew(book: Document, before: readonly Element[]): void {
+  const after = elementsIn(book, "sheet");
+  const placeOf = (number: string | null) => after.indexOf(before[Number(number)] as Element);
+  for (const view of elementsIn(book, "workbookView"))
+    for (const kind of ["activeTab", "firstSheet"])
+      if (view.hasAttribute(kind))
+        view.setAttribute(kind, `${Math.max(0, placeOf(view.getAttribute(kind)))}`);
+  for (const name of elementsIn(book, "definedName")) {
+    if (!name.hasAttribute("localSheetId")) continue;
+    const place = placeOf(name.getAttribute("localSheetId"));
+    if (place < 0) remove(name);
+    else name.setAttribute("localSheetId", String(place));
   }
 }
 

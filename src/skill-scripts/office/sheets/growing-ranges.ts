@@ -1,8 +1,10 @@
 /* A table or a rule that ended just above new rows takes them in, as it does when they are typed in. */
 import path from "node:path";
+import { FORMULA_TOKENS } from "../../../shared/sheet-cells/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { isShared, SheetFormulas } from "./formulas.ts";
+import { FORMULAS } from "./renamed-sheet.ts";
 import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /**
@@ -95,6 +97,27 @@ export function growRules(xml: string, sheet: string, isNew: IsNew): string {
     )
     .join("");
 }
+
+const COLOURED = /<((?:\w+:)?conditionalFormatting)\b[^>]*[^/>]>.*?<\/\1>/gs;
+
+/** A colour that one column gives whole rows, as `$D2="due"` does, goes on into the columns that were begun behind the last one. */
+export const growColoursOfRows = (xml: string, isBegun: (column: number) => boolean): string =>
+  xml.replace(COLOURED, (rule) => {
+    const cells = [...rule.matchAll(FORMULAS)].flatMap(([, , formula = ""]) =>
+      [...decodeXml(formula).matchAll(FORMULA_TOKENS)].filter(([, , letters]) => letters),
+    );
+    if (!cells.length || cells.some(([, dollar]) => !dollar)) return rule;
+    return rule.replace(RULE_CELLS, (_, before: string, areas: string) => {
+      const grown = areas.replace(/\S+/g, (reference) => {
+        const range = readRange(reference);
+        if (!range || range.toColumn === range.fromColumn) return reference;
+        let last = range.toColumn;
+        while (isBegun(last + 1)) last += 1;
+        return `${cellName(range.fromColumn, range.fromRow)}:${cellName(last, range.toRow)}`;
+      });
+      return before + grown;
+    });
+  });
 
 export const isWithin = (
   { fromColumn, toColumn, fromRow, toRow }: Omit<Range, "prefix" | "name">,

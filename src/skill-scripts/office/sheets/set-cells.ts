@@ -3,6 +3,7 @@ import type * as z from "zod";
 import { propertiesOf } from "../file-properties.ts";
 import { extensionOf, officeCommand, readJson, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
+import { arrangeSheets } from "./arranged-sheets.ts";
 import {
   changesOf,
   changesSchema,
@@ -18,6 +19,7 @@ import {
   sheetNamed,
   sortingsIn,
 } from "./asked-cells.ts";
+import { addComments } from "./cell-comments.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { coloursOfOtherValues } from "./colours-of-values.ts";
@@ -40,6 +42,7 @@ import {
   formulasEndingAbove,
   formulasEndingBeside,
   formulasReachingOver,
+  growColoursOfRows,
   growRules,
   growTables,
   type IsNew,
@@ -109,6 +112,7 @@ import {
 } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
 import { refuseUnclearPlaces } from "./unclear-places.ts";
+import { dropUnreadWorkbooks } from "./unread-workbooks.ts";
 import { emptyUnusedTexts } from "./unused-texts.ts";
 
 const MAX_LISTED = 50;
@@ -142,11 +146,15 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     : sortings.length
       ? await sortAll(workbook, parts, sortings)
       : await changeAll(workbook, parts, sheets);
+  const arranged = await arrangeSheets(workbook, parts, given);
   await askToCompute(workbook);
   await emptyUnusedTexts(workbook);
+  const links = await dropUnreadWorkbooks(workbook);
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,
+    ...arranged,
+    ...links,
     ...(locked.length && { inLockedSheets: locked }),
     ...former,
     ...(output !== source && (await propertiesOf(workbook))),
@@ -314,6 +322,10 @@ async function changeAll(
     const filled = new Set(own.flatMap(({ row, value }) => (value === null || value === "" ? [] : row)));
     workbook.write(part, withHeadsMerged(await workbook.text(part), column, filled));
   }
+  const commentsReplaced: [string, string][] = [];
+  for (const [sheet, { comments }] of requests)
+    for (const [cell, former] of await addComments(workbook, parts.get(sheet) ?? "", comments))
+      commentsReplaced.push([`${sheet}!${cell}`, former]);
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
   if (count && !isToCompute) await renewFigures(workbook, parts);
   const oldNameInTexts: string[] = [];
@@ -327,6 +339,7 @@ async function changeAll(
     ...(looksChanged && { looksChanged }),
     ...onPaper,
     ...listed("coloursCovered", coloursCovered),
+    ...listed("commentsReplaced", commentsReplaced),
     ...listed("coloursToCheck", coloursToCheck),
     // What a formula gives is known after that.
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
@@ -604,7 +617,8 @@ async function growAll(
   await growTables(workbook, parts, cells.isNew);
   for (const [sheet, part] of parts) {
     if (!requests.has(sheet)) continue;
-    workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
+    const coloured = growColoursOfRows(await workbook.text(part), (one) => begun.has(`${sheet}!${one}`));
+    workbook.write(part, growRules(coloured, sheet, cells.isNew));
     await widenFilter(workbook, part, sheet, begun, cells.isWritten);
   }
   const choices = await growChoices(workbook, parts, cells.isNew);

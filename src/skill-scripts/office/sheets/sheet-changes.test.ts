@@ -78,6 +78,52 @@ test("a colour marks the named cells, empty ones too, and none that looked like 
   expect(again.covered).toEqual({ "Staff & leave!A3": "FFFF00" });
 });
 
+test("empty rows below a list are marked and formatted for what will stand there", async () => {
+  const columns = [{ header: "Code", format: "text" }, { header: "Day" }];
+  const { cwd } = await madeWorkbook([{ name: "S", columns, rows: [["0087", "Mon"]] }]);
+  const change = async (cells: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+    return JSON.parse((await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] })).stdout);
+  };
+  // D2 stands in the sheet's last row.
+  const marked = { "S!A3:B4": { fill: "FFF9DB" }, "S!D2": { fill: "FFF9DB" }, "S!B3:B4": { format: "text" } };
+  expect(await change(marked)).toMatchObject({ ok: true, looksChanged: 7 });
+  await change({ "S!A3": [["0088", "009"]] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).getWorksheet("S");
+  const cells = ["A3", "B3", "B4", "D2"].map((place) => sheet?.getCell(place));
+  expect(cells.map((cell) => cell?.value)).toEqual(["0088", "009", null, null]);
+  for (const cell of cells) expect(cell?.fill).toMatchObject({ fgColor: { argb: "FFFFF9DB" } });
+  const package1 = await OfficePackage.open(readFileSync(path.join(cwd, "a.xlsx")), "a.xlsx");
+  expect(await package1.text("xl/worksheets/sheet1.xml")).toMatch(/<c r="D2" s="\d+"\/><\/row><row r="3"/);
+  expect(await change({ "S!A5:B1048576": { fill: "FFF9DB" } })).toMatchObject({ error: "TOO_MANY_CELLS" });
+});
+
+test("a colour that one column gives whole rows goes on into a column written behind the last one", async () => {
+  const { parts } = await changedBook(
+    {
+      S: (sheet) => {
+        sheet.addRows([
+          ["Bus", "Due"],
+          [237, "yes"],
+          [242, "no"],
+        ]);
+        const style = { fill: coloured("FFFF0000") };
+        for (const [ref, formula] of [
+          ["A2:B3", '$B2="yes"'],
+          ["A2:B3", "A2>240"],
+        ] as const)
+          sheet.addConditionalFormatting({
+            ref,
+            rules: [{ type: "expression", formulae: [formula], style, priority: 1 }],
+          });
+      },
+    },
+    { "S!C1": [["Remark"], ["called"], ["fine"]] },
+  );
+  const xml = await parts.file("xl/worksheets/sheet1.xml")?.async("string");
+  expect(xml?.match(/(?<=conditionalFormatting sqref=")[^"]*/g)).toEqual(["A2:C3", "A2:B3"]);
+});
+
 test("white letters on a colour can still be read where it is taken away or gets light, and keep to a dark one", async () => {
   const white = { color: { argb: "FFFFFFFF" }, bold: true };
   const letters = [white, { color: { theme: 0 } }, white, white, { color: { argb: "FF0070C0" } }];
