@@ -193,6 +193,55 @@ test.skipIf(lacksPrograms("chromium"))(
   },
 );
 
+/** On its first page, from the top down. */
+async function redIn(file: string) {
+  const { document, paint } = await openPdf(readFileSync(file));
+  const { context, width, height, scale } = await paint(await document.getPage(1), 2);
+  await document.destroy();
+  const across = Math.floor(width * scale);
+  const { data } = context.getImageData(0, 0, across, Math.floor(height * scale));
+  const dots: { x: number; y: number }[] = [];
+  for (let dot = 0; 4 * dot < data.length; dot += 1) {
+    const [red = 0, green = 0, blue = 0] = data.subarray(4 * dot, 4 * dot + 3);
+    if (red >= 200 && green <= 100 && blue <= 100)
+      dots.push({ x: dot % across, y: Math.floor(dot / across) });
+  }
+  return { dots, across };
+}
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a line fitted to one group ends with its points, whatever order the groups stand in, also on a slide (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const write = (name: string, content: object) => writeFileSync(at(name), JSON.stringify(content));
+    const rows = [
+      [1, 2, null],
+      [9, null, 5],
+      [2, 2, null],
+      [10, null, 5],
+      [3, 2, null],
+    ];
+    const look = { line: "linear", min: 0, max: 6, colours: { Dry: "FF0000" } };
+    const columns = ["Depth", "Wet", "Dry"].map((header) => ({ header }));
+    write("w.json", { sheets: [{ name: "S", columns, rows }] });
+    write("c.json", { E1: { chart: "scatter", of: "A1:C6", ...look } });
+    const series = ["Wet", "Dry"].map((name, index) => ({ name, values: rows.map((row) => row[index + 1]) }));
+    const chart = { type: "scatter", labels: rows.map(([depth]) => depth), series, ...look };
+    write("d.json", { slides: [{ title: "T", chart }] });
+    await run(makeWorkbook, "w.json w.xlsx");
+    await run(setCells, "w.xlsx c.json");
+    await run(makePresentation, "d.json d.pptx");
+    await run(convertDocument, "w.xlsx w.pdf d.pptx d.pdf", process.env);
+    for (const name of ["w.pdf", "d.pdf"]) {
+      const { dots, across } = await redIn(at(name));
+      // The legend stands far below.
+      const line = dots.filter(({ y }) => y < (dots[0]?.y ?? 0) + 12).map(({ x }) => x);
+      const share = (Math.max(...line) - Math.min(...line)) / across;
+      expect([name, share]).toEqual([name, expect.toSatisfy(() => share > 0.04 && share < 0.15)]);
+    }
+  },
+);
+
 test.skipIf(lacksPrograms("soffice"))(
   "a long series is a plain line with a gap where nothing was measured, also on a slide (needs LibreOffice)",
   async () => {
@@ -219,18 +268,8 @@ test.skipIf(lacksPrograms("soffice"))(
     writeFileSync(at("older.xlsx"), await older.save());
     await run(convertDocument, "w.xlsx w.pdf older.xlsx older.pdf d.pptx d.pdf", process.env);
     const lineIn = async (name: string) => {
-      const { document, paint } = await openPdf(readFileSync(at(name)));
-      const { context, width, height, scale } = await paint(await document.getPage(1), 2);
-      await document.destroy();
-      const across = Math.floor(width * scale);
-      const { data } = context.getImageData(0, 0, across, Math.floor(height * scale));
-      const [columns, lines] = [new Set<number>(), new Set<number>()];
-      for (let dot = 0; 4 * dot < data.length; dot += 1) {
-        const [red = 0, green = 0, blue = 0] = data.subarray(4 * dot, 4 * dot + 3);
-        if (red < 200 || green > 100 || blue > 100) continue;
-        columns.add(dot % across);
-        lines.add(Math.floor(dot / across));
-      }
+      const { dots } = await redIn(at(name));
+      const [columns, lines] = [new Set(dots.map(({ x }) => x)), new Set(dots.map(({ y }) => y))];
       const reach = Math.max(...columns) - Math.min(...columns) + 1;
       return { filled: Math.round((10 * columns.size) / reach) / 10, height: lines.size };
     };

@@ -14,6 +14,7 @@ import { hasReversedLetter } from "./look.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
+import { endLinesWithPoints } from "./sheets/ends-of-lines.ts";
 import { setLanguageOfDates } from "./sheets/language-of-dates.ts";
 import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
@@ -268,6 +269,7 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const isRestyled = file !== null && (await readFromFirstLetter(file).catch(() => false));
   const isFixed = file !== null && (await fixHeadsAndFoots(file).catch(() => false));
   const isTurned = file !== null && (await turnArabicNumbers(file));
+  const isShortened = file !== null && (await endLinesWithPoints(file).catch(() => false));
   const dates = file && (await setLanguageOfDates(file).catch(() => null));
   const language = dates?.language;
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
@@ -276,7 +278,8 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
       file?.write(charts[index] ?? "", withGaps(xml));
-  else if (!isSet && !isRestyled && !isFixed && !isTurned && !dates?.isChanged) return { content, language };
+  else if (![isSet, isRestyled, isFixed, isTurned, isShortened, dates?.isChanged].includes(true))
+    return { content, language };
   return { content: (await file?.save({ isPacked: false })) ?? content, language };
 }
 

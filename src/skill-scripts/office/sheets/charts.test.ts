@@ -81,6 +81,18 @@ test("measured values stand where their numbers say, and their line meets the ax
   expect(await part(CHART)).toMatch(/\$A\$2:\$A\$5<.*\$B\$2:\$B\$5</);
 });
 
+test("a scatter chart keeps its shape with many points below a wide table, and the line of each group begins where asked", async () => {
+  const groups = Array.from({ length: 40 }, (_, index) =>
+    index % 2 ? [index + 1, 5, null] : [index + 1, null, 6],
+  );
+  const { set, part } = await book([["Depth", "Wet", "Dry"], ...groups], (sheet) => {
+    for (const column of [1, 2, 3]) sheet.getColumn(column).width = 40;
+  });
+  await set({ A43: { chart: "scatter", of: "A1:C41", line: "linear", lineFrom: 0 } });
+  expect(await part("xl/drawings/drawing1.xml")).toContain('<xdr:ext cx="5400000" cy="3600000"/>');
+  expect((await part(CHART)).match(/(?<=<c:backward val=")[^"]*/g)).toEqual(["2", "1"]);
+});
+
 test.each([
   [
     "texts along the axis",

@@ -18,6 +18,7 @@ import {
 } from "../scatter-lines.ts";
 import { shortList } from "../short-list.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { endsAlong } from "./ends-of-lines.ts";
 import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-charts.ts";
 import { readRange } from "./growing-ranges.ts";
 import { namesTime } from "./names-of-times.ts";
@@ -133,7 +134,9 @@ export async function addChart(
   const [width, height] = sizeOf(chart, figures);
   const sheet = parts.get(place.sheet) ?? "";
   await fitChart(workbook, sheet, { ...place, width, height }, styles);
-  const end = chart.chart === "pie" ? null : endOfTableAbove(cells, place, figures, { width, height });
+  const end = ["pie", "scatter"].includes(chart.chart)
+    ? null
+    : endOfTableAbove(cells, place, figures, { width, height });
   const text = anchorText({ width, height, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
@@ -305,7 +308,7 @@ function extremesOf(xml: string, includes: Figures["includes"]): [least: number,
 /** Excel would count the points instead, 1, 2, 3, where a text stands among the figures of their axis. */
 function figuresAlong(
   xml: string,
-  { isLabel }: Figures,
+  { isLabel, labels, series }: Figures,
   { styles, lineFrom }: { styles: CellStyles; lineFrom: Chart["lineFrom"] },
 ) {
   const texts: string[] = [];
@@ -327,7 +330,10 @@ function figuresAlong(
       "NO_RESULTS_YET",
       'For "lineFrom", the formulas along the axis need their results: run recalc.cjs first.',
     );
-  return { least, format: formatOfSteps(styles.numberFormat(styleOf(xml, isLabel)), most) };
+  const beginnings = series.map(({ values }) =>
+    lineFrom === undefined ? least : endsAlong(xml, labels, values).own[0],
+  );
+  return { least, beginnings, format: formatOfSteps(styles.numberFormat(styleOf(xml, isLabel)), most) };
 }
 
 /** From one label to the next. Undefined where the labels are no days, or one day stands there twice. */
@@ -418,7 +424,7 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
     const colour = colours.series[index] ?? usualColour(index);
     return (
       pointsLook(colour, areJoined(asked) ? markSize : undefined) +
-      fittedLine(asked, colour, setting.along?.least ?? 0) +
+      fittedLine(asked, colour, setting.along?.beginnings[index] ?? 0) +
       `<c:xVal>${numbers(labels)}</c:xVal><c:yVal>${numbers(values)}</c:yVal><c:smooth val="${Number(asked.line === "smooth")}"/>`
     );
   };
@@ -525,6 +531,8 @@ function axesText(
 /** In cm. */
 function sizeOf({ chart }: Chart, { marks }: Figures): [width: number, height: number] {
   const between = (least: number, wanted: number, most: number) => Math.min(most, Math.max(least, wanted));
+  // Its points stand where their numbers say, however many they are.
+  if (chart === "scatter") return [15, 10];
   return chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, WIDEST_CM), 8.5];
 }
 

@@ -19,13 +19,20 @@ const OF_LABELS = /<c:(?:auto|lblAlgn|noMultiLvlLbl) [^>]*>/g;
 const FORMAT_ALONG = /<c:numFmt formatCode="[^"]*" sourceLinked="1"\/>/;
 
 function withLines(xml: string, chart: Chart): string {
-  const least = Math.min(...chart.labels.map(Number));
+  const toDraw = [...chart.series];
   return xml
     .replace(OF_LABELS, "")
     .replace(FORMAT_ALONG, '<c:numFmt formatCode="General" sourceLinked="0"/>')
-    .replace(/<c:ser>.*?(?=<c:xVal>)/gs, (series) => {
-      const [, colour = ""] = /srgbClr val="(\w+)"/.exec(series) ?? [];
-      return series + fittedLine(chart, colour, least);
+    .replace(/(<c:ser>.*?)(<c:xVal>.*?<\/c:xVal>)/gs, (_, look: string, along: string) => {
+      const [, colour = ""] = /srgbClr val="(\w+)"/.exec(look) ?? [];
+      const { values = [] } = toDraw.shift() ?? {};
+      const own = chart.labels.filter((_, place) => values[place] !== null);
+      const line = fittedLine(chart, colour, Math.min(...(own.length ? own : chart.labels).map(Number)));
+      // LibreOffice draws it along all figures here, also those that only other series have a value for.
+      const ownAlong = along.replace(/<c:pt idx="(\d+)">.*?<\/c:pt>/g, (point, place) =>
+        values[place] === null ? "" : point,
+      );
+      return look + line + (line ? ownAlong : along);
     })
     .replace(/<c:legendPos [^>]*>/, (place) => place + legendWithoutLines(chart, chart.series.length));
 }

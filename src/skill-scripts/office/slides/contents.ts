@@ -505,6 +505,8 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
       }),
     // The length of a bar is its value only when it starts at zero.
     ...(isBars && Math.min(...values) >= 0 && { valAxisMinVal: 0 }),
+    ...(chart.min !== undefined && { valAxisMinVal: chart.min }),
+    ...(chart.max !== undefined && { valAxisMaxVal: chart.max }),
     barGapWidthPct: 60,
     showLegend: isPie || series.length > 1,
     legendPos: isPie ? "r" : "b",

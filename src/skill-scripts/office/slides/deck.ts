@@ -24,6 +24,9 @@ export const chartSchema = z
     labels: z.array(words).min(1),
     series: z.array(z.strictObject({ name: z.string(), values: z.array(number.nullable()) })).min(1),
     format: z.string().optional(),
+    /** Of the axis of the values. */
+    min: number.optional(),
+    max: number.optional(),
     /** By the names of series, or by labels where there is one series. */
     colours: z.record(z.string(), colourSchema).default({}),
     /** The names of both axes of a scatter chart, whose labels are the figures along the first. */

@@ -72,15 +72,17 @@ test("measured values stand where their numbers say, with a line fitted to them"
     axes: ["I / A", "U / V"],
     line: "linear",
     lineFrom: 0,
+    min: 0.5,
+    max: 1.5,
   };
   const drawn = await chartIn({ title: "Cell", chart });
-  expect(drawn).toMatch(/I \/ A.*U \/ V/s);
+  expect(drawn).toMatch(/I \/ A.*<c:max val="1\.5"\/><c:min val="0\.5"\/>.*U \/ V/s);
   expect(drawn).toMatch(/<c:trendline>.*<c:backward val="0\.1"\/>.*<\/c:trendline><c:xVal>/s);
   const [along, up] = ["xVal", "yVal"].map((name) =>
     new RegExp(`<c:${name}>.*</c:${name}>`, "s").exec(drawn ?? "")?.[0].match(/(?<=<c:v>)[^<]*/g),
   );
   expect([along, up]).toEqual([
-    ["0.1", "0.2", "0.5"],
+    ["0.1", "0.5"],
     ["1.37", "0"],
   ]);
   expect(await chartIn({ title: "Cell", chart: { ...chart, labels: ["a", "b", "c"] } })).toBeNull();
