@@ -13,6 +13,7 @@ import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import {
   isSentence,
+  letterOf,
   modelsAbove,
   modelsBelow,
   paragraphBeside,
@@ -234,12 +235,16 @@ export function takeBookmarksBefore(paragraph: Element): void {
 }
 
 /**
- * What keeps a text on the page of the picture, table or signature right below it. That of a heading goes wherever a heading like
- * it stands.
+ * What keeps a text on the page of the picture, table or signature right below it. That of a heading or a question goes wherever
+ * one like it stands.
  */
 function linkBelow(paragraph: Element): Element | undefined {
   const link = childOf(childOf(paragraph, "pPr") ?? paragraph, "keepNext");
-  const isText = () => isSentence(textOfParagraph(paragraph)) && !textsAround(paragraph).length;
+  const below = paragraphBeside(paragraph, "nextSibling");
+  const isText = () =>
+    isSentence(textOfParagraph(paragraph)) &&
+    !textsAround(paragraph).length &&
+    !(below && letterOf(textOfParagraph(below)));
   return link && (isThing(besideIt(paragraph, "nextSibling")) || isText()) ? link : undefined;
 }
 

@@ -114,13 +114,16 @@ interface Place {
 /** "C．不变" and "c) 5 m", where neither is "C" a hundred, nor does the mark belong to what follows. "a.m." is none. */
 const LETTERED = /^\s*([A-H])\s?([.．、)）])(?!\p{L}[.．])/iu;
 
+/** Of an answer to choose, or "". */
+export const letterOf = (line: string) => LETTERED.exec(line)?.[1] ?? "";
+
 function kindOf(line: string): string {
   const [, letter = "", mark = ""] = LETTERED.exec(line) ?? [];
   return letter ? `${letter < "a" ? "A" : "a"}${mark.normalize("NFKC")}` : kindOfNumber(line);
 }
 
 /** The first of the answers to a question, which may all stand in one line. */
-const beginsAnswers = (line = "") => /^a$/i.test(LETTERED.exec(line)?.[1] ?? "");
+const beginsAnswers = (line = "") => /^a$/i.test(letterOf(line));
 
 interface Numbered {
   readonly paragraph: Element;
@@ -179,7 +182,10 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
         Number(other.isBelowSame) - Number(one.isBelowSame) ||
         one.distance - other.distance,
     );
-    return nearest?.paragraph;
+    // The last answer to a question may end a page, and the others don't.
+    const isSame = (one: Numbered) =>
+      letterOf(one.text) === letterOf(line) && nearest && lookIn(one) === lookIn(nearest);
+    return (places.find(isSame) ?? nearest)?.paragraph;
   };
   let kindAbove = above ? kindOf(textOf(above)) : "";
   let like = place.like;
@@ -190,7 +196,7 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     // Word may count the questions, so that only the answers below tell which lines they are.
     const question = beginsAnswers(lines[index + 1]) && nearestFor(line, kind, kindAbove, true);
     if (question) like = question;
-    else if (kind !== kindAbove) like = nearestFor(line, kind, kindAbove, false);
+    else if (kind !== kindAbove || letterOf(line)) like = nearestFor(line, kind, kindAbove, false);
     // Where others have numbers, what stands below a heading without one is a text.
     kindAbove = hasHeading(signed) && all().some((one) => one.kind) ? HEADING : kind;
     const model = like ?? usual(line, index);

@@ -5,7 +5,15 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import { asClause, CAPTION, headingsOf, numberOf, SENTENCE_END, styleOf } from "./captions.ts";
+import {
+  asClause,
+  CAPTION,
+  type CaptionLine,
+  headingsOf,
+  numberOf,
+  SENTENCE_END,
+  styleOf,
+} from "./captions.ts";
 import { type ClauseNumbers, GONE, isThere, MAIN, textIn } from "./clause-numbers.ts";
 import { gapsSince } from "./closed-gaps.ts";
 import { isInFile } from "./marks-in-text.ts";
@@ -128,6 +136,20 @@ function brokenRows(old: ReadonlyMap<string, Row>, now: ReadonlyMap<string, Row>
     const counts = [...row.counts.values()].join(", ");
     return [[row.name, counts + (missing.length ? ` (no ${missing.join(", ")})` : "")]];
   });
+}
+
+/** Those of a new text. */
+export function rowsOutOfOrder(
+  captions: readonly CaptionLine[],
+  paragraphs: readonly Element[],
+): [row: string, numbers: string][] {
+  const labels = captions.map(
+    ({ paragraph, label, number }) => [paragraph, asClause(`${label} ${number}`)] as const,
+  );
+  return brokenRows(
+    new Map(),
+    rowsOf(new Map(labels), (one) => paragraphs.indexOf(one)),
+  );
 }
 
 interface Captions {

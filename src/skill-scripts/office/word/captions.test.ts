@@ -377,6 +377,22 @@ test("captions of a new document are counted by Word where that leaves their num
   ]);
 });
 
+test.each([
+  ["chapters that changed places", "", [2, 1], "2, 1"],
+  ["the same below a letterhead", " --template form.docx", [2, 1], "2, 1"],
+  ["a part of a longer text", "", [4, 5], undefined],
+  ["chapters that count anew", "", [1, 1], undefined],
+])(
+  "typed numbers of figures that Word can't count are told where they are in disorder: %s",
+  async (_, form, counts, told) => {
+    const figures = counts.map((count) => `# Part\n\n![Figure ${count}. Calls](p.png)`).join("\n\n");
+    const { run } = desk({ "form.md": "Text", "a.md": figures, "p.png": PNG });
+    await run(makeWordDocument, "form.md form.docx");
+    const { captionsOutOfOrder } = await run(makeWordDocument, `a.md a.docx${form}`);
+    expect(captionsOutOfOrder?.Figure).toBe(told);
+  },
+);
+
 test("a heading beside a table stays one, whatever the text calls it, and so does the mark of an annex", async () => {
   const { run, lines } = desk({
     "a.md": `---\ntitle: none\n---\nDo Task 1, then Task 2. See 附件1 and 附件2.\n\n# Task 1 Speed${TABLE}\n# Task 2 Mass${TABLE}\n<!-- pagebreak -->\n\n附件1${TABLE}\n<!-- pagebreak -->\n\nTask 2\n\nEnd.`,

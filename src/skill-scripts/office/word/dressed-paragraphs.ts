@@ -76,7 +76,8 @@ const AFTER_ALIGNMENT = /^(?:text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrCha
 const AFTER_DIRECTION =
   /^(?:adjustRightInd|snapToGrid|spacing|ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
 
-const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
+/** In their order. */
+const OF_PAGES = ["keepNext", "keepLines", "pageBreakBefore"];
 
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
@@ -111,12 +112,13 @@ export function wear(
         fromTheRight,
         childrenOf(copy).find(({ localName }) => AFTER_DIRECTION.test(localName ?? "")) ?? null,
       );
-    const breaks = childOf(old, "pageBreakBefore");
-    if (breaks)
-      copy.insertBefore(
-        breaks,
-        childrenOf(copy).find(({ localName }) => !BEFORE_BREAK.includes(localName ?? "")) ?? null,
-      );
+    // It may belong to a picture below it, or begin a page.
+    for (const [place, name] of OF_PAGES.entries()) {
+      const own = childOf(old, name);
+      const before = ["pStyle", ...OF_PAGES.slice(0, place)];
+      const next = childrenOf(copy).find(({ localName }) => !before.includes(localName ?? ""));
+      if (own && !childOf(copy, name)) copy.insertBefore(own, next ?? null);
+    }
     paragraph.replaceChild(copy, old);
   }
   const formats = run ? childrenOf(run).filter(({ localName }) => !except.includes(localName ?? "")) : [];

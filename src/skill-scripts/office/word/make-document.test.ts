@@ -519,6 +519,21 @@ test.each([
     ["See the figure.", "Which angle is right?"],
   ],
   [
+    "a question stands on the page of its answers, on lines of their own",
+    "1．选一项：\nA．东\nB．西\nC．南\n\n2．略",
+    ["1．选一项：", "A．东", "B．西"],
+  ],
+  [
+    "and also with a figure above them, or two on a line",
+    "1. Which?\n\n   ![](a.svg)\n\n   A. East  B. West\n\n   C. South  D. North\n\n2. Why?",
+    ["Which?", "", "A. East  B. West"],
+  ],
+  [
+    "long points go on to the next page",
+    `Bo has to\n\n${["(a)", "(b)"].map((one) => `${one} pay. ${"He pays. ".repeat(70)}`).join("\n")}`,
+    [],
+  ],
+  [
     "the note on a table does not leave it for the next figure",
     "| a |\n|---|\n\nSD: deviation.\n\n![](a.svg)",
     [],
@@ -527,6 +542,33 @@ test.each([
   const { paragraphs } = await paragraphsOf(text);
   const isKept = (one: Element) => elementsIn(one, "keepNext").some((each) => !each.getAttribute("w:val"));
   expect(paragraphs.filter(isKept).map((one) => one.textContent)).toEqual(kept);
+});
+
+test.each([
+  ["figure", "略", "2．如图。\n\n![](a.svg)", "2．如图。"],
+  ["answers", "A．东\nB．西", "2．选一项：\nA．南\nB．北", "1．求力。,2．选一项：,A．东,A．南"],
+])("a question that is added to a paper stays on the page of its %s", async (_, answers, added, kept) => {
+  const cwd = scratchFolder();
+  const write = (name: string, text: string) => writeFileSync(path.join(cwd, name), text);
+  write("a.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
+  write("a.md", `1．求力。\n${answers}\n\n# 答案\n\n略`);
+  write("b.md", `---\nafter: ${answers.slice(-3)}\nbefore: 答案\n---\n${added}`);
+  write("c.json", JSON.stringify({ 答案: `${added}\n答案` }));
+  const keptIn = async (name: string) => {
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, name)), name);
+    const isKept = (one: Element) => elementsIn(one, "keepNext").some((each) => !each.getAttribute("w:val"));
+    const lines = elementsIn(await file.part("word/document.xml"), "p").filter(isKept);
+    return lines
+      .map((one) => one.textContent)
+      .sort()
+      .join();
+  };
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  await runCommand(makeWordDocument, { cwd, args: ["b.md", "b.docx", "--template", "a.docx"] });
+  expect(await keptIn("b.docx")).toBe(kept);
+  if (added.includes("![")) return;
+  await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "c.docx"] });
+  expect(await keptIn("c.docx")).toBe(kept);
 });
 
 test.each([

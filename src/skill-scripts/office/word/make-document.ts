@@ -75,6 +75,7 @@ import {
   MAX_PICTURE_SHARE,
   WHOLE_TABLE_SHARE,
 } from "../text/type-scale.ts";
+import { linesAboveAnswers, MOST_LINES } from "./answers.ts";
 import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
 import { watchClauses } from "./clauses-of-form.ts";
@@ -147,11 +148,11 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
-      const { content: counted, captions } = await withCaptionsCounted(
-        await packed(manuscript, output),
-        output,
-        manuscript,
-      );
+      const {
+        content: counted,
+        captions,
+        captionsOutOfOrder,
+      } = await withCaptionsCounted(await packed(manuscript, output), output, manuscript);
       const { content, note } = manuscript.contents
         ? await withPagesCounted(counted, output, call.env)
         : { content: counted };
@@ -163,6 +164,7 @@ export const makeWordDocument = officeCommand(
         words: await wordsIn(made),
         ...(note && { note }),
         ...(captions.length > 0 && { captions }),
+        ...(captionsOutOfOrder.length > 0 && { captionsOutOfOrder: Object.fromEntries(captionsOutOfOrder) }),
         ...rangesThatFall(manuscript.text),
         ...manuscript.warning,
       };
@@ -227,15 +229,23 @@ async function withCaptionsCounted(
   content: Buffer,
   name: string,
   { tables, blocks }: Manuscript,
-): Promise<{ content: Buffer; captions: readonly string[] }> {
+): Promise<{
+  content: Buffer;
+  captions: readonly string[];
+  captionsOutOfOrder: Awaited<ReturnType<typeof countNewCaptions>>["outOfOrder"];
+}> {
   const file = await OfficePackage.open(content, name);
   const document = await file.part("word/document.xml");
   const marks = new Set(blocks.flatMap((one) => (isAnnexMark(one) ? wordsOf(one).trim() : [])));
   const lines = elementsIn(document, "p").filter((one) => !marks.has(textOfParagraph(one).trim()));
   // "Task 1" may stand above a table, but not above one that has only three lines.
   const isOfScience = tables === "three-line";
-  const { hasAny, assumed } = await countNewCaptions(file, lines, { isOfScience });
-  return { content: hasAny ? await file.save() : content, captions: assumed };
+  const { hasAny, assumed, outOfOrder } = await countNewCaptions(file, lines, { isOfScience });
+  return {
+    content: hasAny ? await file.save() : content,
+    captions: assumed,
+    captionsOutOfOrder: outOfOrder,
+  };
 }
 
 /** The library only guesses those of the table of contents. Where LibreOffice can't tell them, Word has to. */
@@ -290,6 +300,7 @@ function documentOf(manuscript: Manuscript): Document {
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     abovePictures: blocksAbovePictures(blocks),
+    aboveAnswers: linesAboveAnswers({ ...manuscript, blocks }),
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
     ),
@@ -565,6 +576,7 @@ type Kinds = Readonly<
    * finds no height at which the columns are level: all stood in the first one, and an empty page followed.
    */
   readonly aboveHeadings: ReadonlyMap<Block, number>;
+  readonly aboveAnswers: ReturnType<typeof linesAboveAnswers>;
   /** By the first on each. */
   readonly linesOfPictures: ReadonlyMap<Block, readonly PictureBlock[]>;
 };
@@ -599,6 +611,8 @@ function partsOf(
 ): (Paragraph | Table | TableOfContents)[] {
   const { references, indented, titles, signed, abovePictures, aboveTables, aboveHeadings, alone } = kinds;
   const isOfficial = manuscript.style === "公文";
+  const linesKept = kinds.aboveAnswers.get(block);
+  const lastLine = block.kind === "table" ? 0 : wordsOf(block).split("\n").length - 1;
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const isBelowTable = before?.kind === "table" && block.kind !== "heading";
   // Where all lines have one spacing, it keeps that.
@@ -618,9 +632,11 @@ function partsOf(
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
     ...(Object.keys(spacing).length > 0 && { spacing }),
+    ...(linesKept && lastLine > 0 && lastLine <= MOST_LINES && { keepLines: true }),
     // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
     ...((signed.has(block) ||
       abovePictures.has(block) ||
+      linesKept?.has(lastLine) ||
       block.kind === "rule" ||
       (block.kind === "paragraph" && isCutLine(plainText(block.spans))) ||
       // Short sections would all go to the next page together.
@@ -677,13 +693,14 @@ function partsOf(
         const { after } = placing.spacing ?? {};
         const below = { keepNext: placing.keepNext, ...(after && { spacing: { after } }) };
         const place = line === 0 ? placing : isLast ? below : {};
+        const keepNext = linesKept?.has(line) || place.keepNext;
         const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
         const [first, ...others] = spans;
         // Many type the two characters too.
         const begun = first ? [{ ...first, text: first.text.replace(/^\u3000+/, "") }, ...others] : spans;
         return paragraph(
           begun,
-          { ...place, spacing, style: isAddress || isWish ? "Normal" : INDENTED },
+          { ...place, spacing, keepNext, style: isAddress || isWish ? "Normal" : INDENTED },
           around,
         );
       });
@@ -743,7 +760,7 @@ function partsOf(
           ...placing,
           alignment,
           ...(indent > 0 && { indent: { [alignment]: twips(indent) } }),
-          keepNext: Boolean(caption),
+          keepNext: Boolean(caption || linesKept),
           children: line.flatMap((one, place) => [
             ...(place ? [new TextRun("\u2003")] : []),
             imageOf(one, mostOf(one.picture), manuscript),

@@ -12,6 +12,7 @@ import {
   textOfParagraph,
   textOfPiece,
 } from "../templates/paragraphs.ts";
+import { rowsOutOfOrder } from "./caption-rows.ts";
 import {
   areInTwoLanguages,
   beside,
@@ -50,6 +51,8 @@ interface NewCaptions {
   readonly hasAny: boolean;
   /** The first of each kind that was a plain line and looks like a caption now. Only who wrote it knows whether it is one. */
   readonly assumed: readonly string[];
+  /** Rows of typed numbers, each with what is wrong in it. Word counts none of them. */
+  readonly outOfOrder: readonly (readonly [row: string, numbers: string])[];
 }
 
 /**
@@ -77,7 +80,7 @@ export async function countNewCaptions(
     blocks.filter((one) => !isHeading(one)),
   ).flatMap(captionLineOf);
   const assumed = new Map<string, string>();
-  if (!found.length) return { hasAny: false, assumed: [] };
+  if (!found.length) return { hasAny: false, assumed: [], outOfOrder: [] };
   const modelOf = ({ label, paragraph, number }: CaptionLine) => {
     const named = models.filter((one) => one.label.toLowerCase() === label.toLowerCase());
     // An annex may count by itself, or not at all.
@@ -101,6 +104,8 @@ export async function countNewCaptions(
     named.has(line.label) ||
     (usual !== undefined && styleOf(line.paragraph) === usual) ||
     modelOf(line) !== undefined;
+  const typed = counted.filter((line) => !modelOf(line) && switches.get(line.label) === undefined);
+  const outOfOrder = rowsOutOfOrder(typed.filter(isNamed), paragraphs);
   for (const line of lines) {
     const other = otherLanguageOf(line.paragraph);
     const isCaption = lines.some((one) => (one === line || one.paragraph === other) && isNamed(one));
@@ -118,7 +123,7 @@ export async function countNewCaptions(
     if (model?.field) putLabel(line, model);
     else if (!model && more !== undefined) addField(line, more);
   }
-  return { hasAny: lines.length > 0, assumed: [...assumed.values()] };
+  return { hasAny: lines.length > 0, assumed: [...assumed.values()], outOfOrder };
 }
 
 const LAST_NUMBER = new RegExp(String.raw`(?:\d+|${HAN_NUMBER})(?=\P{L}*$)`, "u");
