@@ -20,10 +20,22 @@ function fitted(rows: string[][], usual: Parameters<typeof narrowedTable>[1]) {
 test("amounts line up on the right in any currency, and codes, dates and telephones don't", () => {
   const figures = [
     ...["62,00 €|1.240,50 €|–", "EUR 5|CHF 1’240.50|7 PLN", "$1.2M|(5)|−3%|US$ 5", "3万|5元"],
-    ...["1 240,50 €|12 000 000|0.5", "+1 200|0 %"],
+    ...["1 240,50 €|12 000 000|0.5", "+1 200|0 %", "150,350|included|59,520|209,870"],
   ];
   const texts = [
-    ...["12.5.2026", "2026-01-02", "030 123-45", "Q1|Q2", "§ 5|§ 6", "DIN 5", "Room 5", "5a", "–"],
+    ...[
+      "12.5.2026",
+      "2026-01-02",
+      "030 123-45",
+      "Q1|Q2",
+      "§ 5|§ 6",
+      "DIN 5",
+      "Room 5",
+      "5a",
+      "–",
+      "12|Hall",
+      "5|8|7a",
+    ],
     ...[
       "0170 555 0104",
       "08382 555 77",

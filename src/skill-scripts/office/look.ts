@@ -71,13 +71,14 @@ const FIGURE = new RegExp(
 /** It begins with a zero, or with a plus and its country, or is so long that an amount would have signs between its thousands. */
 const TELEPHONE = /^(?:0\d|\+[\d\s]{12}|\d{10})/;
 
-/** Figures line up on the right. A column of them may have gaps, units and signs. */
+const isFigure = (cell: string) =>
+  FIGURE.test(cell.trim()) && !DATE.test(cell) && !TELEPHONE.test(cell.trim());
+
+/** Figures line up on the right. A column of them may have gaps, units, signs, and some words, such as "included". */
 export function isFigureColumn(cells: readonly string[]): boolean {
   const filled = cells.filter((cell) => !/^[\s–—-]*$/.test(cell));
-  return (
-    filled.length > 0 &&
-    filled.every((cell) => FIGURE.test(cell.trim()) && !DATE.test(cell) && !TELEPHONE.test(cell.trim()))
-  );
+  const others = filled.filter((cell) => !isFigure(cell));
+  return 2 * others.length < filled.length && !others.some((cell) => /\p{N}/u.test(cell));
 }
 
 /** A short cell, such as 元/斤, is not to break either. */
