@@ -26,6 +26,7 @@ import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { settleLines } from "../slides/lines-of-slides.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
+import { partPicturesIn, putPictures } from "../word/new-pictures.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { OTHERS_JOINT } from "../word/other-numbers.ts";
 import { type ToCheck, watchReferences } from "../word/references.ts";
@@ -64,7 +65,10 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const dataSchema = z.union([valuesSchema, z.array(valuesSchema).min(1)]);
   // Only a workbook counts with them.
   const withTexts = template.has("xl/workbook.xml") ? undefined : shownNumbersQuoted;
-  const data = call.wordsLeft ? await readJson(call.input(), dataSchema, withTexts) : null;
+  const given = call.wordsLeft ? await readJson(call.input(), dataSchema, withTexts) : null;
+  const pictures: string[] = [];
+  const pictured = partPicturesIn(given, pictures) as typeof given;
+  const data = extension === ".docx" ? pictured : given;
   const parts = await textPartsOf(template);
   const keys = distinct((Array.isArray(data) ? data : [data ?? {}]).flatMap(Object.keys));
   writeAsGiven(parts.flatMap(paragraphsIn), namesIn(data));
@@ -115,6 +119,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices, formulas });
     await partAtEmptyLines(template, parts);
     await formulas.put(parts);
+    await putPictures(template, pictures, { source, cwd: call.cwd });
     closeBoxes(parts);
     return {
       ...(await writeOutput(output, await template.save())),
@@ -143,6 +148,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await partAtEmptyLines(template, parts);
   settleLines(parts.flatMap(paragraphsIn));
   await formulas.put(parts);
+  if (extension === ".docx") await putPictures(template, pictures, { source, cwd: call.cwd });
   const toCheck = await renewReferences();
   closeBoxes(parts);
   const wordingLeft = typedPlacesIn(parts.flatMap(paragraphsIn)).filter((place) => typed.includes(place));
@@ -155,6 +161,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     ...lengthsOf(data),
     ...toldOf(replaced),
     ...(wordingLeft.length > 0 && { wordingLeft }),
+    ...(extension !== ".docx" && pictures.length > 0 && { picturesShownAsText: distinct(pictures) }),
     ...formulas.leftAsText,
     ...toCheck,
     ...unusedIn(data),

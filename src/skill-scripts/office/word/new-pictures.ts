@@ -1,5 +1,6 @@
-/* Pictures that the row of a table gets by its new wording, written as in the text of a new document. */
+/* Pictures that the row of a table gets by its new wording, or a form by an answer, written as in the text of a new document. */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import { isPlainRecord } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { columnsOf } from "../templates/new-rows.ts";
@@ -29,12 +30,23 @@ const notInRow = (wording: string) =>
     { wording },
   );
 
+const placeFor = (raw: string, pictures: string[]) =>
+  String.fromCodePoint(FIRST_PLACE + pictures.push(raw) - 1);
+
+/** The answers with a letter for each picture, which is added to the `pictures`. */
+export function partPicturesIn(answers: unknown, pictures: string[]): unknown {
+  if (typeof answers === "string") return answers.replace(PICTURE, (raw) => placeFor(raw, pictures));
+  if (Array.isArray(answers)) return answers.map((one) => partPicturesIn(one, pictures));
+  if (!isPlainRecord(answers)) return answers;
+  const entries = Object.entries(answers);
+  return Object.fromEntries(entries.map(([name, one]) => [name, partPicturesIn(one, pictures)]));
+}
+
 /** The changes with a letter for each picture. What the old wording has too is a text, such as one about Markdown. */
 export function partPictures(given: Readonly<Record<string, string>>) {
   const pictures: string[] = [];
   const changes = Object.entries(given).map(([old, text]) => {
-    const placeOf = (raw: string) =>
-      old.includes(raw) ? raw : String.fromCodePoint(FIRST_PLACE + pictures.push(raw) - 1);
+    const placeOf = (raw: string) => (old.includes(raw) ? raw : placeFor(raw, pictures));
     const placed = text.replace(ROWS, (row) => row.replace(PICTURE, placeOf));
     if (placed.search(PICTURE) >= 0 && old.search(PICTURE) < 0) throw notInRow(text);
     return [old, placed];
@@ -74,6 +86,9 @@ export async function putPictures(
       rename(picture, { styles: new Map(), links });
       const run = runWith(piece, at, at + place.length);
       fitIntoColumn(picture, run);
+      // A line of a fixed height would cut it off.
+      for (const spacing of elementsIn(nearest(run, ["p"]) ?? run, "spacing"))
+        if (spacing.getAttribute("w:lineRule") === "exact") spacing.setAttribute("w:lineRule", "atLeast");
       run.replaceChild(picture, elementsIn(run, "t")[0] as Element);
     }
     numberDrawings(part);
