@@ -2014,6 +2014,8 @@ test.skipIf(lacksPrograms("soffice"))(
       "noted.md": `${text}[^1]\n\n[^1]: Ito, p. 5.`,
       "full.md": `---\nmargin: 1.2\n---\n${text}${"\n\nTwo".repeat(27)}`,
       "blank.md": `One${"<br>".repeat(60)}&nbsp;\n\n<!-- pagebreak -->\n\nTwo`,
+      // The line between them is no text.
+      "columns.md": `---\ncolumns: 2\n---\nOne${"<br>".repeat(110)}&nbsp;\n\n<!-- pagebreak -->\n\nTwo`,
     });
     const drawn = async (name: string) => {
       await run(makeWordDocument, `${name}.md ${name}.docx`);
@@ -2029,7 +2031,8 @@ test.skipIf(lacksPrograms("soffice"))(
       lastPageFilled: expect.stringMatching(/^[89]\d%$/),
     });
     expect(await drawn("b")).not.toHaveProperty("lastPageFilled");
-    expect(await drawn("blank")).toMatchObject({ pages: 3, emptyPages: { pages: [2] } });
+    for (const name of ["blank", "columns"])
+      expect(await drawn(name)).toMatchObject({ pages: 3, emptyPages: { pages: [2] } });
     expect(await drawn("a")).not.toHaveProperty("emptyPages");
   },
 );

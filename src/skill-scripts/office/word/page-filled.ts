@@ -1,3 +1,4 @@
+import type { Document } from "@xmldom/xmldom";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import type { Painting } from "../pdf/shown-pages.ts";
@@ -11,6 +12,22 @@ interface Picture extends Pick<Painting, "context"> {
 
 /** Paper is drawn white. */
 const INK = 250;
+/** In points, on each side of its middle. */
+const LINE_ROOM = 2;
+
+/** In points from the left: where lines between columns stand, which say nothing of how far these are filled. */
+function linesBetweenColumns(text: Document): number[] {
+  return elementsIn(text, "sectPr").flatMap((section) => {
+    const pointsOf = (name: string, key: string) =>
+      Number(elementsIn(section, name)[0]?.getAttribute(`w:${key}`)) / 20;
+    const [columns] = elementsIn(section, "cols");
+    const count = Number(columns?.getAttribute("w:num"));
+    if (!(count > 1) || !/^(?:1|true|on)$/.test(columns?.getAttribute("w:sep") ?? "")) return [];
+    const [left, space] = [pointsOf("pgMar", "left"), pointsOf("cols", "space")];
+    const step = (pointsOf("pgSz", "w") - left - pointsOf("pgMar", "right") + space) / count;
+    return Array.from({ length: count - 1 }, (_, place) => left + (place + 1) * step - space / 2);
+  });
+}
 
 /** How much of a page is in use between its margins, lines to write on too, but not the gap above its footnotes. */
 export async function pageFilled(
@@ -18,7 +35,8 @@ export async function pageFilled(
   page: PDFPageProxy,
   { context, width, height, scale }: Picture,
 ): Promise<string> {
-  const margins = elementsIn(await file.part(MAIN), "pgMar").at(-1);
+  const text = await file.part(MAIN);
+  const margins = elementsIn(text, "pgMar").at(-1);
   const [above = 0, below = 0] = ["w:top", "w:bottom"].map(
     (name) => Math.abs(Number(margins?.getAttribute(name))) / 20,
   );
@@ -31,7 +49,11 @@ export async function pageFilled(
     Math.floor(width * scale),
     Math.floor((height - foot - ofNotes - above) * scale),
   );
-  const rows = (data.findLastIndex((value) => value < INK) + 1) / (4 * Math.floor(width * scale));
+  const across = 4 * Math.floor(width * scale);
+  const lines = linesBetweenColumns(text).map((line) => 4 * line * scale);
+  const isOfLine = (place: number) =>
+    lines.some((line) => Math.abs((place % across) - line) < 4 * LINE_ROOM * scale);
+  const rows = (data.findLastIndex((value, place) => value < INK && !isOfLine(place)) + 1) / across;
   return `${Math.ceil((100 * (rows / scale + ofNotes)) / (height - above - below))}%`;
 }
 
