@@ -1390,6 +1390,7 @@ test("a model that judges what tells of a private file sees all places of a long
       asked.push(texts);
       return statements.map(() => false);
     },
+    isAnswering: async () => true,
   });
   expect(asked).toMatchObject([
     {

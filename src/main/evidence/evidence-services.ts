@@ -13,7 +13,7 @@ import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts
 import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
 import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
 import { type SaidRules, wordRules } from "./judge/worded-rules.ts";
-import { askYesOrNo, PATIENT_TIMEOUT_MS, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
+import { askYesOrNo, isAnswering, PATIENT_TIMEOUT_MS, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 import { normalizeToolEvidence } from "./ledger/tool-evidence.ts";
 import { buildEvidenceGraph } from "./record/evidence-graph.ts";
@@ -33,6 +33,8 @@ export interface EvidenceServices {
     stop?: AbortSignal,
     timeoutMs?: number,
   ): Promise<readonly boolean[] | null>;
+  /** Whether that model answers at all now, for what can be asked again later. Never rejects. */
+  isAnswering(sessionId: string): Promise<boolean>;
   /** Asks the same model what to keep for later conversations. Null without a clear reply. Never rejects. */
   wordRules(sessionId: string, said: SaidRules): Promise<readonly string[] | null>;
   readonly buildEvidenceRecoveryHint: typeof buildEvidenceRecoveryHint;
@@ -58,6 +60,7 @@ export function createEvidenceServices(neighbours: {
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
       }),
     askYesOrNo: (sessionId, ...question) => askYesOrNo(neighbours.gateway, sessionId, ...question),
+    isAnswering: (sessionId) => isAnswering(neighbours.gateway, sessionId),
     wordRules: (sessionId, said) => wordRules(neighbours.gateway, sessionId, said),
     buildEvidenceRecoveryHint,
     prepareDocumentDeliveryRecovery,

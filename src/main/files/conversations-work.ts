@@ -17,6 +17,7 @@ import {
   readingLeaves,
   writtenCopies,
 } from "../config/index.ts";
+import { keptEntries } from "./kept-entries.ts";
 import { findOpenFiles } from "./live-path.ts";
 import { noteMoves } from "./moved-by-turns.ts";
 import { untilLate } from "./page-texts.ts";
@@ -89,14 +90,50 @@ export const knowsPrivate = (sessionId: string): boolean =>
 export const findWorkOf = (sessionId: string): ConversationsWork | undefined =>
   workAtHand().find((work) => work.sessionId === sessionId);
 
-/** Of turns that have ended, until their models have said what tells of something private. */
+/** Of turns that have ended, until their models have said what tells of something private. That may take until there is a network. */
 export const unjudged = new Map<ConversationsWork, Promise<void>>();
+
+const keptWaiting = keptEntries<string>("unjudged-files.json", 10_000);
+
+/** Kept over restarts: the application may end before the verdict. */
+class WaitingFiles {
+  #files: Set<string> | undefined;
+
+  all(): ReadonlySet<string> {
+    return this.#read();
+  }
+
+  has(file: string): boolean {
+    return this.#read().has(file);
+  }
+
+  add(files: readonly string[]): void {
+    for (const file of files) this.#read().add(file);
+    keptWaiting.write([...this.#read()]);
+  }
+
+  /** False for one that was not among them. */
+  delete(file: string): boolean {
+    const wasThere = this.#read().delete(file);
+    if (wasThere) keptWaiting.write([...this.#read()]);
+    return wasThere;
+  }
+
+  #read(): Set<string> {
+    if (!this.#files) {
+      // The application may have died before it had closed one, or once that was open again.
+      const closed = new Set(writtenCopies().flatMap(({ copy, isListed }) => (isListed ? [] : copy)));
+      this.#files = new Set(keptWaiting.read().filter((file) => closed.has(file)));
+    }
+    return this.#files;
+  }
+}
 
 /**
  * What is closed to others only because its writer knows something private. For all else it counts as open: a mail may carry it, and it is
  * still compared with what is private.
  */
-export const waiting = new Set<string>();
+export const waiting = new WaitingFiles();
 
 /** What its conversation has written while it was on a list: nobody else could read what stood there before. */
 export const wasListed = new Set<string>();

@@ -80,6 +80,7 @@ const NO_WORK: EndedWork = {
     hasToldOf: () => false,
     describeCalls: () => "",
     judge: async () => null,
+    isAnswering: async () => true,
   },
   answersBefore: () => [],
 };
@@ -954,7 +955,7 @@ it("keeps what a conversation has written of given wages from all others, and le
   const told: unknown[] = [];
   let isEnding = true;
   restarted.tellWritersWith((...news) => !isEnding && told.push(news) > 0);
-  await restarted.closeUnjudged(folder);
+  await restarted.settleUnjudged(folder);
   isEnding = false;
   for (const _look of [1, 2])
     expect((await restarted.lookForPrivatePlaces(folder, "elsewhere")).alike).toEqual([]);
@@ -967,6 +968,68 @@ it("keeps what a conversation has written of given wages from all others, and le
   forgetCopies((sessionId) => sessionId === "here");
   expect(existsSync(at(".tovix-work/given/here"))).toBe(false);
 });
+
+it.each(["has read the private file", "only knows a name in it"])(
+  "judges what it wrote before the application ended as soon as its model answers, where the conversation %s",
+  async (knowledge) => {
+    const folder = realPathOf(path.join(dataFolderForTest(), "home", "School"));
+    const at = (name: string) => path.join(folder, name);
+    mkdirSync(folder, { recursive: true });
+    const files = { "keys.md": "Mona Ali has key 3", "pay.md": "Mona Ali owes 250" };
+    const names = Object.keys(files);
+    const closed = () => names.filter((name) => findPrivatePlaces(folder, "new").places.includes(at(name)));
+    writeFileSync(at("Loans.csv"), "name,loan\nMona Ali,250\nSalem Haddad,400\n");
+    writeFileSync(at(".ignore"), "# private\nLoans.csv\n");
+    await look(folder);
+    if (knowledge.startsWith("has read")) await copyForConversation(folder, at("Loans.csv"), "here");
+    for (const [name, text] of Object.entries(files)) writeFileSync(at(name), text);
+    const asked: unknown[] = [];
+    let isOnline = false;
+    const work: EndedWork = {
+      ...{ ...NO_WORK, describeCalls: () => "write", hasWritten: (file) => names.map(at).includes(file) },
+      files: names.map((name) => ({ place: at(name), isNew: true })),
+      isAnswering: async () => isOnline,
+      async judge({ statements }) {
+        asked.push(statements);
+        return isOnline ? [false, true] : null;
+      },
+    };
+    await new Promise<void>((resolve) => {
+      const judge = (question: Parameters<EndedWork["judge"]>[0]) => {
+        asked.push(question.statements);
+        return new Promise<null>(() => resolve());
+      };
+      void lookForPrivateCopies(folder, { ...work, judge });
+    });
+
+    vi.resetModules();
+    const restarted = await import("./index.ts");
+    const told: unknown[] = [];
+    restarted.tellWritersWith((_writer, news) => told.push(...news) > 0);
+    restarted.askForEarlierWork((sessionId, left) =>
+      sessionId === "here" && left.length === 2 ? [work] : [],
+    );
+    await restarted.settleUnjudged(folder);
+    await expect.poll(() => asked.length).toBe(3);
+    // The next answer of the same conversation has nothing to do with them.
+    await restarted.lookForPrivateCopies(folder, { ...work, files: [], hasWritten: () => false });
+    expect(closed()).toEqual(names);
+    expect((await restarted.lookForPrivatePlaces(folder, "new")).alike).toEqual([]);
+    await expect.poll(() => asked.length).toBe(5);
+    expect([closed(), told, readFileSync(at(".ignore"), "utf8")]).toEqual([
+      names,
+      [],
+      "# private\nLoans.csv\n",
+    ]);
+
+    isOnline = true;
+    await restarted.untilJudged(folder, names.map(at), "new");
+    expect(closed()).toEqual(["pay.md"]);
+    expect(told).toMatchObject([{ name: "pay.md", sign: "told" }]);
+    // It is the same question as before.
+    expect(new Set(asked.map(String)).size).toBe(1);
+  },
+);
 
 it("asks about a new paper that names somebody whose file is private, though its conversation has never read that", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Practice");

@@ -65,6 +65,8 @@ export interface GivenWork {
     /** Else long texts lose their ends. */
     readonly isWhole?: boolean;
   }): Promise<readonly boolean[] | null>;
+  /** Whether that model answers at all now. Without a network none does. */
+  isAnswering(): Promise<boolean>;
 }
 
 /**
@@ -99,8 +101,9 @@ export function givenTo(workspace: string, sessionId: string) {
   const areClosed = (files: readonly string[]) =>
     files.filter((file) => closed.some((place) => isPathIn(place, file)));
   // That may be gone. What it was the first to write tells of which files it knows, and is no secret itself.
-  const originals = () =>
-    areClosed(usersAmong(originalsOf(own.filter((copy) => writers.get(copy) === sessionId))));
+  // What is still to be judged may only have a name in common with them.
+  const isSure = (copy: string) => writers.get(copy) === sessionId && !waiting.has(copy);
+  const originals = () => areClosed(usersAmong(originalsOf(own.filter(isSure))));
   const read = readBeforeBy(sessionId);
   const files = areClosed(read.files);
   return {
@@ -274,7 +277,7 @@ export async function holdWritten(
   // Some may have been judged meanwhile.
   const isJudged = givenTo(workspace, sessionId).isClosed;
   const open = held.filter((place) => !isJudged(place));
-  for (const place of open) waiting.add(place);
+  waiting.add(open);
   noteCopies(open, originals, ["", sessionId]);
 }
 
@@ -535,7 +538,7 @@ interface Verdicts {
 /**
  * Of the user's files. Who opens one that was there before finds in it what everybody could read, so there only what was added counts, and
  * what the user has ordered is meant to stand there. What has no verdict the second time either is taken to tell of what was given: the
- * user hears of it, and can open it.
+ * user hears of it, and can open it. Rejects if the model doesn't answer at all, and can then be called again.
  */
 export async function judgeWritten(
   workspace: string,
@@ -565,11 +568,11 @@ export async function judgeWritten(
   const held = own
     .filter(({ copy }) => !waiting.has(copy) && work.hasWritten(copy))
     .map(({ copy }): ChangedFile => {
-      const changed = !wasListed.delete(copy) && work.files.find(({ place }) => place === copy);
+      const changed = !wasListed.has(copy) && work.files.find(({ place }) => place === copy);
       return changed && !changed.movedFrom ? changed : { place: copy, isNew: true };
     });
   const isGiven = ({ movedFrom }: ChangedFile) => movedFrom !== undefined && isClosed(movedFrom);
-  const unlisted = [...begun.keys()].filter((file) => madeAtWork.delete(file) && !isAmong(work, file));
+  const unlisted = [...begun.keys()].filter((file) => madeAtWork.has(file) && !isAmong(work, file));
   const changed = [...work.files, ...unlisted.map((place): ChangedFile => ({ place, isNew: true }))];
   const isAsked = ({ place }: ChangedFile) => readable.length > 0 || namesakes.has(place);
   const written = changed.filter(
@@ -599,6 +602,9 @@ export async function judgeWritten(
   const unanswered = said.filter((_one, index) => first[index] === null);
   const second = [...(await judgeSaid(workspace, known, unanswered, work))];
   const verdicts = first.map((verdict) => verdict ?? second.shift() ?? null);
+  if (verdicts.includes(null) && !(await work.isAnswering())) throw new Error("The model doesn't answer.");
+  for (const { place } of held) wasListed.delete(place);
+  for (const file of begun.keys()) madeAtWork.delete(file);
   const copied = await Promise.all(asked.map(({ place }) => isPrivateContent(place)));
   const isTelling = verdicts.map((verdict, index) => copied[index] || (verdict?.every(Boolean) ?? null));
   const placesWith = (verdict: boolean | null) =>
@@ -637,7 +643,7 @@ async function holdForNamesakes(
   const found = await findNamesakes(workspace, await Promise.all(texts));
   for (const [place, namesakes] of found)
     if (!waiting.has(place)) {
-      waiting.add(place);
+      waiting.add([place]);
       noteCopies([place], namesakes.files, ["", sessionId]);
     }
   return found;

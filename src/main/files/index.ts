@@ -38,9 +38,9 @@ export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { PlaceWatch } from "./place-watch.ts";
 export { findPrivateAmong } from "./private-among.ts";
 export {
+  askForEarlierWork,
   closeAgain,
   closeCopiesElsewhere,
-  closeUnjudged,
   type EndedWork,
   findReadOf,
   findToldOf,
@@ -54,6 +54,7 @@ export {
   lookOnceFound,
   movePrivateBack,
   noticePrivatePlaces,
+  settleUnjudged,
   untilJudged,
 } from "./private-looks.ts";
 export {

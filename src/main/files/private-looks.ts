@@ -21,6 +21,7 @@ import {
   renewCopies,
   unjudged,
   waiting,
+  wasListed,
 } from "./conversations-work.ts";
 import {
   type GivenWork,
@@ -228,6 +229,14 @@ export async function lookForPrivatePlaces(workspace: string, sessionId = ""): P
 
 export interface EndedWork extends ConversationsWork, GivenWork {}
 
+/** What a conversation's turns have done to these files, as far as its history tells. */
+type FindEarlierWork = (sessionId: string, files: readonly string[]) => readonly EndedWork[];
+let findEarlierWork: FindEarlierWork = () => [];
+/** For what nobody had judged when the application ended. */
+export function askForEarlierWork(find: FindEarlierWork): void {
+  findEarlierWork = find;
+}
+
 /** As a turn has `ended`, and whenever something comes while a job runs. */
 export async function lookForPrivateCopies(workspace: string, ...ended: EndedWork[]): Promise<void> {
   await judgeEnded(workspace, ended);
@@ -268,16 +277,33 @@ async function untilHeld(sessionId = ""): Promise<void> {
 }
 
 function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<void> {
+  for (const { sessionId } of ended) endCommandsOf(sessionId);
+  return judgeAll(workspace, ended);
+}
+
+/** What is still to be judged, since its model didn't answer or the application has ended, with the workspace. */
+const postponed = new Map<EndedWork, string>();
+
+function judgeAll(workspace: string, ended: readonly EndedWork[]): Promise<void> {
   const judging = Promise.resolve()
     .then(() => judgeInOrder(workspace, ended))
     .finally(() => {
-      for (const work of ended) unjudged.delete(work);
+      for (const work of ended) if (!postponed.has(work)) unjudged.delete(work);
     });
-  for (const work of ended) {
-    unjudged.set(work, judging);
-    endCommandsOf(work.sessionId);
-  }
+  for (const work of ended) unjudged.set(work, judging);
   return judging;
+}
+
+/** The look that asks for it doesn't wait, but whoever wants to read one of these files does. */
+function judgePostponed(): void {
+  const all = [...postponed];
+  postponed.clear();
+  for (const folder of distinct(all.map(([, workspace]) => workspace))) {
+    const ended = all.flatMap(([work, workspace]) => (workspace === folder ? work : []));
+    judgeAll(folder, ended).catch((error) =>
+      getLogger("files").warn("what was left to judge is not judged: %s", errorMessage(error)),
+    );
+  }
 }
 
 async function judgeInOrder(workspace: string, ended: readonly EndedWork[]): Promise<void> {
@@ -306,9 +332,10 @@ export async function untilJudged(
   if (unjudged.size === 0) return;
   const isOpen = findOpenFiles(workspace, sessionId);
   const held = new Set(files.filter((file) => !isOpen(file)).map(realPathOf));
-  const judging = [...unjudged].flatMap(([work, judged]) =>
-    work.files.some(({ place }) => held.has(place)) ? judged : [],
-  );
+  const isWanted = (work: ConversationsWork) => work.files.some(({ place }) => held.has(place));
+  // Whoever asks has a model that answers, so there is a network by now.
+  if ([...postponed.keys()].some(isWanted)) judgePostponed();
+  const judging = [...unjudged].flatMap(([work, judged]) => (isWanted(work) ? judged : []));
   if (judging.length > 0) await withinTime(Promise.allSettled(judging), MOST_WAITING_MS, () => undefined);
 }
 
@@ -338,7 +365,8 @@ async function keepFromOthers(workspace: string, work: EndedWork): Promise<void>
       }
     });
   } catch (error) {
-    getLogger("files").warn("what %s has written was not looked at: %s", sessionId, errorMessage(error));
+    getLogger("files").warn("what %s has written is judged later: %s", sessionId, errorMessage(error));
+    postponed.set(work, workspace);
   }
 }
 
@@ -434,8 +462,8 @@ const keptOfFile = async (file: string) => {
 };
 const keepOpen = async (file: string) => leaveOpen(file, await keptOfFile(file));
 
-/** As the application starts, so that the user hears of what it closes before they need it elsewhere. */
-export async function closeUnjudged(workspace: string): Promise<void> {
+/** As the application starts, so that it is judged before the user needs it elsewhere. */
+export async function settleUnjudged(workspace: string): Promise<void> {
   await untilHeld();
   await inOrder(false, async () => {
     await keepWork();
@@ -443,22 +471,38 @@ export async function closeUnjudged(workspace: string): Promise<void> {
   });
 }
 
-/** What nobody has judged, since the application has ended before. What the user has taken off their list needs no note any more. */
+/**
+ * What nobody has judged, since the application has ended before, is left to its conversation's model, and closed where nobody knows any more
+ * how it came about. What the user has taken off their list needs no note any more.
+ */
 async function settleHeld(workspace: string): Promise<void> {
   const folders = findPrivatePlaces(workspace).workspaces;
   const closed = closedPlaces(linesIn(folders));
   const opened = writtenCopies().filter(({ copy, isListed }) => isListed && !placeAbove(closed, copy));
   // The user may give its name to something else.
-  const gone = [...waiting].filter((file) => !existsSync(file));
+  const gone = [...waiting.all()].filter((file) => !existsSync(file));
   for (const file of gone) waiting.delete(file);
   if (opened.length + gone.length > 0) dropCopies([...opened.map(({ copy }) => copy), ...gone]);
   const busy = [...findAtWork(), ...[...unjudged.keys()].map(({ sessionId }) => sessionId)];
   const held = heldFiles(folders);
-  for (const file of distinct(held.map(({ copy }) => copy))) {
+  const left = distinct(held.map(({ copy }) => copy)).flatMap((file) => {
     const writers = held.flatMap(({ copy, sessionId }) => (copy === file ? sessionId : []));
-    if (!writers.some((writer) => busy.includes(writer)))
-      await closeToOthers(workspace, file, [], writers, "unjudged");
+    return writers.some((writer) => busy.includes(writer)) ? [] : { file, writers };
+  });
+  const found = distinct(left.flatMap(({ writers }) => writers)).flatMap((writer) =>
+    findEarlierWork(
+      writer,
+      left.flatMap(({ file, writers }) => (writers.includes(writer) ? file : [])),
+    ),
+  );
+  for (const { file, writers } of left) {
+    const isKnown = found.some(({ files }) => files.some(({ place }) => place === file));
+    if (!isKnown) await closeToOthers(workspace, file, [], writers, "unjudged");
+    // Nobody knows any more whether others could read what stood there before.
+    else if (!waiting.has(file)) wasListed.add(file);
   }
+  for (const work of found) postponed.set(work, namedIn(folders, work.files[0]?.place ?? "").folder);
+  judgePostponed();
 }
 
 /**

@@ -1,7 +1,7 @@
 import { DISPATCH_OUTCOME_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { TurnFacts } from "../../shared/turn/index.ts";
 import { cancelTurn, isOpenTurn } from "./dispatch/index.ts";
-import { tellOfClosedFiles, workAtHand } from "./finish/index.ts";
+import { earlierWorkOn, tellOfClosedFiles, workAtHand } from "./finish/index.ts";
 import { attempt } from "./finish/terminal/ending.ts";
 import {
   type BUSY,
@@ -68,6 +68,8 @@ export interface Turns
   conversationsWithLostTurns(): string[];
   /** What the turns that run have written and heard so far. */
   workAtHand(): ReturnType<typeof workAtHand>;
+  /** What the conversation's turns have done to these files, by their real paths, also before the application's last end. */
+  earlierWorkOn(sessionId: string, files: readonly string[]): ReturnType<typeof earlierWorkOn>;
   /** Tells below the answers that have written these files why they are closed to others. False when that has to wait. */
   tellOfClosedFiles(sessionId: string, files: Parameters<typeof tellOfClosedFiles>[2]): boolean;
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
@@ -110,6 +112,7 @@ export function createTurns(services: TurnServices): Turns {
         services.eventBus.snapshot(sessionId).recent.some(({ type }) => DISPATCH_OUTCOMES.has(type)),
       ),
     workAtHand: () => workAtHand(core),
+    earlierWorkOn: (sessionId, files) => earlierWorkOn(services, sessionId, files),
     tellOfClosedFiles: (sessionId, files) =>
       attempt("closed files not told: %s", () => tellOfClosedFiles(core, sessionId, files)) ?? false,
     rewind: (sessionId, turnId) => rewindConversation(core, sessionId, turnId),

@@ -2,13 +2,14 @@ import { type ChannelContext, registerFileChannels } from "../../channels/index.
 import { fileStagingDir, longTaskDbPath } from "../../config/index.ts";
 import { extractTexts, jpegOfPhonePhoto } from "../../documents/index.ts";
 import {
+  askForEarlierWork,
   askForJobs,
   askForWork,
-  closeUnjudged,
   FileStagingManager,
   guardPrivatePlaces,
   noticePrivatePlaces,
   readPagesWith,
+  settleUnjudged,
   tellWritersWith,
 } from "../../files/index.ts";
 import { findJobsAtWork, guardJobLogs } from "../../process-jobs/index.ts";
@@ -28,6 +29,7 @@ export function wireFiles(
   registerFileChannels({ ...app, staging, inspectLocalMediaPath: app.localMedia.inspect });
   readPagesWith(extractTexts, MOST_WAITING_MS);
   askForWork(() => app.turns.workAtHand());
+  askForEarlierWork((sessionId, files) => app.turns.earlierWorkOn(sessionId, files));
   tellWritersWith((sessionId, files) => app.turns.tellOfClosedFiles(sessionId, files));
   askForJobs(() =>
     findJobsAtWork(longTaskDbPath()).map((job) => ({ sessionId: job.sessionId, names: filesOfJob(job) })),
@@ -38,6 +40,6 @@ export function wireFiles(
     // All workspaces are looked at from any of them.
     if (!workspace) return;
     void noticePrivatePlaces(workspace);
-    void closeUnjudged(workspace);
+    void settleUnjudged(workspace);
   });
 }

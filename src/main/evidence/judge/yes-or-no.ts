@@ -38,6 +38,15 @@ export const askYesOrNo = async (
   ...question: Parameters<typeof askForRulings>
 ): Promise<readonly boolean[] | null> => (await askForRulings(...question))?.map(Boolean) ?? null;
 
+/** Tells a model without a clear reply from one that nobody can reach. */
+export async function isAnswering(gateway: Pick<JudgeGateway, "ask">, sessionId: string): Promise<boolean> {
+  try {
+    return (await gateway.ask(sessionId, { user: "Say OK.", timeoutMs: TIMEOUT_MS })).ok;
+  } catch {
+    return false;
+  }
+}
+
 /** The same, with words where the question wants them and the model has any. */
 export async function askForRulings(
   gateway: Pick<JudgeGateway, "ask">,

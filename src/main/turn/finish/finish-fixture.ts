@@ -122,6 +122,7 @@ function neighbours(workspacePath: string): Overrides {
       evaluateAnswerEvidenceWithJudge: async (_, request) => asWritten(request),
       buildEvidenceGraph: none,
       buildEvidenceReplayBundle: none,
+      isAnswering: async () => true,
     },
     context: {
       collectLearnedSkillDrafts: () => [],

@@ -31,7 +31,7 @@ import { enqueueMessage } from "../intake/turn-admission.ts";
 import type { TurnRunner } from "../model/index.ts";
 import { clearTurnState, queueDispatchOptions } from "../model/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
-import { workAtHand } from "./archive/index.ts";
+import { earlierWorkOn, workAtHand } from "./archive/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
 import { resumeCheck } from "./terminal/late-check.ts";
 import { tellOfClosedFiles } from "./terminal/late-private.ts";
@@ -58,6 +58,30 @@ it("names a file that was closed to others below the answer that has written it,
   const noted = stored.filter(({ meta }) => meta?.notes?.length);
   expect(noted).toMatchObject([{ turnId, meta: { notes }, record: { meta: { notes } } }]);
   expect(answers()).toEqual(["Done.", "Done."]);
+});
+
+it("finds how files came about, for what nobody had judged when the application ended", async () => {
+  const [letter, chart] = ["letter.md", "chart.png"].map((name) => path.join(fixture.folder, name)) as [
+    string,
+    string,
+  ];
+  const workspace = {
+    getDiffsForTurn: (_id: string, turnId: string) =>
+      (turnId === "turn_a letter" ? [{ filePath: letter, status: "modified" }] : []) as never,
+  };
+  const { core, sessionId, state, run, done } = fixture.bench({ workspace });
+  for (const text of ["a letter", "a chart", "thanks"]) {
+    run(text);
+    const input = { command: `make ${text}` };
+    if (text !== "thanks") state.tools.set("1", { id: "1", name: "bash", status: "completed", input });
+    await done();
+  }
+  const found = earlierWorkOn(core.services, sessionId, [letter, chart].map(realPathOf));
+  // A command has drawn the chart, and no list of changes names it.
+  expect(found.map((work) => [work.request, work.describeCalls(), work.files])).toMatchObject([
+    ["a letter", '{"command":"make a letter"}', [{ place: realPathOf(letter), isNew: false }]],
+    ["a chart", '{"command":"make a chart"}', [{ place: realPathOf(chart), isNew: true }]],
+  ]);
 });
 
 it("tells what is private from now on below the answer that was asked for that, though another one ends first", async () => {

@@ -1,4 +1,4 @@
-export { createTranscriptStore, createTurnArchive, workAtHand } from "./archive/index.ts";
+export { createTranscriptStore, createTurnArchive, earlierWorkOn, workAtHand } from "./archive/index.ts";
 export { createTurnResultBuilder } from "./artifacts/index.ts";
 
 export { tellOfClosedFiles } from "./terminal/late-private.ts";

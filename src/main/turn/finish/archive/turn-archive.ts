@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import path from "node:path";
-import type { MessageMeta, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
+import type { FileChange, MessageMeta, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { ownToolOf } from "../../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../../shared/values/index.ts";
@@ -111,7 +111,9 @@ export function closePrivateWork(
 /** Below the answer of a turn that has put something on the list of private places. What it has written was judged before that was said. */
 export const NEWLY_PRIVATE = "NEWLY_PRIVATE";
 
-export type DoneWork = Pick<TurnRecord, "turnId" | "fileChanges" | "tools" | "user">;
+export interface DoneWork extends Pick<TurnRecord, "turnId" | "tools" | "user"> {
+  readonly fileChanges: readonly Pick<FileChange, "filePath" | "status" | "movedFrom" | "movedTo">[];
+}
 
 function workOf(
   { workspace, sessionManager }: TurnServices,
@@ -139,10 +141,8 @@ function workOf(
     hasWritten: (file) => changed.has(file) || workspace.hasCommandWritten(sessionId, file),
     hasMade(file) {
       made ??= new Set(
-        sessionManager
-          .getConversation(sessionId)
-          .flatMap(({ record }) => record?.fileChanges ?? [])
-          .concat(fileChanges)
+        [...sessionManager.getConversation(sessionId).map(({ record }) => record?.fileChanges), fileChanges]
+          .flatMap((changes) => changes ?? [])
           .flatMap(({ filePath, status, movedFrom }) =>
             status === "added" && !movedFrom ? realPathOf(filePath) : [],
           ),
@@ -220,7 +220,33 @@ function endedWorkOf(
         .map(({ content }) => shorten(textOf(content), REQUEST_CHARS)),
     describeCalls: () => tools.map(({ input }) => JSON.stringify(input)).join("\n"),
     judge: (question) => services.evidence.askYesOrNo(sessionId, question, undefined, judgingMs),
+    isAnswering: () => services.evidence.isAnswering(sessionId),
   };
+}
+
+/**
+ * By the turns that have last changed these files. What no list of changes names counts to the last turn that could write. None for a
+ * conversation without such turns.
+ */
+export function earlierWorkOn(
+  services: TurnServices,
+  sessionId: string,
+  files: readonly string[],
+): readonly EndedWork[] {
+  const turns = services.sessionManager.getConversation(sessionId).flatMap(({ turnId, record }) => {
+    const { tools = [], fileChanges = [], user = null } = record ?? {};
+    return turnId && tools.length > 0 ? { turnId, tools, fileChanges, user } : [];
+  });
+  const changed = files.map((file) => {
+    const isIt = ({ filePath, status }: FileChange) => status !== "deleted" && realPathOf(filePath) === file;
+    const turn = turns.findLast(({ fileChanges }) => fileChanges.some(isIt));
+    const change = turn?.fileChanges.findLast(isIt) ?? { filePath: file, status: "added" as const };
+    return { turn: turn ?? turns.at(-1), change };
+  });
+  return turns.flatMap((turn) => {
+    const fileChanges = changed.flatMap((one) => (one.turn === turn ? one.change : []));
+    return fileChanges.length > 0 ? endedWorkOf(services, sessionId, { ...turn, fileChanges }) : [];
+  });
 }
 
 const doneSoFar = (
