@@ -36,21 +36,17 @@ import {
 } from "./printed-lines.ts";
 import { isBlank, OTHER_CONTENT, roomBelow } from "./room-for-answers.ts";
 import { hasBoxes } from "./tick-boxes.ts";
+import {
+  continuesLine,
+  hasLineBelow,
+  hasTypedLine,
+  isLine,
+  isLineAlone,
+  questionAbove,
+  TYPED_LINE,
+} from "./typed-lines.ts";
 
 const MAX_NAME_CHARS = 60;
-/** Word makes one sign of three dots. */
-const BLANKS = "(?:_{2,}|[.…]{2,}|…)";
-/**
- * A line to write on, as people type it. A mark or a blank may divide that of a date, a time or a long number, and the
- * year may have begun: `__.__.20__`.
- */
-const TYPED_LINE = new RegExp(
-  `\\p{Nd}{0,2}${BLANKS} ?年 ?${BLANKS} ?月(?: ?${BLANKS} ?日)?|${BLANKS}(?:(?: ?[/–-] ?|[ .,:])(?:\\p{Nd}\\p{Nd})?${BLANKS})*`,
-  "gu",
-);
-/** Shorter ones are pauses, or letters left out, unless a line stands beside them: "____年级（__）班". */
-const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "..."));
-const hasTypedLine = (text: string) => text.match(TYPED_LINE)?.some(isLine) ?? false;
 /** Behind signs of three dots, one dot more may be typed along, or end a sentence. Then another one follows, and no label. */
 const STOP = /…\.$/;
 const SENTENCE = /^\s+[\p{Lu}\p{Lo}].*[.!?؟](?:\s|$)/su;
@@ -111,7 +107,11 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
   const placeFor = (name: string) => {
     const count = (counts.get(name) ?? 0) + 1;
     counts.set(name, count);
-    const place = count > 1 ? `${name} ${count}` : name;
+    const own = count > 1 ? `${name} ${count}` : name;
+    // The data may spell the label as it stands there, with its colon and all of its words.
+    const isSame = (one: string) =>
+      !names.has(one) && firstUnits(labelIn(one), MAX_NAME_CHARS).trim() === own;
+    const place = wanted.includes(own) ? own : (wanted.find(isSame) ?? own);
     names.add(place);
     return place;
   };
@@ -151,17 +151,21 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
   }
   for (const part of parts)
     for (const place of placesOfFields(part, null, "")) fillWith(place, placeFor(place.name));
+  const unclear = new Set<string>();
   const isMeant = (place: string) => wanted.length === 0 || wanted.includes(place);
+  /** What stands between two texts may as well only part them, or be signed. */
+  const isNamed = (place: string) => unclear.add(place) && wanted.includes(place);
   const openLinesIn = (parent: Document | Element) => {
-    for (const paragraph of elementsIn(parent, "p")) {
+    for (const paragraph of elementsIn(parent, "p").filter((one) => !continuesLine(one))) {
       const isTyped = textOfParagraph(paragraph).includes("_");
       const spaces = typeDrawnLines(paragraph);
       const cell = nearest(paragraph, ["tc"]);
+      const isSeparate = !cell && isLineAlone(textOfParagraph(paragraph));
       for (const [place, { line, isPrinted, hasWords }] of openLines(
         paragraph,
         (cell && labels.get(cell)) || undefined,
         placeFor,
-        isMeant,
+        isSeparate ? isNamed : isMeant,
       )) {
         lines.set(place, isTyped ? line : line.replaceAll("_", " "));
         if (isPrinted) printed.add(place);
@@ -181,7 +185,6 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       else if (line && name) line.textContent = `{{${placeFor(name)}}}${line.textContent}`;
     }
   }
-  const unclear = new Set<string>();
   // A page's number, which Word fills in itself, leaves room in its text too.
   const isOpen = (one: Element) =>
     !["fldChar", "fldSimple"].some((name) => elementsIn(one, name).length) &&
@@ -191,7 +194,8 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
     .filter((one) => !nearest(one, ["tbl"]) && isOpen(one));
   const linesOf = (paragraph: Element) => piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
   for (const paragraph of outside) {
-    const room = hasBoxes(textOfParagraph(paragraph)) ? null : roomBelow(paragraph);
+    const room =
+      hasBoxes(textOfParagraph(paragraph)) || hasLineBelow(paragraph) ? null : roomBelow(paragraph);
     const asked = room && firstUnits(plainName(textOfParagraph(paragraph)), MAX_NAME_CHARS).trim();
     if (asked) {
       const place = placeFor(asked);
@@ -262,7 +266,7 @@ interface OpenedLine {
   readonly hasWords: boolean;
 }
 
-/** Each becomes a place with the name of the words before it, or else that of its cell, or of the words behind it. */
+/** Each becomes a place with the name of the words before or above it, or else that of its cell, or of the words behind it. */
 function openLines(
   paragraph: Element,
   cell: Labels | undefined,
@@ -292,7 +296,9 @@ function openLines(
     const end = start + whole.length;
     const next = found[which + 1]?.start;
     const wordsBehind = labelIn(text.slice(end, next));
-    const before = isPrinted ? labelIn(one.label) : labelIn(text.slice(behind, start));
+    const before =
+      (isPrinted ? labelIn(one.label) : labelIn(text.slice(behind, start))) ||
+      labelIn(questionAbove(paragraph));
     areNamedBehind ||= !before && !behind && !cell?.all;
     const isNamedBefore = isPrinted || /[:：]\s*$/.test(text.slice(behind, start));
     const own = (areNamedBehind && !isNamedBefore && wordsBehind) || before;

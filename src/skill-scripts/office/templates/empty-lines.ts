@@ -87,7 +87,7 @@ function isBesideOthers(paragraph: Element): boolean {
 }
 
 /** A cell, a header and what stands between two tables keep a paragraph. */
-function leaveOut(paragraph: Element): void {
+export function leaveOut(paragraph: Element): void {
   const siblings = childrenOf(paragraph.parentNode as Element);
   const at = siblings.indexOf(paragraph);
   const hasNeighbour = [siblings[at - 1], siblings[at + 1]].some((one) => one?.localName === "p");

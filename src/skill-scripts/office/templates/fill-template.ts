@@ -46,6 +46,7 @@ import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
 import { directionSet, keepAmountsOfRemarks, keepNumbers } from "./turned-text.ts";
+import { takeOtherLines } from "./typed-lines.ts";
 import { typedPlacesIn, typedPlacesOf } from "./typed-places.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
@@ -224,8 +225,9 @@ function fillPlaces(
     leaveOutEmptyLines(paragraphs, (text) => text.replace(PLACE, (_, name: string) => textFor(name)));
   for (const paragraph of paragraphs) {
     const before = filled;
-    replaceInParagraph(paragraph, PLACE, ([, name = ""]) => {
+    replaceInParagraph(paragraph, PLACE, ({ 0: place, 1: name = "", input }) => {
       filled += 1;
+      if (place === input && given[name] !== "") takeOtherLines(paragraph, form?.lines.get(name));
       return formulas.partFrom(textFor(name));
     });
     if (filled === before || paragraph.localName !== "p") continue;

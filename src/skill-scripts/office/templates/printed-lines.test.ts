@@ -11,7 +11,11 @@ async function deskWith(...form: string[]) {
   const cwd = scratchFolder();
   const rows = form
     .filter((line) => line.includes("|"))
-    .map((line) => line.split("|").map((text) => new TableCell({ children: [new Paragraph(text)] })))
+    .map((line) =>
+      line
+        .split("|")
+        .map((text) => new TableCell({ children: text.split("\n").map((one) => new Paragraph(one)) })),
+    )
     .map((children) => new TableRow({ children }));
   const below = form.filter((line) => !line.includes("|")).map((line) => new Paragraph(line));
   const children = [...(rows.length ? [new Table({ rows })] : []), ...below];
@@ -211,6 +215,29 @@ test("a line with room that no label names is shown, and filled only when it is 
   expect(await fill(answers)).toEqual([
     ...["云水介字第12号", "住建局：", "　　兹介绍王一等同志前往。", "　　此致", "　　　　2027年1月4日"],
     ...["……………（盖骑缝章）………………", "介　绍　信", "云水介字第12号", "（有效期　　天）"],
+  ]);
+});
+
+test("the lines below a question take its answer as one place, and the question stays", async () => {
+  const [line, short] = ["_".repeat(60), "_".repeat(20)];
+  const question = "What is it about, in three sentences at most, and why does it matter to you?";
+  const { list, fill } = await deskWith(
+    `Name|${line}\n${line}|Costs:\n${line}\n${line}`,
+    ...["Reasons:", line, line, line, question, "", line, line, short, "Place, signature"],
+    ...["I agree.", short, "Grund:", "…………", "…………"],
+  );
+  const named = question.slice(0, 60).trim();
+  expect(await list()).toEqual({
+    ok: true,
+    places: ["Name", "Name Costs"],
+    mayBePlaces: ["Reasons", named, "I agree.", "Grund"],
+  });
+  // Whoever has not looked at the list names them as they stand there.
+  const answers = { Name: "Ann", "Name Costs": "", "Reasons:": "Rain.", [question]: "A roof.", Grund: "" };
+  expect(await fill(answers)).toEqual([
+    ...["Name|Ann|Costs:", line, line],
+    ...["Reasons:", "Rain.", question, "", "A roof.", short, "Place, signature"],
+    ...["I agree.", short, "Grund:", "…………", "…………"],
   ]);
 });
 
