@@ -136,6 +136,11 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       expect(told).not.toContain("报价");
       expect(readFileSync(list, "utf8")).toContain(saved);
       expect(toldToModel()).not.toContain("PDF");
+      // Nor does it come out of the whole mail.
+      const read = { command: "cat 'Mail attachments/Offer.eml' || echo closed", description: "Read" };
+      await turn([[{ ...save, input: { accountId, uid: 1 } }], [{ tool: "bash", input: read }]]);
+      expect(toldToModel()).toContain("closed");
+      expect(toldToModel()).not.toContain(Buffer.from("pdf").toString("base64"));
       // The model has no other path to it.
       const filePath = path.join(workspace, "Mail attachments/kept-private-by-the-user");
       await turn([[save], [{ tool: "read", input: { filePath } }]], () =>
@@ -144,7 +149,8 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toMatch(
         /keptPrivate.*call `read` with this path now.*The user lets this conversation read .{1,3}报价\.pdf/,
       );
-      for (const name of [saved, "报价.pdf", ".ignore"]) rmSync(path.join(workspace, name));
+      for (const name of [saved, "Mail attachments/Offer.eml", "报价.pdf", ".ignore"])
+        rmSync(path.join(workspace, name));
     });
 
     test("also in full mode a card names recipients and files, and the server gets exactly that one message", async () => {
@@ -377,7 +383,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
 
       await app.page.getByRole("button", { name: "New conversation" }).first().click();
       const readMail = { tool: "mail_read_mail", input: { accountId, mailbox: "Gesendet", uid } };
-      await turn([[search], [readMail]]);
+      await turn([[search], [readMail, { ...readMail, tool: "mail_save_attachment" }]]);
       const told = JSON.stringify(gateway.turns().at(-1)?.body.messages.slice(-4));
       expect(told).toMatch(/joe@example\.test.*`withPrivate`/);
       expect(told).not.toMatch(/Your pay|1,408/);

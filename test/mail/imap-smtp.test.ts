@@ -15,6 +15,7 @@ import { lacksMailServer, type MailServer, messageWithFile, startMailServer } fr
 
 /** This machine, by an address that neither the proxy's exceptions nor those of STARTTLS know. */
 const OUTSIDE = "0.0.0.0";
+const OFFER = messageWithFile("年度报价", "请查收", Buffer.alloc(2_000_000));
 const LETTER = { to: "li@example.test", subject: "Offer", text: "Hello" };
 
 test("only this machine may be given a password without TLS", () => {
@@ -38,7 +39,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
         receivedAt: new Date("2026-01-01T15:59:00Z"),
       },
     );
-    server.deliver(messageWithFile("年度报价", "请查收", Buffer.alloc(2_000_000)), {
+    server.deliver(OFFER, {
       receivedAt: new Date("2026-01-01T16:01:00Z"),
     });
     server.deliver("Date: never\r\nContent-Type: multipart/mixed; boundary=\r\n\r\n--\r\n=?broken");
@@ -97,6 +98,9 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const { content } = fieldsOf(await run("attachment", { query: { uid: 2, filename: "报价.pdf" } }));
     expect(Buffer.alloc(2_000_000).equals(content as Buffer)).toBe(true);
     expect(download).not.toHaveBeenCalled();
+    // Without a name, it is the mail itself.
+    const mail = fieldsOf(await run("attachment", { query: { uid: 2 } }));
+    expect([mail.filename, String(mail.content)]).toEqual(["年度报价.eml", OFFER]);
   });
 
   test("says why it failed, and never repeats the password", async () => {

@@ -14,17 +14,18 @@ import type { ConnectionOptions } from "./imap-smtp/connection.ts";
 import { imapSmtpExecutor } from "./imap-smtp/executor.ts";
 import { UnfiledCopies } from "./imap-smtp/unfiled-copies.ts";
 import { MailError, UnconfirmedSendError } from "./mail-error.ts";
+import { messageAsFile } from "./message-file.ts";
 import { createAccessTokens } from "./oauth/access-tokens.ts";
 import { gmailExecutor } from "./oauth/gmail.ts";
 import { graphExecutor } from "./oauth/graph.ts";
 import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
-import { apiCaller } from "./oauth/request.ts";
+import { apiCaller, apiDownloader } from "./oauth/request.ts";
 import type { ReadMails } from "./read-mails.ts";
 import { assertNotTooLarge, readOutgoingMail, readQuery } from "./requests.ts";
 import type { MailSender, SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
 
-export type MailAction = Exclude<keyof MailExecutor, "fileLeftCopy">;
+export type MailAction = Exclude<keyof MailExecutor, "fileLeftCopy" | "source">;
 
 export interface MailFailure {
   readonly message: string;
@@ -86,11 +87,12 @@ export function createMail(options: MailOptions): Mail {
       return imapSmtpExecutor({ ...account, secret }, connection, unfiled);
     }
     const { id, provider, status } = account;
-    const call = apiCaller(fetch, () => accessTokenOf(id));
+    const accessToken = () => accessTokenOf(id);
+    const call = apiCaller(fetch, accessToken);
     const api =
       provider === "gmail"
         ? gmailExecutor({ name: account.senderName, address: account.account }, call)
-        : graphExecutor(provider, call, fetch);
+        : graphExecutor(provider, call, fetch, apiDownloader(fetch, accessToken));
     return { ...api, test: async () => ({ provider, status }) };
   }
 
@@ -197,7 +199,10 @@ export function createMail(options: MailOptions): Mail {
           const isClosed = sentMails.closedTo(reader);
           if (isClosed?.(fieldsOf(await executor.read(asked)).message)) throw new Error(CLOSED_MAIL);
         }
-        const result = await executor[action](asked);
+        const isWhole = action === "attachment" && !asked.filename;
+        const result = isWhole
+          ? await messageAsFile(await executor.source(asked))
+          : await executor[action](asked);
         if (action === "read") {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
           noteRead(account, place, result);

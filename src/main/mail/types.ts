@@ -40,7 +40,7 @@ export interface MailQuery {
   readonly text: string;
   readonly uid: string;
   readonly id: string;
-  /** The attachment to fetch, by the name that reading the message gives it. */
+  /** The attachment to fetch, by the name that reading the message gives it. Empty for the message itself. */
   readonly filename: string;
 }
 
@@ -93,6 +93,8 @@ export interface MailExecutor {
   search(query: MailQuery): Promise<object>;
   read(query: MailQuery): Promise<object>;
   attachment(query: MailQuery): Promise<FetchedAttachment>;
+  /** The whole message, as it came. */
+  source(query: MailQuery): Promise<Buffer>;
   /**
    * `rejected` holds the recipients that the server refused while it took others. Providers on the web choose an id of their own
    * for the message. `accepted` is called once it has gone out, where there is more to do after that.

@@ -54,14 +54,15 @@ export const MAIL_TOOL_FORMS = {
   saveAttachment: {
     name: "save_attachment",
     description:
-      'Save one attachment of a message as a new file in the workspace and return its path. Do this to read an attachment, to work with it, or to forward it with send_mail. Read PDF and Office files with: node "$TOVIX_EXTRACT_SCRIPT" --text PATH…',
+      'Save one attachment of a message, or the message itself as .eml, as a new file in the workspace and return its path. Do this to read an attachment, to work with it, to forward it with send_mail, or to keep or print a mail as it came: the script that makes PDFs of Office files takes .eml too. Read PDF and Office files with: node "$TOVIX_EXTRACT_SCRIPT" --text PATH…',
     inputSchema: {
       accountId,
       uid: uid.describe("uid or id of the message, as for read_mail"),
       filename: z
         .string()
+        .optional()
         .describe(
-          `the attachment's filename from search_mail or read_mail; where \`${KEPT_PRIVATE_NAME}\` stands for it, its number in the list of read_mail, from 1`,
+          `leave out for the message itself; else the attachment's filename from search_mail or read_mail; where \`${KEPT_PRIVATE_NAME}\` stands for it, its number in the list of read_mail, from 1`,
         ),
       mailbox,
     },

@@ -59,6 +59,7 @@ export function imapSmtpExecutor(
     search: async (query) => (await imap()).searchImapMessages(login, query, options).catch(explain),
     read: async (query) => (await imap()).readImapMessage(login, query, options).catch(explain),
     attachment: async (query) => (await imap()).fetchImapAttachment(login, query, options).catch(explain),
+    source: async (query) => (await imap()).fetchImapSource(login, query, options).catch(explain),
     async fileLeftCopy(copy) {
       // Its provider has had all the time to do so.
       await (await imap()).keepSentCopy(login, copy, { ...options, filingMs: 0 }).catch(explain);

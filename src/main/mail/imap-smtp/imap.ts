@@ -1,4 +1,5 @@
 import { Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   type FetchMessageObject,
@@ -154,6 +155,15 @@ export async function fetchImapAttachment(
     return found || attachmentIn((await download(client, uid)).content, query.filename);
   });
 }
+
+export const fetchImapSource = (
+  login: Login,
+  query: MailQuery,
+  options: ConnectionOptions,
+): Promise<Buffer> =>
+  inMailbox(login, query.mailbox, options, async (client) =>
+    buffer((await download(client, uidOf(query))).content),
+  );
 
 /** The thread of the message that is answered; null when that has no id. */
 export function findImapThread(

@@ -64,6 +64,10 @@ export function gmailExecutor(sender: Correspondent, call: CallApi): Omit<MailEx
       const content = await contentOf(address, part);
       return { filename, contentType, size: content.length, content };
     },
+    async source(query) {
+      const { raw } = await call(`${messageUrl(MESSAGES, query)}?format=raw`);
+      return Buffer.from(textOf(raw), "base64url");
+    },
     async send(mail) {
       const { repliesTo } = mail;
       const answered =

@@ -30,6 +30,7 @@ export function graphExecutor(
   provider: OAuthProvider,
   call: CallApi,
   fetch: Fetch,
+  download: (url: string) => Promise<Buffer>,
 ): Omit<MailExecutor, "test"> {
   const messageAt = (query: { id: string; uid?: string }) => messageUrl(`${ME}/messages`, query);
 
@@ -96,6 +97,7 @@ export function graphExecutor(
       const { filename, contentType } = found;
       return { filename, contentType, size: content.length, content };
     },
+    source: (query) => download(`${messageAt(query)}/$value`),
     async send({ to, cc, bcc, subject, text, html, attachments, repliesTo }, messageId) {
       const files = await Promise.all(attachments.map(fileAttachment));
       const message = {

@@ -183,6 +183,19 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   );
 });
 
+const MAIL = Buffer.from("Subject: Re: Rent 5/2027\r\nContent-Type: text/plain\r\n\r\n\xa3950", "latin1");
+test.each([
+  ["gmail", { raw: MAIL.toString("base64url") }, "/m1?format=raw"],
+  ["outlook", new Response(MAIL), "/m1/$value"],
+] as const)("%s gives a whole mail as a file, byte for byte", async (provider, answer, address) => {
+  const { run, answers, requests } = await connected(provider);
+  answers.push(answer);
+  const saved = await run("attachment", { query: { uid: "m1" } });
+  expect(saved).toMatchObject({ ok: true, filename: "Re Rent 5 2027.eml", content: MAIL });
+  expect(requests.map(({ url }) => url.href)).toEqual([expect.stringContaining(address)]);
+  expect(requests[0]?.headers.get("authorization")).toMatch(/^Bearer ./);
+});
+
 test("a mail may go to people who don't see each other alone, and is known again by them", async () => {
   const { run, answers, requests, sentMails } = await connected("gmail");
   answers.push({ id: "sent" });

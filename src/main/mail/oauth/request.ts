@@ -10,24 +10,29 @@ class RefusalError extends Error {}
 const GATEWAY_FAILURES = [502, 504];
 
 /** One attempt, bounded in time. A refusal is thrown in the provider's words, else as `failed` with the status. */
-export async function fetchJson(
+async function fetchContent(
   fetch: Fetch,
   url: string,
   request: RequestInit,
   failed: string,
-): Promise<LooseRecord> {
+): Promise<Buffer> {
   // A redirection would take the token, or the message, to a host that nobody chose.
   const response = await fetch(url, {
     ...request,
     redirect: "error",
     signal: AbortSignal.timeout(MAIL_TIMEOUT_MS),
   });
-  const answer = fieldsOf(parseJson(await response.text()));
-  if (response.ok) return answer;
-  const { error, error_description: description } = answer;
+  const content = Buffer.from(await response.arrayBuffer());
+  if (response.ok) return content;
+  const { error, error_description: description } = recordIn(content);
   const message = firstText(fieldsOf(error).message, description, error, `${failed}: ${response.status}`);
   throw GATEWAY_FAILURES.includes(response.status) ? new Error(message) : new RefusalError(message);
 }
+
+const recordIn = (content: Buffer): LooseRecord => fieldsOf(parseJson(new TextDecoder().decode(content)));
+
+export const fetchJson = async (...request: Parameters<typeof fetchContent>): Promise<LooseRecord> =>
+  recordIn(await fetchContent(...request));
 
 /** Calls the provider's mail interface as the account: a GET, or with a body a POST. Of a POST that got no answer nobody knows whether it has sent. */
 export type CallApi = (
@@ -51,6 +56,14 @@ export function apiCaller(fetch: Fetch, accessToken: () => Promise<string>): Cal
     });
   };
 }
+
+/** For what is no JSON, such as a whole message. */
+export const apiDownloader =
+  (fetch: Fetch, accessToken: () => Promise<string>) =>
+  async (url: string): Promise<Buffer> => {
+    const headers = { authorization: `Bearer ${await accessToken()}` };
+    return fetchContent(fetch, url, { headers }, "Mail API failed");
+  };
 
 /** Puts the bytes from `start` on where the provider wants them. That address is a permission by itself, and no token may come with it. */
 export async function uploadPart(

@@ -70,7 +70,7 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
         const read = isHidden && (await run("read", { accountId, reader, query: message }, signal));
         const query = { ...message, filename: read ? attachmentMeant(wanted, read) : wanted };
         const { filename, content } = fieldsOf(await run("attachment", { accountId, reader, query }, signal));
-        if (!Buffer.isBuffer(content)) throw new Error("the attachment did not arrive");
+        if (!Buffer.isBuffer(content)) throw new Error("the file did not arrive");
         return { ok: true, ...(await saveInWorkspace(workspace, textOf(filename), content)) };
       },
     },
