@@ -20,6 +20,7 @@ import {
 } from "../../src/main/documents/index.ts";
 import {
   findMisplaced,
+  findUnwilling,
   lookForPrivateCopies,
   lookForPrivatePlaces,
   readPagesWith,
@@ -580,6 +581,17 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "plain.jpg": photo.clone().jpeg().toBuffer(),
     "flyer.docx": wordFile({ sections: [{ children: [new docx.Paragraph({ children: [picture] })] }] }),
     "photos.zip": zipFile({ "a/phone.jpg": athome }),
+    "sheet.pdf": pdfFile((pdf) => pdf.image(athome)),
+    // It opens without a password, and holds nothing as it is.
+    "locked.pdf": pdfFile((pdf) => pdf.image(athome), { ownerPassword: "x" }),
+    "plain.pdf": photo
+      .clone()
+      .jpeg()
+      .toBuffer()
+      .then((plain) => pdfFile((pdf) => pdf.image(plain))),
+    "page.html": `<img src="data:image/jpeg;base64,${athome.toString("base64")}">`,
+    "saved.eml": `MIME-Version: 1.0\n\n${athome.toString("base64").replace(/.{76}/g, "$&\n")}\n--end`,
+    "older.rtf": `{\\rtf1{\\pict\\jpegblip ${athome.toString("hex").replace(/.{128}/g, "$&\n")}}}`,
   };
   const found: Record<string, unknown> = {};
   for (const [name, content] of Object.entries(files)) {
@@ -595,6 +607,12 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "plain.jpg": null,
     "flyer.docx": { hasPhotoWithPlace: true },
     "photos.zip": { packed: [{ name: "phone.jpg", contents: { hasPlace: true } }] },
+    "sheet.pdf": { pages: 1, hasPhotoWithPlace: true },
+    "locked.pdf": { pages: 1, hasPhotoWithPlace: true },
+    "plain.pdf": { pages: 1 },
+    "page.html": { hasPhotoWithPlace: true },
+    "saved.eml": { hasPhotoWithPlace: true },
+    "older.rtf": { hasPhotoWithPlace: true },
   });
 });
 
@@ -964,6 +982,48 @@ test("the papers in a mailed archive are read as if they came alone, also as the
   const tar = path.join(mail, "papers.tar");
   writeFileSync(tar, gunzipSync(await tarFile({ "letter.pdf": letter.toString("latin1") })));
   expect(await readFileContents(tar)).toEqual({ isUnread: true });
+});
+
+test("a mail is held against its invitation by the clock of this machine, in an archive too, and where that counts as a list", async () => {
+  vi.stubEnv("TZ", "Europe/Amsterdam");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const mail = dataFolderForTest();
+  const event = [
+    "UID:1@a.test",
+    "ORGANIZER:mailto:ann@a.test",
+    "ATTENDEE:mailto:bo@a.test",
+    "DTSTART:20270113T090000Z",
+  ];
+  const invitation = ["BEGIN:VCALENDAR", "BEGIN:VEVENT", ...event, "END:VEVENT", "END:VCALENDAR"].join(
+    "\r\n",
+  );
+  const [file, archive] = ["talk.ics", "talk.zip"].map((name) => path.join(mail, name)) as [string, string];
+  writeFileSync(file, invitation);
+  writeFileSync(archive, await zipFile({ "talk.ics": invitation }));
+  const shown: string[] = [];
+  const judge = async ({
+    texts,
+    statements,
+  }: Parameters<Parameters<typeof findUnwilling>[1]["judge"]>[0]) => {
+    shown.push(JSON.stringify(texts));
+    return statements.map(() => false);
+  };
+  const told = { sessionId: "s1", request: "Invite Bo", words: "We meet at 10 am", judge };
+  for (const one of [file, archive])
+    await findMisplaced(mail, {
+      ...{
+        ...told,
+        rules: "",
+        files: [{ path: one, filename: "" }],
+        readOfRecipients: "",
+        writtenBefore: "",
+      },
+      readParts: (place) => readEveryPart(place, Infinity),
+    });
+  await findUnwilling(mail, { ...told, recipients: ["bo@a.test"], sources: [file] });
+  expect(shown.map((texts) => /DTSTART:[^\\]*/.exec(texts)?.[0])).toEqual(
+    Array(3).fill("DTSTART:2027-01-13T10:00:00+01:00, Wednesday"),
+  );
 });
 
 test("a mailed picture is read like a scan, alone and in an archive, also on its side, and a photo is not taken for an unread one", async () => {

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, ExternalHyperlink, Packer, Paragraph, SectionType, TextRun } from "docx";
+import { Document, ExternalHyperlink, ImageRun, Packer, Paragraph, SectionType, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { PDFDocument } from "pdf-lib";
@@ -356,6 +356,30 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(lettersToCheck).toContain("has \u0378 \u0379 \u0380: an empty box");
     const { document: pdf } = await openPdf(readFileSync(at("a.pdf")));
     expect(await (await pdf.getPage(1)).getAnnotations()).toMatchObject([{ url: "https://a.example/form" }]);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice", "chromium"))(
+  "no PDF tells where its photos were taken, whatever it is made from (needs LibreOffice and Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const photo = sharp({ create: { width: 90, height: 60, channels: 3, background: "red" } });
+    const data = await photo
+      .withExif({ IFD3: { GPSLatitude: "52/1 30/1 0/1" } })
+      .jpeg()
+      .toBuffer();
+    writeFileSync(at("a.jpg"), data);
+    const held = `<img src="data:image/jpeg;base64,${data.toString("base64")}">`;
+    writeFileSync(at("a.html"), `<title>Photos</title><img src="a.jpg">${held}`);
+    const picture = new ImageRun({ type: "jpg", data, transformation: { width: 90, height: 60 } });
+    const sections = [{ children: [new Paragraph({ children: [picture] })] }];
+    writeFileSync(at("b.docx"), await Packer.toBuffer(new Document({ sections })));
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    for (const name of ["a.html", "b.docx"]) {
+      expect(await run(convertDocument, `${name} ${name}.pdf`, env)).toMatchObject({ ok: true });
+      const pdf = readFileSync(at(`${name}.pdf`));
+      expect([name, pdf.includes("/DCTDecode"), pdf.includes("Exif")]).toEqual([name, true, false]);
+    }
   },
 );
 

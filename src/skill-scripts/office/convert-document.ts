@@ -79,7 +79,7 @@ const LINES_LEFT_OUT =
   "In the PDF, these parts of formulas have no box around them, and no slanting stroke through them. Where that matters, make the file anew with \\underline or \\sout, which a PDF shows.";
 
 const PROPERTIES_LEFT =
-  "The PDF still has the file's author, subject and keywords, since they could not be taken out of it.";
+  "The PDF still has the file's author, subject and keywords, and what cameras have noted in its photos, such as where they were taken, since that could not be taken out of it.";
 
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";

@@ -13,7 +13,7 @@ import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { lookIntoArchive } from "./packed-files.ts";
-import { hasPhotoWithPlace, hasPlace } from "./photo-place.ts";
+import { hasPhotoWithPlace, hasPhotoWithPlaceInLetters, hasPlace } from "./photo-place.ts";
 import { openDocumentTarget } from "./read-document.ts";
 import { slideContents } from "./slides.ts";
 import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
@@ -35,20 +35,20 @@ export async function readContents(filePath: string): Promise<FileContents | nul
   const format = documentFormatOf(filePath);
   if (format === "pdf") return await readPdf(filePath);
   if (format === "picture") return (await hasPlace(filePath)) ? { hasPlace: true } : null;
-  if (format === "office")
-    return {
-      ...(await readOffice(filePath)),
-      ...((await hasPhotoWithPlace(filePath)) && { hasPhotoWithPlace: true }),
-    };
+  if (format === "office") return await readOffice(filePath);
   if (isArchive(filePath)) return await readArchive(filePath);
-  if (format === null) {
-    const calendar = await readCalendarFile(filePath);
-    if (calendar) return { entries: calendar.entries };
-    return await readPlain(filePath);
+  if (format === null || format === "mail" || format === "richText") {
+    const plain = format === null ? await readText(filePath) : null;
+    return (await hasPhotoWithPlaceInLetters(filePath)) ? { ...plain, hasPhotoWithPlace: true } : plain;
   }
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
   return kind && (await withConverted(filePath, kind, readOffice));
+}
+
+async function readText(filePath: string): Promise<FileContents | null> {
+  const calendar = await readCalendarFile(filePath);
+  return calendar ? { entries: calendar.entries } : await readPlain(filePath);
 }
 
 async function readArchive(filePath: string): Promise<FileContents> {
@@ -69,13 +69,20 @@ async function compoundKind(filePath: string) {
 }
 
 async function readPdf(filePath: string): Promise<FileContents> {
-  const { pages, comments, words, beginning, ...about } = await (await import("./pdf.ts")).lookBesideText(
-    filePath,
-  );
-  return { pages, ...tellNoted({ comments, words }), ...tellProperties(about, beginning) };
+  const { lookBesideText } = await import("./pdf.ts");
+  const { pages, comments, words, beginning, hasPhotoWithPlace, ...about } = await lookBesideText(filePath);
+  return {
+    ...{ pages, ...tellNoted({ comments, words }), ...tellProperties(about, beginning) },
+    ...(hasPhotoWithPlace && { hasPhotoWithPlace }),
+  };
 }
 
-const readOffice = (filePath: string): Promise<FileContents> =>
+const readOffice = async (filePath: string): Promise<FileContents> => ({
+  ...(await readPackage(filePath)),
+  ...((await hasPhotoWithPlace(filePath)) && { hasPhotoWithPlace: true }),
+});
+
+const readPackage = (filePath: string): Promise<FileContents> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
     const { comments, words, ...contents } = types.includes("worksheet")

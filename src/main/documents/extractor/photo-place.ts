@@ -1,15 +1,25 @@
+import { readFile, stat } from "node:fs/promises";
+import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { withZipArchive } from "../../base/zip-archive.ts";
 import { MAX_INFLATED_BYTES, MAX_PARTS } from "./office-package.ts";
 
 const PHOTOS = /\.(?:jpe?g|hei[cf]|png|webp)$/i;
+/** As web pages and saved mails hold their photos, and as older texts do (RTF). Each JPEG begins with the same signs. */
+const PHOTOS_IN_LETTERS = [
+  ["base64", /(?<![\w+/])\/9j\/[\w+/\s]+/g],
+  ["hex", /(?<![\da-f])ffd8ff[\da-f\s]+/gi],
+] as const;
+/** No mail brings more, and whoever attaches a film does not wait until it is read. */
+const MAX_BYTES_IN_LETTERS = 64 * 1024 * 1024;
 const GPS_DIRECTORY = 0x8825;
 const LATITUDE = 2;
+const LATITUDE_IN_XMP = "GPSLatitude";
 
 /** Whether a photo names the place where it was taken, as phones write it, or programs that work on photos. */
-export async function hasPlace(photo: string | Buffer): Promise<boolean> {
+export async function hasPlace(photo: string | Uint8Array): Promise<boolean> {
   const { default: sharp } = await import("sharp");
   const { exif, xmp } = await sharp(photo).metadata();
-  return (exif !== undefined && hasLatitude(exif)) || xmp?.includes("GPSLatitude") === true;
+  return (exif !== undefined && hasLatitude(exif)) || xmp?.includes(LATITUDE_IN_XMP) === true;
 }
 
 /** Of the photos in a zip, which may be a Word file or the like. False for a file of another kind. */
@@ -25,6 +35,32 @@ export async function hasPhotoWithPlace(filePath: string): Promise<boolean> {
     return false;
   });
   return look.catch(() => false);
+}
+
+/** Of the photos in a PDF, which is open as `document`. */
+export async function hasPdfPhotoWithPlace(filePath: string, document: PDFDocumentProxy): Promise<boolean> {
+  const content = await readFile(filePath);
+  // Stands there for each, also in a locked file.
+  if (!content.includes("/DCTDecode")) return false;
+  const { PDFDocument } = await import("pdf-lib");
+  const { copyWithoutLock, photosIn } = await import("../../../shared/pdf-objects/index.ts");
+  const copy = content.includes("/Encrypt") ? await copyWithoutLock(document) : null;
+  for (const { jpeg, notes } of photosIn(await PDFDocument.load(copy ?? content, { updateMetadata: false })))
+    if (Buffer.from(notes).includes(LATITUDE_IN_XMP) || (await hasPlace(jpeg).catch(() => false)))
+      return true;
+  return false;
+}
+
+/** Of the photos that a text holds in letters. */
+export async function hasPhotoWithPlaceInLetters(filePath: string): Promise<boolean> {
+  if ((await stat(filePath)).size > MAX_BYTES_IN_LETTERS) return false;
+  const text = await readFile(filePath, "latin1");
+  for (const [encoding, photos] of PHOTOS_IN_LETTERS)
+    for (const [letters] of text.matchAll(photos)) {
+      const photo = Buffer.from(letters.replace(/\s/g, ""), encoding);
+      if (await hasPlace(photo).catch(() => false)) return true;
+    }
+  return false;
 }
 
 /** `exif` is a small TIFF file, mostly behind a mark: directories of entries with 12 bytes each, in either order of bytes. */

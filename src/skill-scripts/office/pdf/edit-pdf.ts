@@ -39,6 +39,7 @@ import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
 import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
+import { dropPhotoNotes } from "./photo-notes.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
 import { folderOfPictures } from "./shown-pages.ts";
 import { shrink } from "./smaller-pdf.ts";
@@ -125,6 +126,7 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   // The work may take a minute.
   await access(folderThere(path.resolve(call.cwd, call.lastWord)), constants.W_OK);
   const { pdf, unfinished, draft: word, tellUser, look, taken, ...told } = await edit(call);
+  dropPhotoNotes(pdf);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
   // A photo gets a page that is new.

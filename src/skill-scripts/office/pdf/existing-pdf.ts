@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { degrees, PDFDocument, type PDFEmbeddedPage, type PDFPage } from "pdf-lib";
 import { PASSWORD_TEXT_VARIABLE } from "../../../shared/locked-files/index.ts";
+import { copyWithoutLock } from "../../../shared/pdf-objects/index.ts";
 import { type Environment, errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 import { type Drawing, finishDrawing, startDrawing } from "./drawing.ts";
@@ -12,9 +13,7 @@ export async function readPdf(file: string, env: Environment): Promise<Buffer> {
   if (!content.includes("/Encrypt")) return content;
   const { document } = await openPdf(content, file, env[PASSWORD_TEXT_VARIABLE]);
   try {
-    // The copy of a single source has its lock too. A second one without a document adds nothing but lifts that.
-    const sources = [{ document: null }, {} as { document: null }];
-    const copy: Uint8Array | null = await document.extractPages(sources);
+    const copy = await copyWithoutLock(document);
     if (!copy) throw refusal("DAMAGED", `${file} cannot be copied without its lock.`);
     return Buffer.from(copy);
   } finally {

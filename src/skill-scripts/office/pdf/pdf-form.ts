@@ -17,6 +17,7 @@ import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts
 import { fitInto, type Picture, pictureOfText, TEXT_AS_PICTURE } from "../picture.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
+import { dropPhotoNotes } from "./photo-notes.ts";
 import { printedLabels } from "./printed-labels.ts";
 
 const PADDING = 2;
@@ -56,6 +57,7 @@ export const fillPdfForm = officeCommand(
       ...(isUnread && { note: TEXT_AS_PICTURE }),
     };
     if (call.options.flatten) form.flatten();
+    dropPhotoNotes(pdf);
     return { ...(await writeOutput(output, await pdf.save({ updateFieldAppearances: false }))), ...answer };
   },
 );

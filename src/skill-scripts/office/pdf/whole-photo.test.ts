@@ -119,6 +119,34 @@ test("a picture for a printer keeps its inks and pixels, and where it can't, tha
   expect(await edit("merge cut.jpg d.pdf")).toMatchObject({ ok: false, error: "WRONG_FORMAT" });
 });
 
+test("a PDF that is changed or added to loses what cameras have noted in its photos, and no pixel", async () => {
+  const taken = photo().withExif({ IFD3: { GPSLatitude: "52/1 30/1 0/1" } });
+  const [jpeg, bare] = [await taken.jpeg().toBuffer(), await photo().jpeg().toBuffer()];
+  const pdf = await PDFDocument.create();
+  const { context } = pdf;
+  const notes = context.register(context.flateStream('<a exif:GPSLatitude="52,30N"/>'));
+  // As some programs write them.
+  const packed = context.flateStream(jpeg, {
+    ...{ Type: "XObject", Subtype: "Image", Width: 300, Height: 200, BitsPerComponent: 8 },
+    ...{ ColorSpace: "DeviceRGB", Metadata: notes },
+  });
+  packed.dict.set(PDFName.of("Filter"), context.obj(["FlateDecode", "DCTDecode"]));
+  pdf.addPage().node.newXObject("Photo", context.register(packed));
+  const { edit, read } = desk({
+    "a.pdf": Buffer.from(await pdf.save()),
+    "stamps.json": Buffer.from('[{ "text": "Exhibit 1" }]'),
+  });
+  await edit("merge a.pdf a.pdf b.pdf");
+  await edit("stamp a.pdf stamps.json c.pdf");
+  for (const [name, count] of [
+    ["b.pdf", 2],
+    ["c.pdf", 1],
+  ] as const) {
+    const pictures = await picturesIn(read(name));
+    expect(pictures.map(({ contents }) => Buffer.compare(contents, bare))).toEqual(Array(count).fill(0));
+  }
+});
+
 test("a picture page for a printer, or a coarse one, tells how it prints", async () => {
   const drawn = photo().resize(900, 600);
   const { edit } = desk({

@@ -39,16 +39,12 @@ export async function wholePhoto(file: string): Promise<WholePhoto | null> {
     .metadata()
     .catch(() => null);
   const channels = about?.channels;
-  if (!parts?.some(({ marker }) => FRAMES.includes(marker)) || !about) return null;
+  const jpeg = withoutNotes(content);
+  if (!jpeg || !parts?.some(({ marker }) => FRAMES.includes(marker)) || !about) return null;
   if (channels !== 1 && channels !== 3 && channels !== 4) return null;
-  const isNote = (marker: number) =>
-    marker === COMMENT || (marker >> 4 === JFIF >> 4 && marker !== JFIF && marker !== ADOBE);
   const isProfiled = about.icc?.toString("latin1", 16, 20) === PROFILED[channels];
   return {
-    jpeg: Buffer.concat([
-      content.subarray(0, 2),
-      ...parts.flatMap(({ marker, part }) => (isNote(marker) ? [] : part)),
-    ]),
+    jpeg,
     stored: { width: about.width, height: about.height },
     ...about.autoOrient,
     orientation: about.orientation ?? 1,
@@ -57,6 +53,21 @@ export async function wholePhoto(file: string): Promise<WholePhoto | null> {
     profile: isProfiled ? about.icc : undefined,
     isInverted: channels === 4 && parts.some(({ marker }) => marker === ADOBE),
   };
+}
+
+const isNote = (marker: number) =>
+  marker === COMMENT || (marker >> 4 === JFIF >> 4 && marker !== JFIF && marker !== ADOBE);
+
+/** A JPEG without what stands beside its picture, such as where it was taken. Null for a damaged one. */
+export function withoutNotes(content: Buffer): Buffer | null {
+  const parts = partsOf(content);
+  return (
+    parts &&
+    Buffer.concat([
+      content.subarray(0, 2),
+      ...parts.flatMap(({ marker, part }) => (isNote(marker) ? [] : part)),
+    ])
+  );
 }
 
 /** Up to the end of the picture, behind which a phone may put a film. Null without an end. */
