@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { createInterface } from "node:readline";
+import { withLocalTimes } from "../../shared/calendar/index.ts";
 import type { FileContents } from "../../shared/channels/index.ts";
 import { LOCKED_FILE, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
@@ -180,7 +181,7 @@ export async function readEveryPart(
   if (!read.ok)
     return { text: "", isUnread: documentFormatOf(filePath) !== null && read.error !== "EMPTY_CONTENT" };
   const isRead = !read.unread || read.isUnreadTyped === true;
-  return { text: everyPartOf(read.text, bytes), isUnread: !isRead };
+  return { text: everyPartOf(withLocalTimes(read.text), bytes), isUnread: !isRead };
 }
 
 /** Each picture takes a processor, and a mail may bring thirty. */
@@ -198,7 +199,9 @@ function tellPacked(read: ExtractedText, bytes: number) {
   const files: readonly PackedFile<PackedText>[] = read.ok ? JSON.parse(read.text) : [];
   const isUnread = !read.ok || files.some(({ found }) => found === null || found.isUnread);
   if (files.every(({ found }) => (found?.text ?? null) === null)) return { text: "", isUnread };
-  const texts = files.map(({ name, found }) => `## In the archive: ${name}\n\n${found?.text ?? NOT_READ}`);
+  const texts = files.map(
+    ({ name, found }) => `## In the archive: ${name}\n\n${withLocalTimes(found?.text ?? NOT_READ)}`,
+  );
   const shares = sharesOf(
     texts.map((text) => Buffer.byteLength(text)),
     bytes,

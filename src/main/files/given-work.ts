@@ -8,6 +8,7 @@ import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { lstat, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { withLocalTimes } from "../../shared/calendar/index.ts";
 import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { type CopiedFile, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { distinct, firstUnits } from "../../shared/values/index.ts";
@@ -694,5 +695,5 @@ async function textOfEarlier(place: string, content: Uint8Array): Promise<readon
 export async function textOf(place: string, mostChars = Infinity): Promise<string> {
   const stats = await lstat(place).catch(() => null);
   const text = stats?.isFile() ? await readText({ place, stats }).catch(() => "") : "";
-  return firstUnits(text.replaceAll("\f", "\n").trim(), mostChars);
+  return firstUnits(withLocalTimes(text.replaceAll("\f", "\n").trim()), mostChars);
 }

@@ -1,5 +1,5 @@
 import { afterAll, expect, it, vi } from "vitest";
-import { readCalendar, tellEntry } from "./index.ts";
+import { readCalendar, tellEntry, withLocalTimes } from "./index.ts";
 
 vi.stubEnv("TZ", "Europe/Berlin");
 afterAll(() => vi.unstubAllEnvs());
@@ -27,6 +27,26 @@ it.each([
   [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270114"], "Wed, January 13, 2027"],
   [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270116"], "Wed, January 13 – Fri, January 15, 2027"],
 ])("%j is told by the reader's clock", (times, time) => expect(told(...times)).toEqual([time]));
+
+it("gives a model the times of an invitation as the reader's clock shows them", () => {
+  const file = (...times: string[]) => ["BEGIN:VCALENDAR", ...times, "SUMMARY:Talk"].join("\n");
+  expect(
+    withLocalTimes(
+      file(
+        "DTSTART:20270113T090000Z",
+        "DTEND;TZID=America/New_York:20270113T050000",
+        "DTEND;TZID=Head Office:20270113T110000",
+      ),
+    ),
+  ).toBe(
+    file(
+      "DTSTART:2027-01-13T10:00:00+01:00, Wednesday",
+      "DTEND;TZID=America/New_York:20270113T050000 = 2027-01-13T11:00:00+01:00, Wednesday",
+      "DTEND;TZID=Head Office:20270113T110000",
+    ),
+  );
+  expect(withLocalTimes("Log of 20270113T090000Z")).toBe("Log of 20270113T090000Z");
+});
 
 it("knows an answer to an invitation from the invitation", () => {
   const answerIn = (method: string, status: string) =>

@@ -1,6 +1,6 @@
 /* Calendar files (iCalendar, RFC 5545), as mails bring them. */
 import { oneLine } from "../values/index.ts";
-import { instantIn } from "./local-time.ts";
+import { instantIn, localTimeOf } from "./local-time.ts";
 
 /**
  * Its times are in ISO 8601: instants, days for what takes whole ones, or what any reader's clock shows. `zone` names the clock
@@ -31,6 +31,8 @@ export interface Calendar {
   readonly entries: readonly CalendarEntry[];
 }
 
+const ZONE = /;TZID=(?:"([^"]*)"|([^":;]*))/i;
+
 interface Property {
   readonly value: string;
   readonly zone: string;
@@ -59,7 +61,7 @@ export function readCalendar(text: string): Calendar | null {
     else if (name === "METHOD" && open.length === 1) method = /^[\w-]+/.exec(value)?.[0].toUpperCase() ?? "";
     // Its reminders have a text and a length of their own.
     else if (open.at(-1) === "VEVENT") {
-      const zone = /;TZID=(?:"([^"]*)"|([^";]*))/i.exec(parameters);
+      const zone = ZONE.exec(parameters);
       const status = /;PARTSTAT="?([\w-]+)/i.exec(parameters)?.[1]?.toUpperCase() ?? "";
       events.at(-1)?.set(name, { value, zone: zone?.[1] ?? zone?.[2] ?? "", status });
     }
@@ -100,6 +102,26 @@ function timeIn(
   if (!time || utc || !zone) return { start };
   const instant = instantIn(zone, start);
   return instant ? { start: instant.toISOString() } : { start, zone };
+}
+
+const WRITTEN_TIME = /\b\d{8}T\d{6}Z?(?!\w)/g;
+
+/**
+ * The file's text as a model is to hold it against others, which would take "T090000Z" for nine o'clock: with its times by this machine's
+ * clock. Any other text stays as it is.
+ */
+export function withLocalTimes(text: string): string {
+  if (!/^\s*BEGIN:VCALENDAR/i.test(text)) return text;
+  const lines = calendarLines(text).map((line) => {
+    const [, quoted, zone = quoted ?? ""] = ZONE.exec(line) ?? [];
+    return line.replace(WRITTEN_TIME, (time) => {
+      const { start = "" } = timeIn({ value: time, zone }) ?? {};
+      if (!start.endsWith("Z")) return time;
+      const local = localTimeOf(Date.parse(start));
+      return zone ? `${time} = ${local}` : local;
+    });
+  });
+  return lines.join("\n");
 }
 
 const DAY_MS = 24 * 60 * 60 * 1000;

@@ -6,6 +6,7 @@ export {
   calendarLines,
   readCalendar,
   tellEntry,
+  withLocalTimes,
 } from "./entries.ts";
 export { localDay, localTimeOf, mailTime, wallClockOf } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
