@@ -14,9 +14,11 @@ import { hasReversedLetter } from "./look.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
+import { setChineseNumerals } from "./sheets/chinese-numerals.ts";
 import { endLinesWithPoints } from "./sheets/ends-of-lines.ts";
 import { setLanguageOfDates } from "./sheets/language-of-dates.ts";
 import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
+import { showPicturesInCells } from "./sheets/pictures-in-cells.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
@@ -199,9 +201,16 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };
 }
 
+/** Each program takes dates and numbers in words in its own way. */
+async function setFormats(workbook: OfficePackage) {
+  const { language, isChanged } = await setLanguageOfDates(workbook);
+  const hasNumerals = language !== undefined && (await setChineseNumerals(workbook));
+  return { language, isChanged: isChanged || hasNumerals };
+}
+
 async function workbookForOthers(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
-  const dates = file && (await setLanguageOfDates(file).catch(() => null));
+  const dates = file && (await setFormats(file).catch(() => null));
   if (!file || !dates?.isChanged) return { content, language: dates?.language };
   return { content: await file.save({ isPacked: false }), language: dates.language };
 }
@@ -270,7 +279,8 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const isFixed = file !== null && (await fixHeadsAndFoots(file).catch(() => false));
   const isTurned = file !== null && (await turnArabicNumbers(file));
   const isShortened = file !== null && (await endLinesWithPoints(file).catch(() => false));
-  const dates = file && (await setLanguageOfDates(file).catch(() => null));
+  const hasPictures = file !== null && (await showPicturesInCells(file).catch(() => false));
+  const dates = file && (await setFormats(file).catch(() => null));
   const language = dates?.language;
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
   const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
@@ -278,7 +288,7 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
       file?.write(charts[index] ?? "", withGaps(xml));
-  else if (![isSet, isRestyled, isFixed, isTurned, isShortened, dates?.isChanged].includes(true))
+  else if (![isSet, isRestyled, isFixed, isTurned, isShortened, hasPictures, dates?.isChanged].includes(true))
     return { content, language };
   return { content: (await file?.save({ isPacked: false })) ?? content, language };
 }
