@@ -126,6 +126,15 @@ test("columns to fill in by hand are as wide as each other, whatever their headi
   expect(Math.min(...crowded.letters)).toBeGreaterThan(3);
 });
 
+test("a table to fill has legible letters and even columns, however long the names of its places are", async () => {
+  const header = ["书名", "出版时间", "原价（元）", "赔偿标准", "赔偿（元）", "逾期费（元）"];
+  const places = (name: string) => header.map((_, index) => `{{${name}${index}}}`);
+  const { scale, letters } = await tableWith("", header, places("items.standard_of_compensation"));
+  expect(await tableWith("", header, places("i"))).toEqual({ scale, letters });
+  expect(scale).toBeGreaterThan(0.75);
+  expect(Math.min(...letters)).toBeGreaterThan(4);
+});
+
 test("a text says how wide the columns of a table are, such as those of weekdays", async () => {
   const table = "| 节 | 周一 | 周二 |\n|-|-|-|\n| 1 | 微观经济学（二教305） | 体育 |";
   const { blocks } = await manuscriptOf(`<!-- widths: 1 2 2 -->\n${table}\n\n${table}`, "a.md", ".");

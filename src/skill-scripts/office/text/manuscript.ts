@@ -1103,6 +1103,9 @@ function fittedColumns(
 }
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
+/** Its name doesn't tell how long the text will be. */
+const PLACE_TO_FILL = /\{\{[^{}]*\}\}/g;
+const USUAL_ENTRY = "1,000.00";
 
 /** All with the same header, or else with the same first word or any time there, such as those of the days in a diary. */
 function kindOf({ rows, hasHeader }: TableBlock): string {
@@ -1126,13 +1129,15 @@ function fitOfKind(
   rows: TableBlock["rows"],
   { size, width, tables }: Pick<Manuscript, "size" | "tables"> & { readonly width: number },
 ) {
-  const texts = rows.map((row) =>
-    row.map((spans) =>
-      spans.some(({ picture, oldPicture }) => picture || oldPicture)
-        ? AS_WIDE_AS_A_PICTURE
-        : plainText(spans),
-    ),
-  );
+  const textsWith = (place: string) =>
+    rows.map((row) =>
+      row.map((spans) =>
+        spans.some(({ picture, oldPicture }) => picture || oldPicture)
+          ? AS_WIDE_AS_A_PICTURE
+          : plainText(spans).replace(PLACE_TO_FILL, place),
+      ),
+    );
+  const texts = textsWith(USUAL_ENTRY);
   const padding = CELL_PADDING_POINTS.across;
   const usual = hasHeader ? tableScale({ tables }) : 1;
   const largest = { letters: size * usual, width, padding };
@@ -1145,7 +1150,12 @@ function fitOfKind(
   const canGiveWay = !rows.flat(2).some(({ formula }) => formula);
   const { shares, ...fit } = fittedColumns({ texts, room, needs, canGiveWay });
   const scale = usual * (room.letters / largest.letters) * fit.scale;
-  return { texts, shares, scale, room: { ...room, letters: size * scale, padding: fit.padding } };
+  return {
+    texts: textsWith(""),
+    shares,
+    scale,
+    room: { ...room, letters: size * scale, padding: fit.padding },
+  };
 }
 
 /**
