@@ -1031,6 +1031,48 @@ it.each(["has read the private file", "only knows a name in it"])(
   },
 );
 
+it("judges a file once there is a network, though an earlier look at it ended while it was judged again in vain", async () => {
+  const folder = realPathOf(path.join(dataFolderForTest(), "home", "School"));
+  mkdirSync(folder, { recursive: true });
+  const write = (name: string, text: string) => {
+    writeFileSync(path.join(folder, name), text);
+    return path.join(folder, name);
+  };
+  const loans = write("Loans.csv", "name,loan\nMona Ali,250\nSalem Haddad,400\n");
+  write(".ignore", "# private\nLoans.csv\n");
+  await look(folder);
+  await copyForConversation(folder, loans, "here");
+  const [keys, plan] = [write("keys.md", "Mona Ali has key 3"), write("plan.md", "Salem Haddad has room 4")];
+  const workOn = (place: string, work: Pick<EndedWork, "judge" | "isAnswering">): EndedWork => ({
+    ...{ ...NO_WORK, ...work, describeCalls: () => "write" },
+    ...{ files: [{ place, isNew: true }], hasWritten: (file) => file === place },
+  });
+  const readKeys = () => untilJudged(folder, [keys], "new");
+  let isOnline = false;
+  let reading: Promise<void> | undefined;
+  const looking: Promise<void> = lookForPrivateCopies(
+    folder,
+    workOn(keys, {
+      judge: async () => (isOnline ? [false, false] : null),
+      isAnswering: async () => reading !== undefined && looking.then(() => false),
+    }),
+    workOn(plan, {
+      async judge() {
+        reading ??= readKeys();
+        return [false, false];
+      },
+      isAnswering: async () => true,
+    }),
+  );
+  await looking;
+  await reading;
+  const isClosed = () => findPrivatePlaces(folder, "new").places.includes(keys);
+  expect(isClosed()).toBe(true);
+  isOnline = true;
+  await readKeys();
+  expect(isClosed()).toBe(false);
+});
+
 it("asks about a new paper that names somebody whose file is private, though its conversation has never read that", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Practice");
   const at = (name: string) => path.join(folder, name);

@@ -285,10 +285,12 @@ function judgeEnded(workspace: string, ended: readonly EndedWork[]): Promise<voi
 const postponed = new Map<EndedWork, string>();
 
 function judgeAll(workspace: string, ended: readonly EndedWork[]): Promise<void> {
-  const judging = Promise.resolve()
+  const judging: Promise<void> = Promise.resolve()
     .then(() => judgeInOrder(workspace, ended))
     .finally(() => {
-      for (const work of ended) if (!postponed.has(work)) unjudged.delete(work);
+      // Some may be judged again by now.
+      for (const work of ended)
+        if (unjudged.get(work) === judging && !postponed.has(work)) unjudged.delete(work);
     });
   for (const work of ended) unjudged.set(work, judging);
   return judging;
