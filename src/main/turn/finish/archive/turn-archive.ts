@@ -237,12 +237,17 @@ export function earlierWorkOn(
     const { tools = [], fileChanges = [], user = null } = record ?? {};
     return turnId && tools.length > 0 ? { turnId, tools, fileChanges, user } : [];
   });
-  const changed = files.map((file) => {
-    const isIt = ({ filePath, status }: FileChange) => status !== "deleted" && realPathOf(filePath) === file;
-    const turn = turns.findLast(({ fileChanges }) => fileChanges.some(isIt));
-    const change = turn?.fileChanges.findLast(isIt) ?? { filePath: file, status: "added" as const };
-    return { turn: turn ?? turns.at(-1), change };
-  });
+  const lastChanges = new Map(
+    turns.flatMap((turn) =>
+      turn.fileChanges
+        .filter(({ status }) => status !== "deleted")
+        .map((change) => [realPathOf(change.filePath), { turn, change }] as const),
+    ),
+  );
+  const changed = files.map(
+    (file) =>
+      lastChanges.get(file) ?? { turn: turns.at(-1), change: { filePath: file, status: "added" as const } },
+  );
   return turns.flatMap((turn) => {
     const fileChanges = changed.flatMap((one) => (one.turn === turn ? one.change : []));
     return fileChanges.length > 0 ? endedWorkOf(services, sessionId, { ...turn, fileChanges }) : [];
