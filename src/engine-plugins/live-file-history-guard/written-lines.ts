@@ -151,11 +151,14 @@ export function finderIn(outputs: readonly string[]): (lines: readonly string[])
   let texts: readonly string[] | undefined;
   return (lines) => {
     // A number or a name by itself may be from anywhere.
-    const first = lines.slice(0, FIRST_LINES).filter((line) => wordsIn(line).length > 1);
+    const first = lines
+      .slice(0, FIRST_LINES)
+      .filter((line) => wordsIn(line).length > 1)
+      .map(flat);
     if (first.length === 0) return -1;
     texts ??= outputs.map(flat);
     return texts.findLastIndex(
-      (text) => first.filter((line) => text.includes(flat(line))).length > first.length / 2,
+      (text) => first.filter((line) => text.includes(line)).length > first.length / 2,
     );
   };
 }
