@@ -234,7 +234,7 @@ export class CommandChanges {
     const { movedFrom: from = file } = last?.entry ?? {};
     const facts =
       last && (!last.entry.movedFrom || isEditedMove(last))
-        ? { ...factsOf(last), toolId, before: last.original?.content }
+        ? { ...factsOf(last), toolId, movedFrom: undefined, before: last.original?.content }
         : {
             ...{ turnId, toolId, original: null, originalDigest: digestOf(found) },
             ...{ accepted: undefined, before: found },

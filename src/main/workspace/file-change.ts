@@ -139,15 +139,16 @@ export const endsConflict = ({ diff }: Pick<Left, "diff">): boolean =>
   );
 
 /** What stays the same when more is known of a change. */
-export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
-  const { location, original, originalDigest, rewritten } = change;
-  const { turnId, firstTurnId, toolId, hasOthersLines } = entry;
+export function factsOf(change: Change): Omit<ChangeFacts, "before" | "after"> {
+  const { entry, location, original, originalDigest, rewritten } = change;
+  const { turnId, firstTurnId, toolId, hasOthersLines, movedFrom } = entry;
   const accepted = rewritten ?? change.accepted;
   const userWork = rewritten ? "between" : entry.userWork;
   const named = { turnId, ...(firstTurnId && { firstTurnId }), toolId, ...(userWork && { userWork }) };
   return {
     ...named,
     ...(hasOthersLines && { hasOthersLines }),
+    ...(isEditedMove(change) && { movedFrom }),
     location,
     original,
     originalDigest,

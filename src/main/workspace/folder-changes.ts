@@ -210,6 +210,7 @@ export class FolderChanges {
         isUnknown,
         isRecorded: (location) => known.has(location),
         isUntouched: (location) => !hasOthersWord(this.#changeAt(sessionId, turnId, location)),
+        isKnownMove: (from, to) => this.#changeAt(sessionId, turnId, to)?.entry.movedFrom === from,
         noteBack,
         compareAgain,
         callOf,

@@ -135,6 +135,8 @@ export interface Search extends EndedWork {
   isRecorded(location: string): boolean;
   /** Whether that can be recorded anew: the user has neither judged it nor written there. */
   isUntouched?(location: string): boolean;
+  /** Whether the turn has a change already that tells of both names. */
+  isKnownMove?(from: string, to: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere" | "movedTo">): ChangingCall | null | undefined;
   /** Whether the call speaks of the file, or a command that ran with it. */
@@ -171,6 +173,7 @@ export async function findChangedFiles(
     isOwnTime = () => false,
     isRecorded,
     isUntouched = () => false,
+    isKnownMove = () => false,
     callOf,
     isNamed,
     isInOthersHands = () => false,
@@ -186,14 +189,17 @@ export async function findChangedFiles(
   if (!revision) return 0;
   const touched: (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[] = [];
   const time = isRunning ? work.calls[0]?.startedAt : undefined;
-  const mayBePaired = (file: string) => {
-    const location = path.join(folder, file);
-    return isRecorded(location) ? !isRunning && isUntouched(location) : isUnknown(location);
-  };
+  const isKnown = (from: string, to: string) => isKnownMove(path.join(folder, from), path.join(folder, to));
+  const mayBePaired = (from: string, to: string) =>
+    isKnown(from, to) ||
+    [from, to].every((file) => {
+      const location = path.join(folder, file);
+      return isRecorded(location) ? !isRunning && isUntouched(location) : isUnknown(location);
+    });
   const differing = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
   for (const { path: place, heldAs, isRenamedByGit } of differing)
     if (heldAs && isRenamedByGit && !isRunning) follow?.(path.join(folder, heldAs), path.join(folder, place));
-  const different = withRenamed(differing, { revision, names, mayBePaired });
+  const different = withRenamed(differing, { revision, mayBePaired });
   const byPlace = new Map(different.map((file) => [file.path, file]));
   const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
   const answers = new Map<TouchedFile, ReturnType<Search["callOf"]>>();
@@ -210,17 +216,18 @@ export async function findChangedFiles(
   /** A tool that names its file is none of the calls, and one of these has given that its other name. */
   const callForRecorded = (file: TouchedFile, other: TouchedFile | undefined) =>
     callFor(file) ?? (other && callFor(other)) ?? work.calls.at(-1);
+  const isPaired = (file: TouchedFile) => isOwnRename(file) || isOwnRename(byPlace.get(file.movedTo ?? ""));
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
-    const isPaired = isOwnRename(file) || isOwnRename(byPlace.get(file.movedTo ?? ""));
-    const isAnew = isPaired && isRecorded(location);
+    const isKnownPair = isPaired(file) && isKnown(file.heldAs ?? file.path, file.movedTo ?? file.path);
+    const isAnew = isPaired(file) && isRecorded(location) && !isKnownPair;
     if (!(isAnew || isUnknown(location)) || file.inGit === "brought") continue;
     // What only has another place was there before the turn, so it is no new file, and nothing is gone. One answer holds for
     // both places: half of a move that is taken back leaves the user with two files, or with none.
     const other = file.wasThere ? byPlace.get(file.movedTo ?? "") : movedHere.get(file.path);
     if (other && !isRecorded(path.join(folder, other.path)) && !callFor(other)) continue;
-    const call = isAnew ? callForRecorded(file, other) : callFor(file);
+    const call = isAnew || isKnownPair ? callForRecorded(file, other) : callFor(file);
     if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, call });
   }
@@ -343,8 +350,8 @@ export async function findChangedFiles(
     // A new file that a call speaks of is that call's.
     const perhapsUsers = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
     const userWork = isUnclear ? "unclear" : perhapsUsers;
-    const mayWait = isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES);
-    // What comes back from a stash does so while no call runs.
+    // The user may go on under the new name. What comes back from a stash does so while no call runs.
+    const mayWait = !isPaired(file) && (isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES));
     if (isRunning && mayWait && !file.readWhole) continue;
     found += 1;
     if (!isMoved || isEdited) bytes += (before?.length ?? 0) + (after?.length ?? 0);
@@ -414,27 +421,22 @@ async function markChanges(
 const isOwnRename = (file: TouchedFile | undefined): boolean => file?.heldAs !== undefined && !file.wasThere;
 
 /**
- * Where no call names the new name of a file or folder, the user has given it that, or git, and only what was written there is
- * left: it goes back where it stands now. Otherwise both names are those of one moved file.
+ * Where a file or folder got its new name while no command ran, the user has given it that, and else git may have. Only what was
+ * written there is left then: it goes back where it stands now. Otherwise both names are those of one moved file.
  */
 function withRenamed(
   files: readonly TouchedFile[],
-  {
-    revision,
-    names,
-    mayBePaired,
-  }: { readonly revision: string; mayBePaired(file: string): boolean } & Pick<EndedWork, "names">,
+  { revision, mayBePaired }: { readonly revision: string; mayBePaired(from: string, to: string): boolean },
 ): readonly TouchedFile[] {
   const written = new Set(
     files.filter(
-      ({ path: place, heldAs, isRenamedByGit }) =>
-        heldAs && (isRenamedByGit || !names(newNameIn(heldAs, place))),
+      ({ heldAs, isRenamedByGit, isRenamedBetween }) => heldAs && (isRenamedByGit || isRenamedBetween),
     ),
   );
   const own = new Map(
     files.flatMap((file) => {
       const { path: place, heldAs } = file;
-      return heldAs && !written.has(file) && [place, heldAs].every(mayBePaired) ? [[heldAs, place]] : [];
+      return heldAs && !written.has(file) && mayBePaired(heldAs, place) ? [[heldAs, place]] : [];
     }),
   );
   const inFolders = [...written].filter(
@@ -454,17 +456,6 @@ function withRenamed(
     if (heldAs && written.has(file)) return { ...file, wasThere: true, isKept: true, copy };
     return heldAs && own.has(heldAs) ? { ...file, copy } : { ...file, heldAs: undefined };
   });
-}
-
-/** The last part of the path that is another one. */
-function newNameIn(from: string, to: string): string {
-  const former = from.split("/").reverse();
-  return (
-    to
-      .split("/")
-      .reverse()
-      .find((name, index) => name !== former[index]) ?? ""
-  );
 }
 
 /** Many of one kind count when the turn's calls speak of them, each by its name or all as in `*.csv`. */

@@ -178,6 +178,10 @@ it("keeps an earlier task's work where it is after a look at a branch with anoth
 it.each<[string, Parameters<typeof turn>[1][]]>([
   ["in one command", [`git mv runbook.md quay.md; ${halted}`]],
   [
+    "in a loop that computes its name",
+    [`for n in qu; do git mv runbook.md "$n"ay.md; ${halted.replace("quay", '"$n"ay')}; done`],
+  ],
+  [
     "by a tool after the move",
     ["mv runbook.md quay.md", { file: "quay.md", text: text({ [rows[1] ?? ""]: "Halt the loader." }, mine) }],
   ],
@@ -211,6 +215,34 @@ it.each<[string, Parameters<typeof turn>[1][]]>([
   await revert();
   expect([read("quay.md"), trashed]).toEqual([null, []]);
   expect(read("runbook.md")).toBe(`Mine too.\n${text({ "Look at the log.": "Read the log." }, mine)}`);
+});
+
+it.each([
+  ["before it has edited it", "true", halted],
+  ["and before it edits all such files", "true", halted.replace("quay", "*")],
+  ["after it has edited it", halted.replace("quay", "runbook"), "true"],
+])("leaves a file under the name that the user has given it while a task runs, %s", async (_, one, next) => {
+  const rename = async () => {
+    sh("mv runbook.md quay.md");
+    // What happens within a second of a command may be the command's.
+    await pause(1100);
+  };
+  await turn("t1", one, rename, next);
+  expect(listed()).toEqual([["quay.md", "", 1, 1]]);
+  await rejectAll();
+  expect([read("quay.md"), read("runbook.md")]).toEqual([text(), null]);
+});
+
+it("gives a file its old name back with what the user has written there while the task went on", async () => {
+  const write = async () => {
+    put("quay.md", `${read("quay.md")}${mine}\n`);
+    put("new.md", "Mine.\n");
+    await pause(1100);
+  };
+  await turn("t1", `git mv runbook.md quay.md; ${halted}`, () => pause(1100), write, "true");
+  expect(listed()).toEqual([["quay.md", "runbook.md", 1, 1]]);
+  await rejectAll();
+  expect(["quay.md", "runbook.md", "new.md"].map(read)).toEqual([null, text({}, mine), "Mine.\n"]);
 });
 
 it("rejects a renamed and edited file whole after a restart, and leaves it where its old name is taken", async () => {

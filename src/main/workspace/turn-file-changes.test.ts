@@ -1416,10 +1416,8 @@ it.each(["letters 2027", "post/letters"])(
     await pause(20);
     const renew = (one: string) => put(`letters/${one}`, `PK\0 ${one}, call 14`);
     const first = await run("first", "t1", () => renew("a.docx"));
-    const second = await run("second", "t1", () => {
-      for (const one of names.slice(1, 3)) renew(one);
-      renameSync(at("letters"), at(name));
-    });
+    const second = await run("second", "t1", () => names.slice(1, 3).forEach(renew));
+    renameSync(at("letters"), at(name));
     const calls = [...first.calls, ...second.calls];
     const work = { turnId: "t1", baseline: () => baseline, calls, names: () => false };
     await changes.takeFolderChanges("s1", work);

@@ -66,6 +66,8 @@ export interface TouchedFile extends Brought {
   readonly heldAs?: string | undefined;
   /** Git has given it that name itself, as with a pull: nobody here has. */
   readonly isRenamedByGit?: boolean;
+  /** It got that name while no command ran: the user has given it. */
+  readonly isRenamedBetween?: boolean;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
   /** The version with what the user had made of the file, where the turn has found it without that. */

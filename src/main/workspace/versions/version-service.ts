@@ -67,7 +67,7 @@ import {
   withoutPrivate,
 } from "./lost-files.ts";
 import { findMadeAnew } from "./made-anew.ts";
-import { findMoved, pairNames } from "./moved-files.ts";
+import { pairNames } from "./moved-files.ts";
 import { readPlace, withFoldersMoved } from "./moved-folders.ts";
 import { type FindTurnsWork, NO_TURNS } from "./open-work.ts";
 import { findOutside, type PlacesOutside } from "./outside-files.ts";
@@ -213,6 +213,10 @@ interface Workspace {
   readonly sent: Map<string, Promise<SentWork>[]>;
   /** When a command ended last, by the steady clock. */
   commandEndedAt: number;
+  /** The files that have gone from their places, and whether that was while no command ran. */
+  readonly gone: Map<string, { readonly isBetween: boolean }>;
+  /** When it was last looked which these are, by the same clock. */
+  goneKnownAt: number;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
   read: readonly { readonly id: string; readonly files: StoredFiles }[];
   /** The dates of the files that went back last. */
@@ -1386,7 +1390,7 @@ export class WorkspaceVersionService {
       if (!baseline || !revision) return;
       const { found, written } = baseline;
       const touched = await store.touchedSince(revision);
-      const present = await examineFiles(root, touched);
+      const present = await examineTouched(workspace, touched);
       const texts: FoundTexts = { files: await readTexts(present), at: Date.now(), revision };
       baseline.texts = [...baseline.texts, texts].slice(-MOST_LISTINGS);
       if (!store.saveBeside) return;
@@ -1399,9 +1403,10 @@ export class WorkspaceVersionService {
       const theirs = othersOf(files.filter(({ relative, changedAt }) => written.get(relative) !== changedAt));
       if (theirs.length === 0) return;
       // With the new place of a moved file alone, the old one would be left to the turn, as deleted by it.
-      const moved =
-        hasRun && (await findMoved(store, root, touched, (await filesIn(workspace, store, revision)).stored));
-      const newPlaces = new Set(moved ? moved.values() : []);
+      const { stored } = await filesIn(workspace, store, revision);
+      const then = { id: revision, stored, savedAt: found.capturedAt };
+      const names = hasRun && (await pairNames(store, root, touched, then, new Map()));
+      const newPlaces = new Set(names ? [...names.moved.values(), ...names.renamed.keys()] : []);
       const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
       if (others.length === 0) return;
       const paths = others.map(({ relative }) => relative);
@@ -1643,8 +1648,8 @@ export class WorkspaceVersionService {
       const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
         (file) => !isOnlyWhileOpen(file),
       );
-      const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
-      if (time && !(await examineFiles(root, all)).some(hasChanged)) return [];
+      const present = await examineTouched(workspace, all);
+      if (time && !present.some(({ changedAt }) => changedAt >= time - CLOCK_STEP_MS)) return [];
       const { stored, leftOut, inHistory } = await filesIn(workspace, store, revision);
       const touched = await withoutSecondNames(root, all, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
@@ -1696,7 +1701,9 @@ export class WorkspaceVersionService {
         const facts = { isKept, wasThere, movedTo: moved.get(one), isBack: false, ...known };
         const over = passedOver.get(one);
         const saved = over ? { readPassedOver: readSaved(one, over) } : {};
-        const names = { heldAs: byGit.get(one) ?? renamed.get(one), isRenamedByGit: byGit.has(one) };
+        const heldAs = byGit.get(one) ?? renamed.get(one);
+        const isRenamedBetween = workspace.gone.get(heldAs ?? "")?.isBetween === true;
+        const names = { heldAs, isRenamedByGit: byGit.has(one), isRenamedBetween };
         return { path: one, ...facts, ...names, readWhole, ...brought.get(one), ...saved };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
@@ -2277,6 +2284,8 @@ export class WorkspaceVersionService {
       pushes: new Set(),
       sent: new Map(),
       commandEndedAt: Number.POSITIVE_INFINITY,
+      gone: new Map(),
+      goneKnownAt: 0,
       read: [],
       dates: null,
     };
@@ -2367,6 +2376,18 @@ async function copySaved(
   }
   const names = new Set(files.filter(isCopied).map(({ relative }) => relative));
   return saved.revision && names.size > 0 ? { id: saved.revision, files: names } : undefined;
+}
+
+/** Those of the files that are there. Notes of the others whether a command can have taken them away since the last look. */
+async function examineTouched(workspace: Workspace, files: readonly string[]): Promise<ProtectedFile[]> {
+  const { root, gone, goneKnownAt, commandEndedAt, commandTimes } = workspace;
+  const isBetween = goneKnownAt > commandEndedAt && !commandTimes.areRunning();
+  workspace.goneKnownAt = performance.now();
+  const examined = await examineFiles(root, distinct([...files, ...gone.keys()]));
+  const present = new Map(examined.map((file) => [file.relative, file]));
+  for (const file of present.keys()) gone.delete(file);
+  for (const file of files) if (!present.has(file) && !gone.has(file)) gone.set(file, { isBetween });
+  return files.flatMap((file) => present.get(file) ?? []);
 }
 
 /** Those of the paths where nothing stands any more. */
