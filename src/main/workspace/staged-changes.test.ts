@@ -1926,6 +1926,30 @@ describe("a commit that takes in the user's work", () => {
     );
   });
 
+  it("makes a push say that it has the user's work only once their line of a file is in it", async () => {
+    const [users, both] = ["Mine.\n", `Mine.\n${numberedLines(9)}Scan first.\n`];
+    put("price.ts", numberedLines(9));
+    git("commit", "-qam", "lines");
+    await moment();
+    put("price.ts", users + numberedLines(9));
+    await begin();
+    await run(() => put("price.ts", both));
+    await begin();
+    const asked = { sessionId: "s2", turnId: "t2", turnStartedAt, folder };
+    const push = { place: at("."), revisions: ["HEAD"], mayCommit: false };
+    const sent = async () => (await changes.findUnsent(asked, [push])).committed;
+    const leaveOut = () => {
+      put("price.ts", both.replace(users, ""));
+      git("add", "price.ts");
+      put("price.ts", both);
+      git("commit", "-qm", "Scan");
+    };
+    await run(leaveOut, "t2", "s2");
+    expect(await sent()).toEqual([]);
+    await run(() => git("commit", "-qam", "Rest"), "t2", "s2");
+    expect(await sent()).toEqual(["price.ts"]);
+  });
+
   it("is told of each of several commits", async () => {
     put("mine.ts", "mine.ts 12\nhalf done\n");
     put("draft.ts", "a draft\n");

@@ -47,6 +47,8 @@ interface OpenWork extends OpenFile {
   readonly changes?: readonly OthersChange[];
   /** Turns of other conversations have made all of it. Undefined where the lines don't tell. */
   readonly isTurns: boolean | undefined;
+  /** What the commit has, with the work of all conversations alone. Undefined where there is none, or the lines don't tell. */
+  readonly withTurns?: Buffer | undefined;
 }
 
 export interface TurnsSources {
@@ -124,9 +126,11 @@ export async function findOpenWork(
     const states = statesOf(own, made, isWhole);
     const ownWork = ownWorkOn(committed, states);
     if (ownWork?.equals(made)) continue;
-    const isTurns =
-      own.length < all.length ? ownWorkOn(committed, statesOf(all, made, isWhole))?.equals(made) : false;
-    open.set(file, { ...one, from: ownWork ?? null, changes: changesOfOthers(committed, states), isTurns });
+    const hasOthers = own.length < all.length;
+    const withTurns = hasOthers ? ownWorkOn(committed, statesOf(all, made, isWhole)) : undefined;
+    const isTurns = hasOthers ? withTurns?.equals(made) : false;
+    const changes = changesOfOthers(committed, states);
+    open.set(file, { ...one, from: ownWork ?? null, changes, isTurns, withTurns });
   }
   return open;
 }

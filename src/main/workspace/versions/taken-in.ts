@@ -141,6 +141,8 @@ interface Step {
   readonly changes?: readonly OthersChange[] | undefined;
   /** Made by turns of other conversations. */
   readonly isTurns?: boolean | undefined;
+  /** What it would be with the work of turns alone, where somebody else has a part in it. */
+  readonly withTurns?: string | undefined;
 }
 
 /** The ids of a file's contents. */
@@ -194,9 +196,9 @@ export async function findTakenIn(
     const findCommitted = (places: readonly string[]) =>
       repository.idsAt(places.map((place) => (begunAt ? `${begunAt}:${nameOf(place)}` : "")));
     const open = [...(await findOpenWork(found ?? NO_TURNS, repository, files, findCommitted)).values()];
-    const steps = await mapFew(open, async ({ file, made, committed, from, ...rest }) => {
+    const steps = await mapFew(open, async ({ file, made, committed, from, withTurns, ...rest }) => {
       const step: Step = { made, from: from === undefined ? committed : from && (await idOf(from)), ...rest };
-      return [file, step] as const;
+      return [file, { ...step, withTurns: withTurns && (await idOf(withTurns)) }] as const;
     });
     return new Map(steps);
   };
@@ -245,7 +247,16 @@ export async function findTakenIn(
     await nextRound();
     const { file } = one;
     const indexed = inIndex.get(file);
-    const steps = all.flatMap((step) => {
+    const had = hadOf[index] ?? [];
+    const read = () => readPresent(file);
+    // Of what several have open in a file, the commit may have the turns' part alone.
+    const isWithoutUsers = async ({ made, withTurns, isTurns }: Step) => {
+      if (withTurns === undefined || isTurns) return isTurns;
+      const users = { ...one, had, steps: [{ made, from: withTurns }] };
+      return (await takeOut(contents, users, read)).without === "nothing" || isTurns;
+    };
+    const told = await mapFew(all, async (step) => ({ ...step, isTurns: await isWithoutUsers(step) }));
+    const steps = told.flatMap((step) => {
       const content = contents.get(step.made);
       const base = step.from === "" ? null : contents.get(step.from ?? "unknown");
       const whose = content && !indexed ? found?.whoseIs(file, content, base) : undefined;
@@ -253,8 +264,7 @@ export async function findTakenIn(
       const isOfConversation = whose === "another conversation's" || step.isTurns === true;
       return whose === "own" && !secret.has(file) ? [] : { ...step, isOfConversation };
     });
-    const had = hadOf[index] ?? [];
-    const taking = await takeOut(contents, { ...one, steps, had }, () => readPresent(file));
+    const taking = await takeOut(contents, { ...one, steps, had }, read);
     const { takenOver } = taking;
     let mayBeGits = false;
     if (Buffer.isBuffer(taking.without) && parent && !secret.has(file)) {
