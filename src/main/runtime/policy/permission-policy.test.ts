@@ -1092,6 +1092,14 @@ it("treats a folder that was opened like the workspace, and a host only for what
   const ownPage = { page: "file:///folder/app/quiz.html" };
   expect(click("playwright_browser_evaluate", ownPage).verdict).toBe("allow");
   expect(click("playwright_browser_file_upload", ownPage).reason).toBe("acts_on_page");
+  dataFolderForTest();
+  const upload = (file: string) => click("playwright_browser_file_upload", { paths: [file] });
+  expect(upload("/folder/app/goods.xml").reason).toBe("acts_on_page");
+  // The browser would refuse it after the user has agreed.
+  expect(upload("/users/me/Downloads/goods.xml")).toEqual({
+    verdict: "deny",
+    message: expect.stringContaining("Copy the file"),
+  });
 });
 
 it("asks once for a skill, at the file that makes it one", () => {

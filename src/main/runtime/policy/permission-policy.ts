@@ -2,10 +2,12 @@ import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { isFileUrl, isLoopbackUrl, isUrl } from "../../../shared/addresses/index.ts";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
+import { userDataPath } from "../../config/index.ts";
 import { ownNameOf } from "../../files/index.ts";
 import { readRecipientList, sentFieldsOf } from "../../mail/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
@@ -143,6 +145,7 @@ function judge(
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   if (actsOnPage(tool) && isOnOwnPage(tool, input)) return ALLOWED;
   if (actsOnPage(tool)) {
+    if (opensNoFile(input, cwd)) return { verdict: "deny", message: OPENS_WORKSPACE_ONLY };
     const { actionHosts = [], openHosts = [] } = context;
     const host = actionHostOf(tool, input);
     // Who allows a page of this machine allows scripts there too, and has to read where these may lead.
@@ -169,6 +172,15 @@ const PAGE_ACTIONS =
 /** The browser that shows a file reaches no network, so nobody learns of it. */
 const isOnOwnPage = (tool: string, { page, filename }: Input) =>
   isFileUrl(page) && !filename && (PAGE_ACTIONS.test(tool) || tool === "playwright_browser_evaluate");
+
+/** The browser refuses other files to a page of the web or of this machine, so the user would agree to nothing. */
+const opensNoFile = ({ paths, page }: Input, cwd: string) =>
+  !isFileUrl(page) &&
+  listOf(paths).some((file) => !isInAny([cwd, userDataPath(OPEN_DATA.browserOutput)], textOf(file), cwd));
+
+const OPENS_WORKSPACE_ONLY =
+  "Nothing was handed to the page: the browser opens only files of the workspace. Copy the file into its folder " +
+  "`.tovix-work/` first, and choose the copy.";
 
 /**
  * The host that a click or an entry reaches; empty for all that may reach others. A page of this machine may do so anyway,
