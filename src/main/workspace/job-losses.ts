@@ -94,11 +94,13 @@ export class JobLosses {
   /** Tells whether a turn has written what a file held at a time, or git has for one. Not while the user may have. */
   #findTurnsWork(folder: string): (location: string, time: number) => boolean {
     const { records, makers } = this.#parts;
-    const changes = records.conversations().flatMap(([, conversation]) => conversation.changes);
-    const unclear = new Set(
-      changes.flatMap(({ location, entry }) => (entry.userWork === "unclear" ? location : [])),
-    );
-    return (location, time) => !unclear.has(location) && makers.isOfTurn(folder, location, time);
+    const mayBeUsers = (location: string) =>
+      records
+        .conversations()
+        .some(([, { changes }]) =>
+          changes.some((one) => one.location === location && one.entry.userWork === "unclear"),
+        );
+    return (location, time) => makers.isOfTurn(folder, location, time) && !mayBeUsers(location);
   }
 
   /** Where the turn's commands may have moved something. */

@@ -34,6 +34,8 @@ export const UNCLEAR = "";
 const MOST_COMMANDS = 200;
 /** So many files are known after a restart, the latest ones. */
 const MOST_KEPT = 2000;
+/** Of one file. */
+const MOST_TIMES = 50;
 /** One command may have made a thousand files. */
 const WRITE_AFTER_MS = 500;
 
@@ -54,7 +56,7 @@ export class Makers {
     isExpendable: true,
   });
   #known: Map<string, Maker> | undefined;
-  /** When turns have written a file, by its place: the times that it had then. */
+  /** When turns have written a file, by its place: the latest times that it had then. */
   readonly #leftAt = new Map<string, readonly (number | null)[]>();
   /** When the user has saved a file while a command ran, by its place. */
   readonly #savedByHand = new Map<string, readonly number[]>();
@@ -154,7 +156,8 @@ export class Makers {
     const leftAt = standsSince(location);
     this.#makers.delete(location);
     this.#makers.set(location, { turnId, at: Date.now(), leftAt });
-    if (turnId) this.#leftAt.set(location, [...(this.#leftAt.get(location) ?? []), leftAt]);
+    if (turnId)
+      this.#leftAt.set(location, [...(this.#leftAt.get(location) ?? []), leftAt].slice(-MOST_TIMES));
     this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
   }
 
