@@ -29,7 +29,7 @@ const SECTIONS = `<p:extLst><p:ext uri="{521415D9-36F7-43E2-AB2F-B90AF26B5E84}">
   .join("")}</p14:sectionLst></p:ext></p:extLst>`;
 
 /** The user's own presentation: with sections, a link from its first slide to its last, and a comment on the second. */
-async function ownDeck() {
+async function ownDeck({ hasNotes = true } = {}) {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   const files = {
@@ -53,6 +53,9 @@ async function ownDeck() {
   const jump = '<a:hlinkClick r:id="rId90" action="ppaction://hlinksldjump"/></a:rPr><a:t>To the end';
   await edit("ppt/slides/slide1.xml", "</a:rPr><a:t>To the end", jump);
   await linkTo("slide2", "comments", "../comments/comment1.xml");
+  for (const { name } of hasNotes ? [] : deck.file(/^ppt\/.*\.rels$/))
+    await edit(name, /<Relationship [^>]*\/notes(?:Slide|Master)"[^>]*>/g, "");
+  if (!hasNotes) await edit("ppt/presentation.xml", /<p:notesMasterIdLst>.*<\/p:notesMasterIdLst>/s, "");
   deck.file("ppt/comments/comment1.xml", '<p:cmLst xmlns:p="http://x/main"/>');
   writeFileSync(at("own.pptx"), await deck.generateAsync({ type: "uint8array" }));
 
@@ -95,6 +98,11 @@ async function readSlides(content: Uint8Array) {
   // Each slide stands in one section, and both have one order.
   expect([...xml.matchAll(/<p14:sldId id="(\d+)"/g)].map(([, id]) => id)).toEqual(listed.map(({ id }) => id));
   const links = await linksOf("ppt/presentation.xml");
+  const mastersIn = (some: typeof links) =>
+    some.filter(({ type }) => type === "notesMaster").map(({ target }) => target);
+  const ofNotes = await Promise.all(parts.filter((one) => one.includes("/notesSlides/")).map(linksOf));
+  expect([...new Set(ofNotes.flatMap(mastersIn))]).toEqual(mastersIn(links));
+  expect(xml.includes("<p:notesMasterId ")).toBe(ofNotes.length > 0);
   return Promise.all(
     listed.map(async ({ link }) => {
       const part = links.find(({ id }) => id === link)?.target ?? "";
@@ -166,16 +174,33 @@ test("one slide gets another picture and wording, and is told where that needs m
   expect((await change([{ slide: 2, image: null }])).slides[1]?.image).toBeUndefined();
 });
 
+test("notes for the speaker come behind slides that have no page for them, and take the place of others, which are told", async () => {
+  const bare = await ownDeck({ hasNotes: false });
+  const { slides } = await bare.change([
+    { slide: 1, notes: "Greet them.\nWait." },
+    { slide: 4, notes: "ثم السؤال" },
+  ]);
+  expect(slides.map(({ notes }) => notes)).toEqual([["Greet them.", "Wait."], [], [], ["ثم السؤال"]]);
+
+  const { change } = await ownDeck();
+  const { answer, slides: changed } = await change([
+    { copyOf: 2, notes: "Answer: B" },
+    { slide: 2, notes: "Ask first.\nAnswer: A" },
+  ]);
+  expect(changed.map(({ notes }) => notes)).toEqual([[], ["Ask first.", "Answer: A"], ["Answer: B"], [], []]);
+  expect(answer.notesReplaced).toEqual(["Slide 2: Answer: A"]);
+});
+
 test("a new slide with figures comes between the user's own, also into their file itself", async () => {
   const { change } = await ownDeck();
   const chart = { type: "pie", labels: ["May", "June"], series: [{ name: "Class 8", values: [3, 4] }] };
-  const added = { behind: 3, slides: [{ title: "June is better", chart, notes: "Say why" }] };
+  const added = { behind: 3, slides: [{ title: "June is better", chart, notes: "Say why\nWait" }] };
   const args = ["c.json", "own.pptx", "--template", "own.pptx"];
   const { answer, slides } = await change(added, makePresentation, args);
   expect(answer).toMatchObject({ ok: true, slides: 1 });
   expect(titlesOf(slides)).toEqual(["Contents", "Question 1", "Results", "June is better", "The end"]);
   expect(slides[3]).toMatchObject({
-    notes: ["Say why"],
+    notes: ["Say why", "Wait"],
     chart: expect.not.stringMatching(`${slides[2]?.chart}`),
   });
   const tooFar = await change({ ...added, behind: 6 }, makePresentation, args);

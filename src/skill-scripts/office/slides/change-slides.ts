@@ -17,6 +17,7 @@ import { copySlide } from "./copied-slide.ts";
 import { exchangePicture } from "./exchanged-picture.ts";
 import { linksTo, listSlide, slideNames } from "./form.ts";
 import { settleLines } from "./lines-of-slides.ts";
+import { writeNotes } from "./notes.ts";
 import { orderSlides } from "./order-of-slides.ts";
 
 const slide = z.int().min(1);
@@ -28,6 +29,7 @@ const contents = {
   image: z.string().nullable().optional(),
   /** Which of several it takes the place of. */
   picture: slide.optional(),
+  notes: z.string().optional(),
 };
 /** Their numbers are those that the slides have before. */
 const changesSchema = z
@@ -46,7 +48,7 @@ const SHOWN_LETTERS = 40;
 
 type Contents = Pick<
   Extract<z.infer<typeof changesSchema>[number], { copyOf: number }>,
-  "changes" | "image" | "picture"
+  "changes" | "image" | "picture" | "notes"
 >;
 
 export async function changeSlides(call: OfficeCall, source: string): Promise<object> {
@@ -59,8 +61,11 @@ export async function changeSlides(call: OfficeCall, source: string): Promise<ob
 
   const before = new Map<Element, string>();
   const left = new Map<string, string[]>();
-  for (const [name, { changes, image, picture: which }] of contents) {
+  const notesReplaced: string[] = [];
+  for (const [name, { changes, image, picture: which, notes }] of contents) {
     await rewordSlide(file, name, { changes, before });
+    const oldNotes = notes === undefined ? "" : await writeNotes(file, name, notes);
+    if (oldNotes && !copies.has(name)) notesReplaced.push(`Slide ${order.indexOf(name) + 1}: ${oldNotes}`);
     if (copies.has(name))
       left.set(name, await sameAsBefore(file, name, { before, hasOldPicture: image === undefined }));
     if (image === undefined) continue;
@@ -82,6 +87,7 @@ export async function changeSlides(call: OfficeCall, source: string): Promise<ob
     ...(await writeChanged(output, await file.save(), { file: source, content: former })),
     slides: shortList(lines, MOST_LISTED),
     ...(stillAsCopied.length > 0 && { stillAsCopied: Object.fromEntries(stillAsCopied) }),
+    ...(notesReplaced.length > 0 && { notesReplaced }),
     ...(linksTakenOut.length > 0 && { linksTakenOut }),
     ...(await boxesToCheck(file, changed, before)),
   };

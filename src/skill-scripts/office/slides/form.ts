@@ -332,7 +332,7 @@ export async function listSlide(form: OfficePackage, name: string): Promise<void
 }
 
 /** Copies a part with all that it needs. */
-class PartCopier {
+export class PartCopier {
   readonly #copies = new Map<string, string>();
   readonly #form: OfficePackage;
   readonly #made: OfficePackage;
@@ -345,10 +345,25 @@ class PartCopier {
 
   async copySlide(name: string, layout: string): Promise<string> {
     for (const own of await linksTo(this.#made, name, "slideLayout")) this.#copies.set(own, layout);
+    await this.#keepNotesMaster();
+    return this.#copy(name);
+  }
+
+  /** Gives the notes of the slide `name` to `own`, which the form has without any. Answers their part. */
+  async copyNotes(name: string, own: string): Promise<string> {
+    const [notes = ""] = await linksTo(this.#made, name, "notesSlide");
+    this.#copies.set(name, own);
+    await this.#keepNotesMaster();
+    const copy = await this.#copy(notes);
+    await addLink(this.#form, own, { type: `${RELATIONSHIPS}/notesSlide`, target: `/${copy}` });
+    await this.registerNotes();
+    return copy;
+  }
+
+  async #keepNotesMaster(): Promise<void> {
     const [notes] = await linksTo(this.#form, DECK, "notesMaster");
     this.#hasNewNotesMaster ||= !notes;
     for (const own of await linksTo(this.#made, DECK, "notesMaster")) if (notes) this.#copies.set(own, notes);
-    return this.#copy(name);
   }
 
   async #copy(name: string): Promise<string> {

@@ -48,9 +48,11 @@ import {
 } from "./deck.ts";
 import { readDeckForm, slideNames, wordsKept } from "./form.ts";
 import { defineLayouts, LOGO, LOGO_GROUND, layoutName, usualFrame } from "./layouts.ts";
+import { settleNotes } from "./notes.ts";
 import { orderSlides } from "./order-of-slides.ts";
 
 const LAYOUTS = /^ppt\/slideLayouts\/[\w-]+\.xml$/;
+const NOTES = /^ppt\/notesSlides\/[\w-]+\.xml$/;
 const FIGURES_HEIGHT = 1.7;
 /** In points. */
 const [USUAL_TEXT, MOST_TEXT] = [22, 28];
@@ -160,10 +162,15 @@ export const makePresentation = officeCommand(
     // The library leaves out the direction of what stands below all slides.
     for (const one of rtlMode ? layouts.flatMap(paragraphsIn) : [])
       if (hasReversedLetter(textOfParagraph(one))) elementsIn(one, "pPr")[0]?.setAttribute("rtl", "1");
+    for (const name of made.names(NOTES)) settleNotes(await made.part(name));
     for (const part of [...layouts, ...(await textPartsOf(made))])
       for (const one of paragraphsIn(part))
         keepNumbers(one, elementsIn(one, "pPr")[0]?.getAttribute("rtl") === "1" ? "rtl" : "ltr");
-    const taken = form ? await form.take(made, slides, { footer, keepsSlides: behind !== undefined }) : [];
+    // The template copies its parts as they were opened, so without these changes.
+    const mended = form && (await OfficePackage.open(await made.save({ isPacked: false }), output));
+    const taken = mended
+      ? await form.take(mended, slides, { footer, keepsSlides: behind !== undefined })
+      : [];
     if (own && behind !== undefined)
       await orderSlides(own, there.toSpliced(behind, 0, ...taken), new Set(taken));
     for (const [index, name] of taken.entries())
@@ -284,7 +291,9 @@ function addContents(
     };
     const usual = widthFor(BULLETS_SHARE);
     const points = sizeOfBullets(list, { w: usual, h: room.h - 0.1 }, below, LEAST_IN_COLUMN) ?? 0;
-    const isSmall = points < Math.min(below.points, below.largest);
+    const least = Math.min(below.points, below.largest);
+    // What the last row can just read is small beside the other slides.
+    const isSmall = points < least || (points === least && below.points >= SEEN_FROM_AFAR);
     const w = isSmall && pictures.length > 0 ? widthFor(LARGER_SHARE) : usual;
     const beside = { ...room, w: room.w - w - GAP * 1.5 };
     const above = table && roomAboveList(table, list, { whole: room, beside }, below);
