@@ -98,7 +98,7 @@ const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
   // Vowel signs and accents stand above or below a letter.
   [/\p{Mn}/gu, 0],
   [/[\s.,:;'’!|()[\]/ijl-]/g, 0.33],
-  [/[MWmw@%]/g, 0.95],
+  [/[MWmw@%—]/g, 0.95],
   [/\p{Lu}/gu, 0.72],
   [new RegExp(`[سشصض]${LAST}`, "gu"), 1.3],
   [new RegExp(`[بپتثفقكکگلنيىیئ]${LAST}`, "gu"), 1],
@@ -111,7 +111,8 @@ const WIDER = 1.1;
 /** Chinese characters have the same width in all of them. This is what rounding takes. */
 const WIDE_CHARACTER = 1.02;
 
-const BESIDE_CHINESE = /(?<=[\p{Script=Han}（）])(?=[\da-z])|(?<=[\da-z])(?=[\p{Script=Han}（）])/giu;
+/** A dash belongs to the Chinese before it. */
+const BESIDE_CHINESE = /(?<=[\p{Script=Han}（）][–—]*)(?=[\da-z])|(?<=[\da-z])(?=[\p{Script=Han}（）])/giu;
 
 /** By the size of a letter, of which office programs leave a quarter free between Chinese and numbers or foreign words. */
 const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);

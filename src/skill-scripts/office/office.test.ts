@@ -1167,7 +1167,7 @@ test("plain lines get no numbers where the old text has them by a style", async 
 });
 
 test("slides for a room have large text, but for a slide that would not hold it", async () => {
-  const many = Array<string>(8).fill("Words that fill a good part of one line of a slide");
+  const many = Array<string>(10).fill("Words that fill a good part of one line of a slide");
   const slides = [
     { title: "A", bullets: ["Why?"] },
     { title: "B", columns: [1, 2].map((heading) => ({ heading: `${heading}`, bullets: ["x"] })) },

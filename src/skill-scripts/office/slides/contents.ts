@@ -87,14 +87,21 @@ const linesOf = (bullets: Bullets) =>
 
 /** By which a line counts itself: "A．", "(2)", "一、" or "③", but not the "1." of 1.5 kg. */
 const OWN_MARK = /^\s*[(（]?(\p{L}|\p{N}(?![.．]\p{N}))(?:\s*[.．、)）]|(?<=[①-⑳]))/u;
+/** Short answers share a line, with wide gaps between them. */
+const WIDE_GAP = /\s{2,}|[\t\u3000]/;
 /** In which the next sign has not the next code. */
 const ROWS_OF_SIGNS = "أبجد 一二三四 甲乙丙丁";
 
-/** The last one in which two lines count on, or -1. Like answers, these need no further marks, nor does the question above. */
+/** The last one in which two texts count on, or -1. Like answers, these need no further marks, nor does the question above. */
 export const countedLevel = (bullets: Bullets): number =>
   [1, 0].find((level) => {
     const lines = linesOf(bullets).filter((line) => line.level === level);
-    const signs = lines.map(({ text }) => OWN_MARK.exec(text)?.[1]);
+    const signs = lines.flatMap(({ text }) =>
+      text
+        .trim()
+        .split(WIDE_GAP)
+        .map((part) => OWN_MARK.exec(part)?.[1]),
+    );
     return signs.some((sign, index) => {
       const next = signs[index + 1];
       if (!sign || !next) return false;
@@ -110,6 +117,7 @@ const SPACE = 0.7;
 /** Letters for the last row of a room matter more than that. */
 const LEAST_SPACE = SPACE / 2;
 const FOR_LAST_ROW = 28;
+const isForLastRow = ({ points }: DeckLook) => points >= FOR_LAST_ROW;
 
 const heightOfBullets = (bullets: Bullets, points: number, width: number, space = SPACE) =>
   linesOf(bullets).reduce(
@@ -154,7 +162,7 @@ export const sizeOfBullets = (
     look.largest,
     least,
     (size) =>
-      (size > FOR_LAST_ROW
+      (isForLastRow(look)
         ? spaceBetween(bullets, size, box) >= LEAST_SPACE
         : heightOfBullets(bullets, size, box.w) <= box.h) &&
       linesOf(bullets).every(({ text }) => keepsWords(text, size, box.w - BULLET, look)),
@@ -172,7 +180,7 @@ export function addBullets(
   const start = type.rtlMode ? ("right" as const) : ("left" as const);
   const fitting = sizeOfBullets(bullets, box, look, least);
   const points = fitting ?? Math.min(look.largest, least);
-  const space = points > FOR_LAST_ROW ? spaceBetween(bullets, points, box) : SPACE;
+  const space = isForLastRow(look) ? Math.max(LEAST_SPACE, spaceBetween(bullets, points, box)) : SPACE;
   const paragraphs = linesOf(bullets).map(({ text, level }) => ({
     text,
     options: {

@@ -175,6 +175,13 @@ test("what stands alone on a slide grows with its room: a number fills it, a sma
   expect((await sizesIn({ slides, textSize: 16 }, texts)).slice(1)).toEqual([16, 16]);
 });
 
+test("a range of days stays on its line, with the gaps that programs set beside its dash", async () => {
+  const figures = [{ value: "2月5日—12日", label: "放假" }];
+  const [size = 0] = await sizesIn({ slides: [{ title: "春节", figures }] }, ["2月5日—12日"]);
+  // Four characters with the dash, four digits in bold and five gaps.
+  expect((size * (4 + 4 * 0.572 + 5 * 0.25)) / 72).toBeLessThan(11.6);
+});
+
 test("key figures stay on their line in a wide typeface, which the user's computer may have and this one lacks", async () => {
   const figures = ["39.4 l", "+18%"].map((value) => ({ value, label: "in town" }));
   const deck = { slides: [{ title: "Fuel", figures }] };
@@ -296,10 +303,13 @@ test.each([
 test.each([
   { list: ["How fast?", "A. 5 m/s", "B. 6 m/s"], isCounted: true },
   { list: ["下列说法正确的是（　　）", "A．0.5 V", "B．2.0 V"], isCounted: true },
+  { list: ["求合力（　　）", "A．0　　B．3 N", "C．6 N　　D．12 N"], isCounted: true },
+  { list: ["求合力（　　）", "A．0　　B．3 N　　C．6 N　　D．12 N"], isCounted: true },
   { list: ["①对", "②错"], isCounted: true },
   { list: ["أ) نعم", "ب) لا"], isCounted: true },
   { list: ["1.5 kg of flour", "2.5 kg of sugar"], isCounted: false },
   { list: ["B. Jones leads", "K. Lee writes"], isCounted: false },
+  { list: ["The plan", "A. Smith and B. Jones"], isCounted: false },
 ])(
   "the answers to a question have no dots, and begin below each other: $list",
   async ({ list, isCounted }) => {
@@ -330,19 +340,37 @@ test.each([
   },
 );
 
-test("a question for a large room stays legible beside its figure, which gives it room", async () => {
-  const question = "电源电动势3 V，内阻1 Ω，与5 Ω的电阻组成闭合电路，路端电压为（　　）";
-  const slide = {
-    title: "2",
-    bullets: [question, "A．0.5 V", "B．2.0 V", "C．2.5 V", "D．3.0 V"],
-    image: "a.svg",
-  };
-  const files = { "a.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="350" height="200"/>' };
-  const deck = await madeFrom(JSON.stringify({ textSize: 36, slides: [slide] }), null, files);
-  const xml = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
-  expect(Number(/sz="(\d+)"(?:(?!<a:r>).)*<a:t>A．/s.exec(xml)?.[1]) / 100).toBeGreaterThanOrEqual(28);
-  expect(Number(/<p:pic>.*?<a:ext cx="(\d+)"/s.exec(xml)?.[1]) / 914_400).toBeGreaterThan(5);
-});
+test.each([
+  {
+    what: "one in letters of 36 points",
+    textSize: 36,
+    question: "电源电动势3 V，内阻1 Ω，与5 Ω的电阻组成闭合电路，路端电压为（　　）",
+    answers: ["A．0.5 V", "B．2.0 V", "C．2.5 V", "D．3.0 V"],
+    least: 28,
+  },
+  {
+    what: "a long one",
+    question: "质量为 2 kg 的物体沿水平面运动，v-t 图像如图。第 2 s 到第 5 s 内物体所受的合力为（　　）",
+    answers: ["A．0", "B．3 N", "C．6 N", "D．12 N"],
+    least: 28,
+  },
+  {
+    what: "one with two answers a line",
+    question: "2 kg 的物体沿水平面运动，2 s～5 s 内所受的合力为（　　）",
+    answers: ["A．0　　B．3 N", "C．6 N　　D．12 N"],
+    least: 36,
+  },
+])(
+  "a question for a large room stays legible beside its figure, which gives it room: $what",
+  async ({ textSize = 28, question, answers, least }) => {
+    const slide = { title: "第2题", bullets: [question, ...answers], image: "a.svg" };
+    const files = { "a.svg": '<svg xmlns="http://www.w3.org/2000/svg" width="360" height="240"/>' };
+    const deck = await madeFrom(JSON.stringify({ textSize, slides: [slide] }), null, files);
+    const xml = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+    expect(Number(/sz="(\d+)"(?:(?!<a:r>).)*<a:t>A．/s.exec(xml)?.[1]) / 100).toBeGreaterThanOrEqual(least);
+    expect(Number(/<p:pic>.*?<a:ext cx="(\d+)"/s.exec(xml)?.[1]) / 914_400).toBeGreaterThan(5);
+  },
+);
 
 test("where all is to be read from afar, a list is no larger than a long title above it", async () => {
   const title =
