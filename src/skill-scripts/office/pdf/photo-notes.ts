@@ -11,19 +11,20 @@ const METADATA = PDFName.of("Metadata");
 export function dropPhotoNotes(pdf: PDFDocument): boolean {
   let isChanged = false;
   for (const { reference, stream, jpeg, notes } of photosIn(pdf)) {
-    const bare = withoutNotes(Buffer.from(jpeg)) ?? jpeg;
-    if (bare.length === jpeg.length && notes.length === 0) continue;
+    const bare = withoutNotes(Buffer.from(jpeg));
+    const isNoted = bare !== null && bare.length < jpeg.length;
+    if (!isNoted && notes.length === 0) continue;
     isChanged = true;
     const dict = stream.dict.clone();
     const beside = dict.get(METADATA);
     if (beside instanceof PDFRef) pdf.context.delete(beside);
     dict.delete(METADATA);
-    // It may have been packed once more.
-    if (jpeg !== stream.contents) {
+    // It may have been packed once more, and stays so where nothing is taken out of it: a damaged one may not unpack.
+    if (isNoted && jpeg !== stream.contents) {
       dict.delete(PDFName.of("DecodeParms"));
       dict.set(PDFName.of("Filter"), PDFName.of("DCTDecode"));
     }
-    pdf.context.assign(reference, PDFRawStream.of(dict, bare));
+    pdf.context.assign(reference, PDFRawStream.of(dict, isNoted ? bare : stream.contents));
   }
   return isChanged;
 }

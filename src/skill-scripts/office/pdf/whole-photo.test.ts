@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { deflateSync } from "node:zlib";
 import { decodePDFRawStream, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
@@ -145,6 +146,24 @@ test("a PDF that is changed or added to loses what cameras have noted in its pho
     const pictures = await picturesIn(read(name));
     expect(pictures.map(({ contents }) => Buffer.compare(contents, bare))).toEqual(Array(count).fill(0));
   }
+});
+
+test("a damaged photo that can't be unpacked stays in a PDF, without what was noted beside it", async () => {
+  const pdf = await PDFDocument.create();
+  const { context } = pdf;
+  const half = deflateSync(await photo().jpeg().toBuffer()).subarray(0, 900);
+  const cut = context.stream(half, {
+    ...{ Type: "XObject", Subtype: "Image", Width: 300, Height: 200, BitsPerComponent: 8 },
+    ...{ ColorSpace: "DeviceRGB", Filter: ["FlateDecode", "DCTDecode"] },
+    Metadata: context.register(context.stream('<a exif:GPSLatitude="52,30N"/>')),
+  });
+  pdf.addPage().node.newXObject("Photo", context.register(cut));
+  const stamps = Buffer.from('[{ "text": "Exhibit 1" }]');
+  const { edit, read } = desk({ "a.pdf": Buffer.from(await pdf.save()), "stamps.json": stamps });
+  await edit("stamp a.pdf stamps.json b.pdf");
+  const made = read("b.pdf");
+  expect((await picturesIn(made)).map(({ contents }) => Buffer.compare(contents, half))).toEqual([0]);
+  expect(made.includes("GPSLatitude")).toBe(false);
 });
 
 test("a picture page for a printer, or a coarse one, tells how it prints", async () => {
