@@ -59,9 +59,10 @@ export function usualStyle(styles: Document): Element | undefined {
 /** The style of that id, and those that it is based on in turn. A damaged file may name a style as its own base. */
 export function basesIn(styles: Document): (id: string) => Element[] {
   const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  const usual = usualStyle(styles);
   return (id) => {
     const found = new Set<Element>();
-    let style = byId.get(id) ?? usualStyle(styles);
+    let style = byId.get(id) ?? usual;
     while (style && !found.has(style)) {
       found.add(style);
       style = byId.get(valOf(childOf(style, "basedOn")));

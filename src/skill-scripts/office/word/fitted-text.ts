@@ -54,10 +54,9 @@ async function setPages(form: OfficePackage, manuscript: Manuscript): Promise<Re
   };
   if (after || before) {
     const asked = ["margin", "paper"].filter((name) => named.has(name));
-    const around = await usualLook(form);
-    const alone = (["size", "lineSpacing", "font", "cjkFont"] as const).filter(
-      (name) => named.has(name) && String(manuscript[name]) !== around[name],
-    );
+    const looks = (["size", "lineSpacing", "font", "cjkFont"] as const).filter((name) => named.has(name));
+    const around = looks.length > 0 ? await usualLook(form) : null;
+    const alone = looks.filter((name) => String(manuscript[name]) !== around?.[name]);
     return {
       ...notSet,
       ...Object.fromEntries(asked.map((name) => [name, PAGE_STAYS])),

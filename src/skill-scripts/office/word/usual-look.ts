@@ -33,6 +33,7 @@ function usual(pieces: readonly Element[], look: (piece: Element) => string): st
 async function measuresIn(file: OfficePackage) {
   const styles = await file.part(STYLES);
   const [settingsOf, basesOf] = [settingsFor(styles), basesIn(styles)];
+  const defaults = elementsIn(styles, "pPrDefault");
   const body = piecesOf((await file.part(MAIN)).documentElement as Element);
   const running = body.filter((piece) => !isApart(piece));
   const spacingIn = (one: Element | undefined) => childOf(childOf(one, "pPr"), "spacing");
@@ -41,7 +42,7 @@ async function measuresIn(file: OfficePackage) {
     const ofTable = valOf(childOf(childOf(nearest(paragraph, ["tbl"]) ?? undefined, "tblPr"), "tblStyle"));
     const owner = [
       ...[paragraph, ...basesOf(styleOf(paragraph)), ...(ofTable ? basesOf(ofTable) : [])],
-      ...elementsIn(styles, "pPrDefault"),
+      ...defaults,
     ].find((one) => spacingIn(one)?.getAttribute("w:line"));
     const spacing = spacingIn(owner);
     const height = Number(spacing?.getAttribute("w:line") ?? 240) / 240;
