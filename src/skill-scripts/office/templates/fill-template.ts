@@ -162,7 +162,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     ...lengthsOf(data),
     ...toldOf(replaced),
     ...(wordingLeft.length > 0 && { wordingLeft }),
-    ...(extension !== ".docx" && pictures.length > 0 && { picturesShownAsText: distinct(pictures) }),
+    ...(extension !== ".docx" && pictures.length > 0 && { picturesShownAsText: pictures }),
     ...formulas.leftAsText,
     ...toCheck,
     ...unusedIn(data),

@@ -30,8 +30,11 @@ const notInRow = (wording: string) =>
     { wording },
   );
 
-const placeFor = (raw: string, pictures: string[]) =>
-  String.fromCodePoint(FIRST_PLACE + pictures.push(raw) - 1);
+/** All letters to a thousand people have one signature. */
+function placeFor(raw: string, pictures: string[]): string {
+  if (!pictures.includes(raw)) pictures.push(raw);
+  return String.fromCodePoint(FIRST_PLACE + pictures.indexOf(raw));
+}
 
 /** The answers with a letter for each picture, which is added to the `pictures`. */
 export function partPicturesIn(answers: unknown, pictures: string[]): unknown {
