@@ -272,25 +272,27 @@ function withGaps(chart: string): string {
   return before + line + after;
 }
 
+/** Each answers whether it has changed what LibreOffice would print otherwise than Excel. */
+const MENDS_OF_WORKBOOKS = [
+  ...[setToWholeSeconds, readFromFirstLetter, fixHeadsAndFoots],
+  ...[turnArabicNumbers, endLinesWithPoints, showPicturesInCells],
+];
+
 async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
-  const isSet = file !== null && (await setToWholeSeconds(file).catch(() => false));
-  const isRestyled = file !== null && (await readFromFirstLetter(file).catch(() => false));
-  const isFixed = file !== null && (await fixHeadsAndFoots(file).catch(() => false));
-  const isTurned = file !== null && (await turnArabicNumbers(file));
-  const isShortened = file !== null && (await endLinesWithPoints(file).catch(() => false));
-  const hasPictures = file !== null && (await showPicturesInCells(file).catch(() => false));
-  const dates = file && (await setFormats(file).catch(() => null));
+  if (!file) return { content };
+  let isChanged = false;
+  for (const mend of MENDS_OF_WORKBOOKS) isChanged = (await mend(file).catch(() => false)) || isChanged;
+  const dates = await setFormats(file).catch(() => null);
   const language = dates?.language;
-  const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
-  const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
-  const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
+  const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file.text(name)));
+  const charts = file.names(/^xl\/charts\/chart\d*\.xml$/);
+  const sheets = charts.length > 0 ? await textsOf(file.names(/^xl\/worksheets\/[^/]+\.xml$/)) : [];
   if (sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml)))
     for (const [index, xml] of (await textsOf(charts)).entries())
-      file?.write(charts[index] ?? "", withGaps(xml));
-  else if (![isSet, isRestyled, isFixed, isTurned, isShortened, hasPictures, dates?.isChanged].includes(true))
-    return { content, language };
-  return { content: (await file?.save({ isPacked: false })) ?? content, language };
+      file.write(charts[index] ?? "", withGaps(xml));
+  else if (!isChanged && !dates?.isChanged) return { content, language };
+  return { content: await file.save({ isPacked: false }), language };
 }
 
 const TEXTS = [".docx", ".docm", ".dotx", ".dotm"];
