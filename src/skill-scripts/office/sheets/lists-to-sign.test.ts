@@ -194,6 +194,48 @@ test("the letters of a short list grow only where people have room to write, or 
   expect(calls?.centimetres).toBeGreaterThan(5);
 });
 
+const PROJECTS = ["Volcano", "Simple circuit", "Water from sand", "Model of a heart", "Rainbow"];
+
+test.each([
+  { who: "judges", toFillIn: ["Remarks", "Advice", "Mark out of 20"], centimetres: 6.5 },
+  { who: "a head who interviews", toFillIn: ["Opinion", "Out of 10"], centimetres: 7 },
+  { who: "parents", toFillIn: ["What was good?", "What was not?", "What next?"], centimetres: 6 },
+  { who: "whoever ticks", toFillIn: ["Done"], centimetres: 5, letters: 125 },
+])(
+  "$who has what is left of the page to write in, in width and height, and a mark takes no more than it needs",
+  async ({ toFillIn, centimetres, letters = 100 }) => {
+    const columns = ["Project", "Class", ...toFillIn].map((header) => ({ header }));
+    const rows = PROJECTS.map((project) => [project, "4-1"]);
+    const { workbook, told } = await madeWorkbook([{ name: "S", heading: "Fair", columns, rows }]);
+    const [sheet] = workbook.worksheets;
+    const { scale = 100, orientation } = sheet?.pageSetup ?? {};
+    const widths = toFillIn.map(
+      (_, index) => (0.19 * scale * (sheet?.getColumn(index + 3).width ?? 0)) / 100,
+    );
+    const [forWords = 0, last = 0] = [widths[0], widths.at(-1)];
+    expect(forWords).toBeGreaterThan(centimetres);
+    expect(last < forWords / 2).toBe(/\d/.test(toFillIn.at(-1) ?? ""));
+    expect(scale).toBeGreaterThanOrEqual(letters);
+    const height = rows.reduce((sum, _, row) => sum + (sheet?.getRow(row + 3).height ?? 0), 0);
+    const page = orientation === "landscape" ? HEIGHT : WIDTH;
+    expect((scale * height) / 100 / page).toBeGreaterThan(0.6);
+    expect(told.toFillIn).toHaveLength(toFillIn.length);
+  },
+);
+
+test("a list to sign that takes two pages has rows as high as these allow", async () => {
+  const columns = NAMES.concat("Signature").map((header) => ({ header }));
+  const list = (count: number) => ({
+    ...{ name: `${count}`, heading: `Keys ${count}`, columns },
+    rows: Array.from({ length: count }, (_, row) => [row + 1, "Ann Lee"]),
+  });
+  const heights = [];
+  for (const count of [50, 68])
+    heights.push((await madeWorkbook([list(count)])).workbook.worksheets[0]?.getRow(9).height);
+  // The second page is full.
+  expect(heights).toEqual([22.75, 19]);
+});
+
 test("no long heading makes the letters of a plan for the wall smaller, nor turns one page of a series", async () => {
   const list = (heading: string) => ({
     ...{ name: heading.slice(-9), heading },

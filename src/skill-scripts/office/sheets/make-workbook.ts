@@ -30,7 +30,7 @@ import {
   widthsForLargeLetters,
 } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
-import { scaleToFillPage } from "./page-width.ts";
+import { scaleToFillPage, WITH_OTHER_LETTERS } from "./page-width.ts";
 import { writeRoomToSign } from "./room-to-sign.ts";
 import {
   columnWidth,
@@ -86,10 +86,14 @@ const HAND_WIDTH = 18;
 /** Where a page has no room for columns of that width, nobody writes a telephone number into them. */
 const LEAST_HAND_WIDTH = 15;
 const MOST_FOR_HANDS = 2 * HAND_WIDTH;
-/** For what somebody has said. Where a single column is to be filled in, it may be for that. */
-const NOTE_WIDTH = 1.5 * HAND_WIDTH;
+/** For what somebody has said. */
+const NOTE_WIDTH = 24;
+/** Of the page's width, for each column to write in, before letters grow. So with two of them they don't. */
+const LEAST_FOR_HANDS = 0.4;
+/** For a figure by hand, beside columns for words. */
+const MARK_WIDTH = 12;
 /** Of a row to write in, as a share of the page. */
-const MOST_OF_PAGE = 1 / 12;
+const MOST_OF_PAGE = 1 / 7;
 const TITLE_POINTS = 12;
 const HEADING_POINTS = 16;
 /** Above a plan for the wall, whose letters grow. All are larger than these. */
@@ -105,7 +109,7 @@ const HARDLY_SMALLER = 0.95;
 /** In per cent. Still larger ones are not worth a break within a word of the heading. */
 const LARGE_LETTERS = 200;
 /** In per cent. In their usual size, letters leave more to those who write, since only then the width of all columns is sure. */
-const HARDLY_LARGER = 110;
+const HARDLY_LARGER = 120;
 /** On a single page, smaller letters than that are worse than several pages. */
 const WORTH_ANOTHER_PAGE = 70;
 /** More don't fit on one page. */
@@ -545,7 +549,10 @@ function addSheet(
     return lines === 1 || isForWall ? lines : linesOf(cell, widths[index] ?? 0, widthOfText);
   };
   const legible = legibleWidths(given, needOf, isForWall);
-  const freeBoxes = heading ? boxes.filter((index) => !columns[index]?.width) : [];
+  const toFillIn = heading ? boxes.filter((index) => !columns[index]?.width) : [];
+  const forWords = toFillIn.filter((index) => !isForFigure(columns[index]));
+  /** They share what the others leave. Among many figures, what seems to be for words may be for their sum. */
+  const freeBoxes = 2 * forWords.length >= toFillIn.length ? forWords : toFillIn;
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
   // A narrow list of amounts is sent or filed among upright pages.
   const hasAmounts = filled.slice(1).some(({ isAmounts }) => isAmounts);
@@ -575,11 +582,18 @@ function addSheet(
   /** In characters of the usual size. */
   const pageWidth = (isAcross: boolean) => scaleToFillPage(1, 1, isAcross, look.paper).room(100);
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
-  const widthsOn = (isAcross: boolean) =>
-    withRoomForHands(withSections(isForWall ? largest(isAcross).widths : legible), {
+  const widthsOn = (isAcross: boolean) => {
+    const roomy = withRoomForHands(withSections(isForWall ? largest(isAcross).widths : legible), {
       ...{ freeBoxes, handWidth, needOf, widthOfText },
       page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
     });
+    const isMark = (index: number) => toFillIn.includes(index) && !freeBoxes.includes(index);
+    return roomy.map((width, index) =>
+      isMark(index)
+        ? Math.max(width, widthForLines(MARK_WIDTH, [columns[index]?.header ?? ""], drawnWidth))
+        : width,
+    );
+  };
   /** What a page that way gives: room to those who write on it, and else large letters. */
   const givenBy = (isAcross: boolean) => {
     if (freeBoxes.length) {
@@ -590,11 +604,13 @@ function addSheet(
   };
   const worthIt = !freeBoxes.length ? HARDLY_SMALLER : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
   // More of them are for ticks.
-  const isForWriting = freeBoxes.length > 0 && freeBoxes.length * LEAST_HAND_WIDTH <= pageWidth(false);
-  /** An upright page has too little room to write a telephone number, and on its side the list fits one page too. */
+  const isForWriting = forWords.length > 0 && freeBoxes.length * LEAST_HAND_WIDTH <= pageWidth(false);
+  // What is too short to fill an upright page has more room for words on its side.
+  const wantedWidth = mostRows * MOST_OF_PAGE <= 1 && !hasAmounts ? NOTE_WIDTH : HAND_WIDTH;
+  /** An upright page has too little room to write in, and on its side the list fits one page too. */
   const isCramped = () => {
     const others = sumOf(widthsOn(false).filter((_, index) => !freeBoxes.includes(index)));
-    const isTooNarrow = others + freeBoxes.length * HAND_WIDTH > pageWidth(false);
+    const isTooNarrow = others + freeBoxes.length * wantedWidth > pageWidth(false);
     return isTooNarrow && lettersWith(widthsOn(true), true) >= 100;
   };
   const isTurned =
@@ -637,6 +653,8 @@ function addSheet(
       !columns[index]?.width ||
       cells.every((cell) => !isFigure(cell) || leastWidthOf(cell) + AT_EDGE <= (widths[index] ?? 0)),
   );
+  /** Of what stands above the rows, on each page. */
+  let above = 0;
   /** By the texts in them. */
   const linesOfRows: number[] = [];
   /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
@@ -723,6 +741,7 @@ function addSheet(
     if (role === "body") linesOfRows.push(lines);
     target.height = rowHeight(top + row, role === "body" ? Math.max(lines, sheet.lines) : lines);
     height += target.height;
+    if (role === "header") above = height;
     target.commit();
   }
   const moreForHands = (room: number) =>
@@ -732,9 +751,7 @@ function addSheet(
     if (!heading) return null;
     const page = scaleToFillPage(sheetWidth, points, isOnSide, look.paper);
     let { scale } = page;
-    // Letters grow only as far as that leaves room to write a telephone number, or a few words.
-    const needed = freeBoxes.length > 1 ? HAND_WIDTH : NOTE_WIDTH;
-    const isTooNarrow = () => (narrowest + moreForHands(page.room(scale))) * scale < 100 * needed;
+    const isTooNarrow = () => narrowest + moreForHands(page.room(scale)) < LEAST_FOR_HANDS * page.room(scale);
     while (isForWriting && scale > 100 && (scale < HARDLY_LARGER || isTooNarrow())) scale -= 1;
     return { ...page, scale };
   };
@@ -777,23 +794,28 @@ function addSheet(
       }
       for (const index of freeBoxes)
         worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + moreForHands(page.room(scale));
+      const heightsWith = (least: number) =>
+        linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least)));
+      const others = height - above - sumOf(heightsWith(sheet.lines));
+      const pagesWith = (least: number, room: number) => {
+        // People add a row later, which is to have its place too.
+        const atEnd = others + (least === sheet.lines ? 0 : LINE_HEIGHT * least);
+        return pagesFor([...heightsWith(least), atEnd], room - above);
+      };
       const room = page.height(scale);
-      const heightWith = (least: number) =>
-        sumOf(linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least))));
-      const others = height - heightWith(sheet.lines);
-      let least = Math.max(
-        sheet.lines,
-        PART_OF_LINE * Math.floor((MOST_OF_PAGE * room) / (PART_OF_LINE * LINE_HEIGHT)),
-      );
-      // People add a row later, which is to have its place too.
-      const isTooHigh = () =>
-        others + heightWith(least) + (least === sheet.lines ? 0 : LINE_HEIGHT * least) > room;
-      while (least > 1 && isTooHigh()) least -= PART_OF_LINE;
       // Much lower rows than somebody wants are worse than a second page.
-      if (least === sheet.lines || least <= sheet.lines / 2) return;
-      setHeights((lines) => Math.max(lines, least));
+      const lowest = Math.max(1, sheet.lines / 2 + PART_OF_LINE);
+      // Where another typeface makes its columns wider, a sheet prints smaller, and has more rows on each page.
+      const [end, pages] =
+        pagesWith(lowest, room) === 1
+          ? [lowest, 1]
+          : [sheet.lines, pagesWith(sheet.lines, WITH_OTHER_LETTERS * room)];
+      const most = PART_OF_LINE * Math.floor((MOST_OF_PAGE * room) / (PART_OF_LINE * LINE_HEIGHT));
+      let least = Math.max(sheet.lines, most);
+      while (least > end && pagesWith(least, room) > pages) least -= PART_OF_LINE;
+      if (least !== sheet.lines) setHeights((lines) => Math.max(lines, least));
     },
-    toFillIn: freeBoxes.map((index) => `${name}!${columns[index]?.header}`),
+    toFillIn: toFillIn.map((index) => `${name}!${columns[index]?.header}`),
     early: rangesOf(early),
     datesAsText: rangesOf(datesAsText),
     figuresRounded: rangesOf(figuresRounded),
@@ -816,6 +838,16 @@ function addSheet(
 }
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
+
+/** For rows of these heights, none of which is parted. */
+function pagesFor(heights: readonly number[], room: number): number {
+  let [pages, used] = [1, 0];
+  for (const height of heights) {
+    if (used + height > room) [pages, used] = [pages + 1, 0];
+    used += height;
+  }
+  return pages;
+}
 
 /** On a full page, the other columns give up what their texts and figures do not need. More would make all letters smaller. */
 function withRoomForHands(
@@ -1042,6 +1074,10 @@ const isToFillIn = (series: readonly Sheet[], column: number) =>
     ({ columns, rows }) =>
       !columns[column]?.formula && rows.every((row) => (valueIn(row[column]) ?? "") === ""),
   );
+
+/** Such as a mark out of 20, which takes no more room than its heading. Words do. */
+const isForFigure = ({ format = "text", header }: Partial<Sheet["columns"][number]> = {}) =>
+  format !== "text" || /\p{Nd}/u.test(header ?? "");
 
 const headersOf = ({ columns }: Sheet) => JSON.stringify(columns.map(({ header }) => header));
 

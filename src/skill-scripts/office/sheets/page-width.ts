@@ -24,7 +24,7 @@ const CM_PER_CHARACTER = 0.19;
  */
 export const WITH_OTHER_DIGITS = 1.3;
 /** The same for the typeface of our tables, which workbooks with a heading have as their own. */
-const WITH_OTHER_LETTERS = 1.15;
+export const WITH_OTHER_LETTERS = 1.15;
 const CM_PER_INCH = 2.54;
 const USUAL_MARGIN_INCHES = 0.7;
 /** Widths in characters say it only nearly. */
