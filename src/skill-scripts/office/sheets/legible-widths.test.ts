@@ -197,6 +197,18 @@ test("larger letters for the wall make no row twice as high for a name that is h
   expect(sheet?.pageSetup.scale).toBeGreaterThan(125);
 });
 
+test("rows of a plan for the wall are as high as others with as many lines", async () => {
+  const columns = [
+    { header: "When", width: 14 },
+    { header: "What", width: 27.5 },
+  ];
+  const steps = ["Fetch the two speakers at the Old Ferry, 10:30", "Lin Qiuhe rehearses in the chapel, 9 am"];
+  const rows = steps.map((step) => ["Mon 4 Jan", step]);
+  const { workbook } = await madeWorkbook([{ name: "S", heading: "Countdown", columns, rows }]);
+  const [longer, shorter] = [3, 4].map((row) => workbook.worksheets[0]?.getRow(row).height);
+  expect(longer).toBe(shorter);
+});
+
 test("no row of a wide list is twice as high for a few letters' width", async () => {
   const column = (header: string, width?: number) => ({ header, format: "text", width });
   const columns = [

@@ -40,15 +40,24 @@ const POINTS_PER_CHARACTER = 5.25;
 export const drawnWidth: WidthOf = (text) =>
   Math.ceil((2 * LETTERS * lineWidth(text)) / POINTS_PER_CHARACTER) / 2;
 
-/** In a column of that width. Lines end at words, so they are rarely full. */
-export function linesIn(text: string, width: number, widthOf: WidthOf = textWidth): number {
-  const room = Math.max(4, width - 4);
-  return text.split("\n").reduce((sum, line) => {
-    const needed = widthOf(line);
-    if (needed <= width - 2) return sum + 1;
-    // Two short words may be no longer than the room and still not fit.
-    return sum + Math.max(/\S\s+\S/.test(line) ? 2 : 1, Math.ceil(needed / room));
-  }, 0);
+/** In a column of that width. */
+export const linesIn = (text: string, width: number, widthOf: WidthOf = textWidth): number =>
+  text.split("\n").reduce((sum, line) => sum + linesOfText(line, width, widthOf), 0);
+
+function linesOfText(text: string, width: number, widthOf: WidthOf): number {
+  const isTooLong = (line: string) => widthOf(line.trimEnd()) > width - 2;
+  if (!isTooLong(text)) return 1;
+  const byLength = Math.ceil(widthOf(text) / Math.max(4, width - 4));
+  const words = text.match(/\S+\s*/g) ?? [];
+  // Lines end within these, as in Chinese.
+  if (words.some(isTooLong)) return byLength;
+  let [lines, last] = [1, ""];
+  for (const word of words) {
+    const isOnNext = isTooLong(last + word);
+    if (isOnNext) lines += 1;
+    last = isOnNext ? word : last + word;
+  }
+  return Math.min(Math.max(2, byLength), lines);
 }
 
 const HARDLY_LONGER = 1.2;
