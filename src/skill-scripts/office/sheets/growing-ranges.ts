@@ -339,20 +339,17 @@ export function placesLeftOpen(xml: string, sheet: string, isNew: IsNew): string
   const places = new Set<string>();
   let ofTable = new Set<number>();
   let filled = new Set<number>();
-  let [lastRow, isAfterNew] = [0, false];
+  let lastRow = 0;
   scanSheet(xml, {
     cell: ({ column, isBlank }) => !isBlank && filled.add(column),
     row: ({ row }) => {
       if (!filled.size) return;
       if (row > lastRow + 1) ofTable = new Set();
       lastRow = row;
-      const added = [...filled].filter((column) => isNew(sheet, column, row));
-      // No older formula ends among new rows.
-      for (const column of isAfterNew ? [] : added)
+      for (const column of [...filled].filter((column) => isNew(sheet, column, row)))
         for (const by of [-1, 1])
           for (let next = column + by; ofTable.has(next) && !isNew(sheet, next, row); next += by)
             if (!filled.has(next)) places.add(cellName(next, row));
-      isAfterNew = added.length > 0;
       for (const column of filled) ofTable.add(column);
       filled = new Set();
     },

@@ -618,7 +618,7 @@ async function growAll(
   for (const [sheet, part] of parts) {
     if (!requests.has(sheet)) continue;
     const coloured = growColoursOfRows(await workbook.text(part), (one) => begun.has(`${sheet}!${one}`));
-    workbook.write(part, growRules(coloured, sheet, cells.isNew));
+    workbook.write(part, growRules(coloured, sheet, cells.isNewOrOpen));
     await widenFilter(workbook, part, sheet, begun, cells.isWritten);
   }
   const choices = await growChoices(workbook, parts, cells.isNew);

@@ -98,6 +98,29 @@ test("empty rows below a list are marked and formatted for what will stand there
   expect(await change({ "S!A5:B1048576": { fill: "FFF9DB" } })).toMatchObject({ error: "TOO_MANY_CELLS" });
 });
 
+test("new pupils at the end of a list get its choices and colours, also in the columns that stay empty, and its total gets none", async () => {
+  const cwd = scratchFolder();
+  const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
+  const sheet = workbook.addWorksheet("May");
+  sheet.addRows([["Name", 1, 2], ["Ann"], ["Bo"]]);
+  for (const cell of ["B2", "C2", "B3", "C3"])
+    sheet.getCell(cell).dataValidation = { type: "list", formulae: ['"late,ill"'] };
+  const late = {
+    type: "containsText",
+    operator: "containsText",
+    text: "late",
+    priority: 1,
+    style: {},
+  } as const;
+  sheet.addConditionalFormatting({ ref: "B2:C3", rules: [late] });
+  await workbook.xlsx.writeFile(file);
+  const rows = [["Cy"], ["Di"], ["Late", '=COUNTIF(B2:B5,"late")']];
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "May!A4": rows }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const xml = await (await OfficePackage.open(readFileSync(file), file)).text("xl/worksheets/sheet1.xml");
+  expect([...xml.matchAll(/ sqref="([^"]*)"/g)].map(([, cells]) => cells)).toEqual(["B2:C5", "B2:C5"]);
+});
+
 test("a colour that one column gives whole rows goes on into a column written behind the last one", async () => {
   const { parts } = await changedBook(
     {
