@@ -232,6 +232,10 @@ export async function rowsNamed(
       const isParted = wording.includes("\n");
       if (!isParted && keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
       const words = wording.replace(MARKS, "").trim();
+      if (cell && !words) {
+        for (const one of paragraphsIn(cell)) reword(one, linesOfParagraph(one).trim(), "");
+        continue;
+      }
       const change = cell && rewordingOf(cell, words);
       if (change) reword(change.paragraph, change.old, change.fresh);
       else if (cell && (isNewPicture(words) || isToFill(cell, words))) filling.set(cell, words);
@@ -247,7 +251,8 @@ export async function rowsNamed(
     const fresh = text === null ? null : rowsOf(text, named);
     if (!fresh) throw notAsRow(phrase, changes[phrase] ?? "");
     const added = [...fresh.above, ...fresh.below];
-    if (row.nodeName === "w:tr" && ![fresh.own, ...added].flat().some(Boolean)) {
+    // One with empty cells in its place is to be filled in anew.
+    if (row.nodeName === "w:tr" && !fresh.own.length) {
       leaving.set(row, phrase);
       continue;
     }
@@ -300,8 +305,16 @@ export function takeOutRows(rows: NamedRows["leaving"], tracking: Tracking | nul
     if (tracking) markRemoved(run, tracking);
     else remove(run);
   const staying = [...rows].filter(([row]) => !takeOutRow(row, tracking)).map(([, phrase]) => phrase);
-  return staying.length ? { rowsNotTakenOut: { rows: staying, reason: HOLD_MORE } } : {};
+  const gone = rows.size - staying.length;
+  return {
+    ...(gone > 1 && { rowsTakenOut: ROWS_TAKEN_OUT(gone) }),
+    ...(staying.length > 0 && { rowsNotTakenOut: { rows: staying, reason: HOLD_MORE } }),
+  };
 }
+
+/** A single one is hardly a form that is made blank. */
+const ROWS_TAKEN_OUT = (count: number) =>
+  `Rows that went from tables: ${count}. If they are to be filled in anew, run this again from the old file with empty cells in place of each: { "| Salt | 1 kg |": "| | |" }`;
 
 const HOLD_MORE =
   'Only their words have gone: such a row also holds a picture or a field, or a cell that goes on in the row below. A picture that the phrase names too, as "[Picture]", goes along.';

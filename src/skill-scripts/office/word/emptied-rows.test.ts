@@ -16,7 +16,9 @@ async function desk(rows: readonly string[]) {
     ...{ type: "png", data: Buffer.from("PNG"), transformation: { width: 9, height: 9 } },
   });
   const cell = (text: string) =>
-    new TableCell({ children: [new Paragraph(text === "[]" ? { children: [picture] } : text)] });
+    new TableCell({
+      children: text.split("\n").map((line) => new Paragraph(line === "[]" ? { children: [picture] } : line)),
+    });
   const table = new Table({ rows: rows.map((row) => new TableRow({ children: row.split("|").map(cell) })) });
   const made = new Document({ sections: [{ children: [table, new Paragraph("End.")] }] });
   writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(made));
@@ -38,28 +40,35 @@ async function desk(rows: readonly string[]) {
 }
 
 const LEASE = ["1. Renta|1. Rent", "Cien euros.|A hundred euros.", "|", "2. Ley|2. Law", "Ana Rey|"];
-const RENT = { "1. Renta": "", "1. Rent": "", "Cien euros.": "", "A hundred euros.": "" };
 
-test("a row goes when its last words do, also in tracked changes once they are accepted", async () => {
+test("a row that is named whole goes, also in tracked changes once they are accepted", async () => {
   const { change } = await desk(LEASE);
   const left = ["|", "2. Ley|2. Law", "Ana Rey|"];
-  expect(await change("a.docx b.docx", RENT)).toEqual(left);
-  const rows = { "| 1. Renta | 1. Rent |": "", "| Cien euros. | A hundred euros. |": "| | |" };
-  expect(await change("a.docx b.docx", rows)).toEqual(left);
-  await change("a.docx t.docx --track Ann", RENT);
+  const rent = { "| 1. Renta | 1. Rent |": "", "| Cien euros. | A hundred euros. |": "" };
+  expect(await change("a.docx b.docx", rent)).toEqual(left);
+  await change("a.docx t.docx --track Ann", rent);
   expect(await change("t.docx b.docx --accept Ann", {})).toEqual(left);
   expect(await change("t.docx b.docx --reject Ann", {})).toEqual(LEASE);
 });
 
-test("a number that was left alone in its row takes that along", async () => {
-  const { change } = await desk(["1.|Renta", "2.|Fianza", "3.|Ley"]);
-  expect(await change("a.docx b.docx", { Fianza: "" })).toEqual(["1.|Renta", "2.|", "3.|Ley"]);
-  expect(await change("b.docx c.docx", { "2.": "", "3.": "2." })).toEqual(["1.|Renta", "2.|Ley"]);
-});
+test.each([
+  ["cell by cell", { 刘丽华: "", "12:10": "", 王强: "", "9:30": "", 接孩子: "", 送书: "" }],
+  ["with empty cells", { "| 刘丽华 | 12:10 接孩子 |": "| | |", "| 王强 | 9:30 送书 |": "|　|　|" }],
+])(
+  "a filled form that is made blank %s keeps its rows, and the model learns how they go",
+  async (_, changes) => {
+    const { change, lastAnswer } = await desk(["姓名|时间 事由", "刘丽华|12:10\n接孩子", "王强|9:30\n送书"]);
+    const blank = await change("a.docx b.docx", changes);
+    expect(blank.map((row) => row.replace(/\|+/, "|"))).toEqual(["姓名|时间 事由", "|", "|"]);
+    const [, named = ""] = /(\{.*\})$/.exec(String(lastAnswer().rowsLeftEmpty)) ?? [];
+    expect(await change("a.docx b.docx", JSON.parse(named))).toEqual(["姓名|时间 事由"]);
+    expect(lastAnswer()).toMatchObject({ rowsTakenOut: expect.stringContaining("went from tables: 2") });
+  },
+);
 
-test("a clause leaves no empty box in a table with one column", async () => {
+test("the box of a clause goes from a table with one column", async () => {
   const { change } = await desk(["1. Renta", "2. Fianza", "3. Ley"]);
-  expect(await change("a.docx b.docx", { "2. Fianza": "" })).toEqual(["1. Renta", "3. Ley"]);
+  expect(await change("a.docx b.docx", { "| 2. Fianza |": "" })).toEqual(["1. Renta", "3. Ley"]);
 });
 
 test("a row with words in one cell goes when it is named whole, and otherwise the model learns how", async () => {

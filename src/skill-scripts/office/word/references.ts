@@ -31,7 +31,6 @@ import {
 import { withMixedRows } from "./clause-rows.ts";
 import { withoutNewGaps } from "./closed-gaps.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
-import { watchRows } from "./emptied-rows.ts";
 import {
   type Field,
   fieldsIn,
@@ -263,8 +262,7 @@ const figuresIn = (line: Line | undefined): number => line?.shown.match(/\p{Nd}+
  * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
  * This renews what Word counts, and tells what a reader has to check: references whose number is not certain, each with the
  * number that its clause has now, and the lines of the text with typed numbers that others have now. A mere `isRefusal` of
- * all tracked changes makes these right again. Whoever changes the wording gives a `tracking` or null: rows of a table that
- * are empty now go before Word's numbers are counted. Those of a form that is filled stay, to be written in by hand.
+ * all tracked changes makes these right again.
  */
 export async function watchReferences(
   file: OfficePackage,
@@ -273,7 +271,6 @@ export async function watchReferences(
 ): Promise<(tracking?: Tracking | null) => Promise<ToCheck>> {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
-  const dropEmptiedRows = watchRows(await textPartsOf(file));
   const looks = looksIn(before.texts.keys());
   const columns = columnsOf(before.texts.keys());
   const clausesTyped = await typedClausesIn(file, before.clauses);
@@ -283,9 +280,7 @@ export async function watchReferences(
   const compareRows = await watchCaptionRows(file);
   const dead = await deadReferences(file);
   const contents = await watchContents(file, contentsIn(before, final));
-  return async (given) => {
-    if (given !== undefined) dropEmptiedRows(given);
-    const tracking = given ?? null;
+  return async (tracking = null) => {
     const broughtBack = tracking
       ? bringBackClauses(await file.part(MAIN), tracking, before.texts)
       : new Map<string, string>();
