@@ -4,7 +4,8 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 /** Shorter ones stand for many things. */
 const LEAST_DIGITS = 6;
 const WRITTEN_NUMBER = /(?:\+\s?)?\d(?:[\s./()\p{Pd}]{0,3}\d)+/gu;
-const BETWEEN = String.raw`[^\p{L}\p{N}]{0,3}`;
+/** The signs of keyboards, dashes and unseen marks. With all that are no letters, each number took a second to compile. */
+const BETWEEN = String.raw`[\s\p{Pd}!-/:-@[-\x60{-\u00bf\u200b-\u206f\uff01-\uff0f]{0,3}`;
 const CODE_OF_COUNTRY = String.raw`(?:(?:\+|00)${BETWEEN}\d{1,3}${BETWEEN})?`;
 
 /**
