@@ -4,6 +4,7 @@ import { extractPathCandidates, fileNameOf, normalizePathKey } from "../ledger/p
 
 const MAX_IMAGES = 200;
 const MAX_DEPTH = 8;
+/** What guides ask for must be enough here, or a second turn follows for nothing. */
 const FULL_COVERAGE_PAGES = 12;
 const SAMPLED_PAGES = 6;
 
