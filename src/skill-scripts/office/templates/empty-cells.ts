@@ -292,7 +292,7 @@ function openLines(
   for (const [which, one] of found.entries()) {
     const { text: whole, start } = one;
     const isPrinted = "label" in one;
-    if (!isPrinted && !isLine(whole) && !whole.startsWith("__")) continue;
+    if (!isPrinted && !isLine(whole) && !/^(?:__|＿)/.test(whole)) continue;
     const end = start + whole.length;
     const next = found[which + 1]?.start;
     const wordsBehind = labelIn(text.slice(end, next));

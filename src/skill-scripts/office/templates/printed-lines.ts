@@ -6,10 +6,10 @@ import { textWidth } from "../look.ts";
 import { unitsOf } from "./differences.ts";
 
 /** Wider than between two words, or between the marks of a date. */
-const ROOM = String.raw`(?:[\p{Zs}\t_]{2,}|\u3000|\.{4,}|…{2,}|(?<=[/.–-])\p{Zs}(?=[/.–-]))`;
+const ROOM = String.raw`(?:[\p{Zs}\t_＿]{2,}|[\u3000＿]|\.{4,}|…{2,}|(?<=[/.–-])\p{Zs}(?=[/.–-]))`;
 const ROOMS = new RegExp(ROOM, "gu");
 /** The marks and the century of a date belong to its room: an answer has its own. */
-const WHOLE_ROOM = new RegExp(String.raw`[\s\p{Nd}_.…,:/–-]*${ROOM}[\s\p{Nd}_.…,:/–-]*`, "gu");
+const WHOLE_ROOM = new RegExp(String.raw`[\s\p{Nd}_＿.…,:/–-]*${ROOM}[\s\p{Nd}_＿.…,:/–-]*`, "gu");
 const BEGINS_WITH_ROOM = new RegExp(String.raw`^[\s.:/–-]*${ROOM}`, "u");
 const CENTRED = /^\p{Zs}+[^\p{Zs}].*[^\p{Zs}]\p{Zs}+$/su;
 const ROOM_OR_MARK = String.raw`(?:${ROOM}|\p{Zs}[/.–-])`;
@@ -67,7 +67,7 @@ export function printedLinesIn(paragraph: string): PrintedLine[] {
 function isToFillIn(text: string): boolean {
   const rooms = text.match(ROOMS) ?? [];
   // A Chinese blank is as wide as two.
-  const width = rooms.join("").replaceAll("\u3000", "  ").length;
+  const width = rooms.join("").replace(/[\u3000＿]/g, "  ").length;
   const letters = text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
   const isCentred = rooms.length === 2 && CENTRED.test(text);
   return rooms.length > 0 && /\S/.test(text) && !isCentred && letters <= 2 * width;

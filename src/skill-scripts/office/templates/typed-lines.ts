@@ -5,8 +5,8 @@ import { leaveOut } from "./empty-lines.ts";
 import { textOfParagraph } from "./paragraphs.ts";
 import { isBlank } from "./room-for-answers.ts";
 
-/** Word makes one sign of three dots. */
-const BLANKS = "(?:_{2,}|[.…]{2,}|…)";
+/** Word makes one sign of three dots, and a Chinese line is as wide as two. */
+const BLANKS = "(?:[_＿]{2,}|＿|[.…]{2,}|…)";
 /**
  * A line to write on, as people type it. A mark or a blank may divide that of a date, a time or a long number, and the
  * year may have begun: `__.__.20__`.
@@ -16,7 +16,8 @@ export const TYPED_LINE = new RegExp(
   "gu",
 );
 /** Shorter ones are pauses, or letters left out, unless a line stands beside them: "____年级（__）班". */
-export const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "..."));
+export const isLine = (text: string) =>
+  /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "...").replaceAll("＿", "__"));
 export const hasTypedLine = (text: string) => text.match(TYPED_LINE)?.some(isLine) ?? false;
 
 export const isLineAlone = (text: string): boolean =>
