@@ -22,9 +22,11 @@ export class StepCalls {
   /** Completes when none has come for a moment, by their count. */
   async untilWritten(sessionID: string, count: () => number): Promise<void> {
     const begunAt = Date.now();
-    for (let known = -1; known !== count() || this.#writing.has(sessionID); ) {
+    // One that is written to its end needs a moment too until it is counted.
+    for (let known = -1, isWriting = true; isWriting || known !== count(); ) {
       if (Date.now() - begunAt > LONGEST_MS) return;
       known = count();
+      isWriting = this.#writing.has(sessionID);
       await pause(BREAK_MS);
     }
   }
