@@ -23,7 +23,14 @@ import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "./grammar/in
 import { endOfEvent } from "./runs/run-records.ts";
 import { Runs } from "./runs/runs.ts";
 import { hasActiveRun, normalizeTask, TaskBook } from "./task-book.ts";
-import { changesByOthers, fieldsThatDiffer, TASK_FIELDS, type TaskWords, wordsFrom } from "./task-words.ts";
+import {
+  changesByOthers,
+  describeTask,
+  fieldsThatDiffer,
+  TASK_FIELDS,
+  type TaskWords,
+  wordsFrom,
+} from "./task-words.ts";
 import { isoOf, promptOf, scheduleTextOf, titleOf } from "./texts.ts";
 import { currentTimeZone } from "./time-zone.ts";
 import type { NewTask, SchedulerContext, Scope, TaskChanges } from "./types.ts";
@@ -93,6 +100,12 @@ export class ScheduledTaskManager {
           ? { taskId: task.id, title: task.title, now: wordsFrom(task, fields) }
           : [];
       }),
+    describeComing: (sessionId) =>
+      this.list({})
+        .filter(({ enabled, nextRunAt, hasConversation }) => enabled && nextRunAt && hasConversation)
+        .sort((one, other) => textOf(one.nextRunAt).localeCompare(textOf(other.nextRunAt)))
+        .map((task) => describeTask(task, sessionId))
+        .join("\n"),
   };
 
   /** The user has been reminded, even if the turn never answers. */

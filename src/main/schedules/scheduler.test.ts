@@ -319,6 +319,19 @@ it("tells a conversation's agent of what others have changed since it wrote of t
   expect([newsFor("chat"), former("chat")]).toEqual([[], []]);
 });
 
+it("names what will run to a model, the next first, without what another conversation knows of private files", () => {
+  create(DAILY, "other", "Water the plants");
+  scheduler.setEnabled(create(DAILY, "other", "Paused"), false, {});
+  writeFileSync(path.join(folder, "wages.csv"), "");
+  writeFileSync(path.join(folder, ".ignore"), "# private\nwages.csv\n");
+  create({ ...EVERY_5, onlyIf: "Ann has her wage" }, "chat", "Ring Ann");
+  const plants = "Water the plants; Every 1 day(s); next 2026-12-22T10:20:00+00:00, Tuesday";
+  const next = "next 2026-12-21T10:25:00+00:00, Monday";
+  const told = (sessionId: string) => scheduler.forTurns.describeComing(sessionId).split("\n");
+  expect(told("chat")).toEqual([`Ring Ann; Every 5 min, only if: Ann has her wage; ${next}`, plants]);
+  expect(told("other")).toEqual([`kept-private-by-the-user; Every 5 min; ${next}`, plants]);
+});
+
 it("sends a reminder as one until it is changed into work, and knows none in an earlier version's list", async () => {
   const id = create(EVERY_5);
   store.close();

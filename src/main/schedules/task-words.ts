@@ -1,5 +1,12 @@
 import { isDeepStrictEqual } from "node:util";
-import { describeSchedule } from "../../shared/calendar/index.ts";
+import {
+  describeSchedule,
+  describeScheduleToModel,
+  localTimeOf,
+  withoutCondition,
+} from "../../shared/calendar/index.ts";
+import type { ListedTask } from "../../shared/channels/index.ts";
+import { KEPT_PRIVATE_NAME } from "../../shared/engine-plugins/index.ts";
 import type { ScheduledTask, TaskField } from "../../shared/records/index.ts";
 import type { TaskChange } from "../store/index.ts";
 
@@ -13,6 +20,18 @@ export const wordsFrom = (holder: TaskWords, fields: readonly TaskField[]): Task
 
 export const fieldsThatDiffer = (one: TaskWords, other: TaskWords): TaskField[] =>
   TASK_FIELDS.filter((field) => !isDeepStrictEqual(one[field], other[field]));
+
+/** For the model of a conversation. What may tell of something private, only its own hears. */
+export function describeTask(task: ListedTask, sessionId: string): string {
+  const { title, schedule, nextRunAt, characterName } = task;
+  const isPrivate = task.knowsPrivate && task.sessionId !== sessionId;
+  return [
+    isPrivate ? KEPT_PRIVATE_NAME : title,
+    describeScheduleToModel(isPrivate ? withoutCondition(schedule) : schedule),
+    ...(nextRunAt ? [`next ${localTimeOf(Date.parse(nextRunAt))}`] : []),
+    ...(characterName ? [`by ${characterName}`] : []),
+  ].join("; ");
+}
 
 /**
  * Of the changes, newest first, those that the agent of a conversation has not made: each with the fields that it has not

@@ -49,6 +49,7 @@ const NO_SCHEDULER: ScheduledTaskManager["forTurns"] = {
   completeRunById: nothing,
   completeQueuedRun: nothing,
   tasksChangedFor: () => [],
+  describeComing: () => "",
 };
 
 /** Comes before the turns, and so stops after them: their last ends are still recorded. */

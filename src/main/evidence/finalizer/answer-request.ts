@@ -44,6 +44,8 @@ export interface AnswerRequest {
   }[];
   /** All that the application has told the model beside the request, among it the text of rule files and excerpts of others. */
   readonly guidance?: () => string;
+  /** Those of the user that will run, in whichever conversation: a line each. */
+  readonly scheduledTasks?: () => string;
   /** The model can look at pictures, by itself or through a service. Taken for granted when absent. */
   readonly seesPictures?: boolean;
   /** The turn is itself a further pass, and gets no other. */

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { localTimeOf } from "../../../shared/calendar/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, lastUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
@@ -12,6 +13,7 @@ import { type AnswerRequest, earlierTurns } from "./answer-request.ts";
 
 const MAX_EARLIER_CHARS = 6000;
 const MAX_CALLS_CHARS = 12_000;
+const MAX_TASKS_CHARS = 6000;
 const MAX_ATTACHMENT_CHARS = 2000;
 const EXCERPT_CHARS = 160;
 /** Below the reason may stand what our shell adds to it. */
@@ -96,6 +98,11 @@ export async function confirmedDoubts(
     calls: lastUnits(tools.map(inShort).join("\n"), MAX_CALLS_CHARS) || "(none)",
     // A call in short shows only the first of many recipients.
     ...(mails && { mails }),
+    // What was promised may have been arranged long ago, and elsewhere.
+    ...(doubts.some(({ note }) => note === "nothingArranged") && {
+      now: localTimeOf(Date.now()),
+      scheduled_tasks: firstUnits(request.scheduledTasks?.() ?? "", MAX_TASKS_CHARS) || "(none)",
+    }),
     files_made_or_changed: changedFiles(request) || "(none known)",
     answer: assistant,
   };

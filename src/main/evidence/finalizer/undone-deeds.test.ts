@@ -411,6 +411,17 @@ it.each<[string, string, boolean]>([
   expect((await answerTo(false)).assistant).toBe(assistant);
 });
 
+it("notes no missing reminder where a task of another conversation sees to it", async () => {
+  const turn = { userText: "周一早上见", assistant: "周一早上八点，我来叫你。", taskContract: null };
+  const answerWith = async (tasks: string) => {
+    const askYesOrNo = async ({ texts, statements }: YesOrNoQuestion) =>
+      statements.map((each) => each.includes("scheduled_tasks") && !texts.scheduled_tasks?.includes("08:00"));
+    return (await checked({ ...turn, scheduledTasks: () => tasks }, { askYesOrNo })).assistant;
+  };
+  expect(await answerWith("阿禾叫我起床; Monday at 08:00")).toBe(turn.assistant);
+  expect(await answerWith("")).toContain("备注：还没有设置提醒");
+});
+
 it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Vielen Dank", "Gern geschehen!"],
   ["شكرا جزيلا", "عفوًا!"],

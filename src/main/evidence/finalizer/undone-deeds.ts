@@ -359,7 +359,7 @@ function madeUp(subject: string, { isScene, tools, userText }: AnsweredTurn): Do
   const nothingArranged: Doubt = {
     ...doubt,
     note: "nothingArranged",
-    statement: `With ${quoted} the assistant promises the user something for a later time, without their writing again, such as a reminder or the result of work that goes on, and none of the calls arranged it. (False for what it will bear in mind, or do when the user next writes or acts; when an earlier turn arranged it, when it only offers, in a story or a game, and for words that it writes for the user to use.${beyondPlay})`,
+    statement: `With ${quoted} the assistant promises the user something for a later time, without their writing again, such as a reminder or the result of work that goes on, and neither the calls nor the scheduled_tasks see to it. (False for what it will bear in mind, or do when the user next writes or acts; when an earlier turn arranged it, when it only offers, in a story or a game, and for words that it writes for the user to use.${beyondPlay})`,
   };
   return [
     {

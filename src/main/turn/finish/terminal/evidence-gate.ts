@@ -122,6 +122,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       );
       return [...turnsBefore, record];
     },
+    scheduledTasks: () => core.services.schedules.describeComing(sessionId),
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
   };

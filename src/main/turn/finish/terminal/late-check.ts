@@ -90,6 +90,7 @@ function requestOf({ services }: TurnCore, answer: TurnRecord, turns: readonly T
     artifacts,
     workspacePath: workspaceFolderOf(services, answer.sessionId),
     turnsSoFar: () => turns,
+    scheduledTasks: () => services.schedules.describeComing(answer.sessionId),
     recoveryAttempt: true,
     isResumed: true,
   };

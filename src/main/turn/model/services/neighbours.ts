@@ -45,6 +45,8 @@ export interface ScheduleServices {
   completeQueuedRun(runId: string, terminalType: TerminalEventType, payload: TurnEndFacts): void;
   /** The tasks of this conversation that others than its agent have changed since: the user by hand, or another agent. */
   tasksChangedFor(sessionId: string, since: number): readonly ChangedTask[];
+  /** All that will run, whichever conversation has them, the next one first: a line each, as far as this one may know them. */
+  describeComing(sessionId: string): string;
 }
 
 export interface CharacterWorldsServices {
