@@ -4,6 +4,7 @@ import { hasTextFromTheRight, withWrittenLines } from "./written-lines.ts";
 export { type CanvasLibrary, isUnseen, lendFonts } from "./lent-fonts.ts";
 export { loadPdfLibrary } from "./library.ts";
 export { isOfOneBefore, smallTexts, withSmallWritten } from "./small-texts.ts";
+export { drawSoftMasks } from "./soft-masks.ts";
 export {
   hasTextFromTheRight,
   hasUncertainSizes,

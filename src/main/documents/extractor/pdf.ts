@@ -4,6 +4,7 @@ import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist/legacy/build/pdf
 import { lockedMessage, PASSWORD_TEXT_VARIABLE, triesOf } from "../../../shared/locked-files/index.ts";
 import {
   type DrawnGlyph,
+  drawSoftMasks,
   FONT_NAMES,
   followGlyphs,
   hasUncertainSizes,
@@ -77,6 +78,7 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
       : error;
   });
   lendFonts(document.canvasFactory, canvasLibrary);
+  drawSoftMasks(document);
   return document;
 }
 

@@ -7,6 +7,7 @@ import { picturesFolder } from "../../../shared/blackened-files/index.ts";
 import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
 import {
   type CanvasLibrary,
+  drawSoftMasks,
   FONT_NAMES,
   lendFonts,
   loadPdfLibrary,
@@ -67,6 +68,7 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
       : refusal("DAMAGED", errorText(error));
   });
   const { canvasFactory } = document;
+  drawSoftMasks(document);
   const canvasLibrary: CanvasLibrary = createRequire(packageFile)("@napi-rs/canvas");
   return {
     document,
