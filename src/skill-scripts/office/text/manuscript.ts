@@ -109,6 +109,8 @@ interface ParagraphBlock extends Aligned {
   readonly spans: readonly Span[];
   /** Of the list item that it goes on, such as the choices below a question. */
   readonly itemLevel?: number;
+  /** Written in one paragraph with the picture above it. */
+  readonly isOfPicture?: boolean;
 }
 
 export interface PictureBlock extends Aligned {
@@ -721,22 +723,35 @@ export const isRuled = (
 ) => isGrid || (hasHeader && (style === "公文" || (tables ? tables === "ruled" : isForm)));
 
 /**
- * The blocks that speak of the picture right below them: the text above it, with the question that this belongs to. A text right
- * below a table may be the note on that.
+ * The blocks that stay on the page of the next one for a picture: the text above it, with the question that this belongs to, or
+ * the picture itself above its name. A text right below a table may be the note on that.
  */
-export function blocksAbovePictures(blocks: readonly Block[]): ReadonlySet<Block> {
+export function blocksKeptAtPictures(blocks: readonly Block[]): ReadonlySet<Block> {
   const found = new Set<Block>();
-  for (const [index, { kind }] of blocks.entries()) {
-    if (kind !== "picture") continue;
+  for (const [index, picture] of blocks.entries()) {
+    if (picture.kind !== "picture") continue;
+    if (namesPictureAbove(blocks, index + 1)) found.add(picture);
     for (let place = index - 1; place >= 0; place -= 1) {
       const block = blocks[place];
       if (block?.kind !== "paragraph" && block?.kind !== "item") break;
       if (block.kind === "paragraph" && blocks[place - 1]?.kind === "table") break;
+      if (namesPictureAbove(blocks, place)) break;
       found.add(block);
       if (block.kind === "item" || block.itemLevel === undefined) break;
     }
   }
   return found;
+}
+
+/** Among pictures and texts on one side, the first tells whether the texts stand below their pictures. */
+function namesPictureAbove(blocks: readonly Block[], place: number): boolean {
+  const [picture, text] = blocks.slice(place - 1, place + 1);
+  if (text?.kind !== "paragraph" || picture?.kind !== "picture" || picture.caption) return false;
+  if (text.isOfPicture || captionIn(plainText(text.spans))?.[2]) return true;
+  const isAmongThem = (block: Block) =>
+    block.kind === "picture" || (block.kind === "paragraph" && block.align === text.align);
+  const above = blocks.slice(0, place);
+  return above[above.findLastIndex((block) => !isAmongThem(block)) + 1]?.kind === "picture";
 }
 
 type LoadPicture = (name: string) => Promise<Picture>;
@@ -834,6 +849,7 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     from = to;
   }
   const blocks: Block[] = [];
+  const endsInWords = parts.at(-1)?.some(({ raw }) => raw.trim()) === true;
   for (const [index, part] of parts.entries()) {
     const isLine = index % 2 === 1;
     // The line ends beside a picture belong to neither text.
@@ -844,7 +860,8 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
       return { ...span, text: isEnd ? text.replace(/\n$/, "") : text };
     });
     // Lines of `<br>` alone leave room, such as for an answer by hand.
-    if (/[^ \t]/.test(plainText(spans))) blocks.push({ kind: "paragraph", spans });
+    if (/[^ \t]/.test(plainText(spans)))
+      blocks.push({ kind: "paragraph", spans, ...(index > 0 && endsInWords && { isOfPicture: true }) });
     let before: PictureBlock | null = null;
     for (const token of part as readonly MarkedToken[])
       if (token.type === "image") {

@@ -594,6 +594,22 @@ test.each([
   expect(made.join("")).toBe(kept);
 });
 
+test.each([
+  ["in one paragraph", '<p align="center"><img src="a.svg"><br>NAME</p>', "WP-P-"],
+  ["in one without a side", "![](a.svg)\nNAME", "WP-P-"],
+  ["centred below it", '<p align="center"><img src="a.svg"></p>\n\n<p align="center">NAME</p>', "WP-P-"],
+  ["numbered", "![](a.svg)\n\nFigure 1. NAME", "WP-P-"],
+  ["centred above it", '<p align="center">NAME</p>\n\n![](a.svg)', "-W-W-"],
+  ["above one with a caption", "NAME\n\n![Door](a.svg)", "-WP-WP-"],
+])("a picture stays on the page of its own name, %s, and not of its neighbour's", async (_, one, kept) => {
+  const { paragraphs } = await paragraphsOf(`I saw this.\n\n${one}\n\n${one}`);
+  const marks = paragraphs.map((each) => {
+    const isKept = elementsIn(each, "keepNext").some((mark) => !mark.getAttribute("w:val"));
+    return isKept ? (elementsIn(each, "drawing").length ? "P" : "W") : "-";
+  });
+  expect(marks.join("")).toBe(kept);
+});
+
 const NAMED = ["- Yours,", "left PICTURE", "- Ann"];
 
 test.each([

@@ -50,7 +50,7 @@ import { rangesThatFall } from "../templates/numbers-turned.ts";
 import { setText, textOfParagraph } from "../templates/paragraphs.ts";
 import {
   type Block,
-  blocksAbovePictures,
+  blocksKeptAtPictures,
   COLUMN_GAP,
   type ItemBlock,
   isRuled,
@@ -299,7 +299,7 @@ function documentOf(manuscript: Manuscript): Document {
     indented: isBook ? new Set(blocks) : isSign(manuscript) ? new Set() : indentedIn(blocks),
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
-    abovePictures: blocksAbovePictures(blocks),
+    keptAtPictures: blocksKeptAtPictures(blocks),
     aboveAnswers: linesAboveAnswers({ ...manuscript, blocks }),
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
@@ -563,7 +563,7 @@ type Kinds = Readonly<
     | "indented"
     | "titles"
     | "signed"
-    | "abovePictures"
+    | "keptAtPictures"
     | "aboveTables"
     /** Nothing below belongs to them. */
     | "alone"
@@ -609,7 +609,7 @@ function partsOf(
   kinds: Kinds,
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
-  const { references, indented, titles, signed, abovePictures, aboveTables, aboveHeadings, alone } = kinds;
+  const { references, indented, titles, signed, keptAtPictures, aboveTables, aboveHeadings, alone } = kinds;
   const isOfficial = manuscript.style === "公文";
   const linesKept = kinds.aboveAnswers.get(block);
   const lastLine = block.kind === "table" ? 0 : wordsOf(block).split("\n").length - 1;
@@ -635,7 +635,7 @@ function partsOf(
     ...(linesKept && lastLine > 0 && lastLine <= MOST_LINES && { keepLines: true }),
     // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
     ...((signed.has(block) ||
-      abovePictures.has(block) ||
+      keptAtPictures.has(block) ||
       linesKept?.has(lastLine) ||
       block.kind === "rule" ||
       (block.kind === "paragraph" && isCutLine(plainText(block.spans))) ||
@@ -760,7 +760,7 @@ function partsOf(
           ...placing,
           alignment,
           ...(indent > 0 && { indent: { [alignment]: twips(indent) } }),
-          keepNext: Boolean(caption || linesKept),
+          keepNext: Boolean(caption || linesKept) || line.some((one) => keptAtPictures.has(one)),
           children: line.flatMap((one, place) => [
             ...(place ? [new TextRun("\u2003")] : []),
             imageOf(one, mostOf(one.picture), manuscript),
