@@ -14,8 +14,11 @@ const IS_EXPRESSION =
   /^(?:[-−+±<>≤≥≈~√#]|°\p{L}|%(?:\d+\$)?[a-z])|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
 /** It runs from the left by itself. */
 const IS_PROSE = /^\p{L}.* \p{L}+ \p{L}/su;
-/** It says the same from either side, as in "3 × 5 = 15 دينار". */
-const IS_CALCULATION = /^[\d.,%()=×*+]+ [\d.,%()=×*+\s]+$/u;
+/** Has no letter that would run from the left. */
+const IS_OF_CALCULATION = /^[-−+×÷*/·=≈\d¼-¾⅐-⅞.,:%()\p{Sc}\s]+$/u;
+/** From which the numbers behind it would run from the left, as in "Zoom: 120 ÷ 12 = 10 دنانير". */
+const ENDS_IN_NAME = /\p{sc=Latin}[^\p{L}\n]*$/u;
+const LONGEST_END = 40;
 /** As in "5°م", whose sign would else stay with the number and stand before it. */
 const IS_BEFORE_DEGREES = /^\d°[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const IS_COMPARISON = /^[<>≤≥≈±]$/;
@@ -168,10 +171,30 @@ function phrasesOf(group: readonly Token[]): Token[][] {
       !isCounted &&
       !/^\p{Ll}/u.test(token.text) &&
       !phrase?.some(({ kind }) => kind === "word");
-    if (!phrase || (isNext && !goesOn) || isListed || isCode || isName) phrases.push([token]);
+    const isNew = isListed || isCode || isName || (isNamed && isCalculation(group.slice(index)));
+    if (!phrase || (isNext && !goesOn) || isNew) phrases.push([token]);
     else phrase.push(token);
   }
   return phrases;
+}
+
+/** As "1,400 ÷ 2 = 700" or "1400-700=700", unlike the dose "1 - 0 - 2", which is one thing. */
+function isCalculation(phrase: readonly Token[]): boolean {
+  if (!phrase.every(({ text }) => IS_OF_CALCULATION.test(text))) return false;
+  const text = phrase.map((token) => token.text).join(" ");
+  return /[=≈]/.test(text) || (/ [-−+×÷*/·] /.test(text) && !phrase.some(({ kind }) => kind === "code"));
+}
+
+/**
+ * From the left, "1,400 ÷ 2 = 700 دينار" would have its unit beside 1,400. So it is read from the right, and only each of its
+ * numbers keeps its order.
+ */
+function numbersOf(calculation: readonly Token[], text: string): Token[][] {
+  const start = calculation[0]?.start ?? 0;
+  const isBehindName = ENDS_IN_NAME.test(text.slice(Math.max(0, start - LONGEST_END), start));
+  return calculation.map((token) => [
+    isBehindName && token.kind === "operand" ? { ...token, kind: "code" } : token,
+  ]);
 }
 
 const withoutLooseEnds = (phrase: readonly Token[]): Token[] => {
@@ -198,13 +221,15 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
       groups.filter((group) => group.some(({ text }) => /\p{L}/u.test(text))).length > 1;
     for (const group of groups) {
       const isBeforeWord = group === groups.at(-1) && stretch.after?.kind === "arabic";
-      const phrases = phrasesOf(group).map(withoutLooseEnds);
+      const isOfWords = isBeforeWord || groups.length > 1;
+      const phrases = phrasesOf(group)
+        .flatMap((phrase) => (isOfWords && isCalculation(phrase) ? numbersOf(phrase, text) : [phrase]))
+        .map(withoutLooseEnds);
       for (const phrase of phrases) {
         const [first] = phrase;
         const last = phrase.at(-1);
         if (!first || !last) continue;
         const own = text.slice(first.start, endOf(last));
-        const isOfWords = isBeforeWord || groups.length > 1;
         const isApart =
           (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
         if (!isApart && !isKept(phrase, own, isOfWords)) continue;
@@ -217,11 +242,12 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
 }
 
 function isKept(phrase: readonly Token[], text: string, isOfWords: boolean): boolean {
+  if (isOfWords && isCalculation(phrase)) return false;
   if (phrase.some(({ kind }) => kind === "code")) return true;
   // From its first letter on, a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
   if (/^\p{L}(?:.*[+%‰↑↓]|\S*[.:]\S*\/)$/su.test(text)) return true;
   if (phrase[0]?.kind === "word") return HAS_ARROW.test(text) || /^\d+\.\p{L}\S*$/u.test(text);
-  if (isSize(text) || (isOfWords && IS_CALCULATION.test(text))) return false;
+  if (isSize(text)) return false;
   return IS_EXPRESSION.test(text) && !IS_PROSE.test(text);
 }
 
