@@ -88,7 +88,7 @@ export const UNBROKEN = /[!-\u2e7f]+/g;
 
 /** For a heading in several lines, none of which begins within a word. */
 export const widthForWords = (heading: string): number =>
-  (heading.match(UNBROKEN) ?? []).reduce((most, word) => Math.max(most, drawnWidth(word) + 2), 0);
+  (heading.match(UNBROKEN) ?? []).reduce((most, word) => Math.max(most, drawnWidth(word) + 1), 0);
 
 const MAX_COLUMN_WIDTH = 50;
 
