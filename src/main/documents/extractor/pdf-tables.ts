@@ -27,6 +27,8 @@ const MAX_ROW_STEPS = 2.2;
 /** A row may have so many. */
 const ROW_LINES = 3;
 const MUCH_NEARER = 2 / 3;
+/** Of the size of a table's own letters. */
+const MUCH_LARGER = 1.1;
 
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
@@ -140,7 +142,7 @@ function firstWordOf(line: Line): number {
 }
 
 const tablesOf = (texts: readonly PlacedText[], before?: Table, isPicture = false): Table[] =>
-  runsOfRows(linesOf(texts).map(cellsOf))
+  runsOfRows(linesOf(texts).map(cellsOf), isPicture)
     .filter(hasShortLines)
     .flatMap((run) => {
       const rest = before && restOf(before, run);
@@ -214,10 +216,10 @@ const isOneCell = (line: Line): boolean =>
   );
 
 /**
- * A line of one cell goes on with a run when it stands beyond the first column: a cell's text was wrapped. In the first
- * column it is a heading, where rows of the same columns follow.
+ * A line of one cell goes on with a run when a cell's text was wrapped. Else it is a heading, where rows of the same columns
+ * follow.
  */
-function runsOfRows(lines: readonly Line[]): Line[][] {
+function runsOfRows(lines: readonly Line[], isPicture: boolean): Line[][] {
   const runs: Line[][] = [];
   let run: Line[] = [];
   let heading: Line | undefined;
@@ -230,13 +232,13 @@ function runsOfRows(lines: readonly Line[]): Line[][] {
     const isNear =
       distance <= MAX_ROW_DISTANCE * (line[0]?.fontSize ?? 0) ||
       (distance <= MAX_ROW_STEPS * Math.max(...around) && hasItsColumns());
-    const isInFirstColumn = isOneCell(line) && !(run[0] && isBeyondFirstColumn(line, run[0]));
-    if (isNear && isInFirstColumn && run.length > 0 && !heading && !line.some(isWide)) {
+    const isByItself = isOneCell(line) && !(run[0] && isOfCell(lines, index, run[0], isPicture));
+    if (isNear && isByItself && run.length > 0 && !heading && !line.some(isWide)) {
       heading = line;
       continue;
     }
     const goesOn = !heading || (!isOneCell(line) && hasItsColumns());
-    if (!isNear || isInFirstColumn || !goesOn) run = [];
+    if (!isNear || isByItself || !goesOn) run = [];
     else if (heading) run.push(heading);
     heading = undefined;
     if (isOneCell(line) && run.length === 0) continue;
@@ -244,6 +246,20 @@ function runsOfRows(lines: readonly Line[]): Line[][] {
     run.push(line);
   }
   return runs;
+}
+
+/**
+ * A cell's further line stands beyond the first column, below one cell of its row. What reaches over several, or has larger
+ * letters, is a text below the table. The sizes of a picture's letters are only estimated.
+ */
+function isOfCell(lines: readonly Line[], at: number, header: Line, isPicture: boolean): boolean {
+  const [line = [], next] = [lines[at], lines[at + 1]];
+  if (!isBeyondFirstColumn(line, header)) return false;
+  if (next && !isOneCell(next) && isNearerToNext(lines, at)) return true;
+  const row = lines.slice(0, at).findLast((above) => !isOneCell(above)) ?? [];
+  const met = row.filter((cell) => line.some((text) => overlap(text, cell)));
+  const sizeOf = (cells: Line) => Math.max(...cells.map(({ fontSize }) => fontSize));
+  return isOneCell(met) && (isPicture || sizeOf(line) <= MUCH_LARGER * sizeOf(row));
 }
 
 /** The first column of an Arabic table stands on the right. */
@@ -264,7 +280,7 @@ function gridOf(run: readonly Line[], columns: readonly Span[], isPicture = fals
   for (const [at, line] of run.entries()) {
     const places = line.map((cell) => columns.findIndex((span) => overlap(span, cell)));
     const isAlone = isPicture && !line.some(({ text }) => /\p{L}/u.test(text));
-    const isWrapped = new Set(places).size <= 1 && !isAlone && isBeyondFirstColumn(line, run[0] ?? line);
+    const isWrapped = new Set(places).size <= 1 && !isAlone && isOfCell(run, at, run[0] ?? line, isPicture);
     const distance = topOf(line) - bottomOf(run[at - 1] ?? line);
     const above = rows.at(-1)?.cells[places[0] ?? -1] ?? "";
     const slack = SAME_LINE * (line[0]?.fontSize ?? 0);

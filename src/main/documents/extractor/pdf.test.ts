@@ -390,6 +390,21 @@ test("a table of words without lines stays one below a justified paragraph of it
   ]);
 });
 
+test.each([
+  ["that reaches over several columns", "Prices include the way to the school", 10],
+  ["in larger letters", "Ms Shen", 12],
+])("an indented line below a table %s is no part of its last row", (_, line, fontSize) => {
+  const rows = [
+    ["No", "Goods", "Size", "Count"],
+    ["1", "Paper", "A4", "120"],
+    ["2", "Markers", "Thin", "150"],
+  ];
+  const cells = rows.flatMap((row, at) => row.map((cell, column) => placedAt(cell, 60 * column, 14 * at)));
+  const { placed, endsLine } = placedAt(line, 30, 14 * rows.length);
+  const { text } = pageText([...cells, { placed: { ...placed, fontSize }, endsLine }], undefined);
+  expect(text.split("\n").slice(3)).toEqual(["| 2 | Markers | Thin | 150 |", "", line]);
+});
+
 test("the first line of a cell is no part of the row above, where the amount stands beside its middle", () => {
   const head = ["Day", "Text", "Sum"];
   const rows = [
