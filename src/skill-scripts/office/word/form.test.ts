@@ -854,6 +854,39 @@ test("what is added to a chapter takes the document's own styles, and leaves its
   expect(await part("c.docx", "docProps/core.xml")).toBe(await part("t.docx", "docProps/core.xml"));
 });
 
+const SET_BY_HAND = { spacing: { line: 360 }, indent: { firstLine: 480 } };
+test.each([
+  { what: "that look like it", isHeading: true, place: SET_BY_HAND },
+  { what: "in a look of their own", isHeading: true, place: { spacing: { before: 90 } } },
+  { what: "below a heading made by hand", isHeading: false, place: SET_BY_HAND },
+  { what: "in grey, as all others are", isHeading: true, place: SET_BY_HAND, color: "999999" },
+])(
+  "a text in place of a few words $what looks like the text around it",
+  async ({ isHeading, place, color }) => {
+    const heading = (text: string) =>
+      new Paragraph(
+        isHeading ? { heading: "Heading1", text } : { children: [new TextRun({ text, bold: true })] },
+      );
+    const line = (text: string, look: object) =>
+      new Paragraph({ ...look, children: [new TextRun({ text, ...(color && { color }) })] });
+    const children = [
+      ...[heading("Need"), line("Pupils have too much to do at home. ".repeat(6), SET_BY_HAND)],
+      ...[heading("Survey"), line("(To come)", place)],
+      ...[heading("Work"), line("Two classes try it.", SET_BY_HAND)],
+    ];
+    const { make, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "new.md": "---\nafter: Survey\nbefore: Work\n---\nWe asked 163 pupils.\n\nMost need half an hour.",
+    });
+    expect(await make("new.md o.docx --template t.docx")).toMatchObject({ leftOut: ["(To come)"] });
+    const lines = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+    for (const one of lines.slice(3, 5)) {
+      expect(one).toMatch(/w:line="360".*w:firstLine="480".*(?:pupils|hour)\./s);
+      expect(one).not.toContain("w:color");
+    }
+  },
+);
+
 /** A cover with the contents, then numbered chapters with a head and page numbers of their own, and the thanks with others. */
 async function oldThesis(): Promise<Buffer> {
   const heading = (level: 1 | 2, text: string) => new Paragraph({ heading: `Heading${level}`, text });
@@ -1238,13 +1271,19 @@ test.each([
   ].map(([plot = "", flux = ""]) => new TableRow({ children: [cell(plot, 4000), cell(flux, 3000)] }));
   // As some programs leave the grid when somebody changes the columns.
   const old = new Table({ columnWidths: [3500, 3500], rows });
-  const children = [new Paragraph("Above."), old, new Paragraph("Below.")];
+  const heading = (text: string) => new Paragraph({ heading: "Heading1", text });
+  // Of another chapter.
+  const other = new Table({
+    columnWidths: [900, 900],
+    rows: [new TableRow({ children: [cell("Plot", 900), cell("Flux", 900)] })],
+  });
+  const children = [heading("Before"), other, heading("Above"), old, new Paragraph("Below.")];
   const { make, part } = desk({
     "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
     "new.md": `---\nafter: Above\nbefore: Below\n---\n${table}`,
   });
   await make("new.md o.docx --template t.docx");
-  const xml = await part("o.docx", "word/document.xml");
+  const xml = (await part("o.docx", "word/document.xml")).split("Above")[1] ?? "";
   const valuesOf = (pattern: RegExp) => Array.from(xml.matchAll(pattern), ([, value]) => value).join(" ");
   expect(valuesOf(/<w:jc w:val="(\w+)"/g)).toBe(`${sides} ${sides}`);
   if (widths) expect(valuesOf(/<w:gridCol w:w="(\d+)"/g)).toBe(widths);

@@ -71,6 +71,7 @@ import {
   isHeading,
   isPlainText,
   isRunningText,
+  isSectionOf,
   isTextAlone,
   keepLettersJoined,
   keepLinesBelowTitle,
@@ -89,6 +90,7 @@ import {
   useOwnQuotations,
   usualFace,
   withAsked,
+  withoutColour,
 } from "./look-of-text.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
@@ -220,11 +222,17 @@ export async function putInto(
       .filter(([, words]) => words),
   );
   const isPart = await hasChaptersAround(form, manuscript);
-  const isAdded = isPart && !replaced.some(textOf);
+  const isInPlaceOfWords = replaced.some(textOf);
+  const isAdded = isPart && !isInPlaceOfWords;
   const isWithEndnotes = hasEndnotesAlone(document);
   const numbered = await numberedStyles(form);
+  const isSection = (one: Element | undefined) => one !== undefined && isSectionOf(styles)(styleOf(one));
+  const isOfChapter = isPart && [neighbours[0], ...replaced].some(isSection);
+  const linesThere = isInPlaceOfWords ? replaced : neighbours;
+  // A few words, such as "(to come)", have no look of their own to follow.
   const isWithinText =
-    !replaced.some(textOf) && isRunningText(neighbours, commonLook(childrenOf(body), styles, numbered));
+    !commonLook(replaced, styles, numbered) &&
+    (isOfChapter || isRunningText(linesThere, commonLook(childrenOf(body), styles, numbered)));
   // What is added looks like the text around it, and what fills the room of a letterhead does not.
   const old = isAdded || isWithinText || !replaced.length ? childrenOf(body) : replaced;
   if (leftOut.size && neighbours.every((one) => one && styleOf(one) === chapter))
@@ -237,7 +245,9 @@ export async function putInto(
   const notes = await copyNotes(form, made, styles);
   if (isAdded) await useOwnQuotations(form, styles, old);
   const between = replaced.length ? null : lookBetween(neighbours, styles);
-  const look = commonLook(old, styles, numbered);
+  const common = commonLook(old, styles, numbered);
+  // Those few words may be a hint in grey, as all others in a form are.
+  const look = isInPlaceOfWords && isWithinText ? withoutColour(common) : common;
   const isTypeface = ({ localName }: Element) => localName === "rFonts";
   const asked = askedFace(body, manuscript);
   const usual = look ? faceOf(look.run) : usualFace(body, replaced, styles);
@@ -294,7 +304,7 @@ export async function putInto(
   const tablesIn = (all: readonly Element[]) => all.filter(({ localName }) => localName === "tbl");
   const tables = tablesIn(copies);
   const tablesAround = isPart ? tablesIn(childrenOf(body)).filter((one) => !tables.includes(one)) : [];
-  const oldTables = tablesIn(old).length ? tablesIn(old) : tablesAround;
+  const oldTables = [replaced, old].map(tablesIn).find(({ length }) => length) ?? tablesAround;
   const written = manuscript.blocks.flatMap((block) => (block.kind === "table" ? block : []));
   for (const [index, table] of tables.entries())
     followTable(

@@ -1,7 +1,7 @@
 /* A new text looks as the old one did, whether that has it from styles or was set by hand. */
 import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
-import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { blanksBefore, hasOtherThanText, isOn } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
 import {
@@ -84,6 +84,12 @@ export function commonLook(
   }
   const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
   return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
+}
+
+export function withoutColour(look: Look | null): Look | null {
+  const run = look?.run?.cloneNode(true) as Element | undefined;
+  if (run) remove(...elementsIn(run, "color"));
+  return look && { ...look, run };
 }
 
 /** Even a text too short for a look tells whether its sentences are set in. */
