@@ -143,9 +143,20 @@ function sizeFor(most: number, least: number, fits: (points: number) => boolean)
   return fits(last) ? last : undefined;
 }
 
-/** Whether no word breaks, nor a short line of Chinese. For that alone, no text gets smaller than usual. */
-const keepsWords = (text: string, points: number, width: number, look: DeckLook) =>
-  points <= look.points || (roomForWords(text) * points) / 72 <= width;
+const isRowOfAnswers = (text: string): boolean =>
+  text
+    .trim()
+    .split(WIDE_GAP)
+    .filter((part) => OWN_MARK.test(part)).length > 1;
+
+/** Whether no word breaks, nor a short line of Chinese, nor a row of answers. For that alone, no text gets smaller than usual. */
+function keepsWords(text: string, points: number, width: number, look: DeckLook): boolean {
+  const fits = (room: number, size: number) => (room * size) / 72 <= width;
+  const row = isRowOfAnswers(text) ? lineWidth(text.trim()) : 0;
+  // One that is too long in any case makes nothing smaller.
+  const isWhole = fits(row, points) || !fits(row, look.points);
+  return points <= look.points || (isWhole && fits(roomForWords(text), points));
+}
 
 /** Around a chart. What the last row of a large room reads is not much smaller than the text. */
 const chartSizeFor = ({ points }: DeckLook): number =>

@@ -278,6 +278,20 @@ test.each([
     return { what, slide: { bullets: [question, ...answers] }, text: question, size };
   }),
   {
+    what: "a row of answers, which stays one,",
+    slide: {
+      bullets: ["下列说法正确的是（　　）", "A．速度越大惯性越大　　B．静止的物体没有惯性", "C．对　　D．错"],
+    },
+    text: "A．速度越大惯性越大　　B．静止的物体没有惯性",
+    size: 36,
+  },
+  {
+    what: "one that is too long in any size",
+    slide: { bullets: [`A．${SENTENCE}　　B．${SENTENCE}`] },
+    text: `A．${SENTENCE}　　B．${SENTENCE}`,
+    size: 44,
+  },
+  {
     what: "one in a column",
     slide: { columns: ["甲", "乙"].map((heading) => ({ heading, bullets: [SENTENCE] })) },
     text: SENTENCE,
