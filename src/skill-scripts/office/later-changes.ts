@@ -90,9 +90,12 @@ export async function laterChanges(
   const isDraft = (file: string) => file.startsWith(workFolderOf(file) + path.sep);
   const isRelated = relatedTo(next);
   const others = originsAround(output).filter(
-    ({ file, marks }) => file !== output && !isDraft(file) && existsSync(file) && isRelated(marks),
+    ({ file, marks }) => file !== output && !isDraft(file) && isRelated(marks),
   );
-  const dated = others.map((one) => ({ ...one, savedAt: statSync(one.file).mtimeMs }));
+  const dated = others.flatMap((one) => {
+    const savedAt = statSync(one.file, { throwIfNoEntry: false })?.mtimeMs;
+    return savedAt === undefined ? [] : { ...one, savedAt };
+  });
   for (const { file, made, marks } of dated.sort((one, other) => other.savedAt - one.savedAt)) {
     if (Object.keys(found).length === MAX_FILES) break;
     const content = contentOf(file);
