@@ -577,6 +577,32 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
+test.skipIf(lacksPrograms("soffice"))(
+  "a web page or a table of text that a system exports as .xls keeps each digit of its codes (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const codes = ["330106198507057135", "00000105", "+8613800001234", "2E10"];
+    const cells = codes
+      .map((code) => `<td style='mso-number-format:"\\@"'>\n<b>${code}</b>&nbsp;</td>`)
+      .join("");
+    const name = Buffer.from("d5c5c8fd", "hex");
+    const page = `<html><meta charset="gb2312"><table><tr>${cells}<td class="n">12</td><td>`;
+    writeFileSync(at("page.xls"), Buffer.concat([Buffer.from(page), name, Buffer.from("</table>")]));
+    const lines = `${["Id", "Card", "Phone", "Room", "Loans", "Name"].join("\t")}\n${codes.join("\t")}\t12\t`;
+    writeFileSync(at("lines.xls"), Buffer.concat([Buffer.from(lines), name]));
+    for (const [file, row] of [
+      ["page", 1],
+      ["lines", 2],
+    ] as const) {
+      await run(convertDocument, `${file}.xls ${file}.xlsx`, process.env);
+      const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at(`${file}.xlsx`))).worksheets;
+      expect(sheet?.getRow(row).values).toEqual([undefined, ...codes, 12, "张三"]);
+    }
+    await run(convertDocument, "page.xls page.pdf", process.env);
+    expect(await wordsOf(readFileSync(at("page.pdf")))).toContain(codes.slice(0, 2).join(" "));
+  },
+);
+
 test("whoever wants to change a PDF's text is told to write it anew, and what that would lack", async () => {
   const { at, run } = desk();
   writeFileSync(at("a.md"), "# Festival\n\nEntry is **free** today.\n\nCome.");

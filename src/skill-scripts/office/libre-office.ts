@@ -18,6 +18,7 @@ import { setChineseNumerals } from "./sheets/chinese-numerals.ts";
 import { endLinesWithPoints } from "./sheets/ends-of-lines.ts";
 import { setLanguageOfDates } from "./sheets/language-of-dates.ts";
 import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
+import { withCodesAsTexts } from "./sheets/page-as-workbook.ts";
 import { showPicturesInCells } from "./sheets/pictures-in-cells.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
@@ -298,14 +299,17 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
 const TEXTS = [".docx", ".docm", ".dotx", ".dotm"];
 const WORKBOOKS = [".xlsx", ".xlsm"];
 const OLD_WORKBOOKS = [".xls", ".et", ".ods"];
+const oldWorkbook = async (content: Uint8Array): Promise<Print> => ({ content: withCodesAsTexts(content) });
 const FOR_PRINT: Readonly<Record<string, (content: Uint8Array, draft?: Buffer) => Promise<Print>>> = {
   ...Object.fromEntries(TEXTS.map((extension) => [extension, textForPrint])),
   ...Object.fromEntries(WORKBOOKS.map((extension) => [extension, workbookForPrint])),
+  ".xls": oldWorkbook,
   ".pptx": slidesForPrint,
 };
 const FOR_OTHERS: typeof FOR_PRINT = {
   ...Object.fromEntries(TEXTS.map((extension) => [extension, textForOthers])),
   ...Object.fromEntries(WORKBOOKS.map((extension) => [extension, workbookForOthers])),
+  ".xls": oldWorkbook,
 };
 
 /** Extensions come with their dot. */

@@ -19,13 +19,15 @@ import { DAY_MS, FIRST_DAY, momentIn, timeNumber } from "./times.ts";
 
 const MAX_ROWS = 2 ** 20;
 const SAMPLE_BYTES = 4096;
+/** The first line of a table, and not of a web page. */
+const LINE_WITH_TABS = /^(?!\s*<)[^\r\n]*\t/;
 const DAYS_BEFORE_1970 = 25_569;
 const DIGIT = /\p{Nd}/u;
 const WITH_MARK = /\p{Nd}[.,'’ ]\p{Nd}/u;
 /** Most are, and each of millions would be read in several ways. */
 const SHORT_NUMBER = /^(?:0|-?[1-9]\d{0,9})$/;
 /** Names an order, a card, a postcode or a telephone, and counts nothing. */
-const CODE = /^(?:0\d+|\d{16,}|\+\d{7,})$/;
+export const CODE = /^(?:0\d+|\d{16,}|\+\d{7,})$/;
 /** So that Excel leaves the text alone. */
 const KEPT_AS_TEXT = /^="([^"]*)"$/;
 /** Programs write these of very large and small results. Without its sign, as in 2E10, it may be a name. */
@@ -51,9 +53,12 @@ const WITH_THEIR_UNIT =
 const WITH_THOUSANDS =
   "In these columns 1.200 was taken for 1200, since other figures there have no decimals. Where it is little more than 1, write these figures anew with set_cells.cjs.";
 
-/** Some programs give a workbook that name. */
-export const isDelimitedTable = (extension: string, content: Uint8Array): boolean =>
-  [".csv", ".tsv"].includes(extension) && isPlainText(decodeText(content.subarray(0, SAMPLE_BYTES)));
+/** By what it holds: some programs give a workbook the name of a table, and many a table that of a workbook. */
+export function isDelimitedTable(extension: string, content: Uint8Array): boolean {
+  const text = decodeText(content.subarray(0, SAMPLE_BYTES));
+  if (!isPlainText(text)) return false;
+  return [".csv", ".tsv"].includes(extension) || (extension === ".xls" && LINE_WITH_TABS.test(text));
+}
 
 /** A workbook that shows what the file says, with what the agent must know of it. */
 export async function workbookOfTable(
