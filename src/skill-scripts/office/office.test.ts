@@ -3387,6 +3387,19 @@ describe("a template", () => {
     expect(wordsOf(await part("o.docx", "word/header1.xml"))).toContain("For A &amp;");
   });
 
+  test("keeps a row of a long list beside its heading and its sum, and parts the others where a page ends", async () => {
+    const books = ["Tea", "Milk", "Rice", "Salt", "Rye"].map((name) => ({ name }));
+    const { run, part } = desk({
+      "t.md": "Please return:\n\n| Book |\n|---|\n| {{books.name}} |\n| Sum |\n\nThank you.",
+      "d.json": { books },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const rows = (await part("o.docx", "word/document.xml")).match(/<w:tr[ >].*?<\/w:tr>/gs) ?? [];
+    const kept = rows.filter((row) => row.includes("<w:keepNext/>"));
+    expect(kept.map((row) => row.replace(/<[^>]+>/g, ""))).toEqual(["Book", "Tea", "Rye"]);
+  });
+
   test("without marks is filled in its empty cells, which have the names of their labels", async () => {
     const cell = (text: string, more = "") =>
       `<w:tc><w:tcPr>${more}</w:tcPr><w:p><w:pPr><w:rPr><w:ins/><w:b/><w:sz w:val="4"/></w:rPr></w:pPr>${text && `<w:r><w:t>${text}</w:t></w:r>`}</w:p></w:tc>`;

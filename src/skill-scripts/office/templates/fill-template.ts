@@ -409,8 +409,11 @@ function repeatForLists(part: Document | Element, data: unknown): void {
   const withLists = paragraphsIn(part).filter((paragraph) => placesIn(paragraph).some(listNamedBy));
   for (const original of new Set(withLists.map((paragraph) => nearest(paragraph, ["tr"]) ?? paragraph))) {
     const list = placesIn(original).map(listNamedBy).find(Boolean) ?? "";
-    for (const index of listOf(valueAt(data, list)).keys()) {
+    const last = listOf(valueAt(data, list)).length - 1;
+    for (let index = 0; index <= last; index += 1) {
       const copy = original.cloneNode(true) as Element;
+      // A short table stays on one page, and this may be a long one now. Its heading and its sum keep a row beside them.
+      if (index > 0 && index < last) remove(...elementsIn(copy, "keepNext"));
       original.parentNode?.insertBefore(copy, original);
       for (const paragraph of paragraphsIn(copy))
         replaceInParagraph(paragraph, PLACE, ([, name = ""]) =>
