@@ -365,7 +365,7 @@ test("a timetable fills its page with large letters, and a list of amounts stays
     columns: [{ header: "Stop" }, ...Array.from({ length: 7 }, () => ({ header: "", format }))],
     rows: Array.from({ length: 12 }, (_, row) => [`School centre ${row}`, ...Array(7).fill(value)]),
   });
-  const setups = [list("Line 3", "h:mm", "6:42"), list("Tickets", "integer", 642)].map(async (sheet) => {
+  const setups = [list("Line 3", "h:mm", "6:42"), list("Tickets", "£#,##0", 642)].map(async (sheet) => {
     const { pageSetup } = (await madeWorkbook([sheet])).workbook.worksheets[0] ?? {};
     return [pageSetup?.orientation, (pageSetup?.scale ?? 100) >= 140];
   });

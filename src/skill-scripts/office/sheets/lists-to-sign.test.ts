@@ -223,6 +223,40 @@ test.each([
   },
 );
 
+test("beside two columns for words, a mark's heading has two lines, and that of the sheet one where it fits", async () => {
+  const list = (heading: string, heads: string, row: readonly string[], count: number) => ({
+    ...{ name: heading.slice(0, 9), heading },
+    columns: [...heads.split(", "), "العلامة من 10"].map((header) => ({ header })),
+    rows: Array.from({ length: count }, () => row),
+  });
+  const pupil = ["12", "سند سامر أبو رمان", "3-1"];
+  const { workbook } = await madeWorkbook([
+    list("ورقة التحكيم", "م, اسم الطالب, الصف, ملاحظة عن القصة, اقتراح للطالب", pupil, 12),
+    list("مقابلات المعلمات – الأحد 3 كانون الثاني", "الوقت, الاسم, رأي المديرة", ["9:00", "هند"], 6),
+  ]);
+  const [judges, interviews] = workbook.worksheets;
+  expect(judges?.getColumn(6).width).toBe(12);
+  expect(interviews?.getRow(1).height).toBe(28.8);
+  expect(interviews?.pageSetup.scale).toBeGreaterThan(140);
+});
+
+test.each([
+  { column: { header: "Time (seconds)", format: "decimal" }, orientation: "landscape" },
+  { column: { header: "Points", format: "integer" }, orientation: "landscape" },
+  { column: { header: "Time (seconds)", total: "average" }, orientation: "portrait" },
+  { column: { header: "المدفوع (دينار)" }, orientation: "portrait" },
+  { column: { header: "Paid", format: '0.00 "€"' }, orientation: "portrait" },
+  { column: { header: "Visitors" }, value: 1687, orientation: "portrait" },
+])(
+  "results fill the board, and a list of amounts stays among upright pages: $column",
+  async ({ column, value = 10.4, orientation }) => {
+    const columns = [{ header: "Place" }, { header: "Name" }, column, { header: "Medal" }];
+    const rows = Array.from({ length: 10 }, (_, row) => [row + 1, "Niall Brannock", value, "Bronze"]);
+    const { workbook } = await madeWorkbook([{ name: "S", heading: "Results", columns, rows }]);
+    expect(workbook.worksheets[0]?.pageSetup.orientation).toBe(orientation);
+  },
+);
+
 test("a list to sign that takes two pages has rows as high as these allow", async () => {
   const columns = NAMES.concat("Signature").map((header) => ({ header }));
   const list = (count: number) => ({

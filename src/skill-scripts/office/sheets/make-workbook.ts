@@ -18,6 +18,7 @@ import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } fr
 import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { PAPERS, paperSchema, SHEET_PAPERS, sheetPaperFor, sidesOfSheet, usualPaper } from "../paper.ts";
+import { namesOfCurrency } from "../templates/names-of-currencies.ts";
 import { rangesThatFall } from "../templates/numbers-turned.ts";
 import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
@@ -106,6 +107,8 @@ const WORTH_TURNING = 0.9;
 const WORTH_LAYING_ON_SIDE = 0.75;
 /** Of a wall's letters, so that its heading has fewer lines, or its page the usual side on top. */
 const HARDLY_SMALLER = 0.95;
+/** The same in a form, where those who write get the width that its heading takes. */
+const SMALLER_BESIDE_HANDS = 0.9;
 /** In per cent. Still larger ones are not worth a break within a word of the heading. */
 const LARGE_LETTERS = 200;
 /** In per cent. In their usual size, letters leave more to those who write, since only then the width of all columns is sure. */
@@ -505,8 +508,8 @@ function addSheet(
     );
     const isFigures = body.some(isFigure);
     const isWords = !isFigures && body.some(({ value }) => value);
-    const isAmounts = body.some((cell) => isFigure(cell) && !isMoment(cell));
-    return { cells, width, format, side, isFigures, isAmounts, isWords };
+    const isNumbers = body.some((cell) => isFigure(cell) && !isMoment(cell));
+    return { cells, width, format, side, isFigures, isNumbers, isWords };
   });
   const isLast = (index: number) => index === columns.length - 1;
   const needOf = (index: number) => {
@@ -554,8 +557,13 @@ function addSheet(
   /** They share what the others leave. Among many figures, what seems to be for words may be for their sum. */
   const freeBoxes = 2 * forWords.length >= toFillIn.length ? forWords : toFillIn;
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
-  // A narrow list of amounts is sent or filed among upright pages.
-  const hasAmounts = filled.slice(1).some(({ isAmounts }) => isAmounts);
+  const hasSums = hasTotals || [...marks.values()].includes("total");
+  // A narrow list of amounts is sent or filed among upright pages. The places and times of a race hang on a wall.
+  const hasAmounts =
+    isForWall &&
+    filled.some(
+      ({ cells, isNumbers }, index) => index > 0 && isNumbers && (hasSums || isAmount(columns[index], cells)),
+    );
   const isToFile = !isForWall || (hasAmounts && hasChinese(heading ?? ""));
   const headingSizes = isToFile ? [HEADING_POINTS] : HEADING_SIZES;
   /** The largest in which it has as few lines as in the smallest. */
@@ -582,18 +590,27 @@ function addSheet(
   /** In characters of the usual size. */
   const pageWidth = (isAcross: boolean) => scaleToFillPage(1, 1, isAcross, look.paper).room(100);
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
+  const isMark = (index: number) => toFillIn.includes(index) && !freeBoxes.includes(index);
   const widthsOn = (isAcross: boolean) => {
     const roomy = withRoomForHands(withSections(isForWall ? largest(isAcross).widths : legible), {
       ...{ freeBoxes, handWidth, needOf, widthOfText },
       page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
     });
-    const isMark = (index: number) => toFillIn.includes(index) && !freeBoxes.includes(index);
     return roomy.map((width, index) =>
       isMark(index)
         ? Math.max(width, widthForLines(MARK_WIDTH, [columns[index]?.header ?? ""], drawnWidth))
         : width,
     );
   };
+  /** Its heading may have two lines, since words need the room more. */
+  const withNarrowMarks = (widths: readonly number[]) =>
+    widths.map((width, index) => {
+      if (!isMark(index)) return width;
+      const { header = "" } = columns[index] ?? {};
+      const inTwoLines = Math.max(widthForWords(header), textWidth(header) / 2 + BESIDE_HEADING);
+      const least = Math.max(MARK_WIDTH, needOf(index).least, inTwoLines);
+      return Math.min(width, widthForLines(least, [header], drawnWidth));
+    });
   /** What a page that way gives: room to those who write on it, and else large letters. */
   const givenBy = (isAcross: boolean) => {
     if (freeBoxes.length) {
@@ -618,9 +635,10 @@ function addSheet(
     (isForWriting && !isWide && isCramped());
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
-  const widths = withRoomForHeading(widthsOn(isOnSide), heading ?? "", {
+  const widths = withRoomForHeading(withNarrowMarks(widthsOn(isOnSide)), heading ?? "", {
     ...{ columns: freeBoxes.length ? freeBoxes : free, page: pageWidth(isOnSide) },
     sizes: headingSizes,
+    worthIt: freeBoxes.length ? SMALLER_BESIDE_HANDS : HARDLY_SMALLER,
     lettersWith: (tried) => (isToFile ? 0 : lettersWith(tried, isOnSide)),
   });
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
@@ -888,17 +906,19 @@ function withRoomForHeading(
     columns,
     page,
     sizes,
+    worthIt,
     lettersWith,
   }: {
     columns: readonly number[];
     page: number;
     sizes: readonly number[];
+    worthIt: number;
     lettersWith: (widths: readonly number[]) => number;
   },
 ): readonly number[] {
   const present = sumOf(widths);
   const enough = hasChinese(heading) ? LARGE_LETTERS : Number.POSITIVE_INFINITY;
-  const least = HARDLY_SMALLER * Math.min(enough, lettersWith(widths));
+  const least = worthIt * Math.min(enough, lettersWith(widths));
   const growing = sumOf(columns.map((index) => widths[index] ?? 0));
   for (let lines = 1; growing && lines < linesOfHeading(heading, present, HEADING_POINTS); lines += 1)
     for (const points of sizes) {
@@ -1078,6 +1098,17 @@ const isToFillIn = (series: readonly Sheet[], column: number) =>
 /** Such as a mark out of 20, which takes no more room than its heading. Words do. */
 const isForFigure = ({ format = "text", header }: Partial<Sheet["columns"][number]> = {}) =>
   format !== "text" || /\p{Nd}/u.test(header ?? "");
+
+/** Money, as its format or heading says, or what is counted in thousands. */
+function isAmount(
+  { format = "", header = "" }: Partial<Sheet["columns"][number]> = {},
+  cells: readonly Cell[],
+): boolean {
+  if (/\p{Sc}/u.test(format + header)) return true;
+  if (format !== "year" && cells.some(({ value }) => typeof value === "number" && value >= 1000)) return true;
+  const unit = /[(（]([^()（）]+)[)）]/.exec(header)?.[1];
+  return unit !== undefined && namesOfCurrency(unit).size > 0;
+}
 
 const headersOf = ({ columns }: Sheet) => JSON.stringify(columns.map(({ header }) => header));
 
