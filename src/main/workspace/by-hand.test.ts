@@ -53,19 +53,29 @@ const judgeBy =
     });
   };
 
-it.each([
-  ["beside the renamed line", (text: string) => `${text}// Ask Ada\n`, "bySku();\n// Ask Ada\n"],
-  ["before the command has written there", null, "bySku();\n// Ask Ada\n"],
-  ["in a file that the command names", (text: string) => `${text}// Ask Ada\n`, "bySku();\n// Ask Ada\n"],
-  ["in the renamed line", (text: string) => text.replace("\n", " // Ask Ada\n"), null],
+const rename = (text: string) => text.replace("bySku", "findArticle");
+const type = (text: string) => `${text}// Ask Ada\n`;
+
+it.each<[where: string, saves: readonly ((text: string) => string)[], left: string | null]>([
+  ["beside the renamed line", [rename, type], "bySku();\n\nrun();\n// Ask Ada\n"],
+  ["before the command has written there", [type, rename], "bySku();\n\nrun();\n// Ask Ada\n"],
+  ["in the same moment", [(text) => type(rename(text))], "bySku();\n\nrun();\n// Ask Ada\n"],
+  ["in a file that the command names", [rename, type], "bySku();\n\nrun();\n// Ask Ada\n"],
+  ["in the renamed line", [rename, (text) => text.replace("\n", " // Ask Ada\n")], null],
+  [
+    "nothing, and the command has first saved the same again",
+    [(text) => text, (text) => `${rename(text)}findArticle.all();\n`],
+    "bySku();\n\nrun();\n",
+  ],
 ])(
   "takes a renaming back in a file where the user has typed %s meanwhile, or leaves it and says so",
-  async (where, type, left) => {
+  async (where, saves, left) => {
     dataFolderForTest();
     const folder = folderForTest();
     const at = (name: string) => path.join(folder, name);
     const names = ["a.ts", "b.ts", "c.ts"];
-    for (const name of names) writeFileSync(at(name), "bySku();\n");
+    const found = "bySku();\n\nrun();\n";
+    for (const name of names) writeFileSync(at(name), found);
     const versions = new WorkspaceVersionService({
       packFolder: () => "",
       installPack: async () => undefined,
@@ -83,18 +93,13 @@ it.each([
     const turn = { sessionId: "s1", turnId: "t1", turnStartedAt };
     const letGo = await changes.holdUnkept(folder, [], { ...turn, id: "rename", input });
     const begun = Date.now();
-    const change = (name: string, edit: (text: string) => string) =>
-      writeFileSync(at(name), edit(readFileSync(at(name), "utf8")));
-    const rename = () => {
-      for (const name of names) change(name, (text) => text.replace("bySku", "findArticle"));
+    const put = async (name: string, text: string) => {
+      writeFileSync(at(name), text);
+      const lastRead = () => versions.savedSince(folder, begun).get(name)?.at(-1)?.content.toString();
+      await vi.waitFor(() => expect(lastRead()).toBe(text), 5000);
     };
-    const isRead = (words: string) => () =>
-      expect(versions.savedSince(folder, begun).get("b.ts")?.at(-1)?.content.toString()).toContain(words);
-    if (type) rename();
-    else change("b.ts", (text) => `${text}// Ask Ada\n`);
-    await vi.waitFor(isRead(type ? "findArticle" : "Ada"), 5000);
-    if (type) change("b.ts", type);
-    else rename();
+    await Promise.all(["a.ts", "c.ts"].map((name) => put(name, rename(found))));
+    for (const save of saves) await put("b.ts", save(readFileSync(at("b.ts"), "utf8")));
     const whole = readFileSync(at("b.ts"), "utf8");
     await letGo();
     const work = { turnId: "t1", calls: [{ id: "rename", input, startedAt: begun, endedAt: Date.now() }] };
@@ -108,11 +113,7 @@ it.each([
       resolvePath: (file) => file,
       discard: async () => undefined,
     });
-    expect(names.map((name) => readFileSync(at(name), "utf8"))).toEqual([
-      "bySku();\n",
-      left ?? whole,
-      "bySku();\n",
-    ]);
+    expect(names.map((name) => readFileSync(at(name), "utf8"))).toEqual([found, left ?? whole, found]);
   },
 );
 

@@ -12,7 +12,7 @@ import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts"
 import { contentIfReadable } from "./found-files.ts";
 import { compareContents, type DiffLine } from "./line-diff.ts";
 import type { Makers } from "./makers.ts";
-import { mergeTexts } from "./merge.ts";
+import { merge, mergeTexts, replacementsIn } from "./merge.ts";
 import { besideWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import { lettersOf } from "./versions/index.ts";
@@ -38,8 +38,8 @@ export interface Doubt {
   readonly mayBeOfJob?: boolean;
   /** What it has held in between, in the order in which that was saved. */
   readonly saved?: readonly { readonly content: Buffer; readonly changedAt: number }[] | undefined;
-  /** Of a file that was saved several times: which of them this is about, from 1 on. */
-  readonly save?: number;
+  /** Where this is only about one of several saves, or one place in it: which. */
+  readonly part?: string;
 }
 
 /** Whose the changed lines are. */
@@ -85,7 +85,7 @@ export class ByHand {
     this.#asking.add(asking);
   }
 
-  /** Each save is mostly one's own, so each is asked about. */
+  /** Each save is mostly one's own, so each is asked about, and where both have written in one, each place in it. */
   async #settleAll(
     askWhether: AskWhether,
     sessionId: string,
@@ -94,10 +94,19 @@ export class ByHand {
   ): Promise<void> {
     const saves = new Map(doubts.map((doubt) => [doubt, savesIn(doubt)]));
     const writers = new Map<Doubt, Writer>();
-    await this.#ask(askWhether, sessionId, [...saves.values()].flat(), jobs, (save, writer) =>
-      writers.set(save, writer),
-    );
-    for (const [doubt, own] of saves) {
+    const settle = (save: Doubt, writer: Writer) => void writers.set(save, writer);
+    await this.#ask(askWhether, sessionId, [...saves.values()].flat(), jobs, settle);
+    const ofBoth = [...writers].flatMap(([save, writer]) => (writer === "both" ? save : []));
+    const places = new Map(ofBoth.map((save) => [save, placesIn(save)]));
+    await this.#ask(askWhether, sessionId, [...places.values()].flat(), jobs, settle);
+    // Where these answers don't show both of them, nobody knows which answer holds.
+    const toldApart = (save: Doubt) => {
+      const parts = places.get(save) ?? [];
+      const found = new Set(parts.map((part) => writers.get(part)));
+      return found.size === 2 && found.has("user") && found.has("command") ? parts : [save];
+    };
+    for (const [doubt, saved] of saves) {
+      const own = saved.flatMap(toldApart);
       const all = own.flatMap((save) => writers.get(save) ?? []);
       if (all.length < own.length) continue;
       const isOf = (writer: Writer) => all.every((one) => one === writer);
@@ -124,7 +133,7 @@ export class ByHand {
     const calls = distinct(asked.map(({ call }) => call)).map((call) => shorten(wordsIn(call), CALL_LETTERS));
     const folder = this.#parts.records.folderOf(sessionId) ?? "";
     const nameOf = (doubt: Doubt) =>
-      `${JSON.stringify(nameIn(folder, doubt))}${doubt.save ? ` (save ${doubt.save})` : ""}`;
+      `${JSON.stringify(nameIn(folder, doubt))}${doubt.part ? ` (${doubt.part})` : ""}`;
     const namesOf = (part: readonly Doubt[]) => part.map(nameOf).join(" or ");
     const single = parts.filter((part) => part.length === 1);
     const programs = jobs.length > 0 ? "the commands, the background jobs" : "the commands";
@@ -203,16 +212,35 @@ function ownPartOf(change: Change, { location, changedAt: writtenAt, after = nul
   return { ...own, before: (own.accepted ?? original).content, after: contentIfReadable(location) };
 }
 
-/** Each time that the file was saved, as a doubt of its own. */
+/** Each time that the file was saved, as a doubt of its own. A program may also save what stands there already. */
 function savesIn(doubt: Doubt): readonly Doubt[] {
-  const { saved = [], after, changedAt } = doubt;
-  const between = saved.filter(({ content }) => !after?.equals(content));
+  const { saved = [], before, after, changedAt } = doubt;
+  const between = saved
+    .filter(({ content }) => !after?.equals(content))
+    .filter(({ content }, index, all) => !(index > 0 ? all[index - 1]?.content : before)?.equals(content));
   if (between.length === 0) return [doubt];
   const states = [...between.map((one) => ({ ...one, after: one.content })), { after, changedAt }];
   return states.map((state, index) => ({
     ...doubt,
-    ...{ before: index > 0 ? states[index - 1]?.after : doubt.before, save: index + 1 },
+    ...{ before: index > 0 ? states[index - 1]?.after : doubt.before, part: `save ${index + 1}` },
     ...{ after: state.after, changedAt: state.changedAt },
+  }));
+}
+
+/** Each place that a save has changed, as a doubt of its own. None where it has changed only one, or very many. */
+function placesIn(save: Doubt): readonly Doubt[] {
+  const { before, after, part } = save;
+  if (!before || !after) return [];
+  // One character for each byte: whatever the encoding is, it stays.
+  const [earlier = [], later = []] = [before, after].map((text) => text.toString("latin1").split("\n"));
+  const places = replacementsIn(earlier, later) ?? [];
+  if (places.length < 2 || places.length > MOST_STATEMENTS) return [];
+  const withFirst = (count: number) =>
+    Buffer.from((merge(earlier, places.slice(0, count), []) ?? []).join("\n"), "latin1");
+  return places.map((_, index) => ({
+    ...save,
+    ...{ before: withFirst(index), after: withFirst(index + 1) },
+    part: [...(part ? [part] : []), `place ${index + 1}`].join(", "),
   }));
 }
 
