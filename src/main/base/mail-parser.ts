@@ -1,5 +1,5 @@
 import { type Duplex, Transform } from "node:stream";
-import { type Headers, MailParser } from "mailparser";
+import { type AttachmentStream, type Headers, MailParser } from "mailparser";
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import { mailTime } from "../../shared/calendar/index.ts";
 import { declaredCharset, decodeMail } from "../../shared/charsets/index.ts";
@@ -9,6 +9,15 @@ import { fieldsOf, recordsOf, textOf } from "../../shared/values/index.ts";
 interface Insides {
   decoder: { decodeStream(charset: string): Duplex & { supported?: boolean } };
   createNode(part: Part): { readonly headers: Headers; charset?: string };
+  readonly tree: TextNode;
+  readonly hasHtml: boolean;
+}
+
+interface TextNode {
+  readonly headers?: Headers;
+  readonly contentType: string;
+  readonly textContent?: string;
+  readonly children: TextNode[];
 }
 
 interface Part {
@@ -53,6 +62,15 @@ export function createMailParser(): MailParser {
     return node;
   };
   return parser;
+}
+
+/** Phones send a text in pieces, with photos between them, and the library joins the pieces. This writes something where `part` stands. */
+export function writeInPlace(parser: MailParser, part: AttachmentStream, text: string): void {
+  const { tree, hasHtml } = parser as unknown as Insides;
+  const nodesOf = (node: TextNode): TextNode[] => [node, ...node.children.flatMap(nodesOf)];
+  const node = nodesOf(tree).find(({ headers }) => headers === part.headers);
+  const contentType = hasHtml ? "text/html" : "text/plain";
+  node?.children.push({ contentType, textContent: text, children: [] });
 }
 
 /** Those whom a header such as `To` names, also in a group. */

@@ -10,7 +10,7 @@ test.each([
   ["a stub", STUB, LETTER, `${STUB}\n\n${LETTER}`],
   ["a stub, and an address stands within Chinese", "不支持网页格式", CHINESE, `不支持网页格式\n\n${CHINESE}`],
   ["without the last words", LETTER.slice(0, 38), LETTER, LETTER],
-  ["shorter, but has a button's address", `Frist: ${ADDRESS}`, LETTER, `${LETTER}\n${ADDRESS}`],
+  ["shorter, but has a button's address", `Frist: <${ADDRESS}>.`, LETTER, `${LETTER}\n${ADDRESS}`],
   ["nothing", undefined, LETTER, LETTER],
   ["the same with other line ends", LETTER.replace(" die", "\n> die"), LETTER, null],
   ["more than a picture", LETTER, "[https://bank.test/logo.png]", null],

@@ -161,7 +161,7 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
 
 async function write(
   converted: Buffer,
-  { from, output, isMade, toCheck, texts = [], typeface = "", showsBrokenFormulas }: Conversion,
+  { source, from, output, isMade, toCheck, texts = [], typeface = "", showsBrokenFormulas }: Conversion,
 ) {
   if (extensionOf(output) !== ".xlsx") {
     const isPdf = extensionOf(output) === ".pdf";
@@ -179,7 +179,8 @@ async function write(
       ...otherTypeface,
       ...(!cleaned && { propertiesLeft: PROPERTIES_LEFT }),
     };
-    const isText = isPrinted(from, extensionOf(output));
+    // Nobody can change where the pages of a mail end.
+    const isText = isPrinted(from, extensionOf(output)) && !MAILS.includes(extensionOf(source));
     const pages = isText && (await pagesOf(converted).catch(() => null));
     if (!pages) return answer;
     const printed = pages.map(({ text }) => text);

@@ -16,7 +16,7 @@
  * files in it.
  *
  * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where.
- * `--mail MAIL` answers its parts.
+ * `--mail FOLDER MAIL` answers its parts, and saves the pictures that stand in its text.
  *
  * `--words RESOLUTION SECONDS PICTURE…` answers where each word stands in a picture, and null for one that is not read by then.
  * `--turns SECONDS PICTURE…` answers by how many degrees each has to be turned for its text to stand upright.
@@ -100,7 +100,8 @@ if (process.argv[2] === "--attachments") {
 }
 if (process.argv[2] === "--mail") {
   const { partsOfMail } = await import("./mail.ts");
-  await print(await partsOfMail(process.argv[3] ?? ""));
+  const [folder = "", mail = ""] = process.argv.slice(3);
+  await print(await partsOfMail(mail, folder));
   process.exit(0);
 }
 if (process.argv[2] === "--contents") {

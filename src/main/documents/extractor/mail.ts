@@ -3,11 +3,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
+import type { FormatCallback } from "html-to-text";
 import type { AttachmentStream, Headers, MessageText } from "mailparser";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { decodePercents, textOf } from "../../../shared/values/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
 import { wordsOfMail } from "../../base/mail-words.ts";
 import { SMALL_FORMATTERS, SMALL_SELECTORS } from "../../base/small-signs.ts";
@@ -27,15 +28,25 @@ interface Attached {
   readonly content: Uint8Array;
   /** Stands between the words: a pasted screenshot, or a logo. */
   readonly isShown?: boolean;
+  /** By which the HTML says where that is. */
+  readonly id?: string;
 }
 
 interface Mail {
   readonly fields: Readonly<Record<string, string | undefined>>;
-  readonly body: string;
+  readonly text: string | undefined;
+  readonly html: string;
   readonly attachments: readonly Attached[];
   /** The names of those that it doesn't hold, as a link to a shared file, or whose place in it is damaged. */
   readonly missing?: readonly string[];
 }
+
+/** Stands in a text for the attachment with this number. Of the signs for private use, mails have only others, as for bullets. */
+const markOf = (position: number) => String.fromCodePoint(0xf0000 + position);
+const MARKS = /[\u{f0000}-\u{ffffd}]/gu;
+
+/** The converter would write them in capitals. */
+const HEADINGS = ["h1", "h2", "h3", "h4", "h5", "h6"];
 
 type ReadFile = (filePath: string, depth: number) => Promise<Reading>;
 
@@ -58,15 +69,46 @@ export async function saveAttachments(filePath: string, folder: string) {
   return { saved, ...(missing.length > 0 && { notInMail: missing }) };
 }
 
-/** For a page that shows it. `pictures` stand between its words, and so do logos. */
-export async function partsOfMail(filePath: string) {
-  const { fields, body, attachments, missing = [] } = await parserFor(filePath)(await readFile(filePath));
-  const namesOf = (areShown: boolean) =>
-    attachments.flatMap(({ name, isShown = false }) => (isShown === areShown ? name : []));
-  return { fields, body, attachments: [...namesOf(false), ...missing], pictures: namesOf(true) };
+/** For a page that shows it. The `pictures` are saved in the folder, and the `mark` of each stands in the body in its place. */
+export async function partsOfMail(filePath: string, folder: string) {
+  const mail = await parserFor(filePath)(await readFile(filePath), markOf);
+  const { fields, text, html, attachments, missing = [] } = mail;
+  const widths = new Map<number, number>();
+  const markPicture: FormatCallback = ({ attribs }, _walk, builder) => {
+    const id = decodePercents(textOf(attribs?.src)).replace(/^cid:/i, "");
+    const position = attachments.findIndex((one) => one.id === id);
+    if (position < 0) return;
+    widths.set(position, Number(attribs?.width) || 0);
+    builder.addInline(markOf(position));
+  };
+  const named = attachments.flatMap(({ name, id }, position) =>
+    (id && html.includes(id)) || html.includes(markOf(position)) ? `image ${name} cid ${id ?? ""}` : [],
+  );
+  // Outlook writes empty paragraphs between others, which have a line between them already.
+  const readHtml = async (html: string) =>
+    (await textOfHtml(html, markPicture)).replace(/\n(?:[^\S\n]*\n){2,}/g, "\n\n");
+  const words = await wordsOfMail(text, html, readHtml, named.join(" "));
+  // One that the HTML shows may also stand between the pieces of the text.
+  let body = words.replace(MARKS, (mark, place) => (words.indexOf(mark) === place ? mark : "")).trim();
+  const others: string[] = [];
+  const pictures: { name: string; file: string; mark: string; width: number }[] = [];
+  for (const [position, { name, content, isShown }] of attachments.entries()) {
+    const mark = markOf(position);
+    const isPlaced = body.includes(mark);
+    if (!isShown && !isPlaced) {
+      others.push(name);
+      continue;
+    }
+    if (!isPlaced) body += `\n\n${mark}`;
+    const file = await saveAttached(folder, name, content);
+    pictures.push({ name, file, mark, width: widths.get(position) ?? 0 });
+  }
+  return { fields, body, attachments: [...others, ...missing], pictures };
 }
 
-const parserFor = (filePath: string) =>
+type Parse = (source: Buffer, markPicture?: typeof markOf) => Promise<Mail>;
+
+const parserFor = (filePath: string): Parse =>
   documentFormatOf(filePath) === "compound" ? parseOutlookMessage : parseMail;
 
 async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
@@ -90,37 +132,39 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
     Date: mailTime(found.messageDeliveryTime ?? found.clientSubmitTime),
     Subject: found.subject,
   };
-  const body = await wordsOfMail(found.body, html, textOfHtml);
   const attachments: Attached[] = [];
   const missing: string[] = [];
   for (const attachment of found.attachments ?? [])
     try {
       const { fileName, content } = reader.getAttachment(attachment);
-      attachments.push({ name: fileName, content, isShown: attachment.attachmentHidden });
+      const { attachmentHidden: isShown, pidContentId: id } = attachment;
+      attachments.push({ name: fileName, content, isShown, id });
     } catch {
       missing.push(attachment.fileName ?? attachment.name ?? "attachment");
     }
-  return { fields, body, attachments, missing };
+  return { fields, text: found.body, html, attachments, missing };
 }
 
 /** The converter gives up on markup that is nested too deeply. */
-async function textOfHtml(html: string): Promise<string> {
+async function textOfHtml(html: string, showPicture?: FormatCallback): Promise<string> {
   const { convert } = await import("html-to-text");
   const selectors = [
     { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
-    { selector: "img", format: "skip" },
-    { selector: "table", format: "dataTable" },
+    { selector: "img", format: showPicture ? "picture" : "skip" },
+    { selector: "table", format: "dataTable", options: { uppercaseHeaderCells: false } },
+    ...HEADINGS.map((selector) => ({ selector, options: { uppercase: false } })),
     ...SMALL_SELECTORS,
   ];
+  const formatters = { ...SMALL_FORMATTERS, ...(showPicture && { picture: showPicture }) };
   try {
-    return convert(html, { wordwrap: false, selectors, formatters: SMALL_FORMATTERS });
+    return convert(html, { wordwrap: false, selectors, formatters });
   } catch {
     return html.replace(/<[^<>]*>/g, "");
   }
 }
 
-async function parseMail(source: Buffer): Promise<Mail> {
-  const { correspondentsIn, createMailParser } = await import("../../base/mail-parser.ts");
+async function parseMail(source: Buffer, markPicture?: typeof markOf): Promise<Mail> {
+  const { correspondentsIn, createMailParser, writeInPlace } = await import("../../base/mail-parser.ts");
   const parser = createMailParser();
   let headers: Headers = new Map();
   parser.once("headers", (read: Headers) => {
@@ -134,9 +178,13 @@ async function parseMail(source: Buffer): Promise<Mail> {
       words = part;
       continue;
     }
-    const { filename, contentType, related: isShown } = part;
+    const { filename, contentType, contentDisposition, related: isShown, cid: id } = part;
+    const isPicture = contentType.startsWith("image/");
+    if (markPicture && isPicture && !isShown && contentDisposition === "inline")
+      writeInPlace(parser, part, markPicture(attachments.length));
     const content = await buffer(part.content as Readable);
-    attachments.push({ name: filename ?? contentType, content, isShown });
+    const name = filename ?? (isPicture ? contentType.replace("/", ".") : contentType);
+    attachments.push({ name, content, isShown, id });
     part.release?.();
   }
   const spelled = (name: string) => correspondentsIn(headers, name);
@@ -147,18 +195,19 @@ async function parseMail(source: Buffer): Promise<Mail> {
       Date: date instanceof Date ? mailTime(date) : textOf(date),
       Subject: textOf(headers.get("subject")),
     },
-    body: await wordsOfMail(words?.text, words?.html || "", textOfHtml),
+    text: words?.text,
+    html: words?.html || "",
     attachments,
   };
 }
 
 async function mailText(
-  { fields, body, attachments: all, missing = [] }: Mail,
+  { fields, text, html, attachments: all, missing = [] }: Mail,
   depth: number,
   read: ReadFile,
 ): Promise<Reading> {
   const head = Object.entries(fields).flatMap(([name, value]) => (value?.trim() ? `${name}: ${value}` : []));
-  const words = body.trim();
+  const words = (await wordsOfMail(text, html, textOfHtml)).trim();
   // Each answer brings the sender's logo once more.
   const attachments = all.filter(
     ({ content, isShown }, position) =>
