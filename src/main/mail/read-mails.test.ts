@@ -76,7 +76,8 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
   note("2", { from: "rui@sch00l.test", to: "ann@firm.test", text: "Hello" });
   note("3", { from: "li@shop.test", to: "ann@firm.test, boss@firm.test", text: "Yes" });
   // Also after a restart.
-  const named = (addresses: object) => new ReadMails(() => file).onlyNamed(ANN, addressingOf(addresses));
+  const named = (addresses: object, ...sentTo: string[]) =>
+    new ReadMails(() => file).onlyNamed(ANN, addressingOf(addresses), sentTo);
   expect(named({ to: "rui@school.test", cc: "list@school.test, rui@sch00l.test", replyToUid: 1 })).toEqual([
     "rui@sch00l.test",
   ]);
@@ -90,6 +91,9 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
     "audit@sch00l.test",
   ]);
   expect(named({ to: "audit@sch00l.test" })).toEqual(["audit@sch00l.test"]);
+  // The user has agreed to it before. That makes it no safer as the place where another's answer is to go.
+  expect(named({ to: "audit@sch00l.test" }, "audit@sch00l.test")).toEqual([]);
+  expect(named({ to: "rui@school.test", replyToUid: 1 }, "rui@sch00l.test")).toEqual(["rui@sch00l.test"]);
   const everybody = addressingOf({
     to: "rui@school.test, audit@sch00l.test",
     bcc: "Rui <rui.b@school.test>",

@@ -140,13 +140,15 @@ export class ReadMails {
    * The recipients of whom nothing is known but that a mail from elsewhere names them, and whoever the answered mail wants in their place.
    * Who wants an answer to go astray writes such an address, and so do honest people: only the user can tell.
    */
-  onlyNamed(account: Account, addressing: Addressing): string[] {
+  onlyNamed(account: Account, addressing: Addressing, sentTo: readonly string[] = []): string[] {
     const answered = this.#answered(account, addressing);
     const { wantedAt = [] } = this.answeredBy(account, addressing) ?? {};
     return distinct([...recipientsOf(account, addressing), ...wantedAt]).filter((address) => {
-      // Whoever has written before is known, but for one who steps in for another sender.
-      const mails = answered?.answersTo.includes(address) ? [answered] : [...this.#mails.values()];
+      // Whoever has written before, or been written to, is known, but for one who steps in for another sender.
+      const replaced = answered?.answersTo.includes(address) ? answered : null;
+      const mails = replaced ? [replaced] : [...this.#mails.values()];
       return (
+        (replaced !== null || !sentTo.includes(address)) &&
         mails.some(({ named }) => named.includes(address)) &&
         !mails.some(
           (mail) =>

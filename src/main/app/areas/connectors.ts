@@ -74,7 +74,7 @@ export function wireConnectors(app: Application & ModelsArea & SecretsArea & Ser
       askAboutMail(shell.dialogs, account, message, {
         before: sentMails.before({ ...message, to: spellCorrespondents(message.to) }),
         answered: readMails.answeredBy(account, message),
-        onlyNamed: firstNames(readMails.onlyNamed(account, message)),
+        onlyNamed: firstNames(readMails.onlyNamed(account, message, sentMails.recipients())),
         namesakes: firstNames(readMails.namesakes(account, message, sentMails.recipients())),
         introducesStrangers: readMails.introducesStrangers(account, message, sentMails.acquainted()),
         toldPrivate: findAttachedPrivate(message.attachments),
@@ -123,7 +123,7 @@ export function wireConnectors(app: Application & ModelsArea & SecretsArea & Ser
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;
         const mailsBefore = readMails.withReturned(sentMails.before(message, mailAnswered, sessionId));
-        const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
+        const onlyNamed = firstNames(readMails.onlyNamed(account, addressing, sentMails.recipients()));
         const namesakes = firstNames(readMails.namesakes(account, addressing, sentMails.recipients()));
         const movedFrom = sentMails.movedFrom(message).map(({ title, start }) => ({ title, start }));
         return {
