@@ -11,6 +11,10 @@ interface MaskContext {
   drawImage(picture: MaskCanvas, ...place: number[]): void;
   getImageData(x: number, y: number, width: number, height: number): Pixels;
   putImageData(pixels: Pixels, x: number, y: number): void;
+  save(): void;
+  restore(): void;
+  fillStyle: unknown;
+  strokeStyle: unknown;
 }
 
 interface MaskCanvas {
@@ -57,6 +61,7 @@ export function drawSoftMasks(document: {
   canvasFactory.create = (width, height) => {
     const made = create(width, height);
     const { context } = made;
+    keepStyles(context);
     const draw = context.drawImage.bind(context);
     context.drawImage = (picture, ...place) => {
       const shown = asMask?.(picture) ?? picture;
@@ -64,5 +69,20 @@ export function drawSoftMasks(document: {
       draw(shown, ...place);
     };
     return made;
+  };
+}
+
+/** After `restore`, this canvas paints in the earlier colour, but still names the later one, in which a mask would begin. */
+function keepStyles(context: MaskContext): void {
+  const saved: (readonly [fill: unknown, stroke: unknown])[] = [];
+  const [save, restore] = [context.save.bind(context), context.restore.bind(context)];
+  context.save = () => {
+    saved.push([context.fillStyle, context.strokeStyle]);
+    save();
+  };
+  context.restore = () => {
+    restore();
+    const styles = saved.pop();
+    if (styles) [context.fillStyle, context.strokeStyle] = styles;
   };
 }

@@ -3,7 +3,8 @@ import { openPdf } from "./shown-pages.ts";
 
 test("a mask lets through as much colour as it is bright, as below a blurred shadow", async () => {
   const mask = "0 0 10 10 re f 0.5 g 10 0 10 10 re f 1 g 20 0 10 10 re f";
-  const shown = "/Masked gs 0 g 0 0 30 10 re f";
+  // The white dot before it is over by then.
+  const shown = "0 g q 1 g 0 0 1 1 re f Q /Masked gs 0 0 30 10 re f";
   const stream = (text: string, about = "") =>
     `<<${about}/Length ${text.length}>> stream\n${text}\nendstream`;
   const group = "/Type/XObject/Subtype/Form/BBox[0 0 30 10]/Group<</S/Transparency/CS/DeviceGray>>";
