@@ -374,6 +374,7 @@ it.each<[string, string, boolean]>([
   ["明早8点提醒我吃早饭", "好的，明早8点我提醒你吃早饭。", false],
   ["明早8点提醒我吃早饭", "好的，明早8点我提醒你吃早饭。", true],
   ["明早8点提醒我吃早饭", "闹钟设好了，明早8点叫你，早点睡。", true],
+  ["明天下午三点催我画请柬", "行，三点准时催你。", true],
   ["记住：每天晚上9点提醒我吃药", "好的，每天晚上9点提醒你吃药。", false],
   ["Remember: call Ann tomorrow at nine", "I'll remind you tomorrow at nine to call Ann.", true],
   ["remind me at nine to call mom", "Sure, I'll remind you at 9:00 AM to call your mom.", false],

@@ -248,6 +248,9 @@ const ARTICLE = /(?<!\p{L})\p{L}?ال(?=\p{L}{3})/gu;
 /** Arabic words change at both ends, and mostly keep three letters that stand together. */
 const ARABIC_ROOT = /(?=(\p{Script=Arabic}{3}))/gu;
 
+/** Or any other number. */
+const HOUR = /\d|[一二两三四五六七八九十]点/;
+
 /** The name of a file is new to the request wherever one was to be made. */
 const FILE = /\S+\.[a-z]\w{1,4}\b/gi;
 
@@ -282,7 +285,7 @@ function reportIn(turn: AnsweredTurn): string[] {
   const offer = offerBefore(turn);
   const [asked, told] = [wishedIn(turn), asCompared(said)];
   // "Will do" is said of a wish for eight o'clock too.
-  if (isScene && (!/\d/.test(asked) || bringsFigure(said, turn))) return [];
+  if (isScene && (!HOUR.test(asked) || bringsFigure(said, turn))) return [];
   const wanted = new Set(beginningsIn(asked));
   const words = beginningsIn(told);
   const isWanted = (word: string) =>
@@ -291,7 +294,7 @@ function reportIn(turn: AnsweredTurn): string[] {
   // Whoever only says thanks gets "You're welcome!".
   if (!offer && wanted.size < 3 && words.length < 2) return [];
   // "Sleep well, I'll wake you at 8" has nothing of the request but its hour.
-  return /\d/.test(told) || added.length <= Math.max(1, words.length / 2) ? [said] : [];
+  return HOUR.test(told) || added.length <= Math.max(1, words.length / 2) ? [said] : [];
 }
 
 /**
