@@ -1289,6 +1289,9 @@ test("the model learns where a text has gone that it had read before the engine 
   mkdirSync(at("2027"), { recursive: true });
   writeFileSync(at("other.md"), "# Camp\n3 boats\n");
   expect(await told("deleted")).toBeUndefined();
+  const reading = ended("bash", { command: `cat "${at("plan.md")}"` }, "# Plan\nGo by bus\n");
+  for (const name of ["plan.md", "copy.md"]) writeFileSync(at(name), "# Plan\nGo by bus\n");
+  expect(await told("copied", reading)).toBeUndefined();
   writeFileSync(at("2027/camp.md"), "# Camp\n15 tents\n2 stoves\n");
   expect(await told("moved")).toBe(String.raw`moved \"my notes.md\" to \"2027/camp.md\"`);
   const unpacking = ended("bash", { command: "unzip camp.zip" }, "", { start: end, end: Date.now() + 1000 });

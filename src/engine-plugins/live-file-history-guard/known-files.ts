@@ -445,6 +445,9 @@ async function takeUpMoved(
   const taken = new Set<string>();
   for (const [file, { at, texts }] of [...gone].slice(-MOST_FILES)) {
     const kind = path.extname(file);
+    // As "Workbench/a.txt" of "/home/li/Tovix Workbench/a.txt".
+    const end = ` ${path.relative(directory, file)}`;
+    if ([...files.keys()].some((known) => known.endsWith(end) && existsSync(known))) continue;
     if (!kind || files.has(file) || (await lastChangeAround(file)) <= at + MOMENT_MS) continue;
     const alike = found.get(kind) ?? filesLike(file, directory, since).then(liveFiles);
     found.set(kind, alike);
