@@ -44,8 +44,12 @@ export const drawnWidth: WidthOf = (text) =>
 export const linesIn = (text: string, width: number, widthOf: WidthOf = textWidth): number =>
   text.split("\n").reduce((sum, line) => sum + linesOfText(line, width, widthOf), 0);
 
+/** In a cell, beside letters whose width as drawn is known. */
+const BESIDE_DRAWN = 1;
+
 function linesOfText(text: string, width: number, widthOf: WidthOf): number {
-  const isTooLong = (line: string) => widthOf(line.trimEnd()) > width - 2;
+  const beside = widthOf === drawnWidth ? BESIDE_DRAWN : 2;
+  const isTooLong = (line: string) => widthOf(line.trimEnd()) > width - beside;
   if (!isTooLong(text)) return 1;
   const byLength = Math.ceil(widthOf(text) / Math.max(4, width - 4));
   const words = text.match(/\S+\s*/g) ?? [];
@@ -88,7 +92,7 @@ export const UNBROKEN = /[!-\u2e7f]+/g;
 
 /** For a heading in several lines, none of which begins within a word. */
 export const widthForWords = (heading: string): number =>
-  (heading.match(UNBROKEN) ?? []).reduce((most, word) => Math.max(most, drawnWidth(word) + 1), 0);
+  (heading.match(UNBROKEN) ?? []).reduce((most, word) => Math.max(most, drawnWidth(word) + BESIDE_DRAWN), 0);
 
 const MAX_COLUMN_WIDTH = 50;
 
