@@ -15,7 +15,9 @@ const IS_EXPRESSION =
 /** It runs from the left by itself. */
 const IS_PROSE = /^\p{L}.* \p{L}+ \p{L}/su;
 /** Has no letter that would run from the left. */
-const IS_OF_CALCULATION = /^[-−+×÷*/·=≈\d¼-¾⅐-⅞.,:%()\p{Sc}\s]+$/u;
+const IS_OF_CALCULATION = /^[-−–+×÷*/·=≈\d¼-¾⅐-⅞.,:%()\p{Sc}\s]+$/u;
+/** Typed for "×", unlike the variable in "2 x = 10". */
+const TYPED_TIMES = /(?<=[\d)] ?)x(?= ?[\d(])/gi;
 /** From which the numbers behind it would run from the left, as in "Zoom: 120 ÷ 12 = 10 دنانير". */
 const ENDS_IN_NAME = /\p{sc=Latin}[^\p{L}\n]*$/u;
 const LONGEST_END = 40;
@@ -40,6 +42,8 @@ interface Stretch {
   readonly tokens: readonly Token[];
   readonly before: Token | undefined;
   readonly after: Token | undefined;
+  /** Which may stand in brackets or asterisks, as the unit in "50 − 20 = 30 (دينار)". */
+  readonly isBeforeWord: boolean;
   /** With the words before it, as the end of "2 ≤ الحرارة ≤ 8" is. */
   readonly isCompared: boolean;
 }
@@ -79,7 +83,10 @@ function stretchesOf(tokens: readonly Token[]): Stretch[] {
   for (const [index, token] of [...tokens, undefined].entries()) {
     if (token && !isBetween(token)) continue;
     const own = tokens.slice(start, index);
-    if (own.length) stretches.push({ tokens: own, before: tokens[start - 1], after: token, isCompared });
+    const next = /^[(*_]+$/.test(token?.text ?? "") ? tokens[index + 1] : token;
+    const isBeforeWord = next?.kind === "arabic";
+    if (own.length)
+      stretches.push({ tokens: own, before: tokens[start - 1], after: token, isBeforeWord, isCompared });
     if (own.length || token?.kind === "border")
       isCompared = token?.kind === "arabic" && isComparison(own.at(-1));
     start = index + 1;
@@ -178,10 +185,10 @@ function phrasesOf(group: readonly Token[]): Token[][] {
   return phrases;
 }
 
-/** As "1,400 ÷ 2 = 700" or "1400-700=700", unlike the dose "1 - 0 - 2", which is one thing. */
+/** As "1,400 ÷ 2 = 700" or "1400-700=700", unlike the dose "1 - 0 - 2" and the range "5 – 7". */
 function isCalculation(phrase: readonly Token[]): boolean {
-  if (!phrase.every(({ text }) => IS_OF_CALCULATION.test(text))) return false;
   const text = phrase.map((token) => token.text).join(" ");
+  if (!IS_OF_CALCULATION.test(text.replace(TYPED_TIMES, "×"))) return false;
   return /[=≈]/.test(text) || (/ [-−+×÷*/·] /.test(text) && !phrase.some(({ kind }) => kind === "code"));
 }
 
@@ -192,9 +199,15 @@ function isCalculation(phrase: readonly Token[]): boolean {
 function numbersOf(calculation: readonly Token[], text: string): Token[][] {
   const start = calculation[0]?.start ?? 0;
   const isBehindName = ENDS_IN_NAME.test(text.slice(Math.max(0, start - LONGEST_END), start));
-  return calculation.map((token) => [
-    isBehindName && token.kind === "operand" ? { ...token, kind: "code" } : token,
-  ]);
+  if (!isBehindName && !calculation.some((token) => /x/i.test(token.text)))
+    return calculation.map((token) => [token]);
+  // Behind a letter, a number would go on from the left. "35 x 9" says the same from either side.
+  const numbers: Token[][] = [[]];
+  for (const token of calculation)
+    for (const { 0: part, index } of token.text.matchAll(/[=≈]|[^=≈]+/g))
+      if (isJoint(token) || /[=≈]/.test(part)) numbers.push([]);
+      else numbers.at(-1)?.push({ kind: "code", start: token.start + index, text: part });
+  return numbers;
 }
 
 const withoutLooseEnds = (phrase: readonly Token[]): Token[] => {
@@ -212,37 +225,38 @@ const withoutLooseEnds = (phrase: readonly Token[]): Token[] => {
 export function partsInOrder(text: string, named?: readonly string[]): string[] {
   const parts: string[] = [];
   let end = 0;
-  const stretches = stretchesOf(withStrokesAsBorders(tokensOf(text, named)));
-  for (const [index, stretch] of stretches.entries()) {
+  const stretches = stretchesOf(withStrokesAsBorders(tokensOf(text, named))).map((stretch) => {
     const groups = groupsOf(stretch);
+    return { ...stretch, groups, phrases: groups.flatMap(phrasesOf) };
+  });
+  // All calculations of a line run to one side.
+  const isFromRight = stretches.some(
+    ({ isBeforeWord, groups, phrases }) => (isBeforeWord || groups.length > 1) && phrases.some(isCalculation),
+  );
+  for (const [index, stretch] of stretches.entries()) {
     // Side by side, foreign ones would run from the left again.
     const areMany =
       isBesideNext(stretch, stretches[index + 1]) ||
-      groups.filter((group) => group.some(({ text }) => /\p{L}/u.test(text))).length > 1;
-    for (const group of groups) {
-      const isBeforeWord = group === groups.at(-1) && stretch.after?.kind === "arabic";
-      const isOfWords = isBeforeWord || groups.length > 1;
-      const phrases = phrasesOf(group)
-        .flatMap((phrase) => (isOfWords && isCalculation(phrase) ? numbersOf(phrase, text) : [phrase]))
-        .map(withoutLooseEnds);
-      for (const phrase of phrases) {
-        const [first] = phrase;
-        const last = phrase.at(-1);
-        if (!first || !last) continue;
-        const own = text.slice(first.start, endOf(last));
-        const isApart =
-          (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
-        if (!isApart && !isKept(phrase, own, isOfWords)) continue;
-        parts.push(text.slice(end, first.start), own);
-        end = endOf(last);
-      }
+      stretch.groups.filter((group) => group.some(({ text }) => /\p{L}/u.test(text))).length > 1;
+    const phrases = stretch.phrases
+      .flatMap((phrase) => (isFromRight && isCalculation(phrase) ? numbersOf(phrase, text) : [phrase]))
+      .map(withoutLooseEnds);
+    for (const phrase of phrases) {
+      const [first] = phrase;
+      const last = phrase.at(-1);
+      if (!first || !last) continue;
+      const own = text.slice(first.start, endOf(last));
+      const isApart = (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
+      if (!isApart && !isKept(phrase, own, isFromRight)) continue;
+      parts.push(text.slice(end, first.start), own);
+      end = endOf(last);
     }
   }
   return [...parts, text.slice(end)];
 }
 
-function isKept(phrase: readonly Token[], text: string, isOfWords: boolean): boolean {
-  if (isOfWords && isCalculation(phrase)) return false;
+function isKept(phrase: readonly Token[], text: string, isFromRight: boolean): boolean {
+  if (isFromRight && isCalculation(phrase)) return false;
   if (phrase.some(({ kind }) => kind === "code")) return true;
   // From its first letter on, a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
   if (/^\p{L}(?:.*[+%‰↑↓]|\S*[.:]\S*\/)$/su.test(text)) return true;

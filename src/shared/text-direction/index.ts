@@ -473,6 +473,9 @@ const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
 const IS_READABLE =
   /^[\d.,]+$|^[٠-٩]+[¼-¾⅐-⅞]$|^(?:\p{Nd}{4}-\p{Nd}{2}-\p{Nd}{2}|\p{Nd}{2}-\p{Nd}{2}-\p{Nd}{4})$|^\d[\d.,:–-]*(?: [^\d\s\p{Sm}°]+|°)$|^\p{L}[^٠-٩]*[\p{L}\p{N}][.!?]?$/su;
 
+/** As the 315 in "35 x 9 = 315 دينارًا": it runs from the left with the letter before it. */
+const BEHIND_LATIN = /\p{sc=Latin}[^\p{L}\u200e]*$/u;
+
 /** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
 export function turnsNumbers(text: string, around?: Direction): boolean {
   if (!/[٠-٩]/.test(text) && !(/\p{Nd}/u.test(text) && hasReversedWord(text))) return false;
@@ -484,6 +487,7 @@ export function turnsNumbers(text: string, around?: Direction): boolean {
   const parts = partsInOrder(text);
   return parts.some((part, index) => {
     const before = parts.slice(0, index).join("");
+    if (index % 2 && /^[\d.,]+$/.test(part) && BEHIND_LATIN.test(before)) return true;
     const isFirst = !/[\p{L}\u200e]/u.test(before);
     const isMeant = index % 2 === 1 && !IS_READABLE.test(part);
     const isTurnedAnywhere = /[٠-٩]/.test(part) && part.replace(ARABIC_NUMBER, "") !== "";
