@@ -1,8 +1,8 @@
 import { buffer } from "node:stream/consumers";
 import type { SendMailOptions } from "nodemailer";
 import type { Correspondent } from "../../shared/addresses/index.ts";
+import { withOrderInHtml } from "../../shared/html-order/index.ts";
 import { directionOfPart, withOrderSigns } from "../../shared/text-direction/index.ts";
-import { withOrderInHtml } from "./html-order.ts";
 import { invitationType } from "./invitation.ts";
 import type { MailAttachment, OutgoingMail, Thread } from "./types.ts";
 

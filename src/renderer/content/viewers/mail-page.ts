@@ -24,12 +24,11 @@ export interface MailPage {
   /** For screen readers. */
   readonly title: string;
   readonly html: string;
-  readonly direction?: "ltr" | "rtl" | undefined;
   readonly files: readonly AttachedFile[];
 }
 
 /** A formatted mail as most of its recipients will see it, as high as it is. */
-export function renderMailPage({ title, html, direction, files }: MailPage): HTMLIFrameElement {
+export function renderMailPage({ title, html, files }: MailPage): HTMLIFrameElement {
   const frame = el("iframe", "mail-page-frame", {
     title,
     // Its height can be read, and nothing in it runs that could read ours.
@@ -46,19 +45,14 @@ export function renderMailPage({ title, html, direction, files }: MailPage): HTM
     resized.disconnect();
     if (frame.contentDocument) resized.observe(frame.contentDocument.documentElement);
   });
-  void documentOf(html, direction, files).then((page) => {
+  void documentOf(html, files).then((page) => {
     frame.srcdoc = page;
   });
   return frame;
 }
 
-async function documentOf(
-  html: string,
-  direction: MailPage["direction"],
-  files: readonly AttachedFile[],
-): Promise<string> {
+async function documentOf(html: string, files: readonly AttachedFile[]): Promise<string> {
   const page = new DOMParser().parseFromString(await buildPreviewDocument(html, ""), "text/html");
-  page.body.dir ||= direction ?? "auto";
   // Not even the name of a server may be looked up.
   for (const element of page.querySelectorAll("link, base, meta")) element.remove();
   const budget = { bytes: PICTURE_BYTES };

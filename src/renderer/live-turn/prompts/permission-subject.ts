@@ -1,11 +1,7 @@
 import { usualAddress, withUsualSigns } from "../../../shared/addresses/index.ts";
+import { withOrderInHtml } from "../../../shared/html-order/index.ts";
 import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
-import {
-  type Direction,
-  directionOfLines,
-  directionOfPart,
-  withoutOrderSigns,
-} from "../../../shared/text-direction/index.ts";
+import { type Direction, directionOfPart, withoutOrderSigns } from "../../../shared/text-direction/index.ts";
 import {
   readToolEdits,
   readToolInput,
@@ -253,7 +249,8 @@ export function mailSubject(
   const body = html
     ? [
         ...told({ subject }),
-        [{ page: { html, files: placed }, direction: directionOfLines(words) }],
+        // With the signs and the direction that it is sent with.
+        [{ page: { html: withOrderInHtml(html, letter), files: placed } }],
         ...told({ ...differencesOf(html, letter), ...plain, ...others }),
       ]
     : told({ subject, text, ...others });

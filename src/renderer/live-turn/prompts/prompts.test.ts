@@ -548,6 +548,15 @@ test("a formatted mail is shown as it will look, loads nothing, and says what on
   expect(asked).toEqual([]);
 });
 
+test("a formatted Arabic mail stands on its card with the signs and the direction that it is sent with", async () => {
+  await change((base) => {
+    const html = "<p>هاتف 06-5341200</p>";
+    base.askPermission("p1", "mail_send_mail", { to: "li@a.test", subject: "الرسوم", text: "", html });
+  });
+  const letter = bench.page.locator("iframe").contentFrame().locator("body > div[dir=rtl] > p");
+  expect(await letter.textContent()).toBe("هاتف \u200e06-5341200");
+});
+
 test("cards stand in the order of their calls, and one that comes between gets no press that was meant for another", async () => {
   await change((base, host) => {
     for (const id of ["first", "second"]) base.turn.tools.set(id, { id, name: "mail_send_mail" });

@@ -208,8 +208,8 @@ export function permissionCard(
   };
   const { shown, folded } = subjectOf(request);
   const block = (passages: Block) => {
-    const [{ page, direction } = {}] = passages;
-    if (page) return renderMailPage({ ...page, title: t("permission.formatted"), direction });
+    const [{ page } = {}] = passages;
+    if (page) return renderMailPage({ ...page, title: t("permission.formatted") });
     const text = writtenOut(passages);
     const [first = "", ...others] = text.split("\n");
     // A command never runs from the right.

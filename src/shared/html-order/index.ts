@@ -1,4 +1,4 @@
-import { type Direction, directionOfLines, withSignsInLine } from "../../shared/text-direction/index.ts";
+import { type Direction, directionOfLines, withSignsInLine } from "../text-direction/index.ts";
 
 const MARKUP =
   /<!--.*?(?:-->|$)|<(title|style|script)\b.*?(?:<\/\1\s*>|$)|<[/!]?[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gis;
