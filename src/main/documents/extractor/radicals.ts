@@ -14,6 +14,8 @@ const LETTERS = new Map(
 export const withRadicalsAsLetters = (text: string): string =>
   text
     .replaceAll("⼾", doorIn(text))
+    // No radical, but Noto Sans CJK draws this rare letter and the everyday one for glue with one glyph too.
+    .replaceAll("㬵", "胶")
     .replace(/[\u2e80-\u2fd5]/g, (radical) => LETTERS.get(radical) ?? radical.normalize("NFKC"));
 
 /** The one radical that typefaces draw as another letter in each country: 客户, 客戶 and 神戸 are written with it. */
