@@ -14,7 +14,7 @@ import {
   type Span,
 } from "./placed-text.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
-import { FIGURE, withWrappedCellsJoined } from "./wrapped-cells.ts";
+import { FIGURE, TABLE_LINE, withWrappedCellsJoined } from "./wrapped-cells.ts";
 
 type Line = PlacedText[];
 type Column = Span & { readonly lines: readonly Line[] };
@@ -249,8 +249,8 @@ function runsOfRows(lines: readonly Line[], isPicture: boolean): Line[][] {
 }
 
 /**
- * A cell's further line stands beyond the first column, below one cell of its row. What reaches over several, or has larger
- * letters, is a text below the table. The sizes of a picture's letters are only estimated.
+ * A cell's further line stands beyond the first column, below one cell of its row. What reaches over several, has larger
+ * letters, or stands further off is a text below the table. A picture's letters and places are only estimated.
  */
 function isOfCell(lines: readonly Line[], at: number, header: Line, isPicture: boolean): boolean {
   const [line = [], next] = [lines[at], lines[at + 1]];
@@ -259,7 +259,18 @@ function isOfCell(lines: readonly Line[], at: number, header: Line, isPicture: b
   const row = lines.slice(0, at).findLast((above) => !isOneCell(above)) ?? [];
   const met = row.filter((cell) => line.some((text) => overlap(text, cell)));
   const sizeOf = (cells: Line) => Math.max(...cells.map(({ fontSize }) => fontSize));
-  return isOneCell(met) && (isPicture || sizeOf(line) <= MUCH_LARGER * sizeOf(row));
+  if (!isOneCell(met)) return false;
+  return isPicture || (sizeOf(line) <= MUCH_LARGER * sizeOf(row) && !isBelowTable(lines, at, header));
+}
+
+/** No row follows, and it stands further off than the lines of wrapped cells do, since the table's last line lies between. */
+function isBelowTable(lines: readonly Line[], at: number, header: Line): boolean {
+  if (lines.slice(at + 1, at + 1 + ROW_LINES).some((next) => !isOneCell(next))) return false;
+  const cells = lines.slice(lines.indexOf(header), at).flat();
+  const wrapped = cells.filter(({ lineCount }) => lineCount > 1);
+  const steps = wrapped.map(({ y, lastY, lineCount }) => (lastY - y) / (lineCount - 1));
+  const distance = topOf(lines[at] ?? []) - bottomOf(lines[at - 1] ?? []);
+  return steps.length > 0 && distance > Math.max(...steps) + TABLE_LINE;
 }
 
 /** The first column of an Arabic table stands on the right. */

@@ -22,11 +22,11 @@ const folder = folderForFile();
 
 /**
  * What each glyph stands for. L, H and T are lam-alef: plain, with a hamza, and as some writers turn it round; X is its
- * shape. R, r and D hold radicals, which look like letters.
+ * shape. R, r and D hold radicals, which look like letters, and j a rare letter that looks like an everyday one.
  */
 const GLYPHS = {
   ...{ a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال", X: "\uFEFC" },
-  ...{ R: "\u2f7c\u2f08", r: "\u2edb\u2ec5", D: "客\u2f3e", t: "這個", k: "の" },
+  ...{ R: "\u2f7c\u2f08", r: "\u2edb\u2ec5", D: "客\u2f3e", t: "這個", k: "の", j: "㬵水" },
   ...{ z: "绿", g: "地", n: "人", c: "，" },
 };
 
@@ -233,6 +233,7 @@ test.each([
   ["RrD", "老人风见客户"],
   ["tD", "這個客戶"],
   ["kD", "の客戸"],
+  ["j", "胶水"],
 ])("%s is found by the letters that people type", async (glyphs, text) => {
   expect(await read([[glyphs]])).toBe(text);
 });
@@ -403,6 +404,44 @@ test.each([
   const { placed, endsLine } = placedAt(line, 30, 14 * rows.length);
   const { text } = pageText([...cells, { placed: { ...placed, fontSize }, endsLine }], undefined);
   expect(text.split("\n").slice(3)).toEqual(["| 2 | Markers | Thin | 150 |", "", line]);
+});
+
+test.each([
+  ["as near as the lines of a cell is the last cell's", 14, ["| 3 | Glue for wood | B5 | 5.00 |"]],
+  [
+    "further below, by the line between rows, is no part of it",
+    14.5,
+    ["| 3 | Glue | B5 | 5.00 |", "", "for wood"],
+  ],
+])("rows that are centred beside wrapped cells are a table, and a text %s", (_, distance, end) => {
+  const rows = [
+    [["No"], ["Goods"], ["Size"], ["Price"]],
+    [["Office"]],
+    [["Cut to", "order"], ["Cards"], ["A5"], ["7.10"]],
+    [["1"], ["Folders with", "strong clips"], ["A4"], ["40.10"]],
+    [["2"], ["Covers"], ["12 in", "a box"], ["9.30"]],
+    [["3"], ["Glue"], ["B5"], ["5.00"]],
+  ];
+  let bottom = 0;
+  const cells = rows.flatMap((row) => {
+    const height = 14 * Math.max(...row.map(({ length }) => length));
+    const top = bottom;
+    bottom += height + 0.5;
+    return row.flatMap((lines, column) =>
+      lines.map((line, at) => placedAt(line, 80 * column, top + (height - 14 * lines.length) / 2 + 14 * at)),
+    );
+  });
+  const below = placedAt("for wood", 90, bottom - 14.5 + distance);
+  const { text } = pageText([...cells, below], undefined);
+  expect(text.split("\n")).toEqual([
+    "| No | Goods | Size | Price |",
+    "| --- | --- | --- | --- |",
+    "| Office |  |  |  |",
+    "| Cut to order | Cards | A5 | 7.10 |",
+    "| 1 | Folders with strong clips | A4 | 40.10 |",
+    "| 2 | Covers | 12 in a box | 9.30 |",
+    ...end,
+  ]);
 });
 
 test("the first line of a cell is no part of the row above, where the amount stands beside its middle", () => {

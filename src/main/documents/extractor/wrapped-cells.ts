@@ -8,6 +8,9 @@ const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
 /** A whole one, as in a column of prices that is drawn by itself. A wrapped date ends in its stop. */
 export const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
 
+/** In points. The thinnest that Word draws between rows by itself is half a point wide. */
+export const TABLE_LINE = 0.25;
+
 type Stack = { whole: PlacedText; readonly lines: PlacedText[] };
 
 /** Programs write a table cell by cell, so the lines of a wrapped cell follow each other in `texts`. */
@@ -22,15 +25,22 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
     const stack = stacks.at(-1);
     const isFigureOfNextRow = isFigureInRow(stack?.lines.at(-1)) && isFigureInRow(line);
     if (stack && standsBelow(line, stack.whole) && !isFigureOfNextRow) {
-      const between = CHINESE_BREAK.test(stack.whole.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
       stack.lines.push(line);
-      stack.whole = { ...joined(stack.whole, line, between), lineCount: stack.lines.length };
+      stack.whole = withLine(stack.whole, line);
     } else stacks.push({ whole: line, lines: [line] });
   }
   const wholes = stacks.map(({ whole }) => whole);
-  return stacks.flatMap(({ whole, lines }) =>
-    lines.length > 1 && standsInOneRow(whole, wholes) && !isBelowHeading(lines, wholes) ? whole : lines,
-  );
+  return stacks.flatMap(({ whole, lines }) => {
+    if (lines.length === 1 || !standsInOneRow(whole, wholes)) return lines;
+    if (!isBelowHeading(lines, wholes)) return whole;
+    const [heading, ...cell] = lines;
+    return heading && isFirstApart(lines) ? [heading, cell.reduce(withLine)] : lines;
+  });
+}
+
+function withLine(above: PlacedText, line: PlacedText): PlacedText {
+  const between = CHINESE_BREAK.test(above.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
+  return { ...joined(above, line, between), lineCount: above.lineCount + 1 };
 }
 
 function standsBelow(line: PlacedText, above: PlacedText): boolean {
@@ -51,10 +61,23 @@ function standsInOneRow(cell: PlacedText, all: readonly PlacedText[]): boolean {
   return row.length > 1 && row.every(({ left }, position) => left > (row[position - 1]?.right ?? left - 1));
 }
 
+/** By the line between two rows. Those of one cell stand evenly. */
+const isFirstApart = ([first, second, third]: readonly PlacedText[]): boolean =>
+  first !== undefined &&
+  second !== undefined &&
+  third !== undefined &&
+  second.y - first.y > third.y - second.y + TABLE_LINE;
+
 /** With nothing beside its first line, which is as far from the second as the nearest row is: a heading between rows. */
-function isBelowHeading([heading, cell]: readonly PlacedText[], all: readonly PlacedText[]): boolean {
+function isBelowHeading(lines: readonly PlacedText[], all: readonly PlacedText[]): boolean {
+  const [heading, cell] = lines;
   if (!heading || !cell) return false;
   const slack = SAME_LINE * heading.fontSize;
+  // The other cells of a row may be centred beside one with several lines.
+  const middle = (heading.y + (lines.at(-1)?.lastY ?? heading.y)) / 2;
+  const isCentred = (text: PlacedText) =>
+    !lines.some((line) => overlap(text, line)) && Math.abs((text.y + text.lastY) / 2 - middle) <= slack / 4;
+  if (!isFirstApart(lines) && all.some(isCentred)) return false;
   const isBeside = (text: PlacedText) =>
     !overlap(text, heading) && text.y <= heading.y + slack && text.lastY >= heading.y - slack;
   const distances = all
