@@ -5,7 +5,6 @@ const MARKUP =
 /** What they mark goes on in the line around it. */
 const IN_LINE =
   /^<\/?(?:a|abbr|b|bd[io]|big|code|del|em|font|i|ins|mark|q|s|small|span|strong|su[bp]|u|wbr)\b/i;
-const HAS_DIRECTION = /\sdir\s*=|(?<![\w-])direction\s*:/i;
 const IS_FROM_RIGHT = /\sdir\s*=\s*["']?rtl|(?<![\w-])direction\s*:\s*rtl/i;
 
 /** What stands around the words. Some mails have no body of their own, and an answer may quote one that has. */
@@ -31,8 +30,10 @@ function signOf(entity: string): string {
 export function withOrderInHtml(html: string, text: string): string {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(html)) return html;
   const words = text.trim() || html.replace(MARKUP, "\n");
-  const isOpen = directionOfLines(words) === "rtl" && !HAS_DIRECTION.test(html);
-  const direction = isOpen || IS_FROM_RIGHT.test(html) ? "rtl" : "ltr";
+  const isFromRight = IS_FROM_RIGHT.test(html);
+  // One that names a direction may do so for a telephone number alone.
+  const isOpen = directionOfLines(words) === "rtl" && !isFromRight;
+  const direction = isOpen || isFromRight ? "rtl" : "ltr";
   let written = "";
   let line: string[] = [];
   let end = 0;

@@ -83,7 +83,7 @@ function stretchesOf(tokens: readonly Token[]): Stretch[] {
   for (const [index, token] of [...tokens, undefined].entries()) {
     if (token && !isBetween(token)) continue;
     const own = tokens.slice(start, index);
-    const next = /^[(*_]+$/.test(token?.text ?? "") ? tokens[index + 1] : token;
+    const next = /^[([*_]+$/.test(token?.text ?? "") ? tokens[index + 1] : token;
     const isBeforeWord = next?.kind === "arabic";
     if (own.length)
       stretches.push({ tokens: own, before: tokens[start - 1], after: token, isBeforeWord, isCompared });

@@ -226,14 +226,14 @@ test("an Arabic mail keeps its numbers in order wherever it is read, and is know
   const { run, answers, requests, sentMails } = await connected("gmail");
   answers.push({ id: "sent" });
   const quoted = "<blockquote><html><body>شكرًا</body></html></blockquote>";
-  const html = `<html><body title="رقم 800-4488"><p>هاتف <b>050&nbsp;123</b> 4567<br>يُحفظ &lt; 25 °C</p>${quoted}</body></html>`;
+  const html = `<html><body title="رقم 800-4488"><p>هاتف <b dir="ltr">050&nbsp;123</b> 4567<br>يُحفظ &lt; 25 °C</p>${quoted}</body></html>`;
   const message = { ...LETTER, subject: "المطالبة 2026/4471-09", text: "هاتف 050 123 4567", html };
   await run("send", { message });
   const { raw } = JSON.parse(requests[0]?.body ?? "");
   expect(await simpleParser(Buffer.from(raw, "base64url"))).toMatchObject({
     subject: "المطالبة \u200e2026/4471-09",
     text: "هاتف \u200e050 123 4567",
-    html: `<html><body title="رقم 800-4488"><div dir="rtl"><p>هاتف <b>\u200e050&nbsp;123</b> 4567<br>يُحفظ \u200e&lt;\u202f25 °C</p>${quoted}</div></body></html>`,
+    html: `<html><body title="رقم 800-4488"><div dir="rtl"><p>هاتف <b dir="ltr">\u200e050&nbsp;123</b> 4567<br>يُحفظ \u200e&lt;\u202f25 °C</p>${quoted}</div></body></html>`,
   });
   expect(sentMails.before(message)).toMatchObject([{ subject: message.subject, isSame: true }]);
 });
