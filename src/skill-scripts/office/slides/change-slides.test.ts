@@ -18,9 +18,11 @@ const SLIDES = [
   },
   { title: "The end", bullets: ["Thanks"], image: ["old.svg", "new.svg"] },
 ];
+/** Of a slide. PowerPoint calls a file damaged that has a higher one. */
+const HIGHEST_ID = 2 ** 31 - 1;
 const SECTIONS = `<p:extLst><p:ext uri="{521415D9-36F7-43E2-AB2F-B90AF26B5E84}"><p14:sectionLst xmlns:p14="http://schemas.microsoft.com/office/powerpoint/2010/main">${[
   ["Start", [256, 257]],
-  ["Rest", [258, 259]],
+  ["Rest", [258, HIGHEST_ID]],
 ]
   .map(
     ([name, ids]) =>
@@ -48,6 +50,7 @@ async function ownDeck({ hasNotes = true } = {}) {
       "</Relationships>",
       `<Relationship Id="rId90" Type="http://x/relationships/${type}" Target="${target}"/></Relationships>`,
     );
+  await edit("ppt/presentation.xml", '<p:sldId id="259"', `<p:sldId id="${HIGHEST_ID}"`);
   await edit("ppt/presentation.xml", "</p:presentation>", `${SECTIONS}</p:presentation>`);
   await linkTo("slide1", "slide", "slide4.xml");
   const jump = '<a:hlinkClick r:id="rId90" action="ppaction://hlinksldjump"/></a:rPr><a:t>To the end';
@@ -95,6 +98,7 @@ async function readSlides(content: Uint8Array) {
     id: / id="(\d+)"/.exec(one)?.[1],
     link: /r:id="([^"]+)"/.exec(one)?.[1],
   }));
+  expect(listed.filter(({ id }) => Number(id) > HIGHEST_ID)).toEqual([]);
   // Each slide stands in one section, and both have one order.
   expect([...xml.matchAll(/<p14:sldId id="(\d+)"/g)].map(([, id]) => id)).toEqual(listed.map(({ id }) => id));
   const links = await linksOf("ppt/presentation.xml");

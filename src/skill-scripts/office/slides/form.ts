@@ -323,9 +323,12 @@ export async function listSlide(form: OfficePackage, name: string): Promise<void
     );
     root.insertBefore(list, masters[0]?.nextSibling ?? root.firstChild);
   }
-  const ids = elementsIn(list, "sldId").map((one) => Number(one.getAttribute("id")));
+  const ids = new Set(elementsIn(list, "sldId").map((one) => Number(one.getAttribute("id"))));
+  // Not the one after the last: a slide may have the highest that PowerPoint takes.
+  let free = LEAST_ID;
+  while (ids.has(free)) free += 1;
   const entry = elementLike(list, "sldId");
-  entry.setAttribute("id", String(Math.max(LEAST_ID - 1, ...ids) + 1));
+  entry.setAttribute("id", String(free));
   const id = await addLink(form, DECK, { type: `${RELATIONSHIPS}/slide`, target: `/${name}` });
   entry.setAttributeNS(RELATIONSHIPS, "r:id", id);
   list.appendChild(entry);
