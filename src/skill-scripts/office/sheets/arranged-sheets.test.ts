@@ -49,6 +49,25 @@ test("a sheet goes once nothing reads it, and another one gets its place, each w
   ]);
 });
 
+test.each([
+  ["the former one behind a new cover", "", { Cover: { newSheet: [["Costs"]], position: 1 } }, "Notes"],
+  ["one that can be seen once its own is gone", ' activeTab="2"', { Old: { remove: "sheet" } }, "Data"],
+])("a workbook opens with a single sheet: %s", async (_, active, changes, opened) => {
+  const sheets = ["Notes", "Data", "Old"].map((name) => ({ name, columns: COLUMNS, rows: [["Rent", 5]] }));
+  const { set, read, edit } = await book(...sheets);
+  await edit(async (zip) => {
+    const xml = (await zip.file("xl/workbook.xml")?.async("string")) ?? "";
+    const viewed = xml.replace(
+      /<bookViews>.*<\/bookViews>|(?=<sheets>)/,
+      `<bookViews><workbookView${active}/></bookViews>`,
+    );
+    zip.file("xl/workbook.xml", active ? viewed.replace('state="visible"', 'state="hidden"') : viewed);
+  });
+  expect(await set(changes)).toMatchObject({ ok: true });
+  const { worksheets, views } = await read();
+  expect(worksheets[views[0]?.activeTab ?? 0]?.name).toBe(opened);
+});
+
 test("a comment is put on a cell, goes along with its row, and tells what it takes the place of", async () => {
   const { set, read, edit } = await book({ name: "S", columns: COLUMNS, rows: [["Rent", 5]] });
   expect(await set({ B2: { comment: "Petra: is it 6 & more?" } })).not.toHaveProperty("commentsReplaced");
@@ -73,6 +92,30 @@ test("a comment is put on a cell, goes along with its row, and tells what it tak
       "text/xml",
     );
     expect(drawn.getElementsByTagNameNS("urn:schemas-microsoft-com:vml", "shape")).toHaveLength(2);
+  });
+});
+
+test("a comment leaves the picture in the page's header alone, and gets a paper of its own", async () => {
+  const { set, edit } = await book({ name: "S", columns: COLUMNS, rows: [["Rent", 5]] });
+  const link = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  const sheet = "xl/worksheets/sheet1.xml";
+  const logo = "<xml>logo</xml>";
+  await edit(async (zip) => {
+    const xml = (await zip.file(sheet)?.async("string")) ?? "";
+    const shown = `<legacyDrawingHF xmlns:r="${link}" r:id="rId1"/></worksheet>`;
+    zip.file(sheet, xml.replace("</worksheet>", shown));
+    zip.file("xl/drawings/vmlDrawing1.vml", logo);
+    zip.file(
+      "xl/worksheets/_rels/sheet1.xml.rels",
+      `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="rId1" Type="${link}/vmlDrawing" Target="../drawings/vmlDrawing1.vml"/></Relationships>`,
+    );
+  });
+  await set({ B2: { comment: "Is it 6?" }, A2: { comment: "Flat" } });
+  await edit(async (zip) => {
+    const textOf = async (name: string) => (await zip.file(name)?.async("string")) ?? "";
+    expect(await textOf("xl/drawings/vmlDrawing1.vml")).toBe(logo);
+    expect((await textOf("xl/drawings/vmlDrawing2.vml")).match(/<v:shape /g)).toHaveLength(2);
+    expect(await textOf(sheet)).toMatch(/<legacyDrawing [^>]*><legacyDrawingHF /);
   });
 });
 

@@ -139,10 +139,14 @@ async function placeCopy(
 export function countAnew(book: Document, before: readonly Element[]): void {
   const after = elementsIn(book, "sheet");
   const placeOf = (number: string | null) => after.indexOf(before[Number(number)] as Element);
+  const firstShown = after.findIndex((sheet) => !/hidden/i.test(sheet.getAttribute("state") ?? ""));
   for (const view of elementsIn(book, "workbookView"))
-    for (const kind of ["activeTab", "firstSheet"])
-      if (view.hasAttribute(kind))
-        view.setAttribute(kind, `${Math.max(0, placeOf(view.getAttribute(kind)))}`);
+    for (const kind of ["activeTab", "firstSheet"]) {
+      // Excel leaves out a 0. Another sheet there would be selected with the former one, and what is typed would stand in both.
+      if (kind !== "activeTab" && !view.hasAttribute(kind)) continue;
+      const place = placeOf(view.getAttribute(kind));
+      view.setAttribute(kind, String(place < 0 ? Math.max(0, firstShown) : place));
+    }
   for (const name of elementsIn(book, "definedName")) {
     if (!name.hasAttribute("localSheetId")) continue;
     const place = placeOf(name.getAttribute("localSheetId"));

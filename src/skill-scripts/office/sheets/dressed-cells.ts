@@ -67,7 +67,7 @@ function withAllRows(xml: string, { columns, rows: [top, bottom] }: AreaLook): s
         `Nothing was written. Rows ${next} to ${end - 1} are empty. Name only as many of them as will soon be filled in.`,
       );
     const added = Array.from({ length: Math.max(0, end - next) }, (_, index) => rowText(next + index));
-    edits.push({ start: at, end: at, text: added.join("") });
+    if (added.length) edits.push({ start: at, end: at, text: added.join("") });
     next = Math.max(next, end + 1);
   };
   const rowText = (row: number) => `<${tag} r="${row}"${height}></${tag}>`;

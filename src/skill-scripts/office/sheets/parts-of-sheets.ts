@@ -27,8 +27,12 @@ export async function partOfSheet(
     readonly extension?: string;
   },
 ): Promise<string> {
-  const known = elementsIn(await linksOf(workbook, sheet), "Relationship").find((link) =>
-    link.getAttribute("Type")?.endsWith(`/${kind}`),
+  const xml = await workbook.text(sheet);
+  // The pictures in a page's header stand in a part of the same kind as the papers of comments.
+  const [, shown] = (element && new RegExp(`[<:]${element}\\s[^>]*:id=["']([^"']*)`).exec(xml)) || [];
+  const known = elementsIn(await linksOf(workbook, sheet), "Relationship").find(
+    (link) =>
+      link.getAttribute("Type")?.endsWith(`/${kind}`) && (!element || link.getAttribute("Id") === shown),
   );
   if (known) return targetOf(sheet, known);
   const name = `${start}${freeNumber(workbook, start, extension)}${extension ?? ".xml"}`;
@@ -36,7 +40,6 @@ export async function partOfSheet(
   await declareType(workbook, name, type);
   const id = await addLink(workbook, sheet, { type: `${LINKS}/${kind}`, target: pathFrom(sheet, name) });
   if (!element) return name;
-  const xml = await workbook.text(sheet);
   let prefix = "";
   let before: SheetElement | undefined;
   scanSheet(xml, {
