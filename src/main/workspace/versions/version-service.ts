@@ -1403,10 +1403,13 @@ export class WorkspaceVersionService {
       const theirs = othersOf(files.filter(({ relative, changedAt }) => written.get(relative) !== changedAt));
       if (theirs.length === 0) return;
       // With the new place of a moved file alone, the old one would be left to the turn, as deleted by it.
-      const { stored } = await filesIn(workspace, store, revision);
-      const then = { id: revision, stored, savedAt: found.capturedAt };
-      const names = hasRun && (await pairNames(store, root, touched, then, new Map()));
-      const newPlaces = new Set(names ? [...names.moved.values(), ...names.renamed.keys()] : []);
+      const newPlaces = new Set<string>();
+      if (hasRun) {
+        const { stored } = await filesIn(workspace, store, revision);
+        const then = { id: revision, stored, savedAt: found.capturedAt };
+        const { moved, renamed } = await pairNames(store, root, touched, then, new Map());
+        for (const place of [...moved.values(), ...renamed.keys()]) newPlaces.add(place);
+      }
       const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
       if (others.length === 0) return;
       const paths = others.map(({ relative }) => relative);
