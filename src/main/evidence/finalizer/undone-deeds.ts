@@ -248,7 +248,7 @@ const ARTICLE = /(?<!\p{L})\p{L}?ال(?=\p{L}{3})/gu;
 /** Arabic words change at both ends, and mostly keep three letters that stand together. */
 const ARABIC_ROOT = /(?=(\p{Script=Arabic}{3}))/gu;
 
-/** Or any other number. */
+/** An hour, or any other number. */
 const HOUR = /\d|[一二两三四五六七八九十]点/;
 
 /** The name of a file is new to the request wherever one was to be made. */
