@@ -33,7 +33,7 @@ import {
 import { checked, readText, refusal } from "../office-call.ts";
 import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldChanges } from "../picture.ts";
-import { captionIn } from "../word/captions.ts";
+import { captionIn, SENTENCE_END } from "../word/captions.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
 import { CELL_PADDING_POINTS, listIndentOf, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
@@ -573,7 +573,7 @@ export async function manuscriptOf(
     },
     size,
     named: new Set(Object.keys(given)),
-    blocks: withPicturesInText(blocks, settings, words).map((block) =>
+    blocks: withLinesBelowPictures(withPicturesInText(blocks, settings, words)).map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
     ),
     text: words,
@@ -608,6 +608,20 @@ function withPicturesInText(
     if ((isAlone && (above || !title)) || captionIn(words)?.[2]) return block;
     const ofName = words && !isCutLine(words) ? sideOf(below) : undefined;
     return { ...block, align: ofName ?? (above ? sideOf(above) : titleAlign) ?? start };
+  });
+}
+
+/** What a picture in the middle shows is told in the middle, too: a caption, or words right below it that are no sentence. */
+function withLinesBelowPictures(blocks: readonly Block[]): readonly Block[] {
+  return blocks.map((block, index) => {
+    const above = blocks[index - 1];
+    if (block.kind !== "paragraph" || block.align || above?.kind !== "picture") return block;
+    if (above.caption || (above.align ?? "center") !== "center") return block;
+    const words = plainText(block.spans);
+    const isCaption = captionIn(words)?.[2] && blocks[index + 1]?.kind !== "table";
+    return isCaption || (block.isOfPicture && !SENTENCE_END.test(words))
+      ? { ...block, align: "center" }
+      : block;
   });
 }
 
@@ -783,7 +797,8 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
         return [{ kind: "heading", level: token.depth, spans: spansOf(token.tokens) }];
       case "paragraph":
       case "text": {
-        const blocks = await paragraphOf(token.tokens ?? [token], load);
+        const read = await paragraphOf(token.tokens ?? [token], load);
+        const blocks = isRightBelowPicture(tokens, index) ? read.map(ofPicture) : read;
         return isBelowItem(tokens, index) ? blocks.map((block) => goingOn(block, listLevel)) : blocks;
       }
       case "blockquote":
@@ -810,6 +825,13 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
   });
   return (await Promise.all(lists)).flat();
 }
+
+/** One with a size has a line of its own, also where the words go on without an empty line. */
+const isRightBelowPicture = (tokens: readonly Token[], index: number): boolean =>
+  /^<img\b[^\n]*\n$/i.test(tokens[index - 1]?.raw ?? "");
+
+const ofPicture = (block: Block, place: number): Block =>
+  block.kind === "paragraph" && place === 0 ? { ...block, isOfPicture: true } : block;
 
 const isSetIn = ({ type, raw }: Token) => type === "paragraph" && /^ {2,3}\S/.test(raw);
 

@@ -629,7 +629,12 @@ test.each([
   [
     "but a figure is centred",
     "Rain.\n\n![](a.svg)\n\nFigure 1. Rain",
-    ["- Rain.", "center PICTURE", "- Figure 1. Rain"],
+    ["- Rain.", "center PICTURE", "center Figure 1. Rain"],
+  ],
+  [
+    "and so are words right below one with a size in a Chinese text",
+    '雨后的湖很静。\n\n<img src="a.svg" width="3cm">\n五月的湖\n\n又下雨了。',
+    ["- 雨后的湖很静。", "center PICTURE", "center 五月的湖", "- 又下雨了。"],
   ],
   ["and so is what is alone", "![](a.svg)", ["center PICTURE"]],
   ["or in a Chinese text", "雨后的湖很静。\n\n![](a.svg)", ["- 雨后的湖很静。", "center PICTURE"]],
