@@ -32,6 +32,7 @@ import { OTHERS_JOINT } from "../word/other-numbers.ts";
 import { type ToCheck, watchReferences } from "../word/references.ts";
 import { placesToCheck } from "./changed-places.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
+import { fitColumns } from "./columns-of-lists.ts";
 import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
 import { leaveOutEmptyLines } from "./empty-lines.ts";
@@ -138,14 +139,14 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   if (!places.length && !(isForm && keys.some((key) => typedPlacesOf(key, paragraphs).length)))
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
   if (extension === ".xlsx") await fillNumberCells(template, data);
-  else for (const part of parts) repeatForLists(part, data);
+  const lists = extension === ".xlsx" ? [] : parts.flatMap((part) => repeatForLists(part, data));
   openBoxes(parts);
   const replaced = isForm
     ? replaceWording(parts.flatMap(paragraphsIn), data, { cells: places, name: "The data", formulas })
     : [];
   const styles = await stylesIn(template);
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, styles, formulas });
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, lists, styles, formulas });
   await partAtEmptyLines(template, parts);
   settleLines(parts.flatMap(paragraphsIn));
   await formulas.put(parts);
@@ -200,6 +201,8 @@ function answersIn(data: Values, { lines, printed, lists }: OpenedForm): Values 
 interface Filling {
   readonly choices: Choices;
   readonly form: OpenedForm | null;
+  /** The tables of Word whose rows come from a list. */
+  readonly lists: readonly Element[];
   readonly styles: Document | null;
   readonly formulas: NewFormulas;
   readonly which?: string;
@@ -208,11 +211,12 @@ interface Filling {
 function fillPlaces(
   paragraphs: readonly Element[],
   given: Values,
-  { choices, form, styles, formulas, which = "" }: Filling,
+  { choices, form, lists, styles, formulas, which = "" }: Filling,
 ): number {
   const data = form ? answersIn(given, form) : given;
   const missing = new Set<string>();
   let filled = 0;
+  const changed: Element[] = [];
   const textFor = (name: string): string => {
     const choice = choices.get(name);
     if (choice) return decide(choice, textFor);
@@ -230,7 +234,10 @@ function fillPlaces(
       if (place === input && given[name] !== "") takeOtherLines(paragraph, form?.lines.get(name));
       return formulas.partFrom(textFor(name));
     });
-    if (filled === before || paragraph.localName !== "p") continue;
+    if (filled > before && paragraph.localName === "p") changed.push(paragraph);
+  }
+  for (const table of lists) fitColumns(table, styles);
+  for (const paragraph of changed) {
     keepNumbers(paragraph, directionSet(paragraph, styles), styles);
     keepNumbersWhole(paragraph, styles);
   }
@@ -350,13 +357,17 @@ async function fillForEach(
     const renewReferences = await watchReferences(template);
     const record = records[index] ?? {};
     const which = ` This is record ${index + 1}.`;
-    if (hasPlaces) repeatForLists(copy, record);
-    else {
+    const lists = hasPlaces ? repeatForLists(copy, record) : [];
+    if (!hasPlaces) {
       const wording = { cells, name: `Record ${index + 1}`, formulas };
       for (const [phrase, places] of replaceWording(paragraphsIn(copy), record, wording))
         replaced.set(phrase, [...(replaced.get(phrase) ?? []), ...places]);
     }
-    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, styles, formulas, which });
+    fillPlaces(
+      paragraphsIn(copy),
+      { ...empty, ...record },
+      { choices, form, lists, styles, formulas, which },
+    );
     const toCheck = await renewReferences();
     for (const [was, now] of Object.entries({ ...toCheck.numbersChanged, ...toCheck.numbersToRenew }))
       numbers.set(was, now);
@@ -400,14 +411,20 @@ function valueAt(data: unknown, name: string): unknown {
   return member(data, name) ?? name.split(".").reduce(member, data);
 }
 
-/** A table row, or else a paragraph, that names `{{list.member}}` or `{{list}}` stands once for each item. */
-function repeatForLists(part: Document | Element, data: unknown): void {
+/**
+ * A table row, or else a paragraph, that names `{{list.member}}` or `{{list}}` stands once for each item. Answers the tables of
+ * Word with such a row.
+ */
+function repeatForLists(part: Document | Element, data: unknown): Element[] {
   const listNamedBy = (name: string) => {
     const [head = "", next = ""] = name.split(".");
     return Array.isArray(valueAt(data, head)) && !/^\d+$/.test(next) ? head : "";
   };
   const withLists = paragraphsIn(part).filter((paragraph) => placesIn(paragraph).some(listNamedBy));
-  for (const original of new Set(withLists.map((paragraph) => nearest(paragraph, ["tr"]) ?? paragraph))) {
+  const originals = new Set(withLists.map((paragraph) => nearest(paragraph, ["tr"]) ?? paragraph));
+  const rows = [...originals].filter(({ nodeName }) => nodeName === "w:tr");
+  const tables = distinct(rows.flatMap((row) => nearest(row, ["tbl"]) ?? []));
+  for (const original of originals) {
     const list = placesIn(original).map(listNamedBy).find(Boolean) ?? "";
     const last = listOf(valueAt(data, list)).length - 1;
     for (let index = 0; index <= last; index += 1) {
@@ -422,6 +439,7 @@ function repeatForLists(part: Document | Element, data: unknown): void {
     }
     remove(original);
   }
+  return tables;
 }
 
 /** What only one of many records says does not name their common file. */

@@ -32,7 +32,8 @@ export function keepNumbersWhole(paragraph: Element, styles: Document | null): v
   }
 }
 
-function usualSize(paragraph: Element, styles: Document | null): number {
+/** In half points. */
+export function usualSize(paragraph: Element, styles: Document | null): number {
   if (!styles) return USUAL_HALF_POINTS;
   const basesOf = basesIn(styles);
   const table = nearest(paragraph, ["tbl"]) ?? undefined;
@@ -47,14 +48,19 @@ function usualSize(paragraph: Element, styles: Document | null): number {
 
 /** In twips. None where the cell grows with its text. */
 function roomInCell(paragraph: Element): number | null {
-  const [cell, table] = [nearest(paragraph, ["tc"]), nearest(paragraph, ["tbl"])];
-  const [own, common] = [cell && childOf(cell, "tcPr"), table && childOf(table, "tblPr")];
-  const width = own && childOf(own, "tcW");
+  const cell = nearest(paragraph, ["tc"]);
+  const width = cell && childOf(childOf(cell, "tcPr"), "tcW");
   if (!width || /^(?:auto|nil|pct)$/.test(width.getAttribute("w:type") ?? "")) return null;
-  const margins = [own && childOf(own, "tcMar"), common && childOf(common, "tblCellMar")];
+  return Number(width.getAttribute("w:w")) - marginsOfCell(cell);
+}
+
+/** In twips, on both sides together. */
+export function marginsOfCell(cell: Element): number {
+  const table = nearest(cell, ["tbl"]) ?? undefined;
+  const margins = [childOf(childOf(cell, "tcPr"), "tcMar"), childOf(childOf(table, "tblPr"), "tblCellMar")];
   const marginOf = (...names: string[]) => {
     const found = margins.flatMap((one) => names.flatMap((name) => (one && childOf(one, name)) || []));
     return Number(found[0]?.getAttribute("w:w") ?? USUAL_MARGIN);
   };
-  return Number(width.getAttribute("w:w")) - marginOf("left", "start") - marginOf("right", "end");
+  return marginOf("left", "start") + marginOf("right", "end");
 }
