@@ -7,7 +7,7 @@ import { makeWordDocument } from "../word/make-document.ts";
 import { replaceText } from "./replace-text.ts";
 
 const [DEW, SKY, LENS] = ["What is dew made of?", "Why is the sky blue?", "How does a lens work?"];
-const TEXT = `1. ${DEW}\n2. ${SKY}\n3. ${LENS}\n\nAnswers\n\n1. Yes\n2. Yes`;
+const TEXT = `1. ${DEW}\n2. ${SKY}\n3. ${LENS}\n\nAnswers\n\n1. Yes\n2. No\n\nMore\n\n1. Yes`;
 
 test.each<[what: string, changes: Record<string, string>, after: string[]]>([
   ["goes", { [`2. ${SKY}`]: "" }, [DEW, LENS]],
@@ -18,8 +18,8 @@ test.each<[what: string, changes: Record<string, string>, after: string[]]>([
     { [`3. ${LENS}`]: `3. ${LENS}\n4. Who was Newton?` },
     [DEW, SKY, LENS, "Who was Newton?"],
   ],
-  // Which of the two is meant is not clear without it.
-  ["stays where others say the same", { "2. Yes": "2. No" }, []],
+  // Both have a first line that says so.
+  ["stays where others say the same", { "1. Yes": "1. No" }, []],
 ])("a line named with the number that Word counts %s", async (_, changes, after) => {
   const cwd = scratchFolder();
   const run = async (command: typeof replaceText, ...args: string[]) =>

@@ -10,6 +10,20 @@ import { asRead } from "./phrases.ts";
 const PLAIN_BEGINNING = /^[^$<*[]*/;
 const NUMERALS = /\p{Nd}+|[一二三四五六七八九十百]+/gu;
 
+function labelsLike(label: string): RegExp {
+  const alike = escapeRegExp(label).replace(NUMERALS, (one) =>
+    /\p{Nd}/u.test(one) ? "\\p{Nd}+" : "\\p{Lo}+",
+  );
+  return new RegExp(`^${alike} `, "u");
+}
+
+/** A new wording of a line, which Word numbers by itself. */
+export const withoutLabelLike = (label: string, wording: string): string =>
+  wording
+    .split("\n")
+    .map((line) => line.replace(labelsLike(label), ""))
+    .join("\n");
+
 /**
  * The phrases without these, where that leaves no doubt about the line, and their new wordings too: Word sets the number that is
  * right there.
@@ -36,10 +50,7 @@ export async function withoutNumbersOfWord(
       const label = labelOf(line);
       if (!label) continue;
       plain.set(line, line.slice(label.length + 1));
-      const alike = escapeRegExp(label).replace(NUMERALS, (one) =>
-        /\p{Nd}/u.test(one) ? "\\p{Nd}+" : "\\p{Lo}+",
-      );
-      kinds.set(phrase, [...(kinds.get(phrase) ?? []), new RegExp(`^${alike} `, "u")]);
+      kinds.set(phrase, [...(kinds.get(phrase) ?? []), labelsLike(label)]);
     }
   const without = (text: string, own: readonly RegExp[] = []) =>
     text

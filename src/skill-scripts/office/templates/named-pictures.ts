@@ -27,8 +27,10 @@ const LINE_WITHOUT_NUMBER = /^[^\S\n]*\[(Picture|Table)(?:: [^\n]*)?\][^\S\n]*$/
 const TEXT_IN_BRACKETS = /^\s*\[[^\]\n]*\]\s*$/;
 const PER_CENTIMETRE = 360_000;
 
+export const isNumbered = (line: string): boolean => line.search(NAME) >= 0;
+
 /** "[Picture 3]" and "[Table 2]", in the order of the text. */
-function namesIn(bodies: readonly Element[]): Map<string, Element> {
+export function namesIn(bodies: readonly Element[]): Map<string, Element> {
   const isLeft = (one: Element) => !nearest(one, GONE);
   const pictures = bodies.flatMap(picturesIn).filter(isLeft);
   const tables = bodies.flatMap(childrenOf).filter(({ localName }) => localName === "tbl");
@@ -200,7 +202,7 @@ export function putNamed(
   return undefined;
 }
 
-function blockOf(thing: Element, bodies: readonly Element[]): Element {
+export function blockOf(thing: Element, bodies: readonly Element[]): Element {
   let block = thing;
   while (block.parentNode && !bodies.includes(block.parentNode as Element))
     block = block.parentNode as Element;

@@ -14,40 +14,48 @@ import {
 import { type Tracking, trackFormat } from "./tracked-changes.ts";
 
 const PAGE_BREAK = /\s*<!--\s*pagebreak\s*-->\s*/i;
+const HEADING = /^#{1,6}\s+/;
 const BEFORE = ["pStyle", "keepNext", "keepLines"];
 
 const noPage = (line: string) =>
   refusal(
     "NO_PAGE_BREAK",
     `Nothing was written, since no page can begin ${line ? `with "${line}"` : "without a line below the page break"}. ` +
-      "It takes a whole paragraph of a Word file, in no table, with the page break above it: " +
+      "It takes a whole paragraph of a Word file, in no table, or a table or picture with its caption, and the page break above it: " +
       '{ "Signatures": "<!-- pagebreak -->\\nSignatures" }.',
   );
 
-interface NewPage {
+export interface NewPage {
   readonly phrase: string;
   /** With which it begins. */
   readonly line: string;
+  /** Those of the wording that stand above it, and those from it on. */
+  readonly above: readonly string[];
+  readonly below: readonly string[];
 }
+
+const linesIn = (text: string) => text.split("\n").filter((line) => line.trim());
 
 /** The wordings without their page breaks, and the pages that these begin. */
 export function partPages(changes: Readonly<Record<string, string>>) {
   const pages: NewPage[] = [];
   const plain = Object.entries(changes).map(([phrase, text]) => {
     const [first = "", ...others] = text.split(PAGE_BREAK);
-    for (const page of others) {
-      const [line = ""] = page.replace(SIGNS, "").split("\n");
+    for (const [index, page] of others.entries()) {
+      const [line = ""] = page.replace(SIGNS, "").replace(HEADING, "").split("\n");
       if (!line.trim()) throw noPage("");
-      pages.push({ phrase, line: line.trim() });
+      const above = linesIn([first, ...others.slice(0, index)].join("\n"));
+      pages.push({ phrase, line: line.trim(), above, below: linesIn(page) });
     }
     return [phrase, [...(first || !others.length ? [first] : []), ...others].join("\n")];
   });
   return { changes: Object.fromEntries(plain) as Record<string, string>, pages };
 }
 
-/** `isChanged` tells whether a paragraph is new, or had this phrase. */
+/** `isChanged` tells whether a paragraph is new, or had this phrase. Of tables and figures, the first blocks are known. */
 export function beginPages(
   pages: readonly NewPage[],
+  figures: ReadonlyMap<NewPage, Element>,
   paragraphs: readonly Element[],
   isChanged: (paragraph: Element, phrase: string) => boolean,
   tracking: Tracking | null,
@@ -55,11 +63,26 @@ export function beginPages(
   const lines = paragraphs
     .filter((one) => nearest(one, ["body"]) && !nearest(one, ["tbl", "txbxContent"]))
     .map((paragraph) => ({ paragraph, text: linesOfParagraph(paragraph).trim() }));
-  for (const { phrase, line } of pages) {
+  const filled = lines.filter(({ text }) => text);
+  const isBelow = (paragraph: Element, { phrase, above }: NewPage) => {
+    const place = filled.findIndex((one) => one.paragraph === paragraph);
+    return phrase.includes("\n") && filled[place - 1]?.text.endsWith(above.at(-1)?.trim() ?? "");
+  };
+  for (const page of pages) {
+    const { phrase, line } = page;
+    // Word begins a page with a table whose first line does.
+    const figure = figures.get(page);
+    const [first] = figure?.localName === "tbl" ? elementsIn(figure, "p") : [figure];
+    if (first) {
+      trackFormat(first, "pPr", { tracking, change: () => beginPage(first) });
+      continue;
+    }
     const all = lines.filter(({ paragraph, text }) => text.startsWith(line) && isChanged(paragraph, phrase));
     const whole = all.filter(({ text }) => text === line);
     if (!all.length) throw noPage(line);
-    for (const { paragraph } of whole.length ? whole : all)
+    // Others may say the same, and stand below other lines.
+    const named = whole.filter(({ paragraph }) => isBelow(paragraph, page));
+    for (const { paragraph } of [named, whole, all].find((some) => some.length) ?? [])
       trackFormat(paragraph, "pPr", { tracking, change: () => beginPage(paragraph) });
   }
 }

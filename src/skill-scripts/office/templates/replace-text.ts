@@ -78,6 +78,7 @@ import { withoutNumbersOfWord } from "./counted-lines.ts";
 import { DecidedChanges } from "./decided-changes.ts";
 import { plainChanges, SIGNS } from "./differences.ts";
 import { watchLines } from "./empty-lines.ts";
+import { figuresOnPages, partStanding } from "./figures-on-pages.ts";
 import { removeComments } from "./final-text.ts";
 import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
@@ -223,11 +224,18 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const nameLeft = isWord ? await watchOwners(file) : null;
   const unparted = { changes: phrases, places: new Map<string, string[]>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : unparted;
+  const { changes: paged, pages } = partPages(ofParts.changes);
+  const bodies = canHaveNotes && file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
+  const figuresOfPages = figuresOnPages(pages, bodies);
+  const { changes: left, standing } = partStanding(paged, figuresOfPages);
   const ofFigures = canHaveNotes
-    ? await strikeFigures(file, ofParts.changes, tracking)
-    : { ...unparted, named: new Set<Element>(), putNumbered: () => [] };
-  const { changes, pages } = partPages(canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes);
-  const struck = new Map([...ofParts.places, ...ofFigures.places]);
+    ? await strikeFigures(file, left, tracking)
+    : { changes: left, places: unparted.places, named: new Set<Element>(), putNumbered: () => [] };
+  const changes = canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes;
+  const struck = new Map([
+    ...[...ofParts.places, ...ofFigures.places],
+    ...standing.map((phrase): [string, string[]] => [phrase, [phrase]]),
+  ]);
   const closeWords = await openWordsBesideCells(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -246,7 +254,12 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   // A phrase may go over tabs and the ends of lines, which that text lacks.
   // A translation has one wording for all rows that say the same.
   const isForAll = Boolean(everywhere || language);
-  const rows = withNamedLines(await rowsNamed(file, parts, changes, isForAll), paragraphs, changes);
+  const rows = await withNamedLines(
+    file,
+    await rowsNamed(file, parts, changes, isForAll),
+    paragraphs,
+    changes,
+  );
   const nameRowsLeftEmpty = watchRowsLeftEmpty(parts);
   const inCells = rows.rewordings.flatMap((one) => Object.keys(one.changes));
   const lines = [...Object.keys(changes), ...inCells].flatMap((phrase) =>
@@ -313,8 +326,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   );
   setHeadings?.(tracking);
   const isChanged = (one: Element, phrase: string) =>
-    asRead(before.get(one) ?? phrase).includes(asRead(phrase));
-  beginPages(pages, parts.flatMap(paragraphsIn), isChanged, tracking);
+    phrase.split("\n").some((line) => line.trim() && asRead(before.get(one) ?? line).includes(asRead(line)));
+  beginPages(pages, figuresOfPages, parts.flatMap(paragraphsIn), isChanged, tracking);
   const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
@@ -584,6 +597,9 @@ const MARKS_OF_NOTES =
 const NUMBERS_OF_WORD =
   " A number that Word sets before a line is no text: leave it out, and name the line above too where others say the same.";
 
+const LINES_BESIDE =
+  ' Of two lines that say the same, one is named with the lines right beside it, or with the heading above it, and these stand in the new wording too: { "Ann Lee\\nRent: € 900": "Ann Lee" } takes out that rent.';
+
 /** `stillIn` are places that only a reader can change. */
 export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
@@ -591,6 +607,7 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
     "Nothing was written. A phrase must stand within one paragraph, have its formulas whole as the extracted text shows them, and be no part of a longer number or, with --words, of a longer word." +
       (missing.some((phrase) => withoutSmallSigns(phrase) !== phrase) ? SMALL_SIGNS : "") +
       (missing.some((phrase) => ROW.test(phrase)) ? WHOLE_ROWS : "") +
+      (missing.some((phrase) => phrase.trim().includes("\n") && !ROW.test(phrase)) ? LINES_BESIDE : "") +
       (missing.some(hasMarkOfNote) ? MARKS_OF_NOTES : "") +
       (missing.some((phrase) => /^\p{Nd}+[.)] /u.test(phrase)) ? NUMBERS_OF_WORD : ""),
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },

@@ -27,7 +27,7 @@ import type { Tracking } from "./tracked-changes.ts";
 
 const THINGS = /^\s*(?:\[(?:Picture|Table)(?:: [^\n]*)?\]\s*)+$/;
 const MARK_OF_THING = /\[(?:Picture|Table|No picture)(?:: [^\]\n]*)?\]/;
-const isNoThing = (line: string) => !THINGS.test(line);
+export const isNoThing = (line: string) => !THINGS.test(line);
 const linesOf = (text: string) => text.split("\n").filter((line) => line.trim());
 const hasThings = (text: string) => !linesOf(text).every(isNoThing);
 const captionsOf = (text: string) => linesOf(text).filter(isNoThing);
@@ -94,7 +94,7 @@ const hasNamed = (phrase: string, figure: Figure) =>
   );
 
 /** Two captions may stand in one paragraph, which the extracted text shows as two lines. */
-const isLineOf = (line: string, block: Element) =>
+export const isLineOf = (line: string, block: Element) =>
   !isThing(block) && [textOf(block), ...linesOfParagraph(block).split("\n")].map(bare).includes(bare(line));
 const isOf = (line: string, figure: Figure = []) => figure.some((block) => isLineOf(line, block));
 const captionOf = (figure: Figure) =>
@@ -254,7 +254,7 @@ function thingsAlong(
   return found;
 }
 
-function thingsOn(side: Side, line: Element): Element[] {
+export function thingsOn(side: Side, line: Element): Element[] {
   const found: Element[] = [];
   for (
     let next = beside(line, side);
