@@ -99,6 +99,8 @@ export class OfficeCall {
     readonly dpi?: string;
     readonly below?: string;
     readonly paper?: string;
+    readonly chapter?: string;
+    readonly before?: string;
     readonly size?: string;
     readonly lineSpacing?: string;
     readonly duplex?: boolean;
@@ -131,6 +133,8 @@ export class OfficeCall {
       dpi: { type: "string" },
       below: { type: "string" },
       paper: { type: "string" },
+      chapter: { type: "string" },
+      before: { type: "string" },
       size: { type: "string" },
       lineSpacing: { type: "string" },
       duplex: { type: "boolean" },

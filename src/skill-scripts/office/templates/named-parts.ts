@@ -24,6 +24,12 @@ const notCertain = (phrase: string, headings: readonly string[]) =>
     { phrase, headings },
   );
 
+const notFound = (phrase: string, headings: readonly string[]) =>
+  refusal("PART_NOT_FOUND", "Nothing was written. The file has these headings, and none that is called so.", {
+    phrase,
+    headings,
+  });
+
 const otherText = (phrase: string, line: string) =>
   refusal(
     "PARTS_ALONE",
@@ -90,11 +96,30 @@ function named(phrase: string, headings: readonly Heading[]): Heading[] {
   return ofLevel.length ? ofLevel : all;
 }
 
-function blocksOf({ paragraph, level }: Heading, body: Element, headings: readonly Heading[]): Element[] {
+export function blocksOf(
+  { paragraph, level }: Heading,
+  body: Element,
+  headings: readonly Heading[],
+): Element[] {
   const next = headings.slice(headings.findIndex((one) => one.paragraph === paragraph) + 1);
   const end = next.find((one) => one.level <= level)?.paragraph;
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
   return blocks.slice(blocks.indexOf(paragraph), end && blocks.indexOf(end));
+}
+
+/** The one that is called so, with its number or without, or below the heading that it belongs to. */
+export function headingNamed(name: string, headings: readonly Heading[]): Heading {
+  const phrase = name
+    .split("\n")
+    .map((line) => (HEADING.test(line) ? line : `# ${line}`))
+    .join("\n");
+  const whole = named(phrase, headings);
+  // Whoever leaves out a typed number means the words behind it.
+  const behind = headings.filter(({ names }) => names.some((one) => one.endsWith(bare(name))));
+  const [heading, ...others] = whole.length ? whole : behind;
+  const shown = (some: readonly Heading[]) => some.map((one) => one.shown);
+  if (heading && !others.length) return heading;
+  throw heading ? notCertain(name, shown([heading, ...others])) : notFound(name, shown(headings));
 }
 
 interface Part {

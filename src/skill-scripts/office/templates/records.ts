@@ -53,20 +53,25 @@ export async function countFromStart(
   const idOf = (one: Element, name: string) => one.getAttribute(`w:${name}`) ?? "";
   let last = Math.max(...lists.map((list) => Number(idOf(list, "numId")) || 0));
   const fresh = new Map<string, string>();
+  const begun = new Set<string | null>();
   for (const [paragraph, { list: id, level }] of clauses) {
     const list = lists.find((one) => idOf(one, "numId") === id);
     if (list && !fresh.has(id)) {
       last += 1;
       fresh.set(id, String(last));
-      list.parentNode?.insertBefore(restarted(list, String(last)), lists.at(-1)?.nextSibling ?? null);
+      const kind = elementsIn(list, "abstractNumId")[0]?.getAttribute("w:val") ?? null;
+      // A list may go on in another one of its kind, as LibreOffice writes it.
+      const copy = begun.has(kind) ? (list.cloneNode(true) as Element) : restarted(list);
+      begun.add(kind);
+      copy.setAttribute("w:numId", String(last));
+      list.parentNode?.insertBefore(copy, lists.at(-1)?.nextSibling ?? null);
     }
     numberIn(paragraph, { list: fresh.get(id) ?? id, level });
   }
 }
 
-function restarted(list: Element, id: string): Element {
+function restarted(list: Element): Element {
   const copy = list.cloneNode(true) as Element;
-  copy.setAttribute("w:numId", id);
   const kindId = elementsIn(list, "abstractNumId")[0]?.getAttribute("w:val");
   const kinds = elementsIn(list.ownerDocument as Document, "abstractNum");
   const kind = kinds.find((one) => one.getAttribute("w:abstractNumId") === kindId);

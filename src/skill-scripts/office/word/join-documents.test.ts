@@ -257,3 +257,23 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(numbers).toEqual([each, each]);
   },
 );
+
+test("a list that goes on in another one of its kind, as LibreOffice writes it, does so in a book", async () => {
+  const { run, write, read } = desk();
+  write("a.md", "---\ntitle: none\n---\n1. One\n2. Two");
+  await run(makeWordDocument, "a.md a.docx");
+  const zip = await JSZip.loadAsync(read("a.docx"));
+  const part = async (name: string) => (await zip.file(name)?.async("string")) ?? "";
+  const [text, lists] = [await part("word/document.xml"), await part("word/numbering.xml")];
+  const [, id = ""] = /<w:numId w:val="(\d+)"/.exec(text) ?? [];
+  const [, kind = ""] =
+    new RegExp(`w:numId="${id}".*?<w:abstractNumId w:val="(\\d+)"`, "s").exec(lists) ?? [];
+  const at = text.lastIndexOf(`<w:numId w:val="${id}"`);
+  zip.file("word/document.xml", text.slice(0, at) + text.slice(at).replace(`w:val="${id}"`, 'w:val="99"'));
+  const other = `<w:num w:numId="99"><w:abstractNumId w:val="${kind}"/></w:num>`;
+  zip.file("word/numbering.xml", lists.replace("</w:numbering>", `${other}</w:numbering>`));
+  write("b.docx", await zip.generateAsync({ type: "nodebuffer" }));
+  await run(joinDocuments, "a.docx b.docx book.docx");
+  const numbers = await clauseNumbersIn(await OfficePackage.open(read("book.docx"), "book.docx"));
+  expect([...numbers.values()].map(({ label }) => label)).toEqual(["1.", "2.", "1.", "2."]);
+});

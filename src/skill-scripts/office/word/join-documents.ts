@@ -1,19 +1,15 @@
 /* Chapters that lie in files of their own become one book, each as it is there. */
-import type { Document, Element, Node } from "@xmldom/xmldom";
 import { noteSources } from "../made-files.ts";
 import { checked, officeCommand, writeOutput } from "../office-call.ts";
-import { elementsIn, OfficePackage, remove } from "../office-package.ts";
-import { addLink, copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
+import { OfficePackage } from "../office-package.ts";
 import { paperSchema } from "../paper.ts";
 import { readDocument } from "../read-document.ts";
 import { shortList } from "../short-list.ts";
 import { removeComments } from "../templates/final-text.ts";
-import { countFromStart, endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
 import { lookSchema } from "../text/manuscript.ts";
-import { bodyOf, childrenOf, MAIN, styleOf } from "./blocks.ts";
-import { copyNotes, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
-import { headingsOf } from "./captions.ts";
-import { clauseNumbersIn } from "./clause-numbers.ts";
+import { append, beginNotes } from "./appended-text.ts";
+import { MAIN } from "./blocks.ts";
+import { bringChapter } from "./brought-chapter.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
@@ -21,13 +17,13 @@ import { wordsIn } from "./length-of-text.ts";
 import { fillContents } from "./new-contents.ts";
 import { blocksOffPaper } from "./off-the-paper.ts";
 import { setOnePaper } from "./one-paper.ts";
-import { countPagesFrom } from "./turned-pages.ts";
 import { setUsualLook } from "./usual-look.ts";
-
-const OF_LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 
 const COMMENTS_LEFT_OUT =
   "The new file has none of these comments. They are still in the files that it was made from.";
+
+const toldComments = (comments: readonly string[]) =>
+  comments.length > 0 && { commentsLeftOut: { note: COMMENTS_LEFT_OUT, comments } };
 
 const PAPER_CHANGED =
   "These files were written on another paper. Wide tables and pictures were made to fit, and margins are narrower on a smaller paper: look at the pages, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
@@ -35,16 +31,19 @@ const PAPER_CHANGED =
 const FORMS = [
   "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]",
   "FILE.docx OUTPUT.docx [--paper A4] [--size 12] [--lineSpacing 1.5]",
+  'FILE.docx OTHER.docx OUTPUT.docx --chapter "3 Lakes" [--before "4 Seas"]',
 ];
 
 export const joinDocuments = officeCommand(FORMS, async (call) => {
-  const { paper: named, size, lineSpacing } = call.options;
+  const { paper: named, size, lineSpacing, chapter, before } = call.options;
   const asked = named === undefined ? undefined : checked(named, paperSchema, "--paper");
   const look = checked({ size, lineSpacing }, lookSchema, "options");
   const hasLook = Boolean(size ?? lineSpacing);
   const sources = [call.input(".docx")];
   while (call.wordsLeft > 1) sources.push(call.input(".docx"));
+  const isChapter = chapter !== undefined;
   if (sources.length === 1 ? !asked && !hasLook : hasLook) throw call.misuse();
+  if (isChapter ? sources.length !== 2 || asked : before !== undefined) throw call.misuse();
   const output = call.output(".docx");
   const files = await Promise.all(
     sources.map(async (source) => OfficePackage.open(await readDocument(source), source)),
@@ -56,6 +55,13 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
     const written = await writeOutput(output, await book.save());
     noteSources(output, sources);
     return { ...written, ...(paper && { paper }), ...keptLooks, ...(await blocksOffPaper(book)) };
+  }
+  const [other] = others;
+  if (isChapter && other) {
+    const { comments, ...told } = await bringChapter(book, other, { chapter, before });
+    const written = await writeOutput(output, await book.save());
+    noteSources(output, sources);
+    return { ...written, words: await wordsIn(book), ...told, ...toldComments(comments) };
   }
   const comments = (await Promise.all(files.map(removeComments))).flat();
   const { paper, changed } = await setOnePaper(files, asked);
@@ -74,110 +80,9 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
     ...(onOtherPaper.length > 0 && {
       paperChanged: { to: paper, files: shortList(onOtherPaper), note: PAPER_CHANGED },
     }),
-    ...(comments.length > 0 && { commentsLeftOut: { note: COMMENTS_LEFT_OUT, comments } }),
+    ...toldComments(comments),
   };
 });
 
 /** Each file's table of contents was made from its own chapters. With "\\b", it is to list no others. */
 const isOfAll = ({ instruction }: Field) => !/\\b\s/.test(instruction);
-
-/** What says "see note 7" means the seventh of its own chapter. */
-function beginNotes(text: Document): Element | undefined {
-  const [section] = elementsIn(text, "sectPr");
-  if (section) numberNotesFromOne(section);
-  return section;
-}
-
-/** "See Figure 2" means that of its own chapter, too. */
-function beginCaptions(text: Document): void {
-  const begun = new Set<string>();
-  for (const one of ["fldSimple", "instrText"].flatMap((name) => elementsIn(text, name))) {
-    const instruction = one.getAttribute("w:instr") ?? one.textContent ?? "";
-    const [, name = ""] = /^\s*SEQ\s+(\S+)/i.exec(instruction) ?? [];
-    if (!name || begun.has(name)) continue;
-    begun.add(name);
-    if (/\\[rs]\b/i.test(instruction)) continue;
-    const anew = `${instruction.trimEnd()} \\r 1 `;
-    if (one.localName === "fldSimple") one.setAttribute("w:instr", anew);
-    else one.textContent = anew;
-  }
-}
-
-/**
- * So does "see point 2", also where the list belongs to a style, which the book has once. Headings are numbered through the
- * book, with what stands in their list.
- */
-async function beginLists(file: OfficePackage): Promise<void> {
-  const headings = await headingsOf(file);
-  const numbers = [...(await clauseNumbersIn(file))];
-  const ofHeadings = numbers.filter(([paragraph]) => headings.has(styleOf(paragraph)));
-  await countFromStart(file, new Set(ofHeadings.map(([, { list }]) => list)));
-}
-
-async function append(book: OfficePackage, file: OfficePackage, index: number): Promise<void> {
-  const [document, text] = [await book.part(MAIN), await file.part(MAIN)];
-  const section = beginNotes(text);
-  if (section) {
-    remove(...childrenOf(section).filter(({ localName }) => localName === "type"));
-    countPagesFrom("", section);
-  }
-  const notesIn = ["word/footnotes.xml", "word/endnotes.xml"].filter((name) => file.has(name));
-  beginCaptions(text);
-  await beginLists(file);
-  renamePlaces([text, ...(await Promise.all(notesIn.map((name) => file.part(name))))], index);
-  const numbers = await copyNumbering(book, file);
-  const renameIn = (part: Document, ids: Partial<Parameters<typeof rename>[1]>) =>
-    part.documentElement && rename(part.documentElement, { styles: new Map(), links: new Map(), ...ids });
-  renameIn(await file.part("word/styles.xml"), { numbers });
-  const styles = await mapStyles(book, file, false);
-  for (const head of await bringParts(book, file)) renameIn(await book.part(head), { styles });
-  const notes = await copyNotes(book, file, styles);
-  const endnotes = await copyNotes(book, file, styles, "endnote");
-  renameIn(text, { styles, numbers, notes, endnotes });
-  // No two paragraphs may have the same.
-  for (const paragraph of elementsIn(text, "p")) paragraph.removeAttribute("w14:paraId");
-  const body = bodyOf(document);
-  endSection(body);
-  for (const block of childrenOf(bodyOf(text))) body.appendChild(document.importNode(block as Node, true));
-}
-
-/** The pictures, charts and the like that the text names, and its headers and footers, of which it answers the names. */
-async function bringParts(book: OfficePackage, file: OfficePackage): Promise<string[]> {
-  const links = new Map(
-    elementsIn(await linksOf(file, MAIN), "Relationship").map((link) => [link.getAttribute("Id"), link]),
-  );
-  const ids = new Map<string, string>();
-  const heads: string[] = [];
-  for (const one of elementsIn(await file.part(MAIN), "*"))
-    for (const { namespaceURI, name, value } of [...one.attributes]) {
-      const link = namespaceURI === OF_LINKS && links.get(value);
-      if (!link) continue;
-      if (!ids.has(value)) {
-        const type = link.getAttribute("Type") ?? "";
-        const own = await bring(book, file, { part: MAIN, link });
-        if (/\/(?:header|footer)$/.test(type)) heads.push(own.slice(1));
-        const isOutside = link.getAttribute("TargetMode") === "External";
-        ids.set(value, await addLink(book, MAIN, { type, target: own, isOutside }));
-      }
-      one.setAttributeNS(OF_LINKS, name, ids.get(value) ?? value);
-    }
-  return heads;
-}
-
-/** With all that it needs in turn, such as the figures behind a chart. Answers where the link leads then. */
-async function bring(
-  book: OfficePackage,
-  file: OfficePackage,
-  { part, link }: { readonly part: string; readonly link: Element },
-): Promise<string> {
-  const name = targetOf(part, link);
-  if (link.getAttribute("TargetMode") === "External" || !file.has(name))
-    return link.getAttribute("Target") ?? "";
-  const own = await copyPart(book, name, { from: file });
-  if (file.has(linksPartOf(name))) {
-    book.write(linksPartOf(own), await file.bytes(linksPartOf(name)));
-    for (const one of elementsIn(await linksOf(book, own), "Relationship"))
-      one.setAttribute("Target", await bring(book, file, { part: name, link: one }));
-  }
-  return `/${own}`;
-}

@@ -262,12 +262,13 @@ const figuresIn = (line: Line | undefined): number => line?.shown.match(/\p{Nd}+
  * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
  * This renews what Word counts, and tells what a reader has to check: references whose number is not certain, each with the
  * number that its clause has now, and the lines of the text with typed numbers that others have now. A mere `isRefusal` of
- * all tracked changes makes these right again.
+ * all tracked changes makes these right again. One that `leavesContents` has another beside it, which renews these.
  */
 export async function watchReferences(
   file: OfficePackage,
   final = false,
   isRefusal = false,
+  leavesContents = false,
 ): Promise<(tracking?: Tracking | null) => Promise<ToCheck>> {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
@@ -390,7 +391,7 @@ export async function watchReferences(
     // Whoever gets the final text sees the old ones, too.
     for (const [place, now] of Object.entries(await deadReferences(file)))
       if (!toCheck.has(place) && (final || !(place in dead))) toCheck.set(place, now);
-    const isOld = contents.renew(after.clauses, tracking);
+    const isOld = !leavesContents && contents.renew(after.clauses, tracking);
     const hasIndex = renewIndexes(after.fields);
     const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
     const listed = listOf([...toCheck]);

@@ -26,16 +26,30 @@ export function turnPages(body: Element, turned: readonly Element[]): void {
   }
   const isLast = !isFilled(blocks.slice(to + 1, end + 1).filter(({ localName }) => localName !== "sectPr"));
   const across = isLast ? section : (section.cloneNode(true) as Element);
-  const size = childOf(across, "pgSz");
-  size?.setAttribute("w:w", height);
-  size?.setAttribute("w:h", width);
-  size?.setAttribute("w:orient", "landscape");
+  turn(across);
   if (isLast) return;
   endSection(blocks[to] as Element, across);
   goOn(section);
 }
 
-const liesAcross = (section: Element | null | undefined): boolean => {
+function turn(section: Element): void {
+  const size = childOf(section, "pgSz");
+  const [width, height] = ["w:w", "w:h"].map((name) => size?.getAttribute(name) ?? "");
+  if (!size || !width || !height) return;
+  size.setAttribute("w:w", height);
+  size.setAttribute("w:h", width);
+  size.setAttribute("w:orient", Number(height) > Number(width) ? "landscape" : "portrait");
+}
+
+/** The pages around a text that comes into another document, turned where its own were. */
+export function pagesLike(home: Element, section: Element): Element {
+  const own = home.cloneNode(true) as Element;
+  goOn(own);
+  if (liesAcross(own) !== liesAcross(section)) turn(own);
+  return own;
+}
+
+export const liesAcross = (section: Element | null | undefined): boolean => {
   const size = section && childOf(section, "pgSz");
   return Number(size?.getAttribute("w:w")) > Number(size?.getAttribute("w:h"));
 };

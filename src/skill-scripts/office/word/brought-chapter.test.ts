@@ -1,0 +1,106 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { joinDocuments } from "./join-documents.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+const document = (...parts: string[]) => ["---\ntitle: none\n---", ...parts].join("\n\n");
+const REPORT = document(
+  ...["# 1 Rivers", "As Figure 1 shows.[^1]", "![Figure 1: Rhine](p.png)", "[^1]: Ito"],
+  ...["# 2 End", "See Figure 2.", "![Figure 2: Sea](p.png)"],
+);
+const SOURCE = document(
+  ...["# 1 Hills", "![Figure 1: Hill](p.png)", "1. Climb", "As said.[^1]", "[^1]: Lee"],
+  ...["# 2 Lakes", "See Figure 2 and section 2.1.[^2]", "[^2]: Wu", "![Figure 2: Como](p.png)"],
+  ...[
+    "1. Swim\n2. Dive",
+    "## 2.1 Depth",
+    "| Lake | Depth |\n|---|---|\n| Como | 410 m |",
+    "# 3 Seas",
+    "Salt.",
+  ],
+);
+
+async function desk(files: Record<string, string>) {
+  const cwd = scratchFolder();
+  const run = async (command: Command, ...args: string[]) =>
+    JSON.parse((await runCommand(command, { cwd, args })).stdout);
+  writeFileSync(path.join(cwd, "p.png"), PNG);
+  for (const [name, text] of Object.entries(files)) {
+    writeFileSync(path.join(cwd, `${name}.md`), text);
+    await run(makeWordDocument, `${name}.md`, `${name}.docx`);
+  }
+  const open = async (name: string) => OfficePackage.open(readFileSync(path.join(cwd, name)), name);
+  const lines = async (name: string, part = "word/document.xml") =>
+    elementsIn(await (await open(name)).part(part), "p")
+      .map((one) => (elementsIn(one, "drawing").length ? "PICTURE" : (one.textContent ?? "")))
+      .map((line) => line.replace(/ SEQ .*?(?=\d)/, "").trim())
+      .filter(Boolean);
+  return { cwd, run, open, lines };
+}
+
+test("a chapter of another document comes into a report with its notes and pictures, and counts on there", async () => {
+  const { cwd, run, lines } = await desk({ report: REPORT, source: SOURCE });
+  const answer = await run(
+    joinDocuments,
+    ...["report.docx", "source.docx", "new.docx", "--chapter", "Lakes", "--before", "End"],
+  );
+  expect(await lines("new.docx")).toEqual([
+    ...["1 Rivers", "As Figure 1 shows.", "PICTURE", "Figure 1: Rhine"],
+    ...["2 Lakes", "See Figure 2 and section 2.1.", "PICTURE", "Figure 2: Como", "Swim", "Dive", "2.1 Depth"],
+    ...["Lake", "Depth", "Como", "410 m", "2 End", "See Figure 2.", "PICTURE", "Figure 3: Sea"],
+  ]);
+  expect(await lines("new.docx", "word/footnotes.xml")).toEqual(["Ito", "Wu"]);
+  // What the report says of its own "Figure 2" and what the chapter does are not the same.
+  expect(answer).toMatchObject({
+    numbersChanged: { "Figure 2": "Figure 3" },
+    numbersToRenew: { 2: "3" },
+    linesToCheck: ["See Figure 2."],
+    ofChapter: { note: expect.any(String) },
+  });
+  const zip = await JSZip.loadAsync(readFileSync(path.join(cwd, "new.docx")));
+  expect((await zip.file("word/document.xml")?.async("string"))?.match(/<w:sectPr/g)).toHaveLength(1);
+});
+
+test("a chapter at the end takes the next number, and one below another heading its level", async () => {
+  const { run, lines, open } = await desk({ report: REPORT, source: SOURCE });
+  const { ofChapter } = await run(
+    joinDocuments,
+    "report.docx",
+    "source.docx",
+    "a.docx",
+    "--chapter",
+    "2 Lakes",
+  );
+  expect((await lines("a.docx")).filter((line) => /^\d\S* [A-Z]/.test(line))).toEqual([
+    ...["1 Rivers", "2 End", "3 Lakes", "3.1 Depth"],
+  ]);
+  expect(ofChapter).toMatchObject({
+    numbersChanged: { 2: "3", "Figure 2": "Figure 3", "2.1": "3.1" },
+    linesToCheck: [expect.stringContaining("2 and section 2.1.")],
+  });
+  await run(
+    joinDocuments,
+    "source.docx",
+    "report.docx",
+    "b.docx",
+    "--chapter",
+    "Rivers",
+    "--before",
+    "Depth",
+  );
+  const styles = elementsIn(await (await open("b.docx")).part("word/document.xml"), "p")
+    .filter(({ textContent }) => /Rivers|Depth$/.test(textContent ?? ""))
+    .flatMap((one) => elementsIn(one, "pStyle").map((style) => style.getAttribute("w:val")));
+  expect(styles.slice(0, 2)).toEqual(["Heading2", "Heading2"]);
+  expect(
+    await run(joinDocuments, "report.docx", "source.docx", "c.docx", "--chapter", "Moons"),
+  ).toMatchObject({
+    error: "PART_NOT_FOUND",
+    headings: ["# 1 Hills", "# 2 Lakes", "## 2.1 Depth", "# 3 Seas"],
+  });
+});

@@ -1,0 +1,263 @@
+/* A chapter of another document comes among those of a report, looks like them and counts on with them. */
+import type { Document, Element, Node } from "@xmldom/xmldom";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { removeComments } from "../templates/final-text.ts";
+import { blocksOf, headingNamed, headingsIn } from "../templates/named-parts.ts";
+import { linesOfParagraph, replaceInParagraph, setText } from "../templates/paragraphs.ts";
+import { append } from "./appended-text.ts";
+import { bodyOf, childOf, childrenOf, isListed, MAIN, piecesOf, styleOf, textOf } from "./blocks.ts";
+import { captionWordsOf, headingsOf, isSequence, sequenceOf } from "./captions.ts";
+import { clauseNumbersIn } from "./clause-numbers.ts";
+import { type Field, fieldsIn } from "./fields.ts";
+import { watchRoom } from "./fitted-blocks.ts";
+import { forgetOldText, numberDrawings } from "./form.ts";
+import { sectionIn } from "./kept-sections.ts";
+import { numberAsBefore } from "./own-numbers.ts";
+import { linesIn } from "./pictures.ts";
+import { placeNamedBy } from "./places.ts";
+import { type ToCheck, watchReferences } from "./references.ts";
+import { liesAcross, pagesLike, takeHeaders, watchPages } from "./turned-pages.ts";
+import { arabicOf, HAN_NUMBER, writtenLike } from "./typed-numbers.ts";
+
+interface Wanted {
+  readonly chapter: string;
+  /** The heading above which it comes, else it is the last. */
+  readonly before: string | undefined;
+}
+
+/** "3 Lakes", "3.1 Deep lakes", "第三章 湖泊". */
+const TYPED = new RegExp(`^(\\s*第?)(\\d+|${HAN_NUMBER})((?:\\.\\d+)*\\.?\\s+|[章节编篇]\\s*)`, "u");
+
+const OF_CHAPTER =
+  "These are about the chapter that came: its numbers in its own file and here, and its lines that may name them as they were. All else is about the text that was there before.";
+
+type Brought = ToCheck & {
+  /** Of the other file, where some stand in the chapter. */
+  readonly comments: readonly string[];
+  readonly ofChapter: Pick<ToCheck, "numbersChanged" | "linesToCheck" | "referencesToCheck"> & {
+    readonly note: string;
+  };
+};
+
+/** What names its parts and what names the report's are told apart, since both may have a "Figure 2". */
+export async function bringChapter(
+  book: OfficePackage,
+  file: OfficePackage,
+  { chapter, before }: Wanted,
+): Promise<Brought> {
+  const [body, source] = [bodyOf(await book.part(MAIN)), bodyOf(await file.part(MAIN))];
+  const headings = await headingsIn(file, source);
+  const wanted = headingNamed(chapter, headings);
+  const next = before === undefined ? null : headingNamed(before, await headingsIn(book, body));
+  const named = blocksOf(wanted, source, headings);
+  const start = childrenOf(source).indexOf(wanted.paragraph);
+  const own = childrenOf(body);
+  const oldNumbers = await numbersOf(file, named);
+  const hasComments = named.some((block) => elementsIn(block, "commentReference").length);
+  const comments = await removeComments(file);
+  const renewReport = await watchReferences(book);
+  // Behind the report it counts as in its own file at first. So its references are known once their numbers change.
+  const appended = await appendOnPagesOf(book, file, next?.paragraph);
+  const blocks = appended.slice(start, start + named.length);
+  const renewChapter = await watchReferences(book, false, false, true);
+  const keepPages = watchPages(body, appended);
+  if (next) for (const block of blocks) body.insertBefore(block, next.paragraph);
+  remove(...appended.filter((block) => !blocks.includes(block)));
+  keepPages();
+  const lower = next ? next.level - wanted.level : 0;
+  await wearStylesOf(book, { own, blocks, all: appended, lower });
+  const sequences = new Map(own.flatMap(fieldsIn).map((field) => [sequenceOf(field), field.instruction]));
+  for (const field of blocks.flatMap(fieldsIn)) countOn(field, sequences);
+  await numberAsBefore(book, blocks);
+  const isTyped = await areNumbersTyped(
+    file,
+    headings.map(({ paragraph }) => paragraph),
+  );
+  await numberHeadings(book, { own, blocks, oldNumbers, isTyped, next: next?.paragraph });
+  const { linesToCheck = [], referencesToCheck } = await renewChapter();
+  keepWordsOfDead(blocks, body);
+  const { newLinesToCheck = [], ...toCheck } = await renewReport();
+  const paragraphs = blocks.flatMap((block) => (block.localName === "p" ? block : linesIn(block)));
+  const text = paragraphs.map(linesOfParagraph).join("\n");
+  const wordsOf = (line: string) => line.replace(/[⟦⟧]/g, "");
+  const lines = [...linesToCheck, ...newLinesToCheck].filter(
+    (line, index, all) =>
+      text.includes(wordsOf(line)) &&
+      !all.slice(0, index).some((one) => wordsOf(one).includes(wordsOf(line))),
+  );
+  const numbers = await numbersOf(book, blocks);
+  const changed = oldNumbers.flatMap((old, index) =>
+    old && numbers[index] && old !== numbers[index] ? [[old, numbers[index]]] : [],
+  );
+  numberDrawings(await book.part(MAIN));
+  await forgetOldText(book, await book.part(MAIN));
+  return {
+    ...toCheck,
+    comments: hasComments ? comments : [],
+    ofChapter: {
+      note: OF_CHAPTER,
+      ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
+      ...(lines.length > 0 && { linesToCheck: lines }),
+      ...(referencesToCheck && { referencesToCheck }),
+    },
+  };
+}
+
+/** Of headings and captions, as they are read. Empty for other blocks. */
+async function numbersOf(file: OfficePackage, blocks: readonly Element[]): Promise<string[]> {
+  const [counted, levels] = [await clauseNumbersIn(file), await headingsOf(file)];
+  return blocks.map((block) => {
+    if (levels.has(styleOf(block)))
+      return (counted.get(block)?.label ?? TYPED.exec(textOf(block))?.[0] ?? "").trim();
+    const { label = "", number = "" } = captionWordsOf(block) ?? {};
+    return number && `${label} ${number}`;
+  });
+}
+
+/** The report's running text and headings may have styles of other names. */
+async function wearStylesOf(
+  book: OfficePackage,
+  {
+    own,
+    blocks,
+    all,
+    lower,
+  }: Record<"own" | "blocks" | "all", readonly Element[]> & { readonly lower: number },
+): Promise<void> {
+  const levels = await headingsOf(book);
+  const isText = (block: Element) =>
+    block.localName === "p" && !levels.has(styleOf(block)) && !isListed(block) && !captionWordsOf(block);
+  const [usual = "", theirs = ""] = [own, all].map((some) => usualStyleOf(some.filter(isText)));
+  for (const block of blocks) {
+    const level = levels.get(styleOf(block));
+    const [ranked] = [...levels].find(([, one]) => level && one === level + lower) ?? [];
+    if (level && lower && ranked) setStyle(block, ranked);
+    else if (usual !== theirs && isText(block) && styleOf(block) === theirs) setStyle(block, usual);
+  }
+}
+
+async function areNumbersTyped(file: OfficePackage, headings: readonly Element[]): Promise<boolean> {
+  const counted = await clauseNumbersIn(file);
+  const typed = headings.filter((one) => !counted.has(one) && TYPED.test(textOf(one)));
+  return 2 * typed.length > headings.length;
+}
+
+interface Numbered {
+  readonly own: readonly Element[];
+  readonly blocks: readonly Element[];
+  /** Of the blocks in their own file. */
+  readonly oldNumbers: readonly string[];
+  /** Whether the others were typed there. */
+  readonly isTyped: boolean;
+  readonly next: Element | undefined;
+}
+
+/** As the report's own are: by Word, or typed with the number that the chapter has there. */
+async function numberHeadings(
+  book: OfficePackage,
+  { own, blocks, oldNumbers, isTyped, next }: Numbered,
+): Promise<void> {
+  const [levels, counted] = [await headingsOf(book), await clauseNumbersIn(book)];
+  const levelOf = (block: Element) => levels.get(styleOf(block));
+  const others = own.filter(levelOf);
+  const areTyped = await areNumbersTyped(book, others);
+  const top = blocks[0] && levelOf(blocks[0]);
+  const last = others.findLast((one) => levelOf(one) === top && TYPED.test(textOf(one)));
+  const model = next ?? last;
+  const [, start = "", like = "", end = ""] = TYPED.exec(model ? textOf(model) : "") ?? [];
+  const number = arabicOf(like) + Number(!next);
+  for (const [index, block] of blocks.entries()) {
+    const [piece] = piecesOf(block);
+    if (!piece || !levelOf(block)) continue;
+    if (isTyped && counted.has(block)) replaceInParagraph(block, new RegExp(TYPED, "gu"), () => "");
+    if (!areTyped || counted.has(block)) continue;
+    if (oldNumbers[index] && !isTyped) setText(piece, `${oldNumbers[index]} ${piece.textContent}`);
+    if (top !== 1 || !like) continue;
+    replaceInParagraph(block, new RegExp(TYPED, "gu"), ([, before = "", old = "", behind = ""]) =>
+      block === blocks[0]
+        ? start + writtenLike(like, number) + end
+        : before + writtenLike(old, number) + behind,
+    );
+  }
+}
+
+/** On the pages around `next`, but for what lies across. Answers the blocks of the other text. */
+async function appendOnPagesOf(
+  book: OfficePackage,
+  file: OfficePackage,
+  next: Element | undefined,
+): Promise<Element[]> {
+  const [body, source] = [bodyOf(await book.part(MAIN)), bodyOf(await file.part(MAIN))];
+  const own = childrenOf(body);
+  const ends = own.flatMap((block) => sectionIn(block) ?? []);
+  const end = ends.find(
+    (one) => !next || elementsIn(body, "*").indexOf(one) > elementsIn(body, "*").indexOf(next),
+  );
+  const [last, home] = [ends.at(-1), next ? end : ends.at(-1)].map((one) => one?.cloneNode(true) as Element);
+  if (!last || !home) return append(book, file, 1);
+  takeHeaders(home, ends.slice(0, ends.indexOf((next ? end : ends.at(-1)) as Element)));
+  const bare = home.cloneNode(true) as Element;
+  remove(...childrenOf(bare).filter(({ localName }) => /Reference$/.test(localName ?? "")));
+  const makeFit = await watchRoom(file);
+  for (const section of elementsIn(source, "sectPr")) {
+    const pages = pagesLike(bare, section);
+    remove(...childrenOf(section));
+    for (const one of childrenOf(pages))
+      section.appendChild((source.ownerDocument as Document).importNode(one as Node, true));
+  }
+  makeFit();
+  const appended = await append(book, file, 1);
+  // The report's last pages go on behind its text.
+  const sections = elementsIn(body, "sectPr").slice(ends.length - 1);
+  for (const [index, section] of sections.entries()) {
+    const following = sections[index + 1];
+    if (!following) section.parentNode?.replaceChild(last, section);
+    else if (liesAcross(section) === liesAcross(following)) remove(section);
+    else section.parentNode?.replaceChild(pagesLike(home, section), section);
+  }
+  return appended.filter(({ localName }) => localName !== "sectPr");
+}
+
+/** Of most of the text. */
+function usualStyleOf(texts: readonly Element[]): string {
+  const lengths = new Map<string, number>();
+  for (const text of texts)
+    lengths.set(styleOf(text), (lengths.get(styleOf(text)) ?? 0) + textOf(text).length);
+  return [...lengths].sort(([, one], [, other]) => other - one)[0]?.[0] ?? "";
+}
+
+function setStyle(paragraph: Element, style: string): void {
+  const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
+  if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
+  remove(...childrenOf(format).filter(({ localName }) => localName === "pStyle"));
+  if (!style) return;
+  const named = elementLike(format, "pStyle");
+  named.setAttribute("w:val", style);
+  format.insertBefore(named, format.firstChild);
+}
+
+/** Its captions count as the report's do, such as anew in each chapter. */
+function countOn(field: Field, sequences: ReadonlyMap<string, string>): void {
+  if (!isSequence(field)) return;
+  const instruction = sequences.get(sequenceOf(field)) ?? field.instruction.replace(/\s*\\r\s*\d+/i, "");
+  if (!field.code.length) field.mark.setAttribute("w:instr", instruction);
+  const [first, ...others] = field.code.filter(({ localName }) => localName === "instrText");
+  if (first) first.textContent = instruction;
+  remove(...others);
+}
+
+/** Word would write "Error!" in place of what names a part that has not come. */
+function keepWordsOfDead(blocks: readonly Element[], body: Element): void {
+  const places = new Set(
+    elementsIn(body, "bookmarkStart").map((one) => one.getAttribute("w:name")?.toLowerCase()),
+  );
+  for (const field of blocks.flatMap(fieldsIn)) {
+    const place = placeNamedBy(field);
+    if (!place || places.has(place)) continue;
+    if (field.code.length) remove(...field.code);
+    else {
+      while (field.mark.firstChild) field.mark.parentNode?.insertBefore(field.mark.firstChild, field.mark);
+      remove(field.mark);
+    }
+  }
+}
