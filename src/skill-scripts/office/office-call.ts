@@ -105,6 +105,7 @@ export class OfficeCall {
     readonly lineSpacing?: string;
     readonly duplex?: boolean;
     readonly unnumbered?: boolean;
+    readonly unsigned?: boolean;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -139,6 +140,7 @@ export class OfficeCall {
       lineSpacing: { type: "string" },
       duplex: { type: "boolean" },
       unnumbered: { type: "boolean" },
+      unsigned: { type: "boolean" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

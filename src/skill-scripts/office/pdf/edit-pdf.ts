@@ -39,6 +39,7 @@ import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
 import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
+import { unsign } from "./own-properties.ts";
 import { dropPhotoNotes } from "./photo-notes.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
 import { folderOfPictures } from "./shown-pages.ts";
@@ -95,6 +96,7 @@ const FORMS = [
   'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"] [--checked PAGE]',
   "shrink FILE.pdf OUTPUT.pdf [--below 500K]",
   "searchable SCAN.pdf OUTPUT.pdf",
+  "unsigned FILE.pdf OUTPUT.pdf",
 ];
 
 interface Edited {
@@ -118,6 +120,7 @@ const EDITS = new Map<string, (call: OfficeCall) => Promise<Edited>>([
   ["blacken", blacken],
   ["shrink", shrink],
   ["searchable", makeSearchable],
+  ["unsigned", copyUnsigned],
 ]);
 
 export const editPdf = officeCommand(FORMS, async (call) => {
@@ -341,6 +344,13 @@ async function takePages(call: OfficeCall) {
   for (const page of await taken.copyPages(source, indices)) taken.addPage(page);
   writeBookmarks(taken, await bookmarksOf(source, content, indices));
   return { pdf: taken, taken: indices.map((page) => [0, page] as const) };
+}
+
+async function copyUnsigned(call: OfficeCall) {
+  const { pdf } = await loadPdf(call.input(".pdf"), call.env);
+  unsign(pdf);
+  // It stays, and may tell whose file it is.
+  return { pdf, title: pdf.getTitle() ?? "" };
 }
 
 async function stamp(call: OfficeCall) {

@@ -32,6 +32,7 @@ import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { boxesToCheck } from "../slides/boxes-to-check.ts";
 import { settleLines } from "../slides/lines-of-slides.ts";
+import { writeUnsigned } from "../unsigned-copy.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
@@ -149,6 +150,7 @@ const FORMS = [
   "FILE",
   "FILE CHANGES.json [OUTPUT] [--track AUTHOR] [--any] [--words]",
   "FILE CHANGES.json OUTPUT [--final] [--accept NAME] [--reject NAME] [--everywhere] [--language de-DE]",
+  "FILE OUTPUT --unsigned",
 ];
 
 /**
@@ -162,6 +164,7 @@ export const replaceText = officeCommand(FORMS, (call) => {
 
 async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promise<object> {
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys(), ".pdf");
+  if (call.options.unsigned) return writeUnsigned(call, source);
   if (extensionOf(source) === ".pdf") throw await pdfStays(source, call.env);
   const { track: author, final, accept, reject, any, everywhere, words: isWhole } = call.options;
   const isDeciding = Boolean(final || accept || reject);

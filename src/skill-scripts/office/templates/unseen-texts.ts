@@ -9,7 +9,7 @@ import { childrenOf, nearest, PARAGRAPH_NAMES } from "./paragraphs.ts";
 const PROPERTIES = "title, author and other properties";
 const LINKS = "links and bookmarks";
 const FIELDS = "fields";
-const AUTHORS = "authors of comments and changes";
+export const AUTHORS = "authors of comments and changes";
 const PICTURES = "descriptions of pictures";
 const CHOICES = "choices of lists";
 const SHEETS = "names of sheets";
@@ -30,7 +30,13 @@ const PLACES_BY_ELEMENT: Readonly<Record<string, string | null>> = {
   ...{ oddFooter: MARGINS, evenFooter: MARGINS, firstFooter: MARGINS },
 };
 const PLACES_BY_ATTRIBUTE: Readonly<Record<string, string>> = {
-  ...{ author: AUTHORS, userId: AUTHORS, displayName: AUTHORS, "cmAuthor name": AUTHORS },
+  ...{
+    author: AUTHORS,
+    userId: AUTHORS,
+    displayName: AUTHORS,
+    "cmAuthor name": AUTHORS,
+    "author name": AUTHORS,
+  },
   ...{ descr: PICTURES, alt: PICTURES, "docPr title": PICTURES, "cNvPr title": PICTURES },
   ...{ "bookmarkStart name": LINKS, "hyperlink anchor": LINKS, "fldSimple instr": FIELDS },
   ...{ "docVar val": PROPERTIES, "alias val": PROPERTIES, "tag val": PROPERTIES },

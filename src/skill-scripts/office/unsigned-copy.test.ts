@@ -1,0 +1,111 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import {
+  CommentRangeEnd,
+  CommentRangeStart,
+  CommentReference,
+  Document,
+  InsertedTextRun,
+  Packer,
+  Paragraph,
+  TextRun,
+} from "docx";
+import ExcelJS from "exceljs";
+import JSZip from "jszip";
+import { PDFDocument, PDFName, PDFString } from "pdf-lib";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { editPdf } from "./pdf/edit-pdf.ts";
+import { replaceText } from "./templates/replace-text.ts";
+
+const [NAME, ARABIC] = ["Farah Nasser", "فرح ناصر"];
+const date = new Date().toISOString();
+
+async function unsigned(name: string, content: Uint8Array) {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, name), content);
+  const { stdout } = await runCommand(replaceText, { cwd, args: [name, `for-review-${name}`, "--unsigned"] });
+  const made = await JSZip.loadAsync(readFileSync(path.join(cwd, `for-review-${name}`)));
+  const parts = await Promise.all(
+    made.file(/./).map(async (part) => [part.name, await part.async("string")] as const),
+  );
+  return { told: JSON.parse(stdout), parts: new Map(parts) };
+}
+
+test("an unsigned Word file names nobody who wrote, changed, commented or saved it, and its list of sources stays", async () => {
+  const comment = { id: 0, author: ARABIC, initials: "فن", children: [new Paragraph("Too long?")] };
+  const children = [
+    new Paragraph({
+      children: [
+        new CommentRangeStart(0),
+        new TextRun("Lakes get warmer. "),
+        new CommentRangeEnd(0),
+        new TextRun({ children: [new CommentReference(0)] }),
+        new InsertedTextRun({ id: 1, author: NAME, date, text: "So do rivers." }),
+      ],
+    }),
+    new Paragraph("Nasser, F. (2024). Warm lakes."),
+  ];
+  const manuscript = new Document({
+    ...{ title: "Warm lakes", creator: NAME, lastModifiedBy: ARABIC },
+    ...{ comments: { children: [comment] }, sections: [{ children }] },
+  });
+  const file = await JSZip.loadAsync(await Packer.toBuffer(manuscript));
+  const template = 'Type="http://x/attachedTemplate" Target="file:///C:\\Users\\Farah%20Nasser\\a.dotm"';
+  file.file(
+    "word/_rels/settings.xml.rels",
+    `<Relationships><Relationship Id="r" ${template}/></Relationships>`,
+  );
+  const { told, parts } = await unsigned("a.docx", await file.generateAsync({ type: "uint8array" }));
+  expect(told).toMatchObject({ ok: true, properties: { title: "Warm lakes" } });
+  expect(told.namesTakenOut).toEqual([NAME, ARABIC]);
+  expect(JSON.stringify(told.stillIn)).toContain("[Nasser], F.");
+  const text = parts.get("word/document.xml") ?? "";
+  expect(text).toMatch(/<w:ins [^>]*w:author="Author".*So do rivers\..*Nasser, F\. \(2024\)/s);
+  expect(parts.get("word/comments.xml")).toContain("Too long?");
+  const others = [...parts.values()].join("\n").replace("Nasser, F. (2024)", "");
+  expect(others).not.toMatch(/Nasser|Farah|ناصر|فن/);
+});
+
+test("an unsigned workbook names neither its makers nor the folder that it was saved in", async () => {
+  const book = new ExcelJS.Workbook();
+  Object.assign(book, { creator: NAME, lastModifiedBy: NAME, company: "Nasser & Sons" });
+  book.addWorksheet("Bid").getCell("A1").value = 1380;
+  const file = await JSZip.loadAsync(await book.xlsx.writeBuffer());
+  const workbook = (await file.file("xl/workbook.xml")?.async("string")) ?? "";
+  const saved = '<x15ac:absPath xmlns:x15ac="http://x/ac" url="C:\\Users\\fnasser\\"/><sheets>';
+  file.file("xl/workbook.xml", workbook.replace("<sheets>", saved));
+  const { told, parts } = await unsigned("bid.xlsx", await file.generateAsync({ type: "uint8array" }));
+  expect(told.namesTakenOut).toEqual([NAME, "Nasser & Sons"]);
+  expect([...parts.values()].join("\n")).not.toMatch(/nasser/i);
+  expect([...parts.values()].join("\n")).toContain("1380");
+});
+
+test("an unsigned PDF keeps its title, form and comments without a name", async () => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage();
+  pdf.setTitle("Warm lakes");
+  pdf.setAuthor(NAME);
+  pdf.getForm().createTextField("answer").addToPage(page);
+  const note = { Type: "Annot", Subtype: "Text", Rect: [0, 0, 9, 9], Contents: PDFString.of("Too long?") };
+  page.node.addAnnot(pdf.context.register(pdf.context.obj({ ...note, T: PDFString.of(NAME) })));
+  pdf.catalog.set(PDFName.of("Metadata"), pdf.context.register(pdf.context.stream(`<dc:creator>${NAME}`)));
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.pdf"), await pdf.save());
+  const { stdout } = await runCommand(editPdf, { cwd, args: ["unsigned", "a.pdf", "b.pdf"] });
+  expect(JSON.parse(stdout)).toMatchObject({ ok: true, title: "Warm lakes", pages: 1 });
+  const made = await PDFDocument.load(readFileSync(path.join(cwd, "b.pdf")), { updateMetadata: false });
+  expect([
+    made.getAuthor(),
+    made
+      .getForm()
+      .getFields()
+      .map((one) => one.getName()),
+  ]).toEqual([undefined, ["answer"]]);
+  const all = made.context
+    .enumerateIndirectObjects()
+    .map(([, one]) => one.toString())
+    .join("\n");
+  expect(all).toContain("Too long?");
+  expect(all).not.toContain("Nasser");
+});
