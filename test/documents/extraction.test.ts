@@ -14,6 +14,7 @@ import { extractorScriptPath } from "../../src/main/config/index.ts";
 import {
   extractFileText,
   extractTexts,
+  findMakers,
   findUnseen,
   readEveryPart,
   readFileContents,
@@ -660,6 +661,7 @@ test("an archive shows what its files hold, as if they came alone, and what nobo
     { name: "spending.xlsx", unseen: [{ code: "FILE_COMMENTS_BY" }] },
     { name: "older.zip", unseen: [{ code: "FILE_UNREAD" }] },
   ]);
+  expect(await findMakers(place("all.zip"))).toEqual(["Author (in spending.xlsx)"]);
   // A long text beside them costs the model none of the others.
   const [shown = "", ...others] = await Promise.all(
     Object.keys(all).map(async (name) => (await readEveryPart(place(name), 2000)).text),
@@ -720,12 +722,14 @@ test("a file's contents name what its sender may have forgotten in it", async ()
   // Only the other office was left by an earlier file.
   const signed = [{ children: [new docx.Paragraph("Yours, Ann Gray")] }];
   const contract = wordFile({ creator: "Riba & Sons", lastModifiedBy: "Ann Gray", sections: signed });
-  expect(await contentsOf("contract.docx", contract)).toEqual({ people: ["Riba & Sons"] });
+  expect(await contentsOf("contract.docx", contract)).toEqual({
+    ...{ people: ["Riba & Sons"], makers: ["Riba & Sons", "Ann Gray"] },
+  });
   const chart = { series: { name: "Sales", labels: ["May"], values: [3] }, notes: "Say nothing of June" };
   const slides = slidesFile(["One", chart]);
   expect(await contentsOf("slides.pptx", slides)).toEqual({ slides: 2, slidesWithNotes: 1 });
   const portfolio = slidesFile(["Ann Gray\nPictures"], "Ann Gray");
-  expect(await contentsOf("portfolio.pptx", portfolio)).toEqual({ slides: 1 });
+  expect(await contentsOf("portfolio.pptx", portfolio)).toEqual({ slides: 1, makers: ["Ann Gray"] });
   expect(
     await contentsOf(
       "two.pdf",
@@ -747,7 +751,7 @@ test("a file's contents name what its sender may have forgotten in it", async ()
       "new.pdf",
       pdfFile((pdf) => pdf.text("85"), { info }),
     ),
-  ).toEqual({ pages: 1 });
+  ).toEqual({ pages: 1, makers: ["anonymous"] });
   const titled = (text: string) =>
     pdfFile((pdf) => pdf.text(text), { info: { Title: "Power for Tom Gray" } });
   expect(await contentsOf("own.pdf", titled("POWER for Tom\u00A0Gray"))).toEqual({ pages: 1 });
@@ -793,6 +797,23 @@ test("a file's contents name what its sender may have forgotten in it", async ()
     null,
     null,
   ]);
+});
+
+test("who has made a file is also told by the folder that it, or its template, was saved in", async () => {
+  const template = 'Type="http://x/attachedTemplate" Target="file:///C:\\Users\\Farah%20Nasser\\a.dotm"';
+  const links = `<Relationships><Relationship Id="r" ${template} TargetMode="External"/></Relationships>`;
+  const letter = await JSZip.loadAsync(await wordFile({ sections: [{ children: [] }] }));
+  letter.file("word/_rels/settings.xml.rels", links);
+  const book = await JSZip.loadAsync(await workbookFile((one) => one.addWorksheet("Bid").addRow(["Lamp"])));
+  const workbook = (await book.file("xl/workbook.xml")?.async("string")) ?? "";
+  const saved = '<x:absPath xmlns:x="http://x/ac" url="/Users/fnasser/"/>';
+  book.file("xl/workbook.xml", workbook.replace("<sheets>", `${saved}<sheets>`));
+  const found: string[][] = [];
+  for (const [name, file] of Object.entries({ "saved.docx": letter, "saved.xlsx": book })) {
+    writeFileSync(path.join(folder, name), await file.generateAsync({ type: "uint8array" }));
+    found.push(await findMakers(path.join(folder, name)));
+  }
+  expect(found).toEqual([["C:\\Users\\Farah Nasser\\a.dotm"], ["/Users/fnasser/"]]);
 });
 
 test("PowerPoint: slides in their order and with their numbers", async () => {

@@ -186,6 +186,29 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       ]);
     });
 
+    test("the card of a manuscript for blind review warns of the author in its properties, and the model hears how to take that out", async () => {
+      const file = path.join(app.folders.home, "Tovix Workbench", "blind.docx");
+      const sections = [{ children: [new Paragraph("Warm lakes. Authors left out for review.")] }];
+      writeFileSync(file, await wordFile({ creator: "Farah Nasser", sections }));
+      let asked = "";
+      isTrue = (statement) => {
+        if (statement.includes("for blind review")) asked = statement;
+        return statement === asked;
+      };
+      const manuscript = send({
+        text: "The manuscript is attached.\nFarah Nasser",
+        attachments: [{ path: file }],
+      });
+      await turn([[manuscript]], async () => {
+        const card = at(".assistant-prompt-card");
+        await card.getByText("The file blind.docx seems to be meant to stay anonymous.").waitFor(WAIT);
+        await card.getByRole("button", { name: "Refuse" }).click();
+      });
+      isTrue = () => false;
+      expect(toldToModel()).toContain("replace_text.cjs with `--unsigned`");
+      rmSync(file);
+    });
+
     test("neither the skill's script nor a sub-agent gets past the user", async () => {
       const script = path.resolve("dist/skill-scripts/mail_connector_action.cjs");
       const attachments = [{ path: await commentedLetter() }];

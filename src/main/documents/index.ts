@@ -7,6 +7,7 @@ export {
   type ExtractOptions,
   extractFileText,
   extractTexts,
+  findMakers,
   findTurnedPictures,
   findUnseen,
   readEveryPart,

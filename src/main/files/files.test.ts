@@ -2209,6 +2209,27 @@ it("holds a mailed contract against the other one of its name, and says where th
   expect((await look(own)).found).toEqual([]);
 });
 
+it("asks whether a mailed file is to be anonymous only where something beside its pages may tell who made it", async () => {
+  const look = async (...makers: string[]) => {
+    let shown = "";
+    const found = await findMisplaced(dataFolderForTest(), {
+      ...{ sessionId: "here", request: "Send it to the journal", writtenBefore: "", rules: "" },
+      ...{ words: "The manuscript is attached.\nFarah Nasser", readOfRecipients: "" },
+      files: [{ path: "/b/blind.docx", filename: "" }],
+      readParts: async () => ({ text: "[Names left out for review]", makers }),
+      judge: async ({ texts, statements }) => {
+        shown = texts.file_1 ?? "";
+        return statements.map((one) => one.includes("for blind review") && "Farah Nasser");
+      },
+    });
+    return { found, shown };
+  };
+  const { found, shown } = await look("Farah Nasser", "C:\\Users\\fnasser\\");
+  expect(found).toEqual([{ fault: "signed", name: "blind.docx", why: "Farah Nasser" }]);
+  expect(shown).toMatch(/comments or tracked changes stands: Farah Nasser, C:.*\]\n\n\[Names left out/s);
+  expect(await look()).toEqual({ found: [], shown: "blind.docx\n\n[Names left out for review]" });
+});
+
 it("shows all that mailed letters say, and of a pile that is too long both ends of each page, which the card then says", async () => {
   const remark = "MK: not for Landry!";
   const scanOf = (pages: number) =>

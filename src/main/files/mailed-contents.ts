@@ -1,7 +1,7 @@
 import path from "node:path";
 import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile, ToldPrivate } from "../../shared/records/index.ts";
-import { distinct, firstUnits, lastUnits, shorten } from "../../shared/values/index.ts";
+import { distinct, firstNames, firstUnits, lastUnits, shorten } from "../../shared/values/index.ts";
 import { everyPartOf, realPathOf, sharesOf, WORK_FOLDER } from "../base/index.ts";
 import { originalsOf } from "../config/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
@@ -155,6 +155,9 @@ const MOST_HELD_AGAINST_CHARS = 40_000;
 /** Of what the user has written before the request. */
 const MOST_BEFORE_CHARS = 4000;
 
+/** A thesis may have been commented by many. */
+const MOST_MAKERS = 30;
+
 /** Words stand for true, and say what makes it so. */
 export type JudgeInWords = (
   question: Parameters<GivenWork["judge"]>[0] & { readonly isToldWhy?: boolean },
@@ -162,6 +165,10 @@ export type JudgeInWords = (
 
 interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
   readonly judge: JudgeInWords;
+  /** Also with what may tell who has made the file, where no page shows it. */
+  readonly readParts: (
+    place: string,
+  ) => Promise<Awaited<ReturnType<Mailed["readParts"]>> & { readonly makers?: readonly string[] }>;
   /** The lines in which the conversation has read their addresses: they may be somebody else's. */
   readonly readOfRecipients: string;
   /** What the user has written in the conversation, with the request, and with usual signs in place of Chinese ones. */
@@ -193,17 +200,21 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     const own = ownNameOf(place);
     const names = own && own !== name ? `${name} (the sender knows it as ${own})` : name;
     if (places.some((closed) => isPathIn(closed, place)))
-      return { name, head: names, text: "", isUnread: false, packed: [] };
+      return { name, head: names, text: "", isUnread: false, packed: [], isSigned: false };
     const begin = () =>
       isArchiveFilePath(place) ? "[Nobody could look into it.]" : textOf(place, FIRST_CHARS);
     const [parts, other] = await Promise.all([
       readParts(place),
       findOtherState(place, { around, words, mostChars }),
     ]);
-    const head = [names, ...(other ? [other.differences] : [])].join("\n\n");
+    const { isUnread = false, packed = [], makers = [] } = parts;
+    const isSigned = makers.length > 0;
+    const signature = `[${BESIDE_PAGES} ${firstNames(makers, MOST_MAKERS)}]`;
+    const head = [names, ...(other ? [other.differences] : []), ...(isSigned ? [signature] : [])].join(
+      "\n\n",
+    );
     const text = parts.text || (await begin());
-    const { isUnread = false, packed = [] } = parts;
-    return { name, head, text, isUnread, packed, ...(other && { folder: other.folder }) };
+    return { name, head, text, isUnread, packed, isSigned, ...(other && { folder: other.folder }) };
   });
   const found = await Promise.all(read);
   // Of the files that the conversation knows `findMailedPrivate` tells.
@@ -213,9 +224,12 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     givenTo(workspace, sessionId).read,
   );
   const faults: readonly (MisplacedFile & { readonly statement: string })[] = [
-    ...found.flatMap(({ name, folder }, index) => [
+    ...found.flatMap(({ name, folder, isSigned }, index) => [
       { fault: "forOthers" as const, name, statement: `\`file_${index + 1}\` ${IS_FOR_OTHERS}` },
       { fault: "contradicts" as const, name, statement: `\`file_${index + 1}\` ${CONTRADICTS}` },
+      ...(isSigned
+        ? [{ fault: "signed" as const, name, statement: `\`file_${index + 1}\` ${IS_TO_BE_ANONYMOUS}` }]
+        : []),
       ...(folder
         ? [
             {
@@ -324,6 +338,16 @@ const IS_MEANT =
 const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +
   "of them tells, for another way to write the same, and where `mail` itself speaks of the difference.)";
+
+const BESIDE_PAGES = "Not on its pages, but in its properties, comments or tracked changes stands:";
+
+/** Most files name their author there, and only its sense tells that one is not to. */
+const IS_TO_BE_ANONYMOUS =
+  "is meant to reach its readers without the name of whoever wrote it, or worked on it, as a manuscript for blind review, an examiner's copy, an " +
+  `anonymous bid, survey or complaint is, but what it has after “${BESIDE_PAGES}” tells who that is, or where they work. (True also where \`mail\` ` +
+  "itself is from them, since the file is passed on without it. False where nothing in the file, its name, `mail`, `user_request` or `written_before` " +
+  "says that it is to be anonymous, as of a letter, a report or an application: most files name their author there, and nobody minds. False too " +
+  "where it only names a program, or somebody whom the readers may know of.)";
 
 const IS_OTHER_STATE =
   "is the wrong one of two files with the same name: what `mail` or `user_request` says of the file fits the other one, as where the sender's own " +

@@ -76,6 +76,8 @@ export interface FileContents {
   properties?: string[];
   /** Its author and the like by its properties, where its text does not name them. */
   people?: string[];
+  /** All of whom its properties name, and the folders in which it was last saved, which mostly have a user's name. */
+  makers?: string[];
   /** Of an archive. */
   packed?: { name: string; contents: FileContents }[];
   /** Of an archive, or a file in one: it is locked or damaged, or there is too much to look at. */

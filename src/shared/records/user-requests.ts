@@ -89,12 +89,13 @@ export type ToldPrivate = {
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
  * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unnamed` names a recipient whose address
  * the user has not given, and `unwilling` those of whom the user's own list says something against it. `strangers` see each other's
- * addresses, and `unwanted`, `private` and `againstRule` are of the mail itself.
+ * addresses, and `unwanted`, `private` and `againstRule` are of the mail itself. `signed` is to be anonymous, and names its author all the same.
  */
 export type MisplacedFile = {
   readonly fault:
     | "forOthers"
     | "contradicts"
+    | "signed"
     | "otherState"
     | "differ"
     | "missing"

@@ -1,7 +1,7 @@
 import path from "node:path";
 import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import type { FileContents } from "../../../shared/channels/index.ts";
-import { cutWithMark, distinct, oneLine } from "../../../shared/values/index.ts";
+import { cutWithMark, decodePercents, distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute } from "../../../shared/word-numbering/index.ts";
 import { readCalendarFile } from "../calendar-file.ts";
 import { documentFormatOf, isArchive } from "../document-format.ts";
@@ -73,6 +73,7 @@ async function readPdf(filePath: string): Promise<FileContents> {
   const { pages, comments, words, beginning, hasPhotoWithPlace, ...about } = await lookBesideText(filePath);
   return {
     ...{ pages, ...tellNoted({ comments, words }), ...tellProperties(about, beginning) },
+    ...tellMakers(about.people, about.program),
     ...(hasPhotoWithPlace && { hasPhotoWithPlace }),
   };
 }
@@ -85,7 +86,8 @@ const readOffice = async (filePath: string): Promise<FileContents> => ({
 const readPackage = (filePath: string): Promise<FileContents> =>
   OfficePackage.read(filePath, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
-    const { comments, words, ...contents } = types.includes("worksheet")
+    const isWorkbook = types.includes("worksheet");
+    const { comments, words, ...contents } = isWorkbook
       ? await workbookContents(office, mainPart)
       : types.includes("slideMaster") || types.includes("slide")
         ? await slideContents(office, mainPart)
@@ -108,8 +110,31 @@ const readPackage = (filePath: string): Promise<FileContents> =>
     const seen = texts.map(({ text }) => text).join("");
     const told = { title: title?.text ?? "", typed, people, program: program?.text ?? "" };
     const read = `${seen}\n${words.join("\n")}`;
-    return { ...contents, ...tellNoted({ comments, words }), ...tellProperties(told, seen, read) };
+    const folders = isWorkbook
+      ? await folderOfWorkbook(office, mainPart)
+      : await placeOfTemplate(office, mainPart);
+    return {
+      ...{ ...contents, ...tellNoted({ comments, words }), ...tellProperties(told, seen, read) },
+      ...tellMakers([...people, ...folders], told.program),
+    };
   });
+
+const folderOfWorkbook = async (office: OfficePackage, workbook: string) =>
+  (await office.elements(workbook, "absPath")).map((one) => attribute(one, "url"));
+
+/** On the disk of whoever saved a letter last. */
+async function placeOfTemplate(office: OfficePackage, document: string): Promise<string[]> {
+  const settings = await office.related(document, "settings");
+  const links = settings ? await office.relations(settings) : [];
+  return links
+    .filter(({ type }) => type === "attachedTemplate")
+    .map(({ part }) => decodePercents(part.replace(/^.*?file:\/*/, "")));
+}
+
+function tellMakers(names: readonly string[], program: string): Pick<FileContents, "makers"> {
+  const makers = distinct(names.map(oneLine)).filter((name) => name && !isOfProgram(name, program));
+  return makers.length > 0 ? { makers: makers.map((name) => cutWithMark(name, MAX_PROPERTY)) } : {};
+}
 
 async function letterContents(office: OfficePackage, document: string) {
   const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");

@@ -14,7 +14,7 @@ import {
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { hasUncertainSeries } from "../../../shared/text-direction/index.ts";
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
 import { hasStackedTexts, linesAmong, STACKED_NOTE, withFormulas } from "./fractions.ts";
@@ -102,15 +102,18 @@ export async function lookBesideText(filePath: string) {
     if (number <= TITLE_PAGES) beginning += `${(await unlessItFails(asWritten(page))) ?? ""}\n`;
     page.cleanup();
   }
-  const about = fieldsOf((await document.getMetadata()).info);
+  const { info, metadata } = await document.getMetadata();
+  const about = fieldsOf(info);
   const [title = "", author = "", program = "", ...typed] = [
     ...["Title", "Author", "Creator", "Subject", "Keywords"].map((name) => textOf(about[name])),
   ];
+  const firm = ["Company", "Manager"].map((name) => textOf(fieldsOf(about.Custom)[name]));
   return {
     pages: document.numPages,
     comments,
     title,
-    people: [author],
+    // Newer programs name them here once more, and others take them out of one place only.
+    people: distinct([author, ...[metadata?.get("dc:creator")].flat().map(textOf), ...firm]),
     program,
     typed,
     beginning,

@@ -7,7 +7,7 @@ import type { KnownMarks, MisplacedFile } from "../../../shared/records/index.ts
 import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
 import { fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
-import { readEveryPart } from "../../documents/index.ts";
+import { findMakers, readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import {
   findBlackened,
@@ -360,7 +360,10 @@ async function misplacedIn(
       ? await readOfAddresses(view, addresses, subagent)
       : { readOfRecipients: "", writtenBefore: "" };
     const recipients = people.map((one) => spellCorrespondents([one]));
-    const mail = { ...mailedBy(run, input), recipients, readParts: partsReader(run.turn, due) };
+    const read = partsReader(run.turn, due);
+    // The card reads its files for the same, and has mostly done so by then.
+    const readParts = async (place: string) => ({ ...(await read(place)), makers: await findMakers(place) });
+    const mail = { ...mailedBy(run, input), recipients, readParts };
     // A mailing may be a mail to each.
     const together = { judge: (question: YesOrNoQuestion) => askTogether(run, question) };
     const [misplaced, unwilling] = await Promise.all([

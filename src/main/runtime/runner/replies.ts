@@ -49,6 +49,7 @@ const HAS_WRITTEN =
 const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   forOthers: "seems to hold something that its recipients should not see, or to be meant for others",
   contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
+  signed: "seems to be meant to be anonymous, but tells in its properties, comments or changes who made it",
   otherState: "seems to be the wrong one of two files with this name",
   differ: "two of its files seem to contradict each other, as in a sum, a date or a name",
   missing: "a file that should be attached seems to be missing",
@@ -65,6 +66,9 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   uncheckedPart: "is so long that nobody has checked all of it",
   uncheckedWords: "nobody could check what it says and to whom it goes",
 };
+
+const HOW_TO_UNSIGN =
+  "Tovix's replace_text.cjs with `--unsigned` makes a copy of an Office file without its makers' names, and edit_pdf.cjs with `unsigned` one of a PDF.";
 
 /** The card said so to the user, who may have refused for that, or ask about it. */
 async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promise<string> {
@@ -91,7 +95,8 @@ async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promi
     told.length > 0
       ? `The user was warned, which may be the reason: ${told.join("; ")}. If you can put that right without them, do, and send it again: that mail gets a card of its own.`
       : "";
-  return [warned, await tellWhatIsUnseen(subject.input, mailFrom)].filter(Boolean).join(" ");
+  const howToMend = misplaced.some(({ fault }) => fault === "signed") ? HOW_TO_UNSIGN : "";
+  return [warned, howToMend, await tellWhatIsUnseen(subject.input, mailFrom)].filter(Boolean).join(" ");
 }
 
 async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string): Promise<string> {

@@ -13,6 +13,7 @@ import { sha256Hex, WORK_FOLDER } from "../../base/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { longTaskDbPath } from "../../config/index.ts";
 import { withRecognisedNote } from "../../documents/extractor/reading.ts";
+import { findMakers } from "../../documents/index.ts";
 import { buildLayeredEngineText } from "../../engine-text/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
@@ -27,6 +28,7 @@ import { makeRunner, ScriptedView, WORKSPACE } from "./runner-fixture.ts";
 import { childRequestId } from "./subagent-items.ts";
 
 vi.mock(import("../confinement/index.ts"), { spy: true });
+vi.mock(import("../../documents/index.ts"), { spy: true });
 
 const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
@@ -1568,15 +1570,21 @@ describe("requests of the engine", () => {
       path.join(WORKSPACE, "Ours", "Letter Kim.txt"),
       "Dear Kim, your hours change.\nYou get 95.",
     );
+    vi.mocked(findMakers).mockResolvedValueOnce(["Ann Lee"]);
     mail("kim", "Kim");
     await later(() => expect(asked).toHaveLength(4));
-    askedOf("kim")?.answer([false, false, true]);
-    const otherState = { fault: "otherState", name: "Letter Kim.txt", folder: "Ours" };
-    await later(() => expect(cards().at(-1)).toEqual(["kim", [otherState]]));
+    askedOf("kim")?.answer([false, false, true, true]);
+    const ofKim = { name: "Letter Kim.txt" };
+    const signed = { ...ofKim, fault: "signed" };
+    const otherState = { ...ofKim, fault: "otherState", folder: "Ours" };
+    await later(() => expect(cards().at(-1)).toEqual(["kim", [signed, otherState]]));
     runner.respondPermission("kim", { allow: false });
     await later(() => expect(sent()).toContain("kim"));
     expect(JSON.stringify(view.respondPermission.mock.lastCall)).toContain(
       String.raw`\"Letter Kim.txt\" seems to be the wrong one of two files with this name, and the other lies in \"Ours\"`,
+    );
+    expect(JSON.stringify(view.respondPermission.mock.lastCall)).toMatch(
+      /seems to be meant to be anonymous.*replace_text\.cjs with `--unsigned`/,
     );
 
     // Those without files are asked about together: each may lack one, go to the wrong people or break a rule.
