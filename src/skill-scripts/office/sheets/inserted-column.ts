@@ -16,22 +16,16 @@ import {
 } from "./sheet-text.ts";
 
 const WIDTH = /<(?:[\w.-]+:)?col\s[^>]*>/g;
-const HIDING = /\s(?:hidden|collapsed|outlineLevel)="[^"]*"/g;
 
-/** The new column is as wide as the one that it continues, and shows where that one is hidden. */
-export function widthsWithColumn(xml: string, { at, count, isFirst }: Insertion): string {
-  const model = isFirst ? at : at - 1;
+/** The new column has no width of its own yet, since that depends on what it is given. */
+export function widthsWithColumn(xml: string, { at, count }: Insertion): string {
   return xml.replace(WIDTH, (element) => {
     const [min = 0, max = 0] = ["min", "max"].map((name) =>
       Number(new RegExp(`\\s${name}="(\\d+)"`).exec(element)?.[1]),
     );
     const part = (first: number, last: number) =>
       first > last ? "" : element.replace(/(\smin=")\d+/, `$1${first}`).replace(/(\smax=")\d+/, `$1${last}`);
-    return (
-      part(min, Math.min(max, at - 1)) +
-      (min <= model && model <= max ? part(at, at + count - 1).replace(HIDING, "") : "") +
-      part(Math.max(min, at) + count, max + count)
-    );
+    return part(min, Math.min(max, at - 1)) + part(Math.max(min, at) + count, max + count);
   });
 }
 

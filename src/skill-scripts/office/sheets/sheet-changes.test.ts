@@ -1286,3 +1286,31 @@ test("rows that are put in or lose lines are as high as others with so many", as
     [24, 34, 34, 34, 34, 34, 34],
   ]);
 });
+
+test.each<[string, number, (string | number)[], least: number, most: number]>([
+  ["amounts beside a narrow column", 8, ["Sum", 1234567.5, 2500000], 12, 16],
+  ["days beside a narrow column", 8, ["Paid on", "2027-01-14", "2027-01-15"], 10.5, 16],
+  ["texts beside narrow columns with several lines", 5, ["Remark", "comes later on Monday", "ill"], 22, 26],
+  ["short figures beside a wide column", 40, ["VAT", 7, 19], 5, 14],
+  ["ticks beside others", 5, ["We", "x", ""], 5, 5],
+])("a column that is put in is as wide as its %s need", async (_, beside, insertColumn, least, most) => {
+  const { cell, answer } = await changedBook(
+    {
+      S: (sheet) => {
+        sheet.addRows([
+          ["Name", "Mo", "Tu"],
+          ["Ann", "x", "x"],
+          ["Bo", "x", "x"],
+        ]);
+        for (const column of [2, 3])
+          Object.assign(sheet.getColumn(column), { width: beside, alignment: { wrapText: beside === 5 } });
+      },
+    },
+    { "S!C1": { insertColumn } },
+  );
+  const widths = [2, 3, 4].map((column) => cell("C1").worksheet.getColumn(column).width ?? 9);
+  expect([widths[0], widths[2]]).toEqual([beside, beside]);
+  expect(widths[1]).toBeGreaterThanOrEqual(least);
+  expect(widths[1]).toBeLessThanOrEqual(most);
+  expect([answer.figuresTooWide, answer.datesAsText]).toEqual([undefined, undefined]);
+});
