@@ -284,3 +284,16 @@ test("a wide table and the chart below it stand on one page in legible letters, 
   expect(drawn?.getCell("G2").alignment.wrapText).toBe(true);
   expect(drawn?.getRow(2).height).toBeGreaterThan(plain.worksheets[0]?.getRow(2).height ?? 0);
 });
+
+test("a chart with which a wide table would print too small to read is to stand below it", async () => {
+  const columns = Array.from({ length: 14 }, (_, month) => ({ header: `M${month}`, format: "integer" }));
+  const rows = [1, 2, 3].map((row) => columns.map(() => 40_000 * row));
+  const { cwd } = await madeWorkbook([{ name: "S", columns, rows }]);
+  const set = async (changes: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    return JSON.parse((await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] })).stdout);
+  };
+  const chart = { chart: "column", of: "A1:N4" };
+  expect(await set({ P2: chart })).toMatchObject({ chartsToMove: { "S!P2": "S!A6" } });
+  expect(await set({ P2: { chart: null }, A6: chart })).not.toHaveProperty("chartsToMove");
+});

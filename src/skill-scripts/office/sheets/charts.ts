@@ -98,13 +98,13 @@ const STEPS = [
 ];
 type Step = (typeof STEPS)[number];
 
-/** `parts` names each sheet's part. */
+/** `parts` names each sheet's part. Answers the cell where it had better stand, if the page prints too small with it. */
 export async function addChart(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   { place, chart }: { place: Place; chart: Chart },
   styles: CellStyles,
-): Promise<void> {
+): Promise<string | null> {
   const figures = await figuresOf(chart, place.sheet, { workbook, parts, styles });
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
@@ -133,13 +133,14 @@ export async function addChart(
   const page = await workbook.part(drawing);
   const [width, height] = sizeOf(chart, figures);
   const sheet = parts.get(place.sheet) ?? "";
-  await fitChart(workbook, sheet, { ...place, width, height }, styles);
+  const better = await fitChart(workbook, sheet, { ...place, width, height }, styles);
   const end = ["pie", "scatter"].includes(chart.chart)
     ? null
     : endOfTableAbove(cells, place, figures, { width, height });
   const text = anchorText({ width, height, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
+  return better;
 }
 
 interface Book {

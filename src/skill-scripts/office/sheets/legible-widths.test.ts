@@ -445,3 +445,33 @@ test("the heading of a section runs on over the empty cells beside it, and widen
     [false, true],
   ]);
 });
+
+test("capitals have the room that they take, and a row is no higher than its letters need", async () => {
+  const [firm, town] = ["SWARMWOOD HOMEWARE GMBH", "Ulm"];
+  const noise = "THE NOISE IN HALL 3 WHEN MACHINES 7 AND 8 RUN TOGETHER IS TOO LOUD FOR TELEPHONE CALLS";
+  const columns = ["Firm", "Town", "Remark"].map((header) => ({
+    header,
+    ...(header === "Remark" && { width: 50 }),
+  }));
+  const rows = [
+    [firm, town, noise],
+    [firm, town, "Illinois, little village hall, till Friday at five, if free"],
+    [firm, town, `${"请于每周五下午五点前提交本周工作总结和下周计划".repeat(2)}。`],
+  ];
+  const { workbook } = await madeWorkbook([{ name: "S", columns, rows }]);
+  const [sheet] = workbook.worksheets;
+  // In Arial, the firm's name is 166 points long.
+  expect(5.25 * (sheet?.getColumn(1).width ?? 0)).toBeGreaterThan(166 + 10);
+  expect([2, 3, 4].map((row) => sheet?.getRow(row).height)).toEqual([49, 19, 34]);
+});
+
+test("a telephone number stands in one line in a wide list", async () => {
+  const [heads = [], ...rows] = [
+    "Company|Contact|E-mail|Telephone|Street|Postcode|City|Customer since|Notes",
+    "Brightwater Joinery Ltd|Hannah Wells|hannah.wells@brightwater-joinery.example|+44 113 555 0182|14 Canal Wharf|LS11 5PS|Leeds|2019|Wants invoices by post",
+    "Green Fern Café|Aisha Rahman|hello@greenfern.example|+44 161 555 0111|88 Oldham Street|M4 1LF|Manchester|2026|Delivers only before 9 a.m.; ring at the back door in the yard",
+  ].map((row) => row.split("|"));
+  const columns = heads.map((header) => ({ header, format: "text" }));
+  const { workbook } = await madeWorkbook([{ name: "S", columns, rows }]);
+  expect(workbook.worksheets[0]?.getCell("D2").alignment.wrapText).toBeFalsy();
+});

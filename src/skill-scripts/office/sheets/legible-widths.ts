@@ -9,6 +9,7 @@ import {
   LETTERS,
   linesIn,
   NAME_WIDTH,
+  roomyWidth,
   rowHeight,
   UNBROKEN,
   type WidthOf,
@@ -22,7 +23,7 @@ const PAGE_HEIGHT = 450;
 /** With letters of about eight points. */
 const LEGIBLE_WIDTH = 165;
 /** Below that the model is told, which sees no paper. */
-const SMALL_LETTERS = 7;
+export const SMALL_LETTERS = 7;
 const WIDEST = (LETTERS * PAGE_WIDTH) / SMALL_LETTERS;
 /** More lines than a row can be high. */
 const MAX_LINES = 25;
@@ -56,7 +57,7 @@ export function legibleWidths(
   isForWall: boolean,
 ): number[] {
   if (!areTooWide(widths)) return [...widths];
-  const widthOf = isForWall ? drawnWidth : textWidth;
+  const widthOf = isForWall ? drawnWidth : roomyWidth;
   const needs = widths.map((width, column) => {
     const need = needOf(column);
     const isClose = isForWall && !need.isToFillIn;
@@ -68,7 +69,6 @@ export function legibleWidths(
   return withRoomLeft(
     narrower,
     needs.map(({ width, text, texts }) => ({ width: Math.min(width, text + BESIDE_DRAWN), texts })),
-    widthOf,
   );
 }
 
@@ -96,9 +96,7 @@ export function widthsForLargeLetters(
     if (letters >= enough) break;
     const each = needs.map((need) => ({ ...need, least: need[least] }));
     const tried = Array.from({ length: MAX_LINES }, (_, index) =>
-      inLines(each, index + 1).map((width, column) =>
-        widthForLines(width, each[column]?.texts ?? [], drawnWidth),
-      ),
+      inLines(each, index + 1).map((width, column) => widthForLines(width, each[column]?.texts ?? [])),
     );
     const sizes = tried.map(lettersWith);
     const largest = Math.max(...sizes);
@@ -119,7 +117,8 @@ function roomFor(width: number, { least, texts }: Need, widthOf: WidthOf, beside
   const isName = (line: string) => textWidth(line) <= NAME_WIDTH;
   const names = lines.filter(isName);
   const broken = Math.max(
-    widestOf(lines.flatMap((line) => line.match(UNBROKEN) ?? [])),
+    // A telephone number is read whole.
+    widestOf(lines.flatMap((line) => (/\p{L}/u.test(line) ? (line.match(UNBROKEN) ?? []) : line))),
     Math.ceil(widestOf(names) / 2),
   );
   // What is longer than a name gets no shorter lines than one. Headings do.
@@ -144,10 +143,9 @@ function roomFor(width: number, { least, texts }: Need, widthOf: WidthOf, beside
 function withRoomLeft(
   narrower: readonly number[],
   wider: readonly { readonly width: number; readonly texts: readonly string[] }[],
-  widthOf: WidthOf,
 ): number[] {
   const linesWith = (widths: readonly number[]) =>
-    wider.map(({ texts }, column) => texts.map((text) => linesIn(text, widths[column] ?? 0, widthOf)));
+    wider.map(({ texts }, column) => texts.map((text) => linesIn(text, widths[column] ?? 0)));
   const [many, few] = [linesWith(narrower), linesWith(wider.map(({ width }) => width))];
   const saved = many.map(
     (lines, column) => lines.filter((count, row) => count > (few[column]?.[row] ?? 0)).length,

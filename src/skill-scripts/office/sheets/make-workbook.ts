@@ -40,6 +40,7 @@ import {
   LINE_HEIGHT,
   linesIn,
   PART_OF_LINE,
+  roomyWidth,
   rowHeight,
   type WidthOf,
   widthForLines,
@@ -364,7 +365,7 @@ function addSheet(
   const top = headerRow(sheet);
   const rightToLeft = runsFromRight(sheet);
   const isForWall = Boolean(heading) && rows.length <= MOST_ROWS_ON_WALL;
-  const widthOfText = isForWall ? drawnWidth : textWidth;
+  const widthOfText = isForWall ? drawnWidth : roomyWidth;
   // The size stands before the typeface, since a year behind it would be a part of it.
   // A heading that says the same would stand there twice.
   const headerWith = (points: number) =>
@@ -499,7 +500,6 @@ function addSheet(
     const width = widthForLines(
       asked ?? (isCount ? widest + BESIDE_COUNT : columnWidth(widest)),
       ownCells.flatMap(({ value }) => (typeof value === "string" ? value : [])),
-      widthOfText,
     );
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
     const side = directionOfColumn(
@@ -536,7 +536,7 @@ function addSheet(
         const [own = 0, text] = [roomy[index], String(valueIn(rows[at]?.[index]))];
         const room = sumOf(roomy.slice(index, end));
         const lacking = widthOfText(text) - room;
-        const isInLines = isForWall && widthForLines(room, [text], widthOfText) === room;
+        const isInLines = isForWall && widthForLines(room, [text]) === room;
         if (lacking + BESIDE_FIGURE > 0 && !isInLines)
           roomy[index] = Math.max(own, columnWidth(own + lacking));
       }
@@ -547,9 +547,9 @@ function addSheet(
     const cell = filled[index]?.cells[row];
     if (!cell) return 1;
     const room = sumOf(widths.slice(index, endOfCell(row - 1, index)));
-    const lines = linesOf(cell, room, widthOfText);
+    const lines = linesOf(cell, room);
     // In several lines, a text stays in its own cell, unless that is joined to those beside it.
-    return lines === 1 || isForWall ? lines : linesOf(cell, widths[index] ?? 0, widthOfText);
+    return lines === 1 || isForWall ? lines : linesOf(cell, widths[index] ?? 0);
   };
   const legible = legibleWidths(given, needOf, isForWall);
   const toFillIn = heading ? boxes.filter((index) => !columns[index]?.width) : [];
@@ -597,9 +597,7 @@ function addSheet(
       page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
     });
     return roomy.map((width, index) =>
-      isMark(index)
-        ? Math.max(width, widthForLines(MARK_WIDTH, [columns[index]?.header ?? ""], drawnWidth))
-        : width,
+      isMark(index) ? Math.max(width, widthForLines(MARK_WIDTH, [columns[index]?.header ?? ""])) : width,
     );
   };
   /** Its heading may have two lines, since words need the room more. */
@@ -609,7 +607,7 @@ function addSheet(
       const { header = "" } = columns[index] ?? {};
       const inTwoLines = Math.max(widthForWords(header), textWidth(header) / 2 + BESIDE_HEADING);
       const least = Math.max(MARK_WIDTH, needOf(index).least, inTwoLines);
-      return Math.min(width, widthForLines(least, [header], drawnWidth));
+      return Math.min(width, widthForLines(least, [header]));
     });
   /** What a page that way gives: room to those who write on it, and else large letters. */
   const givenBy = (isAcross: boolean) => {
@@ -1018,8 +1016,8 @@ function leastWidthOf(cell: Cell): number {
   return textWidth(figure) + BESIDE_FIGURE;
 }
 
-const linesOf = (cell: Cell, width: number, widthOfText: WidthOf) =>
-  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width, widthOfText) : 1;
+const linesOf = (cell: Cell, width: number) =>
+  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width) : 1;
 
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;

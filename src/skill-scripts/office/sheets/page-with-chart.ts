@@ -1,12 +1,14 @@
 /* A chart stands whole on its page, if that is possible, and beside it the letters of its table can still be read. */
 import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { SMALL_LETTERS } from "./legible-widths.ts";
 import { fittingEdits, LEGIBLE_SCALE, lying, printOf, TOLERANCE, widthBefore } from "./page-width.ts";
 import {
   columnWidths,
   drawnWidth,
   heightsAbove,
   isSetByUs,
+  LETTERS,
   linesIn,
   rowHeight,
   widerColumns,
@@ -15,6 +17,7 @@ import {
 import { figureText, widthOfFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
+  cellName,
   type Edit,
   edited,
   isText,
@@ -42,14 +45,15 @@ interface ChartSize {
 
 /**
  * Sets up the page of a sheet for a new chart. One that prints enlarged stands on a single page, and is fitted to it where the
- * chart reaches beyond. Where that makes its letters much smaller, headings over narrow columns get more lines.
+ * chart reaches beyond. Where that makes its letters much smaller, headings over narrow columns get more lines. Answers the cell
+ * below the table for a chart beside it with which nobody could read the letters.
  */
 export async function fitChart(
   workbook: OfficePackage,
   part: string,
   chart: ChartSize,
   styles: CellStyles,
-): Promise<void> {
+): Promise<string | null> {
   const xml = await workbook.text(part);
   const print = printOf(xml);
   const { reach, bottom } = placeOf(chart, xml);
@@ -57,11 +61,21 @@ export async function fitChart(
   const isBeyond = reach > print.page || print.scale * bottom > 100 * print.roomOn(print.isAcross)[1];
   const fitted = isOnePage && isBeyond ? edited(xml, fittingEdits(print)) : xml;
   const plain = withPageFor(chart, fitted);
-  if (!plain) return;
+  if (!plain) return null;
   const closer =
     plain.worth < 1 && withPageFor(chart, withHeadingsInLines(fitted, await textsInCommon(workbook), styles));
   const isWorthIt = closer && plain.worth < MUCH_SMALLER * closer.worth;
-  workbook.write(part, isWorthIt ? closer.xml : plain.xml);
+  const own = isWorthIt ? closer.xml : plain.xml;
+  workbook.write(part, own);
+  return placeBelow(chart, own);
+}
+
+function placeBelow(chart: ChartSize, xml: string): string | null {
+  const { room, roomOn, width, lastRow } = printOf(xml);
+  const [across] = roomOn(true);
+  const letters = room / placeOf(chart, xml).reach;
+  const isSmall = LETTERS * letters < SMALL_LETTERS && letters < MUCH_SMALLER * Math.min(1, across / width);
+  return isSmall && chart.row <= lastRow ? cellName(1, lastRow + 2) : null;
 }
 
 function placeOf({ column, row, width, height }: ChartSize, xml: string) {
@@ -141,7 +155,7 @@ function withHeadingsInLines(xml: string, shared: readonly string[], styles: Cel
     const width = Math.max(inTwoLines, widthForWords(text), needed.get(column) ?? Number.POSITIVE_INFINITY);
     if (width >= widthOf(column)) continue;
     widths.set(column, width);
-    lines = Math.max(lines, linesIn(text, width, drawnWidth));
+    lines = Math.max(lines, linesIn(text, width));
     const style = styles.wrapping(attributeOf(cell, "s"));
     const head = cell.head.replace(/\ss\s*=\s*(?:"[^"]*"|'[^']*')/, "");
     edits.push({ start: cell.start, end: cell.contentStart, text: `<${cell.tag} s="${style}"${head}>` });

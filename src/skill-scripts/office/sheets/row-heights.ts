@@ -36,32 +36,65 @@ export type WidthOf = (text: string) => number;
 export const LETTERS = 10;
 /** Of a column, for each character of its width. */
 const POINTS_PER_CHARACTER = 5.25;
-/** As the typeface of our tables draws it. Halves are exact, so that a column made for a text has room for it. */
+/** By the size of a letter, in Arial or in what takes its place where it is missing. */
+const LETTER_WIDTHS = new Map<string, number>(
+  (
+    [
+      [" .,:;'’!ijl", 0.28],
+      ['Iftr()[]/"-', 0.38],
+      ["Jcksvxyz", 0.52],
+      ["ae0123456789", 0.57],
+      ["ABEFKLPSTVXYZ", 0.67],
+      ["CDGHNOQRUw", 0.77],
+      ["MWm%@—", 0.94],
+    ] as const
+  ).flatMap(([letters, width]) => Array.from(letters, (letter) => [letter, width] as const)),
+);
+const [ARABIC_WIDTH, USUAL_WIDTH_OF_LETTER] = [0.54, 0.61];
+
+function widthOfLetter(letter: string): number {
+  const known = LETTER_WIDTHS.get(letter);
+  if (known !== undefined) return known;
+  const ofLetters = /\p{Script=Arabic}/u.test(letter) ? ARABIC_WIDTH : USUAL_WIDTH_OF_LETTER;
+  const width = textWidth(letter) > letter.length ? 1 : ofLetters;
+  // A long sheet asks for millions.
+  LETTER_WIDTHS.set(letter, width);
+  return width;
+}
+
+function widthOfLetters(text: string): number {
+  let width = 0;
+  for (const letter of text) width += widthOfLetter(letter);
+  return (LETTERS * width) / POINTS_PER_CHARACTER;
+}
+
+/** On the screen, where a column has room beside its texts. Capital letters take more than one character's width. */
+export const roomyWidth: WidthOf = (text) => Math.max(textWidth(text), Math.ceil(widthOfLetters(text)));
+
+/** In bold too, and in typefaces that are wider. Halves are exact, so that a column made for a text has room for it. */
 export const drawnWidth: WidthOf = (text) =>
   Math.ceil((2 * LETTERS * lineWidth(text)) / POINTS_PER_CHARACTER) / 2;
 
 /** In a column of that width. */
-export const linesIn = (text: string, width: number, widthOf: WidthOf = textWidth): number =>
-  text.split("\n").reduce((sum, line) => sum + linesOfText(line, width, widthOf), 0);
+export const linesIn = (text: string, width: number): number =>
+  text.split("\n").reduce((sum, line) => sum + linesOfText(line, Math.max(1, width - BESIDE_TEXT)), 0);
 
-/** In a cell, beside letters whose width as drawn is known. */
-const BESIDE_DRAWN = 1;
+/** In a cell, for its margins and for what sets its text back. */
+const BESIDE_TEXT = 2;
+/** Chinese breaks anywhere, and other words and numbers do not. */
+const PARTS = /[!-\u2e7f]+|[^!-\u2e7f]/g;
 
-function linesOfText(text: string, width: number, widthOf: WidthOf): number {
-  const beside = widthOf === drawnWidth ? BESIDE_DRAWN : 2;
-  const isTooLong = (line: string) => widthOf(line.trimEnd()) > width - beside;
-  if (!isTooLong(text)) return 1;
-  const byLength = Math.ceil(widthOf(text) / Math.max(4, width - 4));
-  const words = text.match(/\S+\s*/g) ?? [];
-  // Lines end within these, as in Chinese.
-  if (words.some(isTooLong)) return byLength;
-  let [lines, last] = [1, ""];
-  for (const word of words) {
-    const isOnNext = isTooLong(last + word);
-    if (isOnNext) lines += 1;
-    last = isOnNext ? word : last + word;
+function linesOfText(text: string, room: number): number {
+  if (widthOfLetters(text.trimEnd()) <= room) return 1;
+  let [lines, used] = [1, 0];
+  for (const part of text.match(PARTS) ?? []) {
+    const width = widthOfLetters(part);
+    // A blank at the end of a line takes no room.
+    if (used && used + width > room && part.trim()) [lines, used] = [lines + 1, 0];
+    const broken = Math.max(0, Math.ceil(width / room) - 1);
+    [lines, used] = [lines + broken, used + width - broken * room];
   }
-  return Math.min(Math.max(2, byLength), lines);
+  return lines;
 }
 
 const HARDLY_LONGER = 1.2;
@@ -70,9 +103,9 @@ const HARDLY_LONGER = 1.2;
  * A text that is hardly longer than its column stands in one line or two, as each machine's letters have it. With a little
  * more room it is one, and its row no higher than the others.
  */
-export const widthForLines = (width: number, texts: readonly string[], widthOf: WidthOf = textWidth) =>
+export const widthForLines = (width: number, texts: readonly string[]) =>
   texts.reduce((most, text) => {
-    const needed = text && !text.includes("\n") ? widthOf(text) + 2 : 0;
+    const needed = text && !text.includes("\n") ? Math.ceil(2 * widthOfLetters(text)) / 2 + BESIDE_TEXT : 0;
     return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
   }, width);
 
@@ -87,8 +120,11 @@ export const widthWithUnit = (heading: string): number =>
     return WITH_UNIT.test(word) && width <= NAME_WIDTH ? Math.max(most, width + 2) : most;
   }, 0);
 
-/** Chinese breaks anywhere, and other words and numbers do not. */
+/** Of a text that may break elsewhere. */
 export const UNBROKEN = /[!-\u2e7f]+/g;
+
+/** In a cell, beside letters whose width as drawn is known. */
+const BESIDE_DRAWN = 1;
 
 /** For a heading in several lines, none of which begins within a word. */
 export const widthForWords = (heading: string): number =>
@@ -212,7 +248,7 @@ export function withRoomForTexts(
       const text = textOf(cell);
       const wanted = inLines.has(cell.column)
         ? Math.max(widthWithUnit(text), isSetByUs(row) ? widthForLines(least, [text]) : 0)
-        : Math.min(most, columnWidth(textWidth(text)));
+        : Math.min(most, columnWidth(roomyWidth(text)));
       widths.set(cell.column, Math.max(least, wanted));
     }
   const edits = widerColumns(xml, widths);

@@ -289,7 +289,12 @@ async function changeAll(
   for (const copy of copies)
     for (const found of await formulasBetween(workbook, parts, copy)) between.push(found);
   const charts = [...requests.values()].flatMap((request) => request.charts);
-  for (const chart of charts) await addChart(workbook, parts, chart, styles);
+  const chartsToMove: [string, string][] = [];
+  for (const chart of charts) {
+    const better = await addChart(workbook, parts, chart, styles);
+    const { sheet, column, row } = chart.place;
+    if (better) chartsToMove.push([`${sheet}!${cellName(column, row)}`, `${sheet}!${better}`]);
+  }
   const underCharts = await placesOfCharts(
     workbook,
     parts,
@@ -336,6 +341,7 @@ async function changeAll(
     ...(isToCompute && { recalcNeeded: true }),
     ...(chartsGone.length && { chartsRemoved: chartsGone.length }),
     ...(charts.length && { chartsAdded: charts.length, ...underCharts }),
+    ...listed("chartsToMove", chartsToMove),
     ...(looksChanged && { looksChanged }),
     ...onPaper,
     ...listed("coloursCovered", coloursCovered),
