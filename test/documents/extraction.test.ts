@@ -1962,6 +1962,17 @@ test("an Outlook message is read under any name", async () => {
     "__substg1.0_1000001F": Buffer.from("It comes on Monday.", "utf16le"),
   });
   expect(await extract("saved.dat", message)).toBe("From: Ben\nSubject: Delivery\n\nIt comes on Monday.");
+  const html = String.raw`{\rtf1\ansi\ansicpg1252\fromhtml1{\fonttbl{\f0\fcharset0 Arial;}{\f4\fcharset134 YaHei;}}\f0{\*\htmltag64 <p>}\htmlrtf {\htmlrtf0 It costs {\*\htmltag84 <b>}\htmlrtf {\b \htmlrtf0 5\'80{\*\htmltag92 </b>}\htmlrtf }\htmlrtf0 , \htmlrtf {\f4 \htmlrtf0 \'c4\'fa\htmlrtf }\htmlrtf0 \u1605? {\*\htmltag84 <a href="https://a.test">}\htmlrtf {\field{\*\fldinst{HYPERLINK "https://a.test"}}{\fldrslt \htmlrtf0 here\htmlrtf }}\htmlrtf0 {\*\htmltag92 </a>}.\htmlrtf\par}\htmlrtf0 {\*\htmltag72 </p>}}`;
+  const head = Buffer.from(
+    [[html.length + 12], [html.length], [0x414c454d], [0]].flatMap((size) => [
+      ...new Uint8Array(Uint32Array.from(size).buffer),
+    ]),
+  );
+  const formatted = compoundFile({
+    "__properties_version1.0": Buffer.alloc(32),
+    "__substg1.0_10090102": Buffer.concat([head, Buffer.from(html)]),
+  });
+  expect(await extract("formatted.msg", formatted)).toBe("It costs 5€, 您م here [https://a.test].");
   const attached = (name: string, content: Streams) => ({
     "__properties_version1.0": Buffer.alloc(8),
     "__substg1.0_3707001F": Buffer.from(name, "utf16le"),

@@ -1,10 +1,14 @@
+import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../../src/skill-scripts/base/testing/index.ts";
 import { convertDocument } from "../../src/skill-scripts/office/convert-document.ts";
+import { OfficePackage } from "../../src/skill-scripts/office/office-package.ts";
 import { openPdf } from "../../src/skill-scripts/office/pdf/shown-pages.ts";
 
 const MAIL = `From: Peter Denholm <peter@denholm.example>
@@ -18,6 +22,8 @@ Content-Type: multipart/related; boundary=b
 Content-Type: text/plain
 
 Dear Mrs Okafor,
+
+> Is it dry?
 
 # 1 & <2> are mine\u0007, | 3 is yours.
 --b
@@ -34,37 +40,111 @@ PNG
 --b--
 `;
 
-test.skipIf(lacksPrograms("soffice"))(
-  "a mail becomes a page as a mail program prints it, and pictures that can't be read are told (needs LibreOffice)",
+/** Text and pictures of its first page, in their order. */
+async function printed(mail: string, language = "en") {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.eml"), mail);
+  const env = {
+    ...process.env,
+    TOVIX_EXTRACT_SCRIPT: extractorScriptPath(),
+    TOVIX_SHELL_BROWSER: "/usr/bin/chromium",
+    TOVIX_LOCALE: language,
+  };
+  const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.eml", "a.pdf"], env });
+  const { document, library } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+  const page = await document.getPage(1);
+  const { fnArray, argsArray } = await page.getOperatorList();
+  const { items } = await page.getTextContent();
+  const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
+  const shown = fnArray.map((code, index) => {
+    const [first, width, height] = argsArray[index] ?? [];
+    if (code === library.OPS.paintImageXObject) return `\n${width} x ${height}\n`;
+    if (code === library.OPS.endText) return "\n";
+    if (code !== library.OPS.showText) return "";
+    return first.map((glyph: { unicode?: string }) => glyph.unicode ?? "").join("");
+  });
+  const linesOf = (text: string) =>
+    text
+      .split("\n")
+      .map((line) => line.replace(/\s+/g, " ").trim())
+      .filter(Boolean);
+  return {
+    answer: JSON.parse(stdout),
+    lines: linesOf(text),
+    shown: linesOf(shown.join("")),
+    page,
+    library,
+  };
+}
+
+test.skipIf(lacksPrograms("chromium"))(
+  "a mail becomes a page as a mail program prints it, and pictures that can't be read are told (needs Chromium)",
   async () => {
-    const cwd = scratchFolder();
-    writeFileSync(path.join(cwd, "a.eml"), MAIL);
-    const printed = async (language: string) => {
-      const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: extractorScriptPath(), TOVIX_LOCALE: language };
-      const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.eml", "a.pdf"], env });
-      const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
-      const { items } = await (await document.getPage(1)).getTextContent();
-      const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
-      return {
-        answer: JSON.parse(stdout),
-        lines: text.split("\n").map((line) => line.replace(/\s+/g, " ").trim()),
-      };
-    };
-    const { answer, lines } = await printed("en");
+    const { answer, lines } = await printed(MAIL);
     expect(answer.picturesLeftOut.files).toEqual(["wall.png"]);
-    expect(lines.filter(Boolean)).toEqual([
+    expect(lines).toEqual([
       "From Peter Denholm <peter@denholm.example>",
       "To Grace Okafor <grace@okafor.example>",
       expect.stringMatching(/^Date Wednesday,? 1 April 2026 at \d\d:14$/),
       "Subject Damp in the cellar",
       "Attachments Survey.pdf",
       "Dear Mrs Okafor,",
+      "> Is it dry?",
       "# 1 & <2> are mine , | 3 is yours.",
       "[wall.png]",
     ]);
-    expect((await printed("zh-CN")).lines.join("\n")).toMatch(/日期 2026/);
+    expect((await printed(MAIL, "zh-CN")).lines.join("\n").normalize("NFKC")).toMatch(/日期\s*2026/);
   },
 );
+
+test.skipIf(lacksPrograms("chromium"))(
+  "a formatted mail keeps bold words, links and the lines of its tables, loads nothing, and runs no script (needs Chromium)",
+  async () => {
+    const asked: string[] = [];
+    const server = createServer(({ url = "" }, response) => {
+      asked.push(url);
+      response.end();
+    }).listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const { port } = server.address() as AddressInfo;
+    const remote = `http://127.0.0.1:${port}`;
+    // Outlook gives each mail a kind of page of its own.
+    const html = `<html><head><meta http-equiv="refresh" content="0;url=${remote}/page"><link rel="stylesheet" href="${remote}/link">
+<style>@import url("${remote}/import"); @page W { size: 9in 9in } div.W { page: W; background: url(${remote}/ground) }</style></head>
+<body onload="document.body.append('ran')"><script>document.write("ran")</script><div class="W"><p>It is <b>final</b>: <a href="https://a.example/terms">terms</a></p>
+<table border="1" style="border-collapse: collapse"><tr><td>Rent</td>${"<td nowrap>1.200 € each month</td>".repeat(9)}</tr></table>
+<img src="${remote}/logo" alt="Denholm"><img src="${remote}/seen" width="1" height="1"><iframe src="${remote}/frame"></iframe>
+<img src="x" onerror="document.body.append('ran')"></div></body></html>`;
+    const head = "From: a@b.test\nMIME-Version: 1.0\nContent-Type: text/html; charset=utf-8\n\n";
+    const { answer, lines, page, library } = await printed(head + html);
+    server.close();
+    expect([asked, lines]).toEqual([
+      [],
+      ["From a@b.test", "It is final: terms", `Rent${" 1.200 € each month".repeat(9)}`, "Denholm"],
+    ]);
+    expect(answer.picturesNotLoaded).toContain("lacks 1 of");
+    const { items } = await page.getTextContent();
+    const ends = items.map((item) => ("str" in item ? item.transform[4] + item.width : 0));
+    expect(Math.max(...ends)).toBeLessThan(page.view[2] ?? 0);
+    const typefaceOf = (text: string) =>
+      items.flatMap((item) => ("str" in item && item.str.includes(text) ? item.fontName : []))[0];
+    expect(typefaceOf("final")).not.toBe(typefaceOf("Rent"));
+    expect(await page.getAnnotations()).toMatchObject([{ url: "https://a.example/terms" }]);
+    const { fnArray } = await page.getOperatorList();
+    expect(fnArray.filter((code) => code === library.OPS.constructPath).length).toBeGreaterThan(4);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))("a mail's words become a Word file (needs LibreOffice)", async () => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.eml"), MAIL);
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: extractorScriptPath() };
+  await runCommand(convertDocument, { cwd, args: ["a.eml", "a.docx"], env });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  expect(await file.text("word/document.xml")).toMatch(
+    /Damp in the cellar.*Dear Mrs Okafor,.*\[wall\.png\]/s,
+  );
+});
 
 const [PLAIN, HTML] = ["Content-Type: text/plain\n\n", "Content-Type: text/html\n\n"];
 
@@ -85,7 +165,7 @@ ${picture.toString("base64")}`;
 
 const IN_PLACES = ["Bedroom:", "40 x 30", "Radiator:", "40 x 20", "Bye"];
 
-test.skipIf(lacksPrograms("soffice")).each([
+test.skipIf(lacksPrograms("chromium")).each([
   [
     "in its HTML, while its text names them",
     (one: string, other: string) =>
@@ -118,33 +198,20 @@ test.skipIf(lacksPrograms("soffice")).each([
     IN_PLACES,
   ],
   [
+    "before the first piece of HTML, without any text",
+    (one: string, other: string) =>
+      partsOf("mixed", one, `${HTML}<p>Radiator:</p>`, other, `${HTML}<p>Bye</p>`),
+    ["40 x 30", "Radiator:", "40 x 20", "Bye"],
+  ],
+  [
     "in the note of a virus scanner, which is all of its HTML",
     (one: string) =>
       partsOf("alternative", `${PLAIN}Dear Ann`, partsOf("related", `${HTML}<img src="cid:a">Checked`, one)),
     ["Dear Ann", "40 x 30", "Checked"],
   ],
-])(
-  "a mail's page has its pictures where they stand %s (needs LibreOffice)",
-  async (_where, write, expected) => {
-    const cwd = scratchFolder();
-    const mail = write(await photo("a", 30), await photo("b", 20));
-    writeFileSync(path.join(cwd, "a.eml"), `From: a@b.test\nMIME-Version: 1.0\n${mail}`);
-    const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: extractorScriptPath(), TOVIX_LOCALE: "en" };
-    const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.eml", "a.pdf"], env });
-    expect(JSON.parse(stdout)).not.toHaveProperty("picturesLeftOut");
-    const { document, library } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
-    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    const shown = fnArray.map((code, index) => {
-      const [first, width, height] = argsArray[index] ?? [];
-      if (code === library.OPS.paintImageXObject) return `\n${width} x ${height}\n`;
-      if (code === library.OPS.endText) return "\n";
-      if (code !== library.OPS.showText) return "";
-      return first.map((glyph: { unicode?: string }) => glyph.unicode ?? "").join("");
-    });
-    const lines = shown
-      .join("")
-      .split("\n")
-      .map((line) => line.trim());
-    expect(lines.filter(Boolean).slice(2)).toEqual(expected);
-  },
-);
+])("a mail's page has its pictures where they stand %s (needs Chromium)", async (_where, write, expected) => {
+  const mail = write(await photo("a", 30), await photo("b", 20));
+  const { answer, shown } = await printed(`From: a@b.test\nMIME-Version: 1.0\n${mail}`);
+  expect(answer).not.toHaveProperty("picturesLeftOut");
+  expect(shown.slice(2)).toEqual(expected);
+});

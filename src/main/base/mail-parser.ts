@@ -9,6 +9,8 @@ import { fieldsOf, recordsOf, textOf } from "../../shared/values/index.ts";
 interface Insides {
   decoder: { decodeStream(charset: string): Duplex & { supported?: boolean } };
   createNode(part: Part): { readonly headers: Headers; charset?: string };
+  /** For the HTML of a message that has text beside it. */
+  textToHtml(text: string): string;
   readonly tree: TextNode;
   readonly hasHtml: boolean;
 }
@@ -28,15 +30,17 @@ interface Part {
 
 /**
  * Reads a message as it arrives. The library would take a charset as it is declared, and a date that it can't read for the
- * present time. Here the bytes decide, and such a date stays as it is written.
+ * present time. Here the bytes decide, and such a date stays as it is written. With `textAsHtml`, the HTML has also the pieces of text
+ * that stand beside it.
  */
-export function createMailParser(): MailParser {
+export function createMailParser(textAsHtml?: (text: string) => string): MailParser {
   const parser = new MailParser({
     ...{ skipHtmlToText: true, skipTextToHtml: true, skipTextLinks: true },
     formatDateString: (date: unknown) => (date instanceof Date ? date.toUTCString() : String(date)),
   });
   const insides = parser as unknown as Insides;
   const { createNode, decoder } = insides;
+  if (textAsHtml) insides.textToHtml = textAsHtml;
   const declaredBefore: string[] = [];
   insides.createNode = (part) => {
     const { charset } = part;
@@ -66,11 +70,17 @@ export function createMailParser(): MailParser {
 
 /** Phones send a text in pieces, with photos between them, and the library joins the pieces. This writes something where `part` stands. */
 export function writeInPlace(parser: MailParser, part: AttachmentStream, text: string): void {
-  const { tree, hasHtml } = parser as unknown as Insides;
+  const insides = parser as unknown as Insides;
   const nodesOf = (node: TextNode): TextNode[] => [node, ...node.children.flatMap(nodesOf)];
-  const node = nodesOf(tree).find(({ headers }) => headers === part.headers);
-  const contentType = hasHtml ? "text/html" : "text/plain";
-  node?.children.push({ contentType, textContent: text, children: [] });
+  const node = nodesOf(insides.tree).find(({ headers }) => headers === part.headers);
+  node?.children.push({
+    // The first piece of HTML may be still to come.
+    get contentType() {
+      return insides.hasHtml ? "text/html" : "text/plain";
+    },
+    textContent: text,
+    children: [],
+  });
 }
 
 /** Those whom a header such as `To` names, also in a group. */

@@ -30,6 +30,12 @@ export async function wordsOfMail(
   return [shown, ...new Set(addresses)].join("\n");
 }
 
+/** Whether the HTML is no more than a note that was added to the letter, which only the text part has. */
+export function isLetterInText(text: string, shown: string, pictures: string): boolean {
+  const plain = wordsOf(text);
+  return !holds(wordsOf(`${shown} ${pictures}`), plain) && plain.size > wordsOf(shown).size;
+}
+
 const wordsOf = (part: string) => new Set(part.replace(ADDRESS, "").toLowerCase().match(WORD));
 
 const holds = (all: ReadonlySet<string>, some: ReadonlySet<string>) =>

@@ -2,7 +2,7 @@ import { scanSheet } from "../../shared/sheet-cells/index.ts";
 import type { Environment } from "../base/index.ts";
 import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts";
 import { noteSources } from "./made-files.ts";
-import { MAILS, pageOfMail } from "./mail-page.ts";
+import { MAILS, printMail, wordFileOfMail } from "./mail-page.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { elementsIn, OfficePackage } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
@@ -106,7 +106,9 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
     const content = call.options.unnumbered ? await withoutPageNumbers(whole) : whole;
     // LibreOffice would print the source of a mail, and a web page without most of its layout.
     const print = MAILS.includes(from)
-      ? { ...(await pageOfMail(source, call.env)), from: ".docx" }
+      ? extensionOf(output) === ".pdf"
+        ? { ...(await printMail(source, call.env)), from: ".pdf", isMade: true }
+        : { ...(await wordFileOfMail(source, call.env)), from: ".docx" }
       : WEB_PAGES.includes(from) && extensionOf(output) === ".pdf"
         ? { ...(await printWebPage(source, output, call.env)), from: ".pdf", isMade: true }
         : isDelimitedTable(from, content)

@@ -2,7 +2,7 @@
 import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { PDFDocument } from "pdf-lib";
-import type { Browser, Page } from "playwright-core";
+import type { Browser, BrowserContextOptions, Page } from "playwright-core";
 import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
 import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
@@ -46,11 +46,7 @@ export async function printWebPage(
   output: string,
   env: Environment,
 ): Promise<{ content: Buffer; toCheck: object }> {
-  const browser = await startBrowser(env);
-  try {
-    // Whoever wrote the page, it can send nothing of what it finds.
-    const context = await browser.newContext({ offline: true });
-    const page = await context.newPage();
+  return await withPage(env, {}, async (page) => {
     const notLoaded = new Set<string>();
     page.on("requestfailed", (request) => notLoaded.add(request.url()));
     const pictures = new Set<string>();
@@ -93,6 +89,19 @@ export async function printWebPage(
         ...(notLoaded.size > 0 && { notLoaded: { parts: shortList([...notLoaded]), note: NOT_LOADED } }),
       },
     };
+  });
+}
+
+/** Whoever wrote the page, it can send nothing of what it finds. */
+export async function withPage<Made>(
+  env: Environment,
+  options: BrowserContextOptions,
+  print: (page: Page) => Promise<Made>,
+): Promise<Made> {
+  const browser = await startBrowser(env);
+  try {
+    const context = await browser.newContext({ offline: true, ...options });
+    return await print(await context.newPage());
   } finally {
     await browser.close();
   }
@@ -163,7 +172,7 @@ async function printedPercent(pdf: Buffer): Promise<number> {
 }
 
 /** A browser shows "الصف 3-2" as 2-3, and who writes a page thinks of that for some of its numbers only. */
-async function keepOrder(page: Page): Promise<void> {
+export async function keepOrder(page: Page): Promise<void> {
   const found = await page.evaluateHandle(linesOfPage);
   const lines = await found.evaluate(({ lines }) => lines);
   const written = lines.map(({ texts }) => texts.map((text) => text ?? "\n"));

@@ -8,9 +8,11 @@ import type { AttachmentStream, Headers, MessageText } from "mailparser";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
+import { blockDirections, directionOf } from "../../../shared/text-direction/index.ts";
 import { decodePercents, textOf } from "../../../shared/values/index.ts";
+import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
-import { wordsOfMail } from "../../base/mail-words.ts";
+import { isLetterInText, wordsOfMail } from "../../base/mail-words.ts";
 import { SMALL_FORMATTERS, SMALL_SELECTORS } from "../../base/small-signs.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { joinParts, ourWords } from "./markdown.ts";
@@ -69,7 +71,10 @@ export async function saveAttachments(filePath: string, folder: string) {
   return { saved, ...(missing.length > 0 && { notInMail: missing }) };
 }
 
-/** For a page that shows it. The `pictures` are saved in the folder, and the `mark` of each stands in the body in its place. */
+/**
+ * For a page that shows it, as `html`, or in plain words as `body`. The `pictures` are saved in the folder, and the `mark` of each stands
+ * in its place, unless the HTML says by its `id` where that is.
+ */
 export async function partsOfMail(filePath: string, folder: string) {
   const mail = await parserFor(filePath)(await readFile(filePath), markOf);
   const { fields, text, html, attachments, missing = [] } = mail;
@@ -81,29 +86,45 @@ export async function partsOfMail(filePath: string, folder: string) {
     widths.set(position, Number(attribs?.width) || 0);
     builder.addInline(markOf(position));
   };
-  const named = attachments.flatMap(({ name, id }, position) =>
-    (id && html.includes(id)) || html.includes(markOf(position)) ? `image ${name} cid ${id ?? ""}` : [],
-  );
+  const named = attachments
+    .filter(({ id }, position) => (id && html.includes(id)) || html.includes(markOf(position)))
+    .map(({ name, id = "" }) => `image ${name} cid ${id}`)
+    .join(" ");
   // Outlook writes empty paragraphs between others, which have a line between them already.
-  const readHtml = async (html: string) =>
-    (await textOfHtml(html, markPicture)).replace(/\n(?:[^\S\n]*\n){2,}/g, "\n\n");
-  const words = await wordsOfMail(text, html, readHtml, named.join(" "));
+  const shown = (await textOfHtml(html, markPicture)).replace(/\n(?:[^\S\n]*\n){2,}/g, "\n\n");
+  const words = await wordsOfMail(text, html, async () => shown, named);
   // One that the HTML shows may also stand between the pieces of the text.
   let body = words.replace(MARKS, (mark, place) => (words.indexOf(mark) === place ? mark : "")).trim();
   const others: string[] = [];
-  const pictures: { name: string; file: string; mark: string; width: number }[] = [];
-  for (const [position, { name, content, isShown }] of attachments.entries()) {
+  const pictures: { name: string; file: string; id: string; mark: string; width: number }[] = [];
+  for (const [position, { name, content, isShown, id = "" }] of attachments.entries()) {
     const mark = markOf(position);
     const isPlaced = body.includes(mark);
-    if (!isShown && !isPlaced) {
+    const isInHtml = widths.has(position) || html.includes(mark);
+    if (!isShown && !isPlaced && !isInHtml) {
       others.push(name);
       continue;
     }
     if (!isPlaced) body += `\n\n${mark}`;
     const file = await saveAttached(folder, name, content);
-    pictures.push({ name, file, mark, width: widths.get(position) ?? 0 });
+    pictures.push({ name, file, id, mark, width: widths.get(position) ?? 0 });
   }
-  return { fields, body, attachments: [...others, ...missing], pictures };
+  const isLetter = text && (!html || isLetterInText(text, shown, named));
+  return {
+    ...{ fields, body, html: (isLetter ? textAsHtml(text) : "") + html },
+    ...{ attachments: [...others, ...missing], pictures },
+  };
+}
+
+/** Line by line as it is written, since blanks may set columns. What it quotes is grey. */
+function textAsHtml(text: string): string {
+  const lines = text.replace(/^(?:[^\S\n]*\n)+|\s+$/g, "").split(/\r?\n/);
+  const directions = blockDirections(directionOf(text), lines);
+  const written = lines.map((line, place) => {
+    const colour = line.startsWith(">") ? "; color: #5b6573" : "";
+    return `<div dir="${directions[place]}" style="white-space: pre-wrap${colour}">${escapeXml(line.replace(/(?!\t)\p{Cc}/gu, " ")) || "<br>"}</div>`;
+  });
+  return written.join("");
 }
 
 type Parse = (source: Buffer, markPicture?: typeof markOf) => Promise<Mail>;
@@ -122,7 +143,9 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
         .filter(({ recipType = "to" }) => recipType === kind)
         .map(({ name = "", smtpAddress, email = "" }) => ({ name, address: smtpAddress ?? email })),
     );
-  const html = found.html ? decodeText(Buffer.from(found.html)) : (found.bodyHtml ?? "");
+  const html = found.html
+    ? decodeText(Buffer.from(found.html))
+    : (found.bodyHtml ?? (await htmlInOutlookText(found.compressedRtf)));
   const fields = {
     From: spellCorrespondents([
       { name: found.senderName ?? "", address: found.senderSmtpAddress ?? found.senderEmail ?? "" },
@@ -145,6 +168,20 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
   return { fields, text: found.body, html, attachments, missing };
 }
 
+async function htmlInOutlookText(compressed: Uint8Array | undefined): Promise<string> {
+  if (!compressed) return "";
+  const [{ default: library }, { htmlInRichText }] = await Promise.all([
+    import("@kenjiuno/decompressrtf"),
+    import("./rich-text.ts"),
+  ]);
+  try {
+    return htmlInRichText(Buffer.from(library.decompressRTF([...compressed])).toString("latin1"));
+  } catch {
+    // The text part has its words too.
+    return "";
+  }
+}
+
 /** The converter gives up on markup that is nested too deeply. */
 async function textOfHtml(html: string, showPicture?: FormatCallback): Promise<string> {
   const { convert } = await import("html-to-text");
@@ -165,7 +202,7 @@ async function textOfHtml(html: string, showPicture?: FormatCallback): Promise<s
 
 async function parseMail(source: Buffer, markPicture?: typeof markOf): Promise<Mail> {
   const { correspondentsIn, createMailParser, writeInPlace } = await import("../../base/mail-parser.ts");
-  const parser = createMailParser();
+  const parser = createMailParser(markPicture && textAsHtml);
   let headers: Headers = new Map();
   parser.once("headers", (read: Headers) => {
     headers = read;

@@ -10,7 +10,7 @@ const WORDLESS = new Set(
   ),
 );
 /** Groups that readers of that time skip, unless they know them. */
-const KNOWN = new Set(["shppict", "fldinst"]);
+const KNOWN = new Set(["shppict", "fldinst", "htmltag"]);
 const PLACES: Readonly<Record<string, SmallPlace | null>> = {
   super: "sup",
   sub: "sub",
@@ -48,6 +48,11 @@ const ENCODINGS: Readonly<Record<string, string>> = {
   950: "big5",
   10000: "macintosh",
 };
+/** By the number that a typeface has for its script. All others go by the code page of the file. */
+const CODE_PAGES: Readonly<Record<string, number>> = {
+  ...{ 128: 932, 129: 949, 134: 936, 136: 950, 161: 1253, 162: 1254, 163: 1258 },
+  ...{ 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 },
+};
 /** A byte, a word with its number, a sign, a brace, or words of the text. Line ends between them mean nothing. */
 const TOKEN = /\\'([\da-f]{2})|\\([a-z]+)(-?\d+)? ?|\\([^a-z])|([{}])|([^\\{}\r\n]+)/gi;
 
@@ -60,13 +65,25 @@ function decoderOfPage(codePage: number) {
 }
 
 /** The words of a rich text file, as word processors save letters. */
-export async function readRichText(filePath: string): Promise<string> {
-  const source = await readFile(filePath);
+export const readRichText = async (filePath: string): Promise<string> =>
+  textOfRichText((await readFile(filePath)).toString("latin1"));
+
+/**
+ * Outlook keeps the HTML of a mail in rich text, with its tags in groups of their own, and leaves out for HTML what only shows the rich
+ * text.
+ */
+export const htmlInRichText = (source: string): string =>
+  source.includes("\\fromhtml1") ? textOfRichText(source, true) : "";
+
+function textOfRichText(source: string, isHtml = false): string {
   let text = "";
   let bytes: number[] = [];
-  let decode = decoderOf("windows-1252");
+  let decodeUsual = decoderOf("windows-1252");
+  const typefaces = new Map<string, typeof decodeUsual>();
   let group = {
     isWordless: false,
+    isHidden: false,
+    typeface: "",
     fallbackLength: 1,
     place: null as SmallPlace | null,
     /** Where the instruction of a field begins in the text. */
@@ -76,14 +93,16 @@ export async function readRichText(filePath: string): Promise<string> {
   /** So many characters stand for the one before them, for readers that do not know it. */
   let toSkip = 0;
   const write = (words: string) => {
+    const decode = typefaces.get(group.typeface) ?? decodeUsual;
     if (bytes.length > 0) text += decode(Uint8Array.from(bytes));
     bytes = [];
     text += words;
   };
-  for (const [, byte, word = "", number, sign, brace, words] of source.toString("latin1").matchAll(TOKEN)) {
+  for (const [, byte, word = "", number, sign, brace, words] of source.matchAll(TOKEN)) {
     if (brace === "{") outer.push({ ...group });
     else if (brace) {
-      const { fieldAt } = group;
+      const { fieldAt, typeface } = group;
+      if (typeface !== outer.at(-1)?.typeface) write("");
       group = outer.pop() ?? group;
       if (fieldAt === null || group.fieldAt !== null) continue;
       write("");
@@ -93,12 +112,24 @@ export async function readRichText(filePath: string): Promise<string> {
       group.isWordless = outer.at(-1)?.isWordless ?? false;
       if (word === "fldinst") group.fieldAt = text.length;
     } else if (sign === "*" || WORDLESS.has(word)) {
-      if (/^(?:pict|object)$/.test(word) && !group.isWordless) write("[Picture]");
+      if (/^(?:pict|object)$/.test(word) && !group.isWordless && !isHtml) write("[Picture]");
       group.isWordless = true;
-    } else if (word in PLACES) group.place = PLACES[word] ?? null;
-    else if (word === "ansicpg") decode = decoderOfPage(Number(number));
+    } else if (word in PLACES) {
+      group.place = isHtml ? null : (PLACES[word] ?? null);
+      if (word === "plain" && group.typeface) {
+        write("");
+        group.typeface = "";
+      }
+    } else if (word === "ansicpg") decodeUsual = decoderOfPage(Number(number));
     else if (word === "uc") group.fallbackLength = Number(number);
-    else if (group.isWordless) continue;
+    else if (word === "f" && number) {
+      write("");
+      group.typeface = number;
+    } else if (word === "fcharset") {
+      const codePage = CODE_PAGES[number ?? ""];
+      if (codePage) typefaces.set(group.typeface, decoderOfPage(codePage));
+    } else if (word === "htmlrtf") group.isHidden = isHtml && number !== "0";
+    else if (group.isWordless || group.isHidden) continue;
     else if (word === "u") {
       write(String.fromCharCode(Number(number) & 0xffff));
       toSkip = group.fallbackLength;
