@@ -1,6 +1,6 @@
 /* The words of a justified line may stand as far apart as the cells of a table. */
 
-import { cellsOf, gapBetween, joined, type PlacedText, type Span } from "./placed-text.ts";
+import { cellsOf, gapBetween, isParted, joined, type PlacedText, type Span } from "./placed-text.ts";
 import { MAX_LINE_DISTANCE } from "./wrapped-cells.ts";
 
 type Line = readonly PlacedText[];
@@ -13,6 +13,8 @@ const MAX_UNEVENNESS = 0.1;
 const MOST_BLANK = 0.6;
 /** Of the gaps in a line: a stop may have more room behind it. */
 const MIN_EVEN_SHARE = 3 / 4;
+/** In font sizes, more than between its words. A stop has less behind it, and a heading above a wide column has more. */
+const MOST_ROOM = 6;
 
 export const isWide = ({ left, right, fontSize, lineCount }: PlacedText): boolean =>
   lineCount === 1 && right - left > WIDE_LINE * fontSize;
@@ -26,7 +28,9 @@ type Kind = "text" | "row" | undefined;
  */
 export function withJustifiedLinesJoined(texts: readonly PlacedText[], lines: readonly Line[]): PlacedText[] {
   const cells = lines.map(cellsOf);
-  const kinds = cells.map((line, at) => kindOf(line, [cells[at - 1], cells[at + 1]]));
+  const kinds = cells.map((line, at) =>
+    isBetweenRules(line, cells[at - 1], cells[at + 1]) ? "row" : kindOf(line, [cells[at - 1], cells[at + 1]]),
+  );
   const around = kinds.map((): Kind[] => []);
   /** Returns what the line tells the next one, after it was told `said` by the line `from`. */
   const tell = (at: number, from: number, said: Kind): Kind => {
@@ -53,6 +57,9 @@ export function withJustifiedLinesJoined(texts: readonly PlacedText[], lines: re
   }
   return texts.flatMap((text) => (whole.has(text) ? (whole.get(text) ?? []) : text));
 }
+
+const isBetweenRules = (line: Line, [above]: Line = [], [below]: Line = []): boolean =>
+  line.length > 1 && line.every((cell) => above && below && isParted(above, cell) && isParted(cell, below));
 
 function kindOf(line: Line, around: readonly (Line | undefined)[]): Kind {
   if (line.length === 1) return "text";
@@ -94,6 +101,7 @@ const spanOf = (line: Line): Span => ({
 function hasEvenGaps(line: Line): boolean {
   const gaps = line.slice(1).map((text, index) => gapBetween(text, line[index]));
   const middle = gaps.toSorted((one, other) => one - other)[gaps.length >> 1] ?? 0;
+  if (Math.max(...gaps) > middle + MOST_ROOM) return false;
   const blanks = line.flatMap(({ text }) => text.trim().match(/\s+/g) ?? []).length;
   const even = gaps.filter((gap) => Math.abs(gap - middle) <= MAX_UNEVENNESS).length;
   const all = gaps.length + blanks;

@@ -6,7 +6,9 @@ import { isWide, WIDE_LINE, withJustifiedLinesJoined } from "./justified-lines.t
 import {
   cellsOf,
   gapBetween,
+  isParted,
   isSameLine,
+  joined,
   overlap,
   type PlacedText,
   ROW_GAP,
@@ -14,7 +16,17 @@ import {
   type Span,
 } from "./placed-text.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
-import { FIGURE, TABLE_LINE, withWrappedCellsJoined } from "./wrapped-cells.ts";
+import {
+  FIGURE,
+  firstWordOf,
+  hadRoom,
+  MAX_SHIFT,
+  MUCH_LARGER,
+  stepsIn,
+  TABLE_LINE,
+  withLine,
+  withWrappedCellsJoined,
+} from "./wrapped-cells.ts";
 
 type Line = PlacedText[];
 type Column = Span & { readonly lines: readonly Line[] };
@@ -27,8 +39,6 @@ const MAX_ROW_STEPS = 2.2;
 /** A row may have so many. */
 const ROW_LINES = 3;
 const MUCH_NEARER = 2 / 3;
-/** Of the size of a table's own letters. */
-const MUCH_LARGER = 1.1;
 
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
@@ -133,24 +143,18 @@ function isProse(texts: readonly PlacedText[]): boolean {
   return widest > NARROWEST_COLUMN && full.length > (lines.length - 1) / 2;
 }
 
-/** In font sizes. A Chinese line may lack a letter, so that none begins with a stop. */
-function firstWordOf(line: Line): number {
-  const first = line.at(isMostlyArabic(line.map(({ text }) => text).join("")) ? -1 : 0);
-  if (!first) return 0;
-  const [word = ""] = /^\s*(\p{sc=Han}{1,2}|[^\s\p{sc=Han}]+\s?)/u.exec(first.text) ?? [];
-  return ((first.right - first.left) * word.length) / first.text.length / first.fontSize;
-}
-
 const tablesOf = (texts: readonly PlacedText[], before?: Table, isPicture = false): Table[] =>
   runsOfRows(linesOf(texts).map(cellsOf), isPicture)
+    .map((run) => (isPicture ? run : withoutTextsBelow(run)))
     .filter(hasShortLines)
-    .flatMap((run) => {
+    .flatMap((run, index, runs) => {
       const rest = before && restOf(before, run);
       if (rest) return [rest];
       const columns = columnsOf(run);
       const rows = gridOf(run, columns, isPicture);
       const grid = rows.map(({ cells }) => cells);
-      const isTable = looksLikeTable(grid);
+      const hasKnownHead = runs.slice(0, index).some(([head]) => hasTextsOf(run[0], head));
+      const isTable = looksLikeTable(grid, hasKnownHead ? 0 : MIN_FILLED_CELLS);
       if (!isTable || (!isDrawnByColumn(run, texts) && isList(run))) return [];
       return [{ rows, columns, head: grid[0] ?? [], isArabic: isMostlyArabic(grid.flat().join("")) }];
     });
@@ -189,6 +193,9 @@ function isDrawnByColumn(run: readonly Line[], texts: readonly PlacedText[]): bo
     line.map((cell) => texts.findIndex((text) => isSameLine(text, cell) && overlap(text, cell)));
   return Math.max(...placesOf(run[0])) > Math.min(...placesOf(run.at(-1)));
 }
+
+const hasTextsOf = (line: Line = [], other: Line = []): boolean =>
+  line.length === other.length && line.every(({ text }, position) => text === other[position]?.text);
 
 const bottomOf = (line: Line): number => Math.max(...line.map(({ lastY }) => lastY));
 const topOf = (line: Line): number => Math.min(...line.map(({ y }) => y));
@@ -232,12 +239,19 @@ function runsOfRows(lines: readonly Line[], isPicture: boolean): Line[][] {
     const isNear =
       distance <= MAX_ROW_DISTANCE * (line[0]?.fontSize ?? 0) ||
       (distance <= MAX_ROW_STEPS * Math.max(...around) && hasItsColumns());
-    const isByItself = isOneCell(line) && !(run[0] && isOfCell(lines, index, run[0], isPicture));
+    const isOfRow = (header: Line) =>
+      isOfCell(lines, index, header, isPicture) || isSumBelow(lines, index, header);
+    const isByItself =
+      isOneCell(line) && !(run[0] && (isRuledRow(line, lines[index - 1]) || isOfRow(run[0])));
     if (isNear && isByItself && run.length > 0 && !heading && !line.some(isWide)) {
       heading = line;
       continue;
     }
-    const goesOn = !heading || (!isOneCell(line) && hasItsColumns());
+    const widestStep = Math.max(...distances.slice(lines.indexOf(run[0] ?? line) + 1, index));
+    const isApart =
+      heading || (run.length > 1 && distance > widestStep + SAME_LINE * (line[0]?.fontSize ?? 0));
+    const isNextTable = run.length > 0 && isApart && hasTextsOf(line, run[0]);
+    const goesOn = !isNextTable && (!heading || (!isOneCell(line) && hasItsColumns()));
     if (!isNear || isByItself || !goesOn) run = [];
     else if (heading) run.push(heading);
     heading = undefined;
@@ -245,8 +259,20 @@ function runsOfRows(lines: readonly Line[], isPicture: boolean): Line[][] {
     if (run.length === 0) runs.push(run);
     run.push(line);
   }
-  return runs;
+  if (isPicture) return runs;
+  return runs.map((rows, index) => {
+    const above = lines[lines.indexOf(rows[0] ?? []) - 1];
+    return above && !runs[index - 1]?.includes(above) && isNarrowHead(above, rows) ? [above, ...rows] : rows;
+  });
 }
+
+/** Headings may stand as near to each other as words, where the columns are as wide as they are. */
+const isNarrowHead = (line: Line, rows: readonly Line[]): boolean =>
+  line.length > 1 &&
+  isOneCell(line) &&
+  topOf(rows[0] ?? []) - bottomOf(line) <= MAX_ROW_DISTANCE * (line[0]?.fontSize ?? 0) &&
+  columnsOf(rows).length <= line.length &&
+  columnsOf([line, ...rows]).length === line.length;
 
 /**
  * A cell's further line stands beyond the first column, below one cell of its row. What reaches over several, has larger
@@ -260,17 +286,98 @@ function isOfCell(lines: readonly Line[], at: number, header: Line, isPicture: b
   const met = row.filter((cell) => line.some((text) => overlap(text, cell)));
   const sizeOf = (cells: Line) => Math.max(...cells.map(({ fontSize }) => fontSize));
   if (!isOneCell(met)) return false;
-  return isPicture || (sizeOf(line) <= MUCH_LARGER * sizeOf(row) && !isBelowTable(lines, at, header));
+  return isPicture || (sizeOf(line) <= MUCH_LARGER * sizeOf(row) && !isBelowTable(lines, at, header, met));
 }
 
-/** No row follows, and it stands further off than the lines of wrapped cells do, since the table's last line lies between. */
-function isBelowTable(lines: readonly Line[], at: number, header: Line): boolean {
+/** `met` are the cells of the last row above the line that stand over it. */
+function isBelowTable(lines: readonly Line[], at: number, header: Line, met: Line): boolean {
+  const [[first, ...further] = [], above = []] = [lines[at], lines[at - 1]];
+  const cell = met.at(-1);
+  if (first && cell && isParted(cell, first)) return true;
   if (lines.slice(at + 1, at + 1 + ROW_LINES).some((next) => !isOneCell(next))) return false;
-  const cells = lines.slice(lines.indexOf(header), at).flat();
-  const wrapped = cells.filter(({ lineCount }) => lineCount > 1);
-  const steps = wrapped.map(({ y, lastY, lineCount }) => (lastY - y) / (lineCount - 1));
-  const distance = topOf(lines[at] ?? []) - bottomOf(lines[at - 1] ?? []);
-  return steps.length > 0 && distance > Math.max(...steps) + TABLE_LINE;
+  if (!first || !cell) return true;
+  const text = further.reduce((whole, next) => joined(whole, next, " "), first);
+  return !goesOnBelow(cell, text, text.y - bottomOf(above), lines.slice(lines.indexOf(header), at));
+}
+
+/**
+ * Whether a text below a table's last row is a further line of a cell. It is as near as the further lines of other cells are.
+ * Without such lines, it begins below the cell's text and nearer than a next row would, or had no room beside it. An amount
+ * goes on only where others of its column do.
+ */
+function goesOnBelow(cell: PlacedText, text: PlacedText, distance: number, table: readonly Line[]): boolean {
+  const others = table.flat().filter((other) => other !== cell);
+  const column = others.filter((other) => overlap(other, cell));
+  if (FIGURE.test(cell.text) && column.every(({ lineCount }) => lineCount === 1)) return false;
+  const steps = stepsIn(others);
+  if (steps.length > 0) return distance <= Math.max(...steps) + TABLE_LINE;
+  if (!isAligned(text, cell)) return false;
+  const rows = table.slice(1).map((row, index) => topOf(row) - bottomOf(table[index] ?? row));
+  const shift = isMostlyArabic(text.text) ? text.right - cell.right : text.left - cell.left;
+  const slack = MAX_SHIFT * text.fontSize;
+  if (Math.abs(shift) <= slack && distance < Math.min(...rows) - slack / 4) return true;
+  return !hadRoom(cell, text, [text, cell, ...column]);
+}
+
+/** By an edge, or the middle. */
+function isAligned(text: PlacedText, above: PlacedText): boolean {
+  const [left, right] = [text.left - above.left, text.right - above.right];
+  return [left, right, (left + right) / 2].some((shift) => Math.abs(shift) <= MAX_SHIFT * text.fontSize);
+}
+
+/** Between the same lines as the row above it. */
+function isRuledRow([text]: Line, above: Line = []): boolean {
+  const roomBelow = ({ floor = Number.NaN, lastY }: PlacedText) => floor - lastY;
+  return (
+    text !== undefined &&
+    above.some((cell) => isParted(cell, text) && Math.abs(roomBelow(cell) - roomBelow(text)) <= TABLE_LINE)
+  );
+}
+
+/** A text with a figure below the figures of a column, such as "Total 12.50". It is a row of its own. */
+function isSumBelow(lines: readonly Line[], at: number, header: Line): boolean {
+  const [line = [], row = []] = [lines[at], lines.slice(0, at).findLast((above) => !isOneCell(above))];
+  const [text, ...further] = line;
+  const [cell, ...others] = row.filter((one) => text && overlap(one, text));
+  if (!text || !cell || further.length + others.length > 0 || !isBeyondFirstColumn(line, header))
+    return false;
+  return isSumOf(cell, text);
+}
+
+const isSumOf = (cell: PlacedText, text: PlacedText): boolean =>
+  /\p{N}/u.test(text.text) && FIGURE.test(cell.text) && isAligned(text, cell);
+
+/**
+ * What a page draws right after the last row, below its last cell, was taken for further lines of that cell. A cell's own
+ * lines stand evenly, have another cell beside them, or make up what the others are centred beside.
+ */
+function withoutTextsBelow(run: readonly Line[]): Line[] {
+  const [last = [], rows] = [run.at(-1), run.slice(0, -1)];
+  const sums: Line[] = [];
+  const cells = last.map((cell) => {
+    const [others, { lines = [] }] = [last.filter((other) => other !== cell), cell];
+    const slack = (SAME_LINE * cell.fontSize) / 4;
+    const middleOf = ({ y, lastY }: PlacedText) => (y + lastY) / 2;
+    const isCentred = others.some(
+      (other) => other.y > cell.y + slack && Math.abs(middleOf(other) - middleOf(cell)) <= slack,
+    );
+    if (isCentred) return cell;
+    const end = lines.findIndex((line, at) => {
+      const [above, before] = [lines[at - 1], lines[at - 2]];
+      if (!above || others.some(({ lastY }) => lastY >= line.y - slack)) return false;
+      const distance = line.y - above.y;
+      const isEven = before && distance <= above.y - before.y + TABLE_LINE;
+      return !isEven && !goesOnBelow(above, line, distance, [...rows, [...others, above]]);
+    });
+    const [first, ...further] = lines.slice(0, Math.max(0, end));
+    if (!first) return cell;
+    const whole = further.reduce(withLine, first);
+    const below = lines.slice(end);
+    const other = below.findIndex((line) => !isSumOf(whole, line));
+    sums.push(...below.slice(0, other < 0 ? below.length : other).map((line) => [line]));
+    return whole;
+  });
+  return [...rows, cells, ...sums];
 }
 
 /** The first column of an Arabic table stands on the right. */
@@ -394,10 +501,10 @@ function withHeadAdopted([next, ...further]: Column[], column: Column): Column[]
   return [{ left: column.left, right: next.right, lines: [onlyLine, ...next.lines] }, ...further];
 }
 
-function looksLikeTable(rows: readonly string[][]): boolean {
+function looksLikeTable(rows: readonly string[][], leastFilled: number): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
-  return rows.length > 1 && width > 1 && filled.length >= MIN_FILLED_CELLS;
+  return rows.length > 1 && width > 1 && filled.length >= leastFilled;
 }
 
 /** Its lines read as well as rows would. */

@@ -444,6 +444,75 @@ test.each([
   ]);
 });
 
+/** Rows of words or figures, each centred in its column and 18 points below the one before it. */
+const centredRows = (rows: Rows, top = 0, fontSize = 10) =>
+  rows.flatMap((row, at) =>
+    row.map((cell, column) => {
+      const { placed, endsLine } = placedAt(cell, 100 * column + 50 - 2.5 * cell.length, top + 18 * at);
+      return { placed: { ...placed, fontSize }, endsLine };
+    }),
+  );
+
+const ORDER = [
+  ["Goods", "Count", "Sum"],
+  ["Paper", "4", "18.00"],
+];
+const ORDER_SHOWN = "| Goods | Count | Sum |\n| --- | --- | --- |\n| Paper | 4 | 18.00 |";
+
+test.each([
+  ["a remark below its last amount", ["", "", "Thanks"], "\n\nThanks"],
+  ["a signature below a word", ["", "J. Miller, head"], "\n\nJ. Miller, head"],
+  ["a sum", ["", "", "Total 18.00"], "\n|  |  | Total 18.00 |"],
+])("%s is no part of a short order's last row, near as it stands", (_, below, shown) => {
+  const texts = centredRows([below], 33).filter(({ placed }) => placed.text);
+  expect(pageText([...centredRows(ORDER), ...texts], undefined).text).toBe(ORDER_SHOWN + shown);
+});
+
+test("a title right above the first heading is no part of it, and neither is a second table with its own head", () => {
+  const title = centredRows([["Order"]], -14, 13);
+  const again = centredRows(ORDER, 66);
+  const { text } = pageText([...title, ...centredRows(ORDER), ...again], undefined);
+  expect(text).toBe(`Order\n\n${ORDER_SHOWN}\n\n${ORDER_SHOWN}`);
+});
+
+test.each([
+  ["as near to each other as words", [0, 17, 44, 71, 93], ["Pen"]],
+  [
+    "so but for that of a wide column",
+    [0, 17, 200, 227, 249],
+    ["Paper for both printers, in white", "or in yellow"],
+  ],
+])("headings that stand %s name their columns", (_, places, item) => {
+  const head = ["No", "Item", "Size", "Qty", "Sum"];
+  const rows = [
+    ["1", item, "A4", "120", "8"],
+    ["2", item, "M", "150", "5"],
+  ] as const;
+  const cells = [head, ...rows].flatMap((row, at) =>
+    row.flatMap((cell, column) => {
+      const lines = typeof cell === "string" ? [cell] : cell;
+      const top = 30 * at - 6 * (lines.length - 1);
+      return lines.map((line, below) => placedAt(line, places[column] ?? 0, top + 12 * below));
+    }),
+  );
+  const { text } = pageText(cells, undefined);
+  expect(text).toContain(
+    `| ${head.join(" | ")} |\n| --- | --- | --- | --- | --- |\n| 1 | ${item.join(" ")} |`,
+  );
+});
+
+test("drawn lines decide which texts are one row", async () => {
+  const line = (y: number) => `) Tj ET 60 ${y} 400 0.5 re f BT /F 12 Tf 72 700 Td (`;
+  const rows = [
+    [line(713) + line(693) + line(673) + line(653), "", ""],
+    ["OAK", "2", "3"],
+    ["PINE"],
+    ["", "", "SUM"],
+  ];
+  const text = await read([["NO", "PAY", "SUM"], ...rows.slice(1), rows[0] ?? []]);
+  expect(text).toBe("| NO | PAY | SUM |\n| --- | --- | --- |\n| OAK | 2 | 3 |\n| PINE |  |  |\n\nSUM");
+});
+
 test("the first line of a cell is no part of the row above, where the amount stands beside its middle", () => {
   const head = ["Day", "Text", "Sum"];
   const rows = [

@@ -9,6 +9,7 @@ import {
   followGlyphs,
   hasUncertainSizes,
   lendFonts,
+  type PaintedBox,
   type ShownPicture,
   withPlainLetters,
   withWrittenLines,
@@ -45,6 +46,11 @@ import { withSpreadLinesClosed } from "./spread-lines.ts";
 const MAX_STAMPED_SHARE = 0.25;
 /** In font sizes. */
 const LINE_HEIGHT = 1.5;
+// In points.
+const NARROWEST_CELL = 8;
+const SLACK = 1;
+/** In font sizes, below the base line. A line between rows stands lower. */
+const UNDERLINE = 0.18;
 /** An A4 page at 100 dots an inch has nearly a million. */
 const MIN_SCAN_PIXELS = 800_000;
 /** Of a page's area. Letters are scanned with a margin, or cut off below their last line. */
@@ -278,12 +284,29 @@ async function piecesOf(
   const roots = rootsOf(glyphs, lines);
   const written = cutAtRoots(withLinesAsWritten(pieces, glyphs), roots, glyphs);
   const { pieces: whole, isWhole } = withFormulas(withLinesNamed(written, texts), lines, roots);
+  const cut = cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
   return {
     isWhole,
     areSizesSure: !hasUncertainSizes(glyphs),
-    pieces: cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole,
+    pieces: withFloors(cut, boxes),
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };
+}
+
+function withFloors(pieces: readonly Piece[], boxes: readonly PaintedBox[]): Piece[] {
+  const wide = boxes.filter(({ left, right }) => right - left >= NARROWEST_CELL);
+  return pieces.map((piece) => {
+    const { left, right, y, fontSize } = piece.placed;
+    let floor = Number.POSITIVE_INFINITY;
+    for (const box of wide) {
+      // A line that is drawn under words ends with them.
+      const isUnder = box.left < left + SLACK && box.right > right - SLACK;
+      if (!isUnder || box.right - box.left <= right - left + SLACK) continue;
+      for (const edge of [box.top, box.bottom])
+        if (edge > y + UNDERLINE * fontSize) floor = Math.min(floor, edge);
+    }
+    return Number.isFinite(floor) ? { ...piece, placed: { ...piece.placed, floor } } : piece;
+  });
 }
 
 function withLinesAsWritten(pieces: readonly Piece[], glyphs: readonly DrawnGlyph[]): Piece[] {

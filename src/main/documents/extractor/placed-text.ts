@@ -17,6 +17,10 @@ export interface PlacedText {
   readonly isCell?: true;
   /** The same for texts that are parts of one, however far apart they stand. */
   readonly line?: object;
+  /** Where the page draws the nearest line, or edge of an area, below it that reaches beyond it, as between two rows. */
+  readonly floor?: number | undefined;
+  /** Those of a wrapped cell. */
+  readonly lines?: readonly PlacedText[] | undefined;
   /** Of a formula: the base lines of its highest and its lowest text. */
   readonly reach?: readonly [first: number, last: number];
   /** Among the pieces of its page, those that it was joined from. */
@@ -42,6 +46,9 @@ export const gapBetween = (text: PlacedText, other: Span | undefined): number =>
 
 export const isSameLine = (text: PlacedText, other: PlacedText): boolean =>
   Math.abs(text.y - other.y) <= SAME_LINE * text.fontSize;
+
+export const isParted = (above: PlacedText, below: PlacedText): boolean =>
+  above.floor !== undefined && above.floor < below.y - SAME_LINE * below.fontSize;
 
 /** Joins each text to the one before it, unless a gap parts them. */
 export function cellsOf(texts: readonly PlacedText[]): PlacedText[] {
@@ -73,6 +80,7 @@ export const joined = (first: PlacedText, second: PlacedText, between: string): 
   text: first.text + between + second.text,
   left: Math.min(first.left, second.left),
   right: Math.max(first.right, second.right),
+  lines: undefined,
   lastY: Math.max(first.lastY, second.lastY),
   pieces: [...(first.pieces ?? []), ...(second.pieces ?? [])],
 });

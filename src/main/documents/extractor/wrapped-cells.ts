@@ -1,9 +1,23 @@
-import { cellsOf, isSameLine, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
+import { isMostlyArabic } from "./arabic.ts";
+import {
+  CELL_GAP,
+  cellsOf,
+  isParted,
+  isSameLine,
+  joined,
+  overlap,
+  type PlacedText,
+  SAME_LINE,
+} from "./placed-text.ts";
 
 /** In font sizes. Chinese faces have tall lines. */
 export const MAX_LINE_DISTANCE = 2;
 /** In font sizes, of the left edge, the right edge or the middle. A caption stands a padding further out. */
-const MAX_SHIFT = 0.35;
+export const MAX_SHIFT = 0.35;
+/** Of the size of a table's own letters. */
+export const MUCH_LARGER = 1.1;
+/** In font sizes. Few typefaces have lines that stand further apart. */
+const LOOSE_LINE = 1.75;
 const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
 /** A whole one, as in a column of prices that is drawn by itself. A wrapped date ends in its stop. */
 export const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
@@ -32,15 +46,15 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
   const wholes = stacks.map(({ whole }) => whole);
   return stacks.flatMap(({ whole, lines }) => {
     if (lines.length === 1 || !standsInOneRow(whole, wholes)) return lines;
-    if (!isBelowHeading(lines, wholes)) return whole;
+    if (!isBelowHeading(lines, wholes)) return { ...whole, lines };
     const [heading, ...cell] = lines;
-    return heading && isFirstApart(lines) ? [heading, cell.reduce(withLine)] : lines;
+    return heading && isFirstApart(lines) ? [heading, { ...cell.reduce(withLine), lines: cell }] : lines;
   });
 }
 
-function withLine(above: PlacedText, line: PlacedText): PlacedText {
+export function withLine(above: PlacedText, line: PlacedText): PlacedText {
   const between = CHINESE_BREAK.test(above.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
-  return { ...joined(above, line, between), lineCount: above.lineCount + 1 };
+  return { ...joined(above, line, between), floor: line.floor, lineCount: above.lineCount + 1 };
 }
 
 function standsBelow(line: PlacedText, above: PlacedText): boolean {
@@ -49,7 +63,7 @@ function standsBelow(line: PlacedText, above: PlacedText): boolean {
   const isAligned = [left, right, (left + right) / 2].some(
     (shift) => Math.abs(shift) <= MAX_SHIFT * line.fontSize,
   );
-  return distance > SAME_LINE && distance <= MAX_LINE_DISTANCE && isAligned;
+  return distance > SAME_LINE && distance <= MAX_LINE_DISTANCE && isAligned && !isParted(above, line);
 }
 
 /** False for a paragraph, which has nothing beside it, and for a cell that spans several rows. */
@@ -68,7 +82,24 @@ const isFirstApart = ([first, second, third]: readonly PlacedText[]): boolean =>
   third !== undefined &&
   second.y - first.y > third.y - second.y + TABLE_LINE;
 
-/** With nothing beside its first line, which is as far from the second as the nearest row is: a heading between rows. */
+/** In font sizes. A Chinese line may lack a letter, so that none begins with a stop. */
+export function firstWordOf(line: readonly PlacedText[]): number {
+  const first = line.at(isMostlyArabic(line.map(({ text }) => text).join("")) ? -1 : 0);
+  if (!first) return 0;
+  const [word = ""] = /^\s*(\p{sc=Han}{1,2}|[^\s\p{sc=Han}]+\s?)/u.exec(first.text) ?? [];
+  return ((first.right - first.left) * word.length) / first.text.length / first.fontSize;
+}
+
+/** In a column as wide as the widest of `texts`, the first word below would have stood beside what is above it. */
+export function hadRoom(above: PlacedText, below: PlacedText, texts: readonly PlacedText[]): boolean {
+  const widest = Math.max(...texts.map(({ left, right }) => right - left));
+  return above.right - above.left + (firstWordOf([below]) + CELL_GAP) * below.fontSize <= widest;
+}
+
+/**
+ * With nothing beside its first line, which has larger letters, or is as far from the second as the nearest row is, or further
+ * than the lines of other cells are from each other: a heading above a row. Two lines show a cell that holds both.
+ */
 function isBelowHeading(lines: readonly PlacedText[], all: readonly PlacedText[]): boolean {
   const [heading, cell] = lines;
   if (!heading || !cell) return false;
@@ -80,9 +111,23 @@ function isBelowHeading(lines: readonly PlacedText[], all: readonly PlacedText[]
   if (!isFirstApart(lines) && all.some(isCentred)) return false;
   const isBeside = (text: PlacedText) =>
     !overlap(text, heading) && text.y <= heading.y + slack && text.lastY >= heading.y - slack;
-  const distances = all
-    .filter((text) => overlap(text, cell))
-    .map(({ y, lastY }) => Math.max(y - cell.y, heading.y - lastY))
-    .filter((distance) => distance > slack);
-  return !all.some(isBeside) && cell.y - heading.y + slack / 4 >= Math.min(...distances);
+  if (all.some(isBeside)) return false;
+  if (heading.fontSize > MUCH_LARGER * cell.fontSize) return true;
+  const column = all.filter((text) => overlap(text, cell) || overlap(text, heading));
+  const isRuled = heading.floor !== undefined && heading.floor === cell.floor;
+  if (isRuled && column.some((text) => isParted(text, heading) && isOfRow(text, all))) return false;
+  const distance = cell.y - heading.y;
+  const distances = column.map(({ y, lastY }) => Math.max(y - cell.y, heading.y - lastY));
+  if (distance + slack / 4 >= Math.min(...distances.filter((other) => other > slack))) return true;
+  const steps = stepsIn(all.filter(({ y }) => y !== heading.y));
+  if (steps.length > 0) return distance > Math.max(...steps) + slack / 4;
+  const below = column.filter((text) => text.y > cell.lastY + slack && isOfRow(text, all));
+  return distance > LOOSE_LINE * cell.fontSize && hadRoom(heading, cell, below);
 }
+
+const isOfRow = (text: PlacedText, all: readonly PlacedText[]): boolean =>
+  all.some((other) => isSameLine(text, other) && !overlap(text, other));
+
+/** From one line of a wrapped cell to its next. */
+export const stepsIn = (cells: readonly PlacedText[]): number[] =>
+  cells.flatMap(({ y, lastY, lineCount }) => (lineCount > 1 ? (lastY - y) / (lineCount - 1) : []));
