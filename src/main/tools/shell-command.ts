@@ -39,6 +39,8 @@ const QUOTED_PLAIN = /[^"`\\$}]+/y;
 const SINGLE_QUOTED = /'([^']*)'/y;
 const DOLLAR_QUOTED = /\$'((?:\\[\s\S]|[^'\\])*)'/y;
 const BACKQUOTED = /`((?:\\[\s\S]|[^`\\])*)`/y;
+/** `$((a + 1))` runs nothing. */
+const SUM = /\$\(\((?:[^()`$]|\$(?![({]))*\)\)/y;
 
 interface AnnouncedDocument {
   readonly mark: string;
@@ -205,6 +207,7 @@ class Reader {
       this.#inner(backquoted.replace(/\\([`\\$])/g, "$1")).readCalls("");
       return `$(${backquoted})`;
     }
+    if (this.#take(SUM)) return this.#text.slice(start, this.#at);
     if (this.#skip("${")) this.#readQuoted("}");
     else if (openers.some((opener) => this.#skip(opener))) this.readCalls(")");
     else return null;

@@ -7,6 +7,7 @@ import { SKIPPED_NAMES } from "../../files/index.ts";
 import { isReader, parseShellCommand } from "../../tools/index.ts";
 import { holdsForeignTempFiles, keptInTemp, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
+import { findBesidePublishing } from "./shell/beside-publishing.ts";
 import { isCleaning, isResetting, placesCleaned, placesReset } from "./shell/cleaned-places.ts";
 import { hasKnownFolder, MADE_IN_TEMP, SOME_NAME, UNKNOWN } from "./shell/expansion.ts";
 import { readsServers } from "./shell/network-needs.ts";
@@ -38,11 +39,10 @@ export const pushesOf = (input: Input, cwd: string): PushInCommand[] =>
     ({ place }) => !place.includes(UNKNOWN),
   );
 
-/** The script or code that a command runs beside a push. Nothing holds such a command, and what a script reaches only its run tells. */
-export function scriptBesidePush(input: Input, cwd: string): string | null {
-  if (pushesOf(input, cwd).length === 0) return null;
-  const { calls } = readCall(input, cwd, homedir()) ?? { calls: [] };
-  return calls.flatMap(scriptsRunBy)[0] ?? null;
+/** What a command runs beside what it publishes, and what would be held in a command of its own. Null for nothing. */
+export function callBesidePublishing(input: Input, cwd: string): string | null {
+  const command = readCall(input, cwd, homedir());
+  return command && findBesidePublishing(command);
 }
 
 /** What a command would take away on servers; null where it replaces and deletes nothing there. */

@@ -1,6 +1,7 @@
 export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
 export {
+  callBesidePublishing,
   changesWorkspace,
   countRemovedOutside,
   deletedOnServers,
@@ -20,7 +21,6 @@ export {
   pushesOf,
   readsGitServers,
   risksIn,
-  scriptBesidePush,
   textsOfScripts,
 } from "./command-places.ts";
 export * from "./confirmed-actions.ts";

@@ -16,6 +16,7 @@ import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { assessWorkspaceWrite } from "../../evidence/index.ts";
 import { copyForConversation } from "../../files/index.ts";
 import {
+  callBesidePublishing,
   countRemovedOutside,
   decidePermission,
   deletedOnServers,
@@ -33,7 +34,6 @@ import {
   placesAtRiskOutside,
   pushesOf,
   READS_PRIVATE,
-  scriptBesidePush,
   TELLS_MAIL,
   TELLS_TASKS,
 } from "./index.ts";
@@ -601,17 +601,36 @@ it("counts for the card the files that a command removes outside the workspace",
   ).toEqual([3, 1, 4, 4, 0, 0, null, null, null]);
 });
 
-it("names the script that runs beside a push, and none where the push is alone", () => {
-  const beside = (command: string) => scriptBesidePush({ command }, folderForTest());
-  const alone = [
-    "git push",
-    "bash -lc 'git push'",
-    "/usr/bin/git push 2>&1 | tail -3",
-    "node x.js && git status",
-  ];
-  expect(alone.map(beside)).toEqual(alone.map(() => null));
-  expect(beside("bash -lc 'node x.js && git push'")).toBe("x.js");
-  expect(beside("git push; ./x.sh")).toBe("./x.sh");
+it.each([
+  "git push",
+  "bash -lc 'git push'",
+  "timeout 60 /usr/bin/git push 2>&1 | tail -3",
+  "npm test && git push --dry-run",
+  'git add -A && git commit -m "Ask npm" && git push',
+  "git commit -qm \"$(cat <<'E'\nnpm run x\nE\n)\" && git push -u origin python",
+  "set -e; cd docs; git pull --rebase && git push && git status; echo $? $((20 + 22))",
+  "git push || (sleep 2; git fetch && git rebase origin/main && git push)",
+  "sed -i 's/1.0/1.1/' package.json && git commit -am 1.1 && git tag 1.1 && git push --tags",
+  "npm version patch && git push --follow-tags",
+  "npm ci && npm pack --dry-run && npm publish && git push --tags",
+  "git branch --merged | grep -v main | xargs -n 1 git push origin --delete",
+  "command -v gh && git push && gh pr create --fill",
+])("leaves with a push or a publishing what only reads, is known or belongs to it: %s", (command) => {
+  expect(callBesidePublishing({ command }, folderForTest())).toBeNull();
+});
+
+it.each([
+  ["npm run release && git push", "npm run release"],
+  ["git push; yarn deploy", "yarn deploy"],
+  ["git fetch && timeout 60 make all && git push", "make all"],
+  ["npm test && npm publish", "npm test"],
+  ["bash -lc 'node x.js && git push'", "node x.js"],
+  ["cat x.sh | sh && git push", "sh"],
+  ["git push && ./x.sh", "./x.sh"],
+  ["find . -name '*.ts' -exec prettier --write {} + && git push", "prettier --write ./*"],
+  ["git rebase --exec 'make' main && git push origin --delete old", "git rebase --exec make main"],
+])("names what would be held in a command of its own: %s", (command, beside) => {
+  expect(callBesidePublishing({ command }, folderForTest())).toContain(beside);
 });
 
 it("finds what a command that runs free may change outside, and nothing that it only reads", () => {

@@ -4,9 +4,9 @@ import { setTimeout as pause } from "node:timers/promises";
 import { PUSH_HELD, RULED_OUT } from "../../../shared/engine-plugins/index.ts";
 import type { LostOnServer } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { distinct, firstNames } from "../../../shared/values/index.ts";
+import { distinct, firstNames, shorten } from "../../../shared/values/index.ts";
 import { NOTHING_UNSENT } from "../../workspace/index.ts";
-import { lossesOnServers, pushesOf, SHELL_TOOLS } from "../policy/index.ts";
+import { callBesidePublishing, lossesOnServers, pushesOf, SHELL_TOOLS } from "../policy/index.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { Turn } from "./turn.ts";
 import type { PermissionSubject } from "./types.ts";
@@ -19,19 +19,21 @@ const STEP_MS = 50;
 
 /**
  * Looks at what a push would send of the user's work, for their card. Answers why the command is refused where it may also commit
- * what is open: only once that is done, anybody can tell what goes along. The model also hears first what the server would lose.
- * Null for one that pushes nothing.
+ * what is open: only once that is done, anybody can tell what goes along. The model also hears first what the server would lose, and
+ * what else in the command would be held in another one. Null for one that publishes nothing.
  */
 export function lookAtPush(
   { collaborators, engine, sessionId, turn }: RunningTurn,
   { callId, toolName, input }: PermissionSubject,
-  mark: string,
+  { mark, areOthersHeld }: { readonly mark: string; readonly areOthersHeld: boolean },
 ): Promise<string | null> | null {
   const { keeper } = collaborators;
   const folder = engine.cwd ?? "";
   if (!keeper || !SHELL_TOOLS.includes(toolName.toLowerCase())) return null;
+  const beside = areOthersHeld ? callBesidePublishing(input, folder) : null;
   const [pushes, losses] = [pushesOf(input, folder), lossesOnServers(input, folder)];
-  if (pushes.length === 0 && !losses) return null;
+  if (pushes.length === 0 && !losses)
+    return beside ? Promise.resolve(`${RULED_OUT} ${whatIsUnheld(beside)}`) : null;
   const { turnStartedAt, payload } = turn;
   const commands = { sessionId, turnId: payload.turnId ?? "", turnStartedAt, folder };
   const findUnsent = async () => (pushes.length > 0 ? keeper.findUnsent(commands, pushes) : NOTHING_UNSENT);
@@ -43,8 +45,13 @@ export function lookAtPush(
         mayCommit ? findCommitted(folder, open) : [],
       );
       const told = named.filter((file) => taken.includes(file)).map((file) => JSON.stringify(file));
-      if (taken.length > 0) return `${PUSH_HELD} ${whatIsOpen(firstNames(told))}`;
-      return losses && refusalOf(losses, turn.toldLost);
+      const reasons = [
+        ...(taken.length > 0 ? [whatIsOpen(firstNames(told))] : []),
+        ...(beside ? [whatIsUnheld(beside)] : []),
+      ];
+      // All at once: the model would need another try for each.
+      const all = losses ? withLosses(reasons, losses, turn.toldLost) : reasons;
+      return all.length > 0 ? [taken.length > 0 ? PUSH_HELD : RULED_OUT, ...all].join(" ") : null;
     });
 }
 
@@ -60,28 +67,33 @@ const byAuthor = (lost: readonly Pick<LostOnServer, "author" | "subject">[]): Lo
   });
 
 /** The model can bring in what others have pushed before the user has to read a card. It hears of each commit once. */
-function refusalOf(
+function withLosses(
+  reasons: readonly string[],
   { isOpen, deletesUnseen, find }: NonNullable<ReturnType<typeof lossesOnServers>>,
   told: Set<string>,
-): string | null {
-  if (isOpen)
-    return (
-      `${RULED_OUT} The call replaces or deletes branches on a server, and what runs before that in the same command may change which ` +
-      "commits go with them. Push in a call of its own: only then can anybody tell."
-    );
+): readonly string[] {
+  const all = [
+    ...reasons,
+    ...(isOpen ? [MAY_CHANGE_LOSSES] : []),
+    ...(deletesUnseen() ? [DELETES_UNSEEN] : []),
+  ];
   const lost = find().filter(({ id }) => !told.has(id));
-  const unseen = deletesUnseen() ? ` ${DELETES_UNSEEN}` : "";
-  if (lost.length === 0) return unseen ? `${RULED_OUT}${unseen}` : null;
+  if (lost.length === 0) return all;
   for (const { id } of lost) told.add(id);
   const named = byAuthor(lost).map(
     ({ author, count, subject }) => `${count} by ${author} (the latest: ${JSON.stringify(subject)})`,
   );
-  return (
-    `${RULED_OUT} The server would lose commits that what you push doesn't have: ${firstNames(named)}. Bring in what others have ` +
-    "made there, as with a rebase or a cherry-pick, and push then. If these are to go, or your own commits have all that is in " +
-    `them, make the same call again.${unseen}`
-  );
+  return [
+    ...all,
+    `${isOpen ? "As it stands now, the" : "The"} server would lose commits that what you push doesn't have: ${firstNames(named)}. Bring ` +
+      "in what others have made there, as with a rebase or a cherry-pick, and push then. If these are to go, or your own commits have " +
+      `all that is in them, ${all.length > 0 ? "push as said before" : "make the same call again"}.`,
+  ];
 }
+
+const MAY_CHANGE_LOSSES =
+  "The call replaces or deletes branches on a server, and what runs before that in the same command may change which commits go with " +
+  "them. Push in a call of its own: only then can anybody tell.";
 
 const DELETES_UNSEEN =
   "Delete branches on a server with `git push --force-with-lease SERVER --delete BRANCH`: git then refuses where others have pushed " +
@@ -114,3 +126,10 @@ const whatIsOpen = (named: string) =>
   "This is in no commit yet, and may be the user's own work or another conversation's, or hold passwords or keys: " +
   `${named || "files that are closed to you"}. Push in a call of its own, so that they can be told what goes along. Unless they ` +
   "want all of it in the commit, name your own files there, as in `git commit -m TEXT -- FILES`, which leaves theirs as it is.";
+
+/** Of a command that stands in the way. */
+const SHOWN_LETTERS = 100;
+
+const whatIsUnheld = (call: string) =>
+  `Nothing holds a command that publishes, so ${JSON.stringify(shorten(call, SHOWN_LETTERS))} could change or delete any of the user's ` +
+  "files unseen. Push or publish in a call of its own.";

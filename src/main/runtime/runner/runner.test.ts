@@ -969,20 +969,24 @@ describe("requests of the engine", () => {
     await later(() => expect(holdUnkept).toHaveBeenCalledWith(WORKSPACE, ["/desk/scans"], expect.anything()));
   });
 
-  it("have the model push in a call of its own where a script runs beside it, which nothing would hold", async () => {
+  it("have the model publish in a call of its own where something runs beside that would be held in another one", async () => {
     dataFolderForTest();
+    const canConfine = vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const { begin, draftsOf, later } = makeRunner({}, { keeper: keeperOf([]) });
     const view = await begin("Push, and clear the old scans");
-    permission(view, "script", "git push && node scripts/clear.js");
-    const message = expect.stringMatching(
-      /"scripts\/clear.js" could change or delete any.*Push in a call of its own/,
-    );
-    const answer = { reply: "reject", message };
-    await later(() =>
-      expect(view.respondPermission).toHaveBeenCalledWith("script", answer, expect.anything()),
-    );
-    permission(view, "tests", "npm test && git push");
-    const payload = { requestId: "tests", decisionReason: "publishes" };
+    for (const [call, publishing] of [
+      ["node scripts/clear.js", "git push"],
+      ["npm run release", "npm publish"],
+    ]) {
+      permission(view, `${call}`, `${call} && ${publishing}`);
+      const message = expect.stringMatching(`"${call}" could change or delete any.*in a call of its own`);
+      const answer = { reply: "reject", message };
+      await later(() => expect(view.respondPermission).toHaveBeenCalledWith(call, answer, expect.anything()));
+    }
+    // A call of its own would run as free.
+    canConfine.mockReturnValue(false);
+    permission(view, "free", "npm test && git push");
+    const payload = { requestId: "free", decisionReason: "publishes" };
     await later(() => expect(draftsOf("permission.requested")).toMatchObject([{ payload }]));
   });
 
@@ -1118,11 +1122,11 @@ describe("requests of the engine", () => {
     const view = await begin("Push it");
     const push = `git -C ${cwd} push --force-with-lease`;
     const refusals = [
-      [`git -C ${cwd} fetch && ${push}`, /Push in a call of its own: only then can anybody tell/],
       [
         push,
         /would lose commits .*1 by Mira \(the latest: "The fee is 2 euros"\)\. .*make the same call again/,
       ],
+      [`git -C ${cwd} fetch && ${push}`, /Push in a call of its own: only then can anybody tell/],
       // Somebody may have pushed there since the last fetch, which only git can tell.
       [
         `git -C ${cwd} branch -D old; git -C ${cwd} push origin --delete old`,
@@ -1156,6 +1160,33 @@ describe("requests of the engine", () => {
       payload: { decisionReason, alsoDoes: ["publishes"] },
     }));
     await later(() => expect(draftsOf("permission.requested").slice(3)).toMatchObject(both));
+  });
+
+  it("tell the model at once all that is in the way of deleting a branch on a server", async () => {
+    const cwd = folderForTest();
+    const line = `git init -q --bare up; git init -qb main; git remote add origin up
+      git -c user.name=Ana -c user.email=a@x.test commit -q --allow-empty -m start; git push -q origin main
+      git -c user.name=Mira -c user.email=m@x.test commit -q --allow-empty -m "The fee is 2 euros"
+      git push -q origin main:old; git reset -q --hard HEAD~`;
+    execFileSync("/bin/sh", ["-c", line], { cwd, stdio: "pipe" });
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const { begin, draftsOf, later } = makeRunner({}, { keeper: keeperOf([]) });
+    const view = await begin("Delete the old branch");
+    const git = `git -C ${cwd}`;
+    permission(view, "first", `npm test && ${git} fetch -p && ${git} push origin --delete old`);
+    const reasons = [
+      /"npm test" could change/,
+      /Push in a call of its own/,
+      /--force-with-lease/,
+      /1 by Mira/,
+    ];
+    await later(() => expect(view.respondPermission).toHaveBeenCalledOnce());
+    const [call] = view.respondPermission.mock.calls as unknown as [string, { message: string }][];
+    for (const reason of reasons) expect(call?.[1].message).toMatch(reason);
+    permission(view, "second", `${git} push --force-with-lease origin --delete old`);
+    const payload = { requestId: "second", deletesOnServers: ["old"] };
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject([{ payload }]));
+    expect(view.respondPermission).toHaveBeenCalledOnce();
   });
 
   it("look at what a push sends once the calls before it in the same step have ended", async () => {

@@ -40,7 +40,6 @@ import {
   SENDING_TOOLS,
   SHELL_TOOLS,
   SHOWS_SECRETS,
-  scriptBesidePush,
 } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
@@ -483,15 +482,8 @@ function refuseOpening(run: RunningTurn, request: EngineRequest): Promise<boolea
 }
 
 function refuseMixedPush(run: RunningTurn, request: EngineRequest): Promise<boolean> | null {
-  const { input } = request.subject;
-  const script = modeOf(run) === "full" ? null : scriptBesidePush(input, run.engine.cwd ?? "");
-  if (script) {
-    const message =
-      `${RULED_OUT} Nothing holds a command that pushes, so ${quoted(script)} could change or delete any of the user's files unseen. ` +
-      "Push in a call of its own.";
-    return answerForTurn(run, request, { reply: "reject", message });
-  }
-  const held = lookAtPush(run, request.subject, markOf(request.subject));
+  const areOthersHeld = modeOf(run) !== "full" && canConfine();
+  const held = lookAtPush(run, request.subject, { mark: markOf(request.subject), areOthersHeld });
   return (
     held?.then((message) => message !== null && answerForTurn(run, request, { reply: "reject", message })) ??
     null

@@ -9,14 +9,23 @@ import { runGit } from "./run-git.ts";
 const TAKES_OPEN_WORK = ["commit", "commit-tree", "fast-import", "update-ref"];
 const TIMEOUT_MS = 3000;
 
-/** Whether a git call may put what is open, staged or not, into a commit. Of what git doesn't bring itself, nobody knows. */
+/** Whether a git call may put what is open, staged or not, into a commit. */
 export function mayCommitOpenWork(call: readonly string[]): boolean {
   const { action, words } = readGitCall(call);
+  // A merge or rebase that goes on takes in all that is staged.
+  const goesOn = hasOption(readArguments(words), "--continue");
+  return goesOn || TAKES_OPEN_WORK.includes(action) || mayRunAnything(call);
+}
+
+/** Whether a git call may do more than git itself does: it runs a command that it is given, or what git doesn't bring. */
+export function mayRunAnything(call: readonly string[]): boolean {
+  const { action, words } = readGitCall(call);
   const given = readArguments(words);
-  // A merge or rebase that goes on takes in all that is staged, and one may run any command on its way.
-  const takesMore =
-    hasOption(given, "--continue", "--exec") || (action === "rebase" && hasOption(given, "-x"));
-  return takesMore || TAKES_OPEN_WORK.includes(action) || !ownCommands().has(action);
+  const runsGiven =
+    hasOption(given, "--exec") ||
+    (action === "rebase" && hasOption(given, "-x")) ||
+    (action === "bisect" && given.operands[0] === "run");
+  return runsGiven || !ownCommands().has(action);
 }
 
 const ADDS = ["add", "stage"];

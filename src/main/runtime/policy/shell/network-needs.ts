@@ -160,7 +160,8 @@ const mayRunItsInput = ({ program, words }: ProgramCall) =>
   TAKES_CALLS.has(program) ||
   (INTERPRETERS.has(program) && readArguments(words).operands.every((operand) => operand === "-"));
 
-function actionOf({ program, words }: ProgramCall): string {
+/** What git or a package manager is to do. Empty for other programs. */
+export function actionOf({ program, words }: ProgramCall): string {
   if (program === "git") return readGitCall(words).action;
   return BY_ACTION.has(program) ? (readArguments(words).operands[0] ?? "") : "";
 }

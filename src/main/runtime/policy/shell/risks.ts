@@ -47,10 +47,13 @@ export function risksOf(command: CommandReading, isScratch?: (target: string) =>
 function riskOfCall(...call: CallInCommand): (typeof RISKS)[number] | null {
   const ofPush = pushRiskOf(...call);
   if (ofPush || !isDestructive(call[0])) return ofPush;
-  const done = spell(call[0]);
-  if (/ (?:push|publish)/.test(done)) return "publishes";
-  return /^(?:rm|git) /.test(done) ? "deletes" : "controls_machine";
+  if (isPublishing(call[0])) return "publishes";
+  return /^(?:rm|git) /.test(spell(call[0])) ? "deletes" : "controls_machine";
 }
+
+/** Whether it changes what others get from a server. */
+export const isPublishing = (call: ProgramCall): boolean =>
+  isDestructive(call) && / (?:push|publish)/.test(spell(call));
 
 export interface PushInCommand extends PlannedPush {
   /** Which of the open files of a folder the command may commit before that. */

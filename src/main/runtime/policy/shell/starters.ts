@@ -30,6 +30,10 @@ export const isAssignment = (word: string) => /^[a-z_]\w*\+?=/i.test(word);
 /** Without its folder, and in lower case: some file systems find `RM` too. */
 export const programName = (word = "") => word.slice(word.lastIndexOf("/") + 1).toLowerCase();
 
+/** Whether it only tells which program would run, as `command -v gh`. */
+export const onlyLooksUp = (program: string, [option = ""]: readonly string[]): boolean =>
+  program === "command" && /^-v$/i.test(option);
+
 /** The words from the program on. */
 export function withoutLeadIn(words: readonly string[]): readonly string[] {
   const start = words.findIndex(
@@ -48,7 +52,7 @@ export function* callsStartedBy(
 ): Iterable<readonly string[]> {
   yield words;
   const program = programName(words[0]);
-  if (TAKES_WORDS.has(program) || (program === "command" && /^-v$/i.test(words[1] ?? ""))) return;
+  if (TAKES_WORDS.has(program) || onlyLooksUp(program, words.slice(1))) return;
   const firstStarted = program === "find" ? words.findIndex((word) => /^-(?:exec|ok)/.test(word)) : 0;
   const startsCalls = STARTERS.has(program) || firstStarted > 0;
   for (const [index, word] of words.entries()) {
@@ -58,6 +62,16 @@ export function* callsStartedBy(
     const mayRun = word === "rm" || (startsCalls && index > firstStarted && isKnown);
     if (index > 0 && mayRun) yield withoutEndMark(words.slice(index));
   }
+}
+
+/** The words of the one call that a starter runs, as `npm test` in `timeout 60 npm test`. None for any other program. */
+export function callStartedBy(program: string, words: readonly string[]): readonly string[] {
+  const afterOption = program === "find" ? words.findIndex((word) => /^-(?:exec|ok)/.test(word)) + 1 : 0;
+  if (!STARTERS.has(program) && afterOption === 0) return [];
+  const given = words.slice(afterOption);
+  // Options, times, and what stands for a name.
+  const start = given.findIndex((word) => !/^[-\d{]/.test(word) && !isAssignment(word));
+  return start < 0 ? [] : withoutEndMark(given.slice(start));
 }
 
 /** `find` ends the call that it starts with one of these. */
