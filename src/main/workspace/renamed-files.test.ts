@@ -233,6 +233,19 @@ it.each([
   expect([read("quay.md"), read("runbook.md")]).toEqual([text(), null]);
 });
 
+it("takes a task's new name for its own, also where the user had given the file that one before and taken it back", async () => {
+  const rename = async () => {
+    // What happens within a second of a command may be the command's.
+    await pause(1100);
+    sh("mv runbook.md quay.md");
+    await pause(1100);
+  };
+  await turn("t1", "true", rename, "true");
+  sh("mv quay.md runbook.md");
+  await turn("t2", `mv runbook.md quay.md; ${halted}`);
+  expect(listed()).toEqual([["quay.md", "runbook.md", 1, 1]]);
+});
+
 it("gives a file its old name back with what the user has written there while the task went on", async () => {
   const write = async () => {
     put("quay.md", `${read("quay.md")}${mine}\n`);

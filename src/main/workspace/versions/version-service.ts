@@ -213,9 +213,9 @@ interface Workspace {
   readonly sent: Map<string, Promise<SentWork>[]>;
   /** When a command ended last, by the steady clock. */
   commandEndedAt: number;
-  /** The files that have gone from their places, and whether that was while no command ran. */
-  readonly gone: Map<string, { readonly isBetween: boolean }>;
-  /** When it was last looked which these are, by the same clock. */
+  /** The files that have gone from their places, with the time of the look that found it, and whether that was while no command ran. */
+  readonly gone: Map<string, { readonly foundAt: number; readonly isBetween: boolean }>;
+  /** When it was last looked which these are, by the steady clock. */
   goneKnownAt: number;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
   read: readonly { readonly id: string; readonly files: StoredFiles }[];
@@ -1390,7 +1390,7 @@ export class WorkspaceVersionService {
       if (!baseline || !revision) return;
       const { found, written } = baseline;
       const touched = await store.touchedSince(revision);
-      const present = await examineTouched(workspace, touched);
+      const present = await examineTouched(workspace, touched, found.capturedAt);
       const texts: FoundTexts = { files: await readTexts(present), at: Date.now(), revision };
       baseline.texts = [...baseline.texts, texts].slice(-MOST_LISTINGS);
       if (!store.saveBeside) return;
@@ -1449,6 +1449,7 @@ export class WorkspaceVersionService {
       workspace.copiesDue ??= capturedAt;
       const found = { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
       workspace.baselines = [...workspace.baselines, found].slice(-MOST_LISTINGS);
+      forgetGone(workspace);
       return found;
     });
     return asked.waitingBaseline;
@@ -1651,7 +1652,7 @@ export class WorkspaceVersionService {
       const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
         (file) => !isOnlyWhileOpen(file),
       );
-      const present = await examineTouched(workspace, all);
+      const present = await examineTouched(workspace, all, capturedAt);
       if (time && !present.some(({ changedAt }) => changedAt >= time - CLOCK_STEP_MS)) return [];
       const { stored, leftOut, inHistory } = await filesIn(workspace, store, revision);
       const touched = await withoutSecondNames(root, all, stored);
@@ -2381,16 +2382,34 @@ async function copySaved(
   return saved.revision && names.size > 0 ? { id: saved.revision, files: names } : undefined;
 }
 
-/** Those of the files that are there. Notes of the others whether a command can have taken them away since the last look. */
-async function examineTouched(workspace: Workspace, files: readonly string[]): Promise<ProtectedFile[]> {
+/**
+ * Those of the files that are there, of all that have changed since a version that was saved then. Notes of the others whether a
+ * command can have taken them away since the last look.
+ */
+async function examineTouched(
+  workspace: Workspace,
+  files: readonly string[],
+  savedAt: number,
+): Promise<ProtectedFile[]> {
   const { root, gone, goneKnownAt, commandEndedAt, commandTimes } = workspace;
   const isBetween = goneKnownAt > commandEndedAt && !commandTimes.areRunning();
   workspace.goneKnownAt = performance.now();
-  const examined = await examineFiles(root, distinct([...files, ...gone.keys()]));
+  const foundAt = Date.now();
+  // What had gone before is not in the version, or had come back by then.
+  const known = new Set([...gone].flatMap(([file, one]) => (one.foundAt >= savedAt ? file : [])));
+  const examined = await examineFiles(root, distinct([...files, ...known]));
   const present = new Map(examined.map((file) => [file.relative, file]));
   for (const file of present.keys()) gone.delete(file);
-  for (const file of files) if (!present.has(file) && !gone.has(file)) gone.set(file, { isBetween });
+  for (const file of files)
+    if (!present.has(file) && !known.has(file)) gone.set(file, { foundAt, isBetween });
   return files.flatMap((file) => present.get(file) ?? []);
+}
+
+/** Forgets the files that had gone before each turn that may still ask for them. */
+function forgetGone({ gone, baselines, turns }: Workspace): void {
+  const begun = [...baselines, ...[...turns.values()].map(({ found }) => found)];
+  const since = Math.min(...begun.map(({ capturedAt }) => capturedAt));
+  for (const [file, { foundAt }] of gone) if (foundAt < since) gone.delete(file);
 }
 
 /** Those of the paths where nothing stands any more. */

@@ -42,10 +42,12 @@ import { SavedMeanwhile } from "./saved-meanwhile.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import { Vault } from "./vault.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
+import { examineFiles } from "./walk.ts";
 
 vi.mock("../../base/fs-retry.ts", { spy: true });
 vi.mock("../../base/files.ts", { spy: true });
 vi.mock("./run-by-shell.ts", { spy: true });
+vi.mock("./walk.ts", { spy: true });
 
 const VAULT = ".tovix-work/version-vault.git";
 const IGNORED = ".tovix-work/version-ignored";
@@ -351,6 +353,19 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     await service.captureBaseline(root);
     const touched = await service.touchedSince(root, revisionId ?? "");
     expect(touched.filter(({ isBack }) => isBack).map((file) => file.path)).toEqual(["mine.md"]);
+  });
+
+  test("what has gone is looked for no more once a task has begun without it", async () => {
+    const { root, at, service } = setUp(mode, { "old.md": "old", "plan.md": "plan" });
+    const look = async (work: () => void) => {
+      const { revisionId, ...found } = await service.captureBaseline(root);
+      work();
+      vi.mocked(examineFiles).mockClear();
+      await service.touchedSince(root, revisionId ?? "", found);
+      return vi.mocked(examineFiles).mock.calls.some(([, files]) => files.includes("old.md"));
+    };
+    expect(await look(() => rmSync(at("old.md")))).toBe(true);
+    expect(await look(() => rmSync(at("plan.md")))).toBe(false);
   });
 
   test("what is too large is left out and named, and a restore says what it cannot bring back", async () => {
