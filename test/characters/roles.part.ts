@@ -146,15 +146,45 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   const made = await app.client("createScheduledTask", { sessionId, projectId, prompt: "ask-10", schedule });
   const taskId = made.ok ? made.task.id : "";
   await choose(ann);
-  gateway.reply("answer-10");
-  await app.client("runScheduledTaskNow", taskId, { sessionId });
-  expect(roleIn(await untilAnswered(10))).toBe("Bo");
-  expect(await app.client("removeScheduledTask", taskId, { sessionId })).toEqual({ ok: true });
-  // The reply is for whoever has asked, as the banner says, until the user chooses again.
-  await page.locator("#sessionRoleBanner").getByText("Bo", { exact: true }).waitFor();
+  // The reply is for whoever has asked, and what comes after it for whom the user has chosen, as banner and lines say.
+  const wanting = ["answer-10", "answer-11", "answer-15"];
+  gateway.replyAside(({ userText }) => {
+    if (!userText.includes("waits for words of the reader")) return "New conversation";
+    return JSON.stringify({ true: [wanting.some((answer) => userText.includes(answer))] });
+  });
+  const next = (name: string) =>
+    page.locator("#sessionRoleBanner").getByText(name, { exact: true }).waitFor();
+  const run = async (number: number) => {
+    gateway.reply(`answer-${number}`);
+    await app.client("runScheduledTaskNow", taskId, { sessionId });
+    await page.getByText(`answer-${number}`).last().waitFor();
+    await untilQuiet(app, sessionId);
+  };
+  await run(10);
+  expect(roleIn(systemOf(10))).toBe("Bo");
+  await next("Bo");
   expect([roleIn(await exchange(11)), roleIn(await exchange(12))]).toEqual(["Bo", "Bo"]);
-  await choose(ann);
+  await next("Ann");
   expect(roleIn(await exchange(13))).toBe("Ann");
+  const lines = page.locator(".character-switch-notice");
+  await expect
+    .poll(async () => (await lines.allInnerTexts()).slice(-2).map((line) => /Ann|Bo/.exec(line)?.[0]))
+    .toEqual(["Bo", "Ann"]);
+  await run(14);
+  await next("Ann");
+  await choose(null);
+  await run(15);
+  await next("Bo");
+  expect(roleIn(await exchange(16))).toBe("Bo");
+  await next("No character");
+  await page.locator(".assistant-again-btn").last().click();
+  await expect
+    .poll(() => gateway.turns().filter(({ userText }) => wordsIn(userText).at(-1) === "ask-16").length)
+    .toBe(2);
+  await untilQuiet(app, sessionId);
+  expect([roleIn(systemOf(16)), roleIn(await exchange(17))]).toEqual(["Bo", null]);
+  expect(await app.client("removeScheduledTask", taskId, { sessionId })).toEqual({ ok: true });
+  gateway.replyAside("New conversation");
 
   await choose(unfit);
   // The page has not seen the choices that were made beside it.

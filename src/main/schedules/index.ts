@@ -1,3 +1,4 @@
+export { createReplyObserver } from "./awaited-replies.ts";
 export { type DraftRequest, type DraftResult, draftByModel, parseDraftSmart } from "./drafts/drafts.ts";
 export {
   cardOfProposal,

@@ -6,6 +6,8 @@ import {
   type DispatchClaim,
   type DispatchClaimResult,
   type ExternalIdentity,
+  type Guest,
+  latestGuest,
   type PromotionPatch,
   RevisionRows,
   type TaskCoreResult,
@@ -63,10 +65,7 @@ export class SessionTurnInputs {
     return ownerScope !== null && this.#ledger().currentBinding(sessionId, ownerScope)?.mode === "character";
   }
 
-  /**
-   * Who would answer now, who has answered in a turn, or the given character, which gives way to the present one when it is
-   * no longer in the library. Null for the plain assistant.
-   */
+  /** Who would answer now, who has answered in a turn, or the given character. Null for the plain assistant. */
   characterOf(
     sessionId: string,
     { turnId = "", characterId }: { turnId?: string | undefined; characterId?: string } = {},
@@ -79,6 +78,12 @@ export class SessionTurnInputs {
     const characters = new RevisionRows(this.#context.stores().db, "character");
     const head = characters.head(ownerScope, binding?.characterRevisionId ?? "");
     return head ? { id: head.entity_id, name: head.display_name } : null;
+  }
+
+  /** The character of a scheduled task that has given the latest answer, though the user has chosen somebody else. */
+  latestGuest(sessionId: string): Guest | null {
+    const { ownerScope } = this.resolveTurnOwnerScope(sessionId);
+    return ownerScope ? latestGuest(this.#context.stores().db, { sessionId, ownerScope }) : null;
   }
 
   /** It has no binding, no preview and no task's character to go on with. False when its owner is not known. */

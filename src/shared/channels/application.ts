@@ -130,6 +130,8 @@ export const applicationMembers = {
   onFocusSession: push<{ sessionId: string }>("assistant:focus-session"),
   /** A conversation that nobody had named has got a title. */
   onSessionTitled: push<{ sessionId: string; title: string }>("assistant:session-titled"),
+  /** The next answer may come from somebody else than the last turn's end has shown. */
+  onSpeakerSettled: push<{ sessionId: string }>("assistant:speaker-settled"),
   onMigrationProgress: push<MigrationProgress>("sessions:migration-progress"),
   onStartupHealth: push<StartupHealth>("app:startup-health"),
 };

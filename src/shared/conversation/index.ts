@@ -9,6 +9,7 @@ export {
   readTaskPrompt,
   requestIn,
   type ScheduledRequest,
+  SILENT_ANSWERS,
   saysMore,
   workIn,
 } from "./scheduled-run.ts";

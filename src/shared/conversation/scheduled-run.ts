@@ -104,8 +104,10 @@ export const workIn = (text: string): string => (readTaskPrompt(text)?.reminds ?
 export const ASK_FOR_SILENCE =
   'When the user wants to hear of it only in some case, as when a price has changed, that case stands as "onlyIf" in the schedule, whatever its type: in the user\'s words, since their card shows it, and not in the prompt.';
 
-/** Whether a run says in this way that it has nothing to tell. */
-export const isSilentAnswer = (answer: string): boolean => /^[-–—]$/.test(answer.trim());
+/** In these words a run says that it has nothing to tell. */
+export const SILENT_ANSWERS: readonly string[] = ["-", "–", "—"];
+
+export const isSilentAnswer = (answer: string): boolean => SILENT_ANSWERS.includes(answer.trim());
 
 /** What the model gets in place of an answer to its question, in a turn that nobody watches. */
 export const NOBODY_ANSWERS_NOW =

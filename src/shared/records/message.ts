@@ -11,6 +11,8 @@ export type MessageMeta = TurnMeta & {
   supersededByTurnId?: string;
   /** The user has asked for another answer in its place. */
   askedAgain?: boolean;
+  /** Whether a character that has spoken in a scheduled task waits for a reply, as the model says. */
+  wantsReply?: boolean;
   /** Where the words come from when they are not the engine's. */
   displaySource?: string;
   opencodeEnginePromptHidden?: boolean;

@@ -1,4 +1,5 @@
 import { describeSchedule, withoutCondition } from "../../../shared/calendar/index.ts";
+import { assistantMembers } from "../../../shared/channels/index.ts";
 import { readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledDraftCard, TaskHome } from "../../../shared/records/index.ts";
 import { offersReminder, taskIdOfCard } from "../../../shared/turn/index.ts";
@@ -6,6 +7,7 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import {
   type ChannelContext,
   confirmReminders,
+  publish,
   registerScheduledTaskHandlers,
   type ScheduleDrafts,
 } from "../../channels/index.ts";
@@ -15,6 +17,7 @@ import { askModel } from "../../models/index.ts";
 import {
   cardOfProposal,
   createProposalObserver,
+  createReplyObserver,
   draftByModel,
   looksLikeScheduledTaskIntent,
   parseDraftSmart,
@@ -107,12 +110,15 @@ export function wireSchedules(
 
 /** Comes after the turns, which it sends its runs to. */
 export function wireScheduledRuns(
-  app: Application & ChannelContext & ServiceArea & SchedulesArea & TurnsArea,
+  app: Application & ChannelContext & EvidenceArea & ServiceArea & SchedulesArea & TurnsArea,
 ): void {
   const { shell, lifeCycle, scheduler, sessions, turns } = app;
   app.connectSchedules(app.turns);
   registerScheduledTaskHandlers(app);
   if (!scheduler) return;
+  const tellSpeaker = (sessionId: string) =>
+    publish(shell.channels, assistantMembers.onSpeakerSettled, { sessionId });
+  app.eventBus.addObserver(createReplyObserver({ ...app, tellSpeaker }));
   const openCards = (sessionId: string, taskId: string) =>
     sessions
       .getConversationPage(sessionId, { limit: CARDS_LOOKED_AT, isReadOnly: true })

@@ -1,6 +1,8 @@
 import { describe, expect, it } from "vitest";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
+  type AdmissionInput,
   BindingRows,
   BlobStore,
   currentConversationSnapshot,
@@ -104,7 +106,7 @@ describe("a binding", () => {
     expect(snapshot()).toBe(fallbackSnapshot());
   });
 
-  it("gives way for one turn to a character that the turn asks for, in its newest revision, while the library has it", () => {
+  it("gives way for one turn to a character that the turn asks for, in its newest revision, also to an archived one", () => {
     const { db, repository, at, create, revise, bind } = testConversation();
     const [toni, bianca] = [create("Toni"), create("Bianca")];
     const revised = revise(bianca, { name: "Bianca II" });
@@ -118,40 +120,51 @@ describe("a binding", () => {
     expect(asked()).toBe(bianca);
     bind(toni);
     db.run("UPDATE character_entities SET archived_at = 1 WHERE id = ?", id);
-    expect(asked()).toBe(toni);
+    expect(asked()).toBe(revised);
   });
 
-  it("gives way to the character of a scheduled task that spoke last, until the user chooses", () => {
+  it("gives way to a scheduled task's character for the reply that it wants, and for its request when that is made again", () => {
     const { db, repository, at, create, bind } = testConversation();
     const [toni, bianca] = [create("Toni"), create("Bianca")];
     const ofTask = repository.characters.rows.head("ann", bianca)?.entity_id;
     const ledger = new TurnInputStore(db, { currentSnapshot: currentConversationSnapshot });
     const messages = new MessageStore(db, new BlobStore(folderForTest()));
-    const answer = (turnId: string, content: string, characterId?: string) => {
-      const { metadata } = ledger.admitTurnInput(at.sessionId, { turnId, characterId }, at);
-      messages.append(at.sessionId, { role: "assistant", turnId, content });
-      return metadata.characterWorlds?.characterRevisionId;
+    const answer = (turnId: string, wantsReply?: boolean, more: Partial<AdmissionInput> = {}) => {
+      const { metadata } = ledger.admitTurnInput(at.sessionId, { turnId, ...more }, at);
+      const meta = wantsReply === undefined ? {} : { wantsReply };
+      const content = more.userText ?? "So!";
+      const failed = turnId.startsWith("broken") || undefined;
+      messages.append(at.sessionId, { role: "assistant", turnId, content, meta, ...(failed && { failed }) });
+      return metadata.characterWorlds?.characterRevisionId ?? null;
     };
     const shown = () => repository.bindings.getSpeakingBinding(at).characterRevisionId;
-    const lesson = "What is “sister” in Spanish?";
-    // Also where the user has never chosen anybody, and has ended a trial.
+    const byTask = { characterId: ofTask };
+    // Where the user has never chosen anybody and has ended a trial, has chosen somebody, and nobody again.
     new SessionPreviewRows(db).write(at, emptyPreview(2));
-    for (const [index, chosen] of [null, toni].entries()) {
-      if (chosen) bind(chosen);
-      expect([answer(`lesson ${index}`, lesson, ofTask), shown()]).toEqual([bianca, bianca]);
-      expect([answer(`reply ${index}`, "Right!"), answer(`thanks ${index}`, "Bye!")]).toEqual([
-        bianca,
-        bianca,
+    for (const [round, chosen] of [undefined, toni, null].entries()) {
+      if (chosen !== undefined) bind(chosen);
+      const own = chosen ?? null;
+      expect([answer(`lesson ${round}`, true, byTask), shown()]).toEqual([bianca, bianca]);
+      // Meanwhile another task has had nothing to tell.
+      answer(`price ${round}`, undefined, { characterId: "", userText: "–" });
+      expect([answer(`reply ${round}`, true), answer(`thanks ${round}`, false), shown()]).toEqual([
+        ...[bianca, bianca],
+        own,
       ]);
-      expect(currentConversationSnapshot(db, at.sessionId, at.ownerScope, "")?.characterRevisionId).toBe(
-        chosen,
-      );
+      expect(answer(`again ${round}`, false, { repeatedTurnId: `thanks ${round}` })).toBe(bianca);
+      expect(answer(`letter ${round}`)).toBe(own);
+
+      // Before the model has said whether it wants a reply.
+      const reminder = buildTaskPrompt({ title: "Pill", prompt: "Take the pill", reminds: true });
+      answer(`pill ${round}`, undefined, { ...byTask, userText: reminder });
+      expect(shown()).toBe(own);
+      answer(`broken ${round}`, undefined, byTask);
+      expect(shown()).toBe(own);
+      answer(`riddle ${round}`, undefined, byTask);
+      expect(shown()).toBe(bianca);
     }
     bind(toni);
-    expect([shown(), answer("letter", "Dear Sir")]).toEqual([toni, toni]);
-    // It had nothing to tell.
-    answer("price", "-", ofTask);
-    expect(shown()).toBe(toni);
+    expect([shown(), answer("other", undefined, { repeatedTurnId: "riddle 2" })]).toEqual([toni, toni]);
   });
 
   it("goes with a conversation that continues this one, and is changed there alone", () => {

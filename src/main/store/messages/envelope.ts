@@ -99,6 +99,9 @@ export function unpackEnvelope(row: EnvelopeRow): MessageEnvelope {
   }
 }
 
+export const rowOfMessage = (db: Db, id: string): EnvelopeRow | undefined =>
+  db.get<EnvelopeRow>(`SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE id = ?`, id);
+
 /**
  * One damaged envelope must not hide its conversation: the message stands with what its columns hold, which is the
  * beginning of its text, and the user is told.

@@ -1,7 +1,7 @@
 export { BlobLinks } from "./blob-links.ts";
 export { currentTurnRecord } from "./earlier-forms.ts";
 export type { MessageEnvelope, MessageRole, NewMessage } from "./envelope.ts";
-export { messageText, terminalOf, turnIdOf, unpackEnvelope } from "./envelope.ts";
+export { messageText, readEnvelope, rowOfMessage, terminalOf, turnIdOf, unpackEnvelope } from "./envelope.ts";
 export { historyFlagKey, readFlag, removeFlag, writeFlag } from "./flags.ts";
 export {
   LegacyTranscriptImporter,

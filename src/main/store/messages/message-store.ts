@@ -13,6 +13,7 @@ import {
   newMessageId,
   packEnvelope,
   readEnvelope,
+  rowOfMessage,
   textOrNull,
   unpackEnvelope,
 } from "./envelope.ts";
@@ -119,12 +120,8 @@ export class MessageStore {
   }
 
   getById(messageId: string): MessageEnvelope | null {
-    const row = this.#rowOf(messageId);
+    const row = rowOfMessage(this.#db, messageId);
     return row ? readEnvelope(this.#db, row) : null;
-  }
-
-  #rowOf(messageId: string): EnvelopeRow | undefined {
-    return this.#db.get<EnvelopeRow>(`SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE id = ?`, messageId);
   }
 
   firstOfRole(sessionId: string, role: MessageRole): MessageEnvelope | null {
@@ -161,7 +158,7 @@ export class MessageStore {
     updater: (envelope: MessageEnvelope) => NewMessage | null | undefined,
   ): MessageEnvelope | null {
     return this.#db.transaction(() => {
-      const row = this.#rowOf(messageId);
+      const row = rowOfMessage(this.#db, messageId);
       const answer = row && updater(unpackEnvelope(row));
       if (typeof answer !== "object" || answer === null || Array.isArray(answer)) return null;
       // Its character would go on telling what was withdrawn.

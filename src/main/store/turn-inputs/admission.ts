@@ -67,12 +67,13 @@ export type AdmissionResult =
       readonly turn: TurnInput | null;
     };
 
-/** The character that a conversation has now, or the given one; null when it has none. */
+/** The character that a conversation has now for a new request, or for one that is made again, or the given one; null when it has none. */
 export type CurrentSnapshot = (
   db: Db,
   sessionId: string,
   ownerScope: string,
   characterId?: string,
+  repeatedTurnId?: string | null,
 ) => TurnBinding | null;
 
 type Admission = TurnKey & {
@@ -128,6 +129,7 @@ export class TurnAdmission {
             admission.sessionId,
             admission.ownerScope,
             admission.input.characterId,
+            admission.input.repeatedTurnId,
           )
         : snapshotInheritedCharacterBinding(this.#db, { ...admission, turnId: sourceTurnId });
     } catch {

@@ -12,7 +12,7 @@ export {
   type TurnBinding,
 } from "./binding-snapshot.ts";
 export { deepFreeze, isBoundedText, MAX_CHARACTER_BINDING_BYTES } from "./bounded-json.ts";
-export { currentConversationSnapshot } from "./conversation-snapshot.ts";
+export { currentConversationSnapshot, type Guest, latestGuest } from "./conversation-snapshot.ts";
 export type { DispatchClaim, DispatchClaimResult, PromotionPatch } from "./dispatch.ts";
 export { speakerOfLatestAnswer } from "./latest-speaker.ts";
 export {

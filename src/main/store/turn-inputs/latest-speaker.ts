@@ -1,3 +1,4 @@
+import { SILENT_ANSWERS } from "../../../shared/conversation/index.ts";
 import type { Db } from "../db/index.ts";
 import { hydrateTurnInput, type TurnInputRow } from "./rows.ts";
 import type { TurnInput } from "./turn-input.ts";
@@ -11,16 +12,20 @@ export function speakerOfLatestAnswer(db: Db, sessionId: string): string | null 
   return latest && (latest.turn.metadata.characterWorlds?.characterRevisionId ?? null);
 }
 
-/** The beginning of its text, and the turn that gave it. */
+/** The last that somebody had to tell, and its turn. A card that the application puts up is nobody's answer. */
 export function latestAnswer(
   db: Db,
   sessionId: string,
-): { readonly text: string; readonly turn: TurnInput } | undefined {
+): { readonly messageId: string; readonly turn: TurnInput } | undefined {
+  const silent = SILENT_ANSWERS.map((answer) => `'${answer}'`).join();
   // The plus keeps the search on the conversation's own order: it ends at the first match.
-  const row = db.get<TurnInputRow & { preview: string | null }>(
-    `SELECT input.*, answer.preview FROM messages AS answer JOIN turn_inputs AS input ON input.turn_id = answer.turn_id
-     WHERE answer.session_id = ? AND +answer.role = 'assistant' ORDER BY answer.seq DESC LIMIT 1`,
+  const row = db.get<TurnInputRow & { messageId: string }>(
+    `SELECT input.*, answer.id AS messageId FROM messages AS answer JOIN turn_inputs AS input ON input.turn_id = answer.turn_id
+     WHERE answer.session_id = ? AND +answer.role = 'assistant'
+       AND trim(coalesce(answer.preview, ''), char(9, 10, 13, 32)) NOT IN (${silent})
+       AND instr(input.metadata_json, '"localAssistant":true') = 0
+     ORDER BY answer.seq DESC LIMIT 1`,
     sessionId,
   );
-  return row && { text: row.preview ?? "", turn: hydrateTurnInput(row) };
+  return row && { messageId: row.messageId, turn: hydrateTurnInput(row) };
 }

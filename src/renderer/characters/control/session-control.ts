@@ -70,6 +70,7 @@ export function initCharacterSessionControl(): CharacterControl {
   runtimeStore.onTurnEnd(
     () => void ((control.state.characterRevisionId || control.state.application) && loadBinding()),
   );
+  client.onSpeakerSettled(({ sessionId }) => void (isShown(sessionId) && loadBinding()));
   onCharacterEvent(
     "character-worlds:preview-changed",
     ({ sessionId }) => isShown(sessionId) && preview.load(),

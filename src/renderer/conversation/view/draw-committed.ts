@@ -16,6 +16,7 @@ import {
   orderCommittedMessages,
 } from "./committed-model.ts";
 import { drawMessage, removeArticle } from "./draw-message.ts";
+import { addGuestLines } from "./guest-lines.ts";
 import { viewHooks } from "./hooks.ts";
 import { changeList } from "./keep-place.ts";
 import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
@@ -57,7 +58,8 @@ function wantedEntries(view: SessionView, session: RuntimeSession, options: Comm
   const { committedMessages, switchNotices, liveTurn } = session;
   // A conversation in which only a role was chosen is still empty, and keeps what it offers.
   const notices = committedMessages.length > 0 ? switchNotices : [];
-  const ordered = orderCommittedMessages(mergeSwitchNotices(committedMessages, notices, liveTurn));
+  const merged = mergeSwitchNotices(committedMessages, notices, liveTurn);
+  const ordered = addGuestLines(orderCommittedMessages(merged), liveTurn);
   const all = foldQuietRuns(
     ordered,
     view.openRuns,
@@ -101,6 +103,7 @@ function isUnchanged(view: SessionView, session: RuntimeSession, options: Commit
     switchNotices,
     liveTurn?.turnId,
     liveTurn?.final,
+    liveTurn?.speaker,
     options.trim,
     options.windowCount,
     getSessionDiffEntries(view.sessionId).length,

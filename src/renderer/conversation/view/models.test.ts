@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import type { RuntimeSession } from "../../live-turn/index.ts";
@@ -17,6 +18,7 @@ import {
   orderCommittedMessages,
   resetCommittedWindowCount,
 } from "./committed-model.ts";
+import { addGuestLines } from "./guest-lines.ts";
 import {
   liveInsertAnchorTurnId,
   liveTurnRenderMode,
@@ -84,6 +86,37 @@ test("messages stand as they are stored, whatever the clock said, each prompt ab
     "3",
     "4",
   ]);
+});
+
+test("where a scheduled task's character gets the reply to its question, a line says so, and another who goes on", () => {
+  const exchange = (turnId: string, speaker: string | null, content = turnId, more = {}) => [
+    said("user", turnId, undefined, { content }),
+    said("assistant", turnId, undefined, { record: { meta: { speaker } }, ...more }),
+  ];
+  const run = buildTaskPrompt({ title: "Riddle", prompt: "Ask a riddle" });
+  const chosen = { meta: { characterSwitch: { mode: "character", characterName: "Bo" } } } as const;
+  const card = { meta: { scheduledDraft: aDraftCard({ title: "News" }) } };
+  const messages = [
+    ...exchange("story", "Ann"),
+    ...exchange("riddle", "Mo", run),
+    ...exchange("the moon", "Mo"),
+    ...exchange("remind me", null, "", card),
+    ...exchange("the sun", "Mo"),
+    ...exchange("go on", "Ann"),
+    ...exchange("another riddle", "Mo", run),
+    said("notice", "", undefined, chosen),
+    ...exchange("hello", "Bo"),
+    ...exchange("third riddle", "Mo", run),
+    said("user", "a star"),
+  ];
+  const running = { ...newLiveTurn("a star", 0), speaker: "Mo" };
+  const drawn = addGuestLines(messages, running);
+  const lines = drawn.flatMap(({ id, meta }, index) =>
+    id?.startsWith("guest-line")
+      ? `${drawn[index + 1]?.turnId}: ${meta?.characterSwitch?.characterName}`
+      : [],
+  );
+  expect(lines).toEqual(["the moon: Mo", "go on: Ann", "a star: Mo"]);
 });
 
 describe("how many of the latest messages are drawn", () => {
