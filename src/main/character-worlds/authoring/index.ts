@@ -2,7 +2,7 @@
 
 export { CharacterAuthoringService } from "./authoring-service.ts";
 export { normalizeCharacterCanonical } from "./normalize-character.ts";
-export { readOwnCharacters } from "./own-characters.ts";
+export { readOwnCharacters, type WantedCard } from "./own-characters.ts";
 export {
   type DraftLibrary,
   type DraftRequest,

@@ -48,6 +48,12 @@ interface BasedRequest extends EntryRequest {
   readonly expectedBaseRevisionId: string;
 }
 
+interface RestoreRequest {
+  readonly revisionId: string;
+  readonly changes?: object;
+  readonly source?: RevisionSource;
+}
+
 /** Creates and changes the entries of one kind. Every change is a new revision, and every failure a coded error. */
 export class KindAuthoring<Stored extends Revision<object>> {
   readonly #kind: AuthoredKind<Stored>;
@@ -98,19 +104,23 @@ export class KindAuthoring<Stored extends Revision<object>> {
     return { ok: true as const, revisions };
   }
 
-  /** The content of an earlier revision becomes the newest one. */
-  restore(request: BasedRequest & { readonly revisionId: string }) {
+  /** The content of an earlier revision becomes the newest one, but for the top-level fields that are given. */
+  restore(request: BasedRequest & RestoreRequest) {
     this.#assertMayWrite(request);
     const entity = this.#entity(request);
     const revisionId = this.#required(request.revisionId, "revisionId", "REVISION_NOT_FOUND");
     const baseRevisionId = this.#baseId(request);
+    const { changes = {}, source = CREATED } = request;
+    const content = this.#contentOf(this.#revision(entity, revisionId));
+    const { canonical, report } =
+      Object.keys(changes).length > 0
+        ? this.#normalize({ ...content.canonical, ...changes })
+        : { canonical: content.canonical, report: {} };
     const revision = this.#kind.store.createRevision({
-      ...this.#contentOf(this.#revision(entity, revisionId)),
-      entityId: entity.id,
-      baseRevisionId,
-      source: { ...CREATED, restoredFromRevisionId: revisionId },
+      ...{ ...content, canonical, baseRevisionId, entityId: entity.id },
+      source: { ...source, restoredFromRevisionId: revisionId },
     });
-    return { ok: true as const, revision };
+    return { ok: true as const, revision, ...report };
   }
 
   duplicate(request: EntryRequest) {

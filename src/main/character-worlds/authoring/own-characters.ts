@@ -1,25 +1,84 @@
+import { localTimeOf } from "../../../shared/calendar/index.ts";
 import { firstUnits } from "../../../shared/values/index.ts";
-import { type CharacterWorldsRepository, ownCharacters } from "../library/index.ts";
+import { type CharacterRevision, type CharacterWorldsRepository, ownCharacters } from "../library/index.ts";
 import { codedError } from "../limits/index.ts";
 
 const ABOUT_LENGTH = 120;
+/** Of the earlier versions. The very first are asked for more than those in the middle. */
+const MOST_NEWEST = 30;
+const MOST_OLDEST = 10;
+const MOST_VERSIONS = 1000;
+/** A world book may hold megabytes. */
+const MAX_BOOK_CHARS = 40_000;
 
-/** The whole card of one, or all with the beginning of each. Both name what a revision is based on. */
+export interface WantedCard {
+  readonly entityId?: string | undefined;
+  /** Of an earlier version. */
+  readonly revisionId?: string | undefined;
+}
+
+/**
+ * The whole card of one, with all that the library keeps of it, or all with the beginning of each. Both name what a revision is
+ * based on.
+ */
 export function readOwnCharacters(
   { repository }: { readonly repository: CharacterWorldsRepository },
   ownerScope: string,
-  entityId?: string,
+  { entityId, revisionId }: WantedCard = {},
 ) {
   const { characters } = repository;
   if (!entityId)
-    return ownCharacters(characters, ownerScope).map(({ id, displayName, currentRevisionId }) => {
-      const card = characters.getRevision(ownerScope, currentRevisionId)?.canonical;
+    return ownCharacters(characters, ownerScope, { includeArchived: true }).map((entity) => {
+      const card = characters.getRevision(ownerScope, entity.currentRevisionId)?.canonical;
       const about = firstUnits(card?.description || card?.personality || "", ABOUT_LENGTH);
-      return { entityId: id, revisionId: currentRevisionId, name: displayName, about };
+      return {
+        ...{ entityId: entity.id, revisionId: entity.currentRevisionId, name: entity.displayName, about },
+        ...(entity.archivedAt && { isArchived: true }),
+      };
     });
-  const current = characters.getCurrent(ownerScope, entityId);
-  if (!current) throw codedError("CHARACTER_NOT_FOUND", "character not found");
-  const { id: revisionId, canonical } = current.revision;
-  const filled = Object.entries(canonical).filter(([, value]) => String(value) !== "");
-  return [{ entityId, revisionId, canonical: Object.fromEntries(filled) }];
+  const entity = characters.get(ownerScope, entityId);
+  if (!entity) throw codedError("CHARACTER_NOT_FOUND", "character not found");
+  const revision = characters.getRevision(ownerScope, revisionId ?? entity.currentRevisionId);
+  if (revision?.characterId !== entityId)
+    throw codedError("CHARACTER_REVISION_NOT_FOUND", "the character has no such version");
+  const filled = Object.entries(revision.canonical).filter(([, value]) => String(value) !== "");
+  const earlierVersions = revisionId ? [] : earlierVersionsOf(repository, revision);
+  const worldBook = worldBookOf(repository, revision);
+  return [
+    {
+      ...{ entityId, revisionId: revision.id, canonical: Object.fromEntries(filled) },
+      ...(entity.archivedAt && { isArchived: true }),
+      ...(worldBook && { worldBook }),
+      ...(earlierVersions.length > 0 && { earlierVersions }),
+    },
+  ];
+}
+
+/** The newest first. */
+function earlierVersionsOf(
+  { characters }: CharacterWorldsRepository,
+  { ownerScope, characterId, id }: CharacterRevision,
+) {
+  const earlier = characters.rows
+    .history(ownerScope, characterId, MOST_VERSIONS)
+    .filter(({ revisionId }) => revisionId !== id)
+    .map(({ revisionId, displayName, createdAt }) => ({
+      ...{ revisionId, name: displayName, savedAt: localTimeOf(createdAt) },
+    }));
+  return [...earlier.slice(0, MOST_NEWEST), ...earlier.slice(MOST_NEWEST).slice(-MOST_OLDEST)];
+}
+
+/** Null where the card has brought none. */
+function worldBookOf(
+  { worldBooks }: CharacterWorldsRepository,
+  { ownerScope, characterBookRevisionId: id }: CharacterRevision,
+) {
+  const all = (id && worldBooks.getRevision(ownerScope, id)?.canonical.entries) || [];
+  if (all.length === 0) return null;
+  let room = MAX_BOOK_CHARS;
+  const entries = all.flatMap(({ title, content, activation }) => {
+    room -= content.length;
+    return room < 0 ? [] : { ...(title && { title }), keys: activation.primaryKeys, content };
+  });
+  return { entries, ...(entries.length < all.length && { leftOut: all.length - entries.length }) };
 }

@@ -21,6 +21,8 @@ export interface DraftRequest {
   readonly entityId?: string | undefined;
   readonly expectedBaseRevisionId?: string | undefined;
   readonly targetReceiptId?: string | undefined;
+  /** For revise: the earlier version that comes back. `canonical` then names only what is to differ from it. */
+  readonly restoredRevisionId?: string | undefined;
 }
 
 export interface SavedDraft {
@@ -58,8 +60,11 @@ export function saveDraft(library: DraftLibrary, ownerScope: string, request: Dr
   }
   const target = targetOf(library, ownerScope, request);
   return repository.db.transaction(() => {
+    const { restoredRevisionId: revisionId, canonical: changes } = request;
     // The agent names only what it changes, so what it leaves out must stay.
-    const amended = authoring.amend({ ...entry, ...target });
+    const amended = revisionId
+      ? authoring.restore({ ownerScope, ...target, revisionId, changes, source: AGENT_DRAFT_SOURCE })
+      : authoring.amend({ ...entry, ...target });
     // Else the change would succeed in a character that no list shows.
     repository[STORES[request.kind]].rows.unarchive(ownerScope, target.entityId);
     return savedDraft(target.entityId, amended, request);

@@ -3,10 +3,14 @@ import type { RevisionStore } from "./revision-store.ts";
 
 type Characters = RevisionStore<CharacterRevision>;
 
-/** Those that the user has made or imported and not put away, the last changed first. */
-export const ownCharacters = (characters: Characters, ownerScope: string): LibraryEntity[] =>
+/** Those that the user has made or imported, by default without what they have put away; the last changed first. */
+export const ownCharacters = (
+  characters: Characters,
+  ownerScope: string,
+  options: { readonly includeArchived?: boolean } = {},
+): LibraryEntity[] =>
   characters
-    .list(ownerScope)
+    .list(ownerScope, options)
     .filter(({ currentRevisionId: id }) => characters.rows.head(ownerScope, id)?.source_kind !== "official");
 
 /** Those of them that people would call by the same name. */

@@ -174,6 +174,60 @@ test("a character of another conversation is found, read and revised, and gets n
   expect(await read({ entityId: "unknown" })).toMatchObject({ error: "CHARACTER_NOT_FOUND" });
 });
 
+test("of a card the model finds the world book and each earlier version, and brings one back word for word", async () => {
+  const { draft, read, characters, library } = await setUp();
+  const lore = (keys: string[], content: string) => ({
+    enabled: true,
+    content,
+    activation: { primaryKeys: keys },
+  });
+  const book = library.repository.worldBooks.create({
+    ownerScope: OWNER,
+    canonical: {
+      name: "Lore",
+      entries: [lore(["lighthouse"], "Kept by Ida."), lore(["sea"], "x".repeat(50_000))],
+    },
+  });
+  const mo = { name: "Old Mo", description: "An editor.", personality: "Bites." };
+  const { entity, revision } = characters.create({
+    ...{ ownerScope: OWNER, canonical: mo, characterBookRevisionId: book.revision.id },
+    assets: [{ purpose: "avatar", mime: "image/png", data: Buffer.from("face") }],
+  });
+  const entityId = entity.id;
+  const revise = { action: "revise", entityId };
+  const changed = { name: "Sister Mo", personality: "Kind.", scenario: "At tea" };
+  const kind = await draft({ ...revise, expectedBaseRevisionId: revision.id, canonical: changed });
+
+  const present = await read({ entityId });
+  expect(present).toMatchObject({ note: expect.stringContaining("description") });
+  const [{ worldBook, earlierVersions }] = present.characters;
+  expect(worldBook).toEqual({ entries: [{ keys: ["lighthouse"], content: "Kept by Ida." }], leftOut: 1 });
+  expect(earlierVersions).toEqual([{ revisionId: revision.id, name: "Old Mo", savedAt: expect.any(String) }]);
+  const earlier = await read({ entityId, revisionId: revision.id });
+  expect(earlier.characters).toMatchObject([{ canonical: mo }]);
+  const other = characters.create({ ownerScope: OWNER, canonical: { name: "Eve" } }).revision.id;
+  expect(await read({ entityId, revisionId: other })).toMatchObject({
+    error: "CHARACTER_REVISION_NOT_FOUND",
+  });
+
+  // The user had put it away meanwhile.
+  characters.archive(OWNER, entityId);
+  expect((await read()).characters).toContainEqual(expect.objectContaining({ entityId, isArchived: true }));
+  const restoredRevisionId = revision.id;
+  const back = { ...revise, expectedBaseRevisionId: kind.revisionId, restoredRevisionId };
+  const restored = await draft({ ...back, canonical: {} });
+  expect(restored).toMatchObject({ ok: true, revisionNumber: 3 });
+  const current = characters.getCurrent(OWNER, entityId);
+  expect(current).toMatchObject({
+    entity: { archivedAt: null, displayName: "Old Mo" },
+    revision: { source: { kind: "agent_draft" }, cardAssets: revision.cardAssets },
+  });
+  expect(current?.revision.canonical).toEqual(mo);
+  const renamed = { ...back, expectedBaseRevisionId: restored.revisionId, canonical: { name: "Mo" } };
+  expect(await draft(renamed)).toMatchObject({ ok: true });
+  expect(characters.getCurrent(OWNER, entityId)?.revision.canonical).toMatchObject({ ...mo, name: "Mo" });
+});
+
 test.each([
   [
     { canonical: { profile: { name: "Eve" } } },

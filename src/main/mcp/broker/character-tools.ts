@@ -8,7 +8,7 @@ import {
 } from "../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
-import type { DraftRequest, SavedDraft } from "../../character-worlds/authoring/index.ts";
+import type { DraftRequest, SavedDraft, WantedCard } from "../../character-worlds/authoring/index.ts";
 import { isDomainCode } from "../../character-worlds/drafts/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
@@ -27,8 +27,15 @@ export interface CharacterLibrary {
   /** Without an id all of the user's own, each with its beginning. */
   read(
     ownerScope: string,
-    entityId?: string,
-  ): Promise<readonly { readonly entityId: string; readonly name?: string }[]>;
+    wanted?: WantedCard,
+  ): Promise<
+    readonly {
+      readonly entityId: string;
+      readonly name?: string;
+      readonly isArchived?: boolean;
+      readonly worldBook?: object;
+    }[]
+  >;
 }
 
 const MAX_DRAFT_PAYLOAD_BYTES = 1024 * 1024;
@@ -39,7 +46,7 @@ const MAX_NAMED_USES = 5;
 const UNAVAILABLE = { ok: false, error: "CHARACTER_WORLDS_UNAVAILABLE" };
 
 const DESCRIPTION = [
-  `Draft a new character in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId, both from ${CHARACTER_READ_TOOL}). When the user wants a character changed, revise it; a new one would leave it as it was. A revise changes only the fields that you send and keeps the others.`,
+  `Draft a new character in the user's character library (action=create), or revise one (action=revise with targetReceiptId, or with entityId and expectedBaseRevisionId, both from ${CHARACTER_READ_TOOL}). When the user wants a character changed, revise it; a new one would leave it as it was. A revise changes only the fields that you send and keeps the others. When the user wants it back as it was before, never write that anew: the library keeps every version, and restoredRevisionId brings one back word for word. Any revise, also with an empty canonical, takes an archived character back into the library.`,
   "A character of this library is somebody whom you then speak as. Use this tool only when the user wants that: a character to talk with, to work with or to role-play with. A character of a game, a story, a picture, a page or a program, a character of text, and a role with permissions in some system are ordinary work: do that work, and save nothing here.",
   "To create, infer and design the complete canonical from the user's own words. Never ask the user to fill in canonical fields, and never present a blank form as a finished character.",
   "A character is one consistent design, expressed through the narrative fields: identity and relationship; background and scenario; personality and emotional behaviour; expertise or worldview; goals, values and decision principles; voice and vocabulary; response patterns; boundaries and prohibited behaviour; positive and negative dialogue examples; an opening message; long-term consistency rules.",
@@ -58,6 +65,9 @@ const STAYS_BEHIND =
 
 const TASKS_KEEP_WORDS = `Scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. What this change is about may stand there too, be it a fact, such as a price, or what the character does, asks or leaves out. So call ${SCHEDULE_LIST_TOOL} now. Where a prompt still has it the old way, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
 
+const BOOK_IS_UNUSED =
+  "The world book came with the card and is kept, but the character does not know it when it answers. Where the user wants it used, offer to write what matters of it into the character's description.";
+
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
     "Use a flat canonical object with a non-empty string name; do not nest the fields under profile, character, or settings.",
@@ -66,6 +76,7 @@ const REPAIR_HINTS: Readonly<Record<string, string>> = {
   FEATURE_DISABLED:
     "Do not retry: only kind=character can be saved. Write what a world book or persona was to hold into the description of the character that it is for, and tell the user where it stands.",
   INVALID_INPUT: `Call ${CHARACTER_READ_TOOL} to find the character, then revise with its entityId, and with its revisionId as expectedBaseRevisionId.`,
+  CHARACTER_REVISION_NOT_FOUND: `Call ${CHARACTER_READ_TOOL} with the entityId for the versions of this character.`,
   CHARACTER_NOT_FOUND: `Call ${CHARACTER_READ_TOOL} for the ids of the user's characters.`,
   CHARACTER_NAME_TAKEN: `If the user means that character, read it with ${CHARACTER_READ_TOOL} and revise it. Only if they want a second one of this name, create it with allowSameName.`,
 };
@@ -103,21 +114,31 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
     name: CHARACTER_READ_TOOL,
     group: "character-worlds",
     description:
-      "List the characters that the user has made or imported, or read the whole card of one. For any wish that names one of them, in whichever conversation it was made: to change it, or to write a scene, chapter or text with it.",
-    inputSchema: { entityId: id.describe("reads this one; without it, all are listed") },
+      "List the characters that the user has made or imported, or read the whole card of one, with its world book and the earlier versions that are kept. For any wish that names one of them, in whichever conversation it was made: to change it, to have it back as it was, or to write a scene, chapter or text with it.",
+    inputSchema: {
+      entityId: id.describe("reads this one; without it, all are listed"),
+      revisionId: id.describe("with entityId: reads this earlier version of it"),
+    },
     isAvailable,
-    async handler({ entityId }, context) {
+    async handler({ entityId, revisionId }, context) {
       const owner = ownerOf(context);
       const usesOf = async (id: string) =>
         (await library.conversationsWith(owner, id)).slice(0, MAX_NAMED_USES);
       const read = async () => {
-        const characters = await library.read(owner, entityId);
+        const characters = await library.read(owner, { entityId, revisionId });
         if (entityId) return characters;
         return Promise.all(
           characters.map(async (each) => ({ ...each, answersIn: await usesOf(each.entityId) })),
         );
       };
-      return await read().then((characters) => ({ ok: true, characters }), failureOf);
+      return await read().then(
+        (characters) => ({
+          ok: true,
+          characters,
+          ...(characters.some(({ worldBook }) => worldBook) && { note: BOOK_IS_UNUSED }),
+        }),
+        failureOf,
+      );
     },
   }),
   brokerTool({
@@ -140,6 +161,9 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
         .boolean()
         .optional()
         .describe("for create: the user wants a second character of a name that is there"),
+      restoredRevisionId: id.describe(
+        `for revise: the earlier version that comes back, as ${CHARACTER_READ_TOOL} names it; canonical then holds only what is to differ from it, else {}`,
+      ),
       targetReceiptId: id.describe("opaque trusted receipt target for a receipt-originated revise request"),
     },
     isAvailable,

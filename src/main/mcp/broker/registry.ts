@@ -99,7 +99,8 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
   const { characters, readTasks, readOpenCards, provideLearningGuide } = dependencies;
   const readCharacters = async (context: ToolBrokerContext) => {
     const owner = ownerOf(context);
-    return (owner && (await characters?.read(owner))) || [];
+    const all = (owner && (await characters?.read(owner))) || [];
+    return all.filter(({ isArchived }) => !isArchived);
   };
   const reports = {
     capabilities,
