@@ -169,6 +169,24 @@ describe("choosing a role", () => {
     await expect.poll(role).toBe("Bo: Active");
   });
 
+  test("characters of one name are told apart by what their cards say, and versions of one card by their times", async () => {
+    await start(({ main }) => {
+      const [ada, bo] = main.characters;
+      if (ada && bo)
+        main.characters.push({ ...ada, id: "other", currentRevisionId: "ada2" }, { ...bo, id: "copy" });
+    });
+    await open();
+    await expect
+      .poll(() => texts(".character-option:not([data-character-official-id]) .character-note"))
+      .toEqual([
+        "The assistant answers as itself",
+        "Ada is ada1.",
+        expect.stringContaining("2026"),
+        "Ada is ada2.",
+        expect.stringContaining("2026"),
+      ]);
+  });
+
   test("the user's own characters stay when only their list fails", async () => {
     await start();
     await open();

@@ -1,8 +1,13 @@
 import type { CharacterEntity, OfficialCharacter } from "../../../../shared/channels/index.ts";
+import { firstUnits } from "../../../../shared/values/index.ts";
 import { client, getDateLocale, t } from "../../../base/index.ts";
+import { withNames } from "../../card-text.ts";
 import type { ControlStore } from "../control-store.ts";
 import type { ControlCharacter } from "../state.ts";
-import { MAX_LISTED_CHARACTERS } from "./list-view.ts";
+
+/** Of the user's own; the library has the rest. */
+export const MAX_LISTED_CHARACTERS = 8;
+const ABOUT_CHARS = 120;
 
 const NOTHING_OFFICIAL = {
   officialId: "",
@@ -11,7 +16,6 @@ const NOTHING_OFFICIAL = {
   unavailable: "",
 };
 
-/** Copies have the same name and the same first words, so the time tells which is which. */
 export function ownEntry(character: CharacterEntity): ControlCharacter {
   const { id, displayName, currentRevisionId, updatedAt } = character;
   const time = new Date(updatedAt).toLocaleString(getDateLocale(), {
@@ -53,15 +57,26 @@ export async function loadCharacters(control: ControlStore): Promise<void> {
   control.dispatch({ type: "characters.loaded", characters });
 }
 
+/** What tells the user's own characters apart. */
+export interface CardLook {
+  /** The address of its picture, or empty. */
+  readonly portrait: string;
+  /** Its first words. */
+  readonly about: string;
+}
+
 /** One after the other, since a card may hold megabytes. */
-export async function loadPortraits(
+export async function loadLooks(
   characters: readonly ControlCharacter[],
-  portraits: Map<string, string>,
+  looks: Map<string, CardLook>,
 ): Promise<void> {
   const listed = characters.filter(({ officialId }) => !officialId).slice(0, MAX_LISTED_CHARACTERS);
   for (const { currentRevisionId: id } of listed) {
-    if (portraits.has(id)) continue;
+    if (looks.has(id)) continue;
     const answer = await client.characterWorlds.getCharacterRevision(id);
-    if (answer.ok) portraits.set(id, answer.portrait ?? "");
+    if (!answer.ok) continue;
+    const { name, description, personality } = answer.revision.canonical;
+    const about = withNames(firstUnits(description || personality, ABOUT_CHARS), name);
+    looks.set(id, { portrait: answer.portrait ?? "", about });
   }
 }

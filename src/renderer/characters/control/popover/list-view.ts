@@ -11,9 +11,7 @@ import {
   pinnedCharacter,
 } from "../state.ts";
 import { shownName } from "../words.ts";
-
-/** Of the user's own; the library has the rest. */
-export const MAX_LISTED_CHARACTERS = 8;
+import { type CardLook, MAX_LISTED_CHARACTERS } from "./character-list.ts";
 
 interface Group {
   readonly key: string;
@@ -42,17 +40,31 @@ function drawCopy(name: string, tagline: string): TemplateResult {
   </span>`;
 }
 
+/** The card's first words, unless there is another version of it: then the time tells which is which. */
+function noteOf(
+  { displayName, currentRevisionId, tagline, unavailable }: ControlCharacter,
+  { characters }: CharacterControlState,
+  looks: ListOptions["looks"],
+): string {
+  if (unavailable) return t("character.needsLegalTexts");
+  const about = looks.get(currentRevisionId)?.about;
+  const alike = characters.filter(
+    (other) => other.displayName === displayName && looks.get(other.currentRevisionId)?.about === about,
+  );
+  return about && alike.length === 1 ? about : tagline;
+}
+
 interface ListOptions {
   readonly isLoaded: boolean;
   /** By revision. */
-  readonly portraits: ReadonlyMap<string, string>;
+  readonly looks: ReadonlyMap<string, CardLook>;
   select(character: ControlCharacter | null): void;
 }
 
 /** The choice of who answers. `select` gets null for the assistant itself. */
 export function renderList(
   state: CharacterControlState,
-  { isLoaded, portraits, select }: ListOptions,
+  { isLoaded, looks, select }: ListOptions,
 ): TemplateResult {
   const { characterId: triedId } = state.preview;
   const pinned = pinnedCharacter(state);
@@ -62,11 +74,8 @@ export function renderList(
     html`<button type="button" class="character-option" role="menuitemradio" aria-checked=${speaks(character)}
       ?disabled=${character.unavailable !== ""}
       data-character-official-id=${character.officialId || nothing} @click=${() => select(character)}>
-      ${characterAvatar(character.displayName, portraits.get(character.currentRevisionId))}
-      ${drawCopy(
-        shownName(character.displayName),
-        character.unavailable ? t("character.needsLegalTexts") : character.tagline,
-      )}
+      ${characterAvatar(character.displayName, looks.get(character.currentRevisionId)?.portrait)}
+      ${drawCopy(shownName(character.displayName), noteOf(character, state, looks))}
       ${character.officialId ? html`<span class="character-option-badge">${t("character.officialBadge")}</span>` : nothing}
       ${drawIcon(check)}
     </button>`;

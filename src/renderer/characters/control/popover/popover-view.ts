@@ -14,6 +14,7 @@ import {
 } from "../state.ts";
 import { bypassedText, noticeText } from "../words.ts";
 import type { DuplicateChoice } from "./card-import.ts";
+import type { CardLook } from "./character-list.ts";
 import { renderCharacterImportPreview } from "./import-pane.ts";
 import { renderList } from "./list-view.ts";
 
@@ -33,7 +34,7 @@ interface Shown {
   readonly state: CharacterControlState;
   /** Until the lists have answered, an empty one says nothing. */
   readonly isLoaded: boolean;
-  readonly portraits: ReadonlyMap<string, string>;
+  readonly looks: ReadonlyMap<string, CardLook>;
   readonly scene: unknown;
 }
 
@@ -61,7 +62,7 @@ function noticeOf(state: CharacterControlState): string {
   return isBypassed ? bypassedText(state) : "";
 }
 
-function drawMain({ state, isLoaded, portraits, scene }: Shown, commands: PopoverCommands): TemplateResult {
+function drawMain({ state, isLoaded, looks, scene }: Shown, commands: PopoverCommands): TemplateResult {
   const button = (id: string, drawing: string, key: string, run: () => void) =>
     html`<button id=${id} type="button" class="btn" @click=${run}>${drawIcon(drawing)}${t(key)}</button>`;
   const edit = html`<button id="characterEditCurrentBtn" type="button" class="icon-btn" title=${t("character.editCurrent")}
@@ -73,7 +74,7 @@ function drawMain({ state, isLoaded, portraits, scene }: Shown, commands: Popove
   </div>`;
 
   return html`<div id="characterPopoverMain">
-    ${renderList(state, { isLoaded, portraits, select: commands.select })}
+    ${renderList(state, { isLoaded, looks, select: commands.select })}
     ${effectiveBindingUpdates(state) ? update : nothing}
     ${drawNotice(state)}
     ${scene}

@@ -19,7 +19,7 @@ import { type CharacterControlState, type ControlCharacter, pinnedCharacter } fr
 import { noticeText } from "../words.ts";
 import { applyBindingUpdates, type BindingContext, selectMode } from "./binding-changes.ts";
 import { commitImport, normalizePreview } from "./card-import.ts";
-import { loadCharacters, loadPortraits } from "./character-list.ts";
+import { type CardLook, loadCharacters, loadLooks } from "./character-list.ts";
 import { cycleWithKeys } from "./keys.ts";
 import { type PopoverCommands, renderPopover } from "./popover-view.ts";
 import { createSceneSectionController } from "./scene-section.ts";
@@ -43,13 +43,10 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
   let popover: Popover | null = null;
   let isLoaded = false;
   /** By revision, which never changes. */
-  const portraits = new Map<string, string>();
+  const looks = new Map<string, CardLook>();
 
   function draw(): void {
-    render(
-      renderPopover({ state: control.state, isLoaded, portraits, scene: scene.draw() }, commands),
-      panel,
-    );
+    render(renderPopover({ state: control.state, isLoaded, looks, scene: scene.draw() }, commands), panel);
     syncCustomSelects(panel);
   }
 
@@ -75,7 +72,7 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
     // Unless the user has begun to look around meanwhile.
     if ($("characterList")?.scrollTop === scrolledTo) showChosen();
     // The names are on screen already.
-    await loadPortraits(control.state.characters, portraits);
+    await loadLooks(control.state.characters, looks);
     redraw();
   }
 

@@ -66,6 +66,7 @@ const members: Record<string, Member> = {
     return { characters: [{ id: "tovix-lawyer", ...texts, ...state }] };
   },
   getCharacterRevision: (id) => ({
+    revision: { canonical: { name: NAMES[id], description: `{{char}} is ${id}.`, personality: "" } },
     portrait: id === "bo1" ? "data:image/gif;base64,R0lGODlhAQABAAAAACw=" : null,
   }),
   installOfficialCharacter() {

@@ -5,7 +5,8 @@ import type {
 } from "../../../../shared/channels/index.ts";
 import { textOf } from "../../../../shared/values/index.ts";
 import { client, createLatest, store } from "../../../base/index.ts";
-import { boundedTexts, type LibraryRow, withNames } from "../model/items.ts";
+import { withNames } from "../../card-text.ts";
+import { boundedTexts, type LibraryRow } from "../model/items.ts";
 import { CARDS_PER_FRAME } from "../model/state.ts";
 import { answerOf, type LibraryActionsContext } from "./context.ts";
 

@@ -1,7 +1,8 @@
 import type { CharacterExport } from "../../../../shared/channels/index.ts";
 import { client, createLatest } from "../../../base/index.ts";
+import { withNames } from "../../card-text.ts";
 import { BROUGHT_FIELDS, initialFormValues, type LibraryForm } from "../model/form.ts";
-import { type LibraryItem, withNames } from "../model/items.ts";
+import type { LibraryItem } from "../model/items.ts";
 import type { LibraryNotice } from "../model/notices.ts";
 import type { LibraryAction, LibraryDetail } from "../model/state.ts";
 import { answerOf, type LibraryActionsContext } from "./context.ts";

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { withNames } from "../../card-text.ts";
 import { deriveLibraryGroups, filterLibraryItems, sortLibraryItems } from "./groups.ts";
-import { type LibraryRow, normalizeLibraryItem, withNames } from "./items.ts";
+import { type LibraryRow, normalizeLibraryItem } from "./items.ts";
 
 const collator = new Intl.Collator("en");
 const rows: LibraryRow[] = [

@@ -48,16 +48,6 @@ export type LibraryRow = Pick<LibraryItem, "id" | "name"> &
     readonly searchText?: string;
   };
 
-/** In the language of the card: "是User的妹妹" would be none. */
-function wordForUser(text: string): string {
-  if (/\p{Script=Han}/u.test(text)) return "你";
-  return /\p{Script=Arabic}/u.test(text) ? "المستخدم" : "User";
-}
-
-/** A card's text for people: "{{char}} is a ferryman" names him. */
-export const withNames = (text: string, name: string): string =>
-  text.replace(/\{\{\s*char\s*\}\}/gi, () => name).replace(/\{\{\s*user\s*\}\}/gi, wordForUser(text));
-
 /** A card's texts are a stranger's, and each may be a megabyte long. */
 export function boundedTexts({ summary = "", tags = [] }: Pick<LibraryRow, "summary" | "tags">) {
   return {
