@@ -47,6 +47,8 @@ export interface DrawnGlyph {
   readonly wordEnd: number;
   /** Nothing is painted, as with the text that a scanner program lays over its picture. */
   readonly isInvisible: boolean;
+  /** Which of the page's text objects draws it. */
+  readonly textObject: number;
 }
 
 /** Of the font size. In it gaps are given, and widths too, except by a font whose letters are drawings. */
@@ -140,6 +142,8 @@ const fontOf = (name: string, { commonObjs }: PDFPageProxy): Font =>
   (commonObjs.has(name) && commonObjs.get(name)) || {};
 
 const BLANK_CODE = 0x20;
+/** Signs that turn text round. A font draws them as it does a blank, and a page may give every blank the text of the first. */
+const DRAWN_AS_BLANK = /^[\u200e\u200f\u202a-\u202e\u2066-\u2069]$/;
 
 /**
  * A vowel sign may have no text in its font, since the page gives it together with that of its letter. The library then
@@ -168,6 +172,7 @@ export function followGlyphs(
   let state = START;
   let textMatrix = START.matrix;
   let [x, lineX, lineY] = [0, 0, 0];
+  let textObject = 0;
 
   const moveLine = (across: number, down: number) => {
     lineX += across;
@@ -198,8 +203,9 @@ export function followGlyphs(
       const wordEnd = penEnd + a * wideningBehind(index, glyphs) * GLYPH_UNIT * unit;
       const text = isMistaken(glyph, state.font)
         ? { text: "", mistaken: glyph.unicode }
-        : { text: glyph.unicode };
-      take({ ...text, left, right, y, rightY, fontSize, up, penEnd, wordEnd, isInvisible });
+        : { text: glyph.width > 0 ? glyph.unicode.replace(DRAWN_AS_BLANK, " ") : glyph.unicode };
+      const place = { left, right, y, rightY, fontSize, up, penEnd, wordEnd };
+      take({ ...text, ...place, isInvisible, textObject });
     }
   };
   const boxesOnPage = (path: ArrayLike<number>) => {
@@ -226,6 +232,10 @@ export function followGlyphs(
     textMatrix = [...matrix];
     [x, lineX, lineY] = [0, 0, 0];
   };
+  const beginText = () => {
+    textObject += 1;
+    setTextMatrix(START.matrix);
+  };
   // biome-ignore lint/suspicious/noExplicitAny: the library gives each operation arguments of its own
   const operations = new Map<number, (...args: any[]) => unknown>([
     [OPS.save, save],
@@ -243,7 +253,7 @@ export function followGlyphs(
       ],
     ],
     [OPS.endAnnotation, restore],
-    [OPS.beginText, () => setTextMatrix(START.matrix)],
+    [OPS.beginText, beginText],
     [OPS.setTextMatrix, setTextMatrix],
     [OPS.moveText, moveLine],
     [

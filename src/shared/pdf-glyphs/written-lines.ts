@@ -22,6 +22,10 @@ interface Sign extends LinePart {
   readonly start: number;
   /** How many the page has drawn before it in this line. */
   readonly before: number;
+  /** Of a gap between two, it is just below the later one. */
+  readonly textObject: number;
+  /** Signs with the same number stand in one text that runs from the left. Only where the page tells. */
+  readonly run?: number;
   /** Its own and those of its marks. */
   readonly glyphs: readonly DrawnGlyph[];
   /** Vowel signs that stand above or below the letter. */
@@ -41,6 +45,8 @@ interface Page {
   readonly isReversed: boolean;
   /** Its program draws what is read first before the rest, also from the right. Others draw each line from the left. */
   readonly isDrawnAsRead: boolean;
+  /** All its text objects stand in the order in which they were written. */
+  readonly isDrawnInTurn: boolean;
 }
 
 /** A turned line begins at `left`, and `right` tells how long it is. */
@@ -60,6 +66,8 @@ const UPRIGHT: Direction = [1, 0];
 const SAME_DIRECTION = 0.99;
 
 const LETTER = /(?=\p{L})[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+/** Arabic digits too, but not the stroke that lengthens a word. */
+const FROM_THE_LEFT = /\p{Nd}|(?![\p{sc=Arabic}\p{sc=Hebrew}\u0640])\p{L}/u;
 const MARK = /^\p{M}+$/u;
 /** Letters by the shape they take in a word, ligatures and special blanks. Nobody types these, so no search finds them. */
 const SHAPED = /[\uFB00-\uFDCF\uFDF0-\uFDFC\uFE70-\uFEFC\u00a0\u2000-\u200a\u202f]+/g;
@@ -96,6 +104,8 @@ const IS_KEPT = /\p{N}[ °/-]{0,2}\p{L}|[\p{L}\p{N}][⁺⁻°]|\p{L}\+/u;
 const ARABIC_SERIES = /^[٠-٩]{1,2}(?:[\u2011–-][٠-٩]{1,2}){2,}$/;
 const SIGNED = /^[-−+]\p{Sc}?\d/u;
 const BEFORE_COMMA = / (?=[.,:;!?])/g;
+/** At the left end of a line from the right. With the number beside it, "5 mg" would become ".5 mg". */
+const LAST_STOP = /(?<=^ *)\./;
 /** A point of a list may begin with "1-", which looks like a number with its sign. */
 const NUMBER_OF_POINT = /أ -\d\d?$/u;
 /** It is read from the right where an Arabic word is calculated with, as in "4200 JOD = 350 × شهر 12". */
@@ -245,13 +255,19 @@ function writtenText(part: readonly Sign[], page: Page, write: (signs: readonly 
 }
 
 function signsAsWritten(part: readonly Sign[], page: Page): readonly Sign[] {
-  if (part.some(({ text }) => hasTextFromTheRight(text)))
+  const hasLetters = part.some(({ text }) => hasTextFromTheRight(text));
+  if (isDrawnInTurn(part, page) && (page.isReversed || hasLetters)) return seenFromTheRight(part, page);
+  if (hasLetters)
     return isReversed(part, page.isReversed) ? seenFromTheRight(part, page) : seenFromTheLeft(part, page);
   return page.isReversed && isFromTheRight(part, page) !== false ? rowFromTheRight(part, page) : part;
 }
 
+const isDrawnInTurn = (part: readonly Sign[], page: Page): boolean =>
+  page.isDrawnInTurn && hasRunsApart(part);
+
 /** Of a part without Arabic letters on an Arabic page. Undefined where nothing tells. */
 function isFromTheRight(part: readonly Sign[], page: Page): boolean | undefined {
+  if (isOfRun(part[0], part.at(-1))) return false;
   if (page.isDrawnAsRead || isDrawnFromTheRight(part)) return isDrawnFromTheRight(part);
   // A size has its unit behind its last number.
   const hasUnit = textOf(part)
@@ -279,12 +295,57 @@ function pageOf(glyphs: readonly DrawnGlyph[]): Page {
   const lines = linesOf(glyphs).map(partsOf);
   // A number among Arabic words is drawn apart from them.
   const mixed = lines.flat().filter((part) => /#.*\p{N}|\p{N}.*#/u.test(kindsOf(part)));
+  // Someone else may have stamped a line onto the page.
+  const inRuns = mixed.filter(hasRunsApart);
+  const isDrawnInRuns = 2 * inRuns.length > mixed.length;
   return {
-    lines,
+    lines: isDrawnInRuns ? lines.map((line) => line.flatMap(cellsOf).map(withRuns)) : lines,
     isReversed: isMostlyReversed(glyphs),
     isDrawnAsRead: mixed.length > 0 && mixed.every(isDrawnFromTheRight),
+    isDrawnInTurn: isDrawnInRuns && inRuns.reduce((sum, part) => sum + numbersDrawnLater(part), 0) > 0,
   };
 }
+
+/** Whoever draws in runs draws each blank between two words, so that a gap without one parts narrow columns. */
+function cellsOf(part: readonly Sign[]): (readonly Sign[])[] {
+  const gap = part.findIndex(({ textObject }) => !Number.isInteger(textObject));
+  return gap < 0 ? [part] : [part.slice(0, gap), ...cellsOf(part.slice(gap + 1))];
+}
+
+/** Than what stands on their right, less those that are drawn before it, as all are where each line is drawn from the left. */
+const numbersDrawnLater = (part: readonly Sign[]): number =>
+  part.reduce((sum, right, index) => {
+    const left = part[index - 1];
+    const isNumber = left && /\p{Nd}/u.test(left.text) && !FROM_THE_LEFT.test(right.text);
+    return isNumber ? sum + Math.sign(left.textObject - right.textObject) : sum;
+  }, 0);
+
+const textObjectsWith = (form: RegExp, signs: readonly Sign[]): ReadonlySet<number> =>
+  new Set(signs.filter(({ text }) => form.test(text)).map(({ textObject }) => textObject));
+
+/** Office programs and browsers begin a text object wherever a line turns to the other side. */
+function hasRunsApart(part: readonly Sign[]): boolean {
+  const fromTheRight = textObjectsWith(LETTER, part);
+  return [...textObjectsWith(FROM_THE_LEFT, part)].every((object) => !fromTheRight.has(object));
+}
+
+/**
+ * What stands in one text object with a figure or a foreign letter runs from the left with it. Browsers begin another text object
+ * for each typeface, so neighbours that both run from the left are one, while a blank or stroke by itself turns to the right.
+ */
+function withRuns(part: readonly Sign[]): readonly Sign[] {
+  if (!hasRunsApart(part)) return part;
+  const fromTheLeft = textObjectsWith(FROM_THE_LEFT, part);
+  let run = 0;
+  return part.map((sign, index) => {
+    if (!fromTheLeft.has(sign.textObject)) return sign;
+    if (!fromTheLeft.has(part[index - 1]?.textObject ?? 0)) run += 1;
+    return { ...sign, run };
+  });
+}
+
+const isOfRun = (one: Sign | undefined, other: Sign | undefined): boolean =>
+  one?.run !== undefined && one.run === other?.run;
 
 function isDrawnFromTheRight(part: readonly Sign[]): boolean {
   const visible = part.filter(({ text }) => text.trim());
@@ -333,9 +394,11 @@ function partsOf(line: readonly DrawnGlyph[]): Sign[][] {
     if (!last || gap > (isBesideBlank ? WIDE_GAP : CELL_GAP)) parts.push([sign]);
     else {
       if (gap > WORD_GAP && !isBesideBlank)
-        parts
-          .at(-1)
-          ?.push({ ...sign, text: " ", left: right, right: sign.left, marks: "", small: null, glyphs: [] });
+        parts.at(-1)?.push({
+          ...sign,
+          ...{ text: " ", left: right, right: sign.left, marks: "", small: null, glyphs: [] },
+          textObject: textObjectOfGap(last.textObject, sign.textObject),
+        });
       parts.at(-1)?.push(sign);
     }
     right = Math.max(right, sign.right);
@@ -343,18 +406,21 @@ function partsOf(line: readonly DrawnGlyph[]): Sign[][] {
   return parts;
 }
 
+const textObjectOfGap = (one: number, other: number): number =>
+  one === other ? one : Math.max(one, other) - 1 / 2;
+
 function signsOf(line: readonly DrawnGlyph[]): Sign[] {
   const signs: { -readonly [Key in keyof Sign]: Sign[Key] }[] = [];
   const marks: { readonly glyph: DrawnGlyph; readonly before: number }[] = [];
   let [start, penEnd] = [0, Number.NaN];
   for (const glyph of line) {
-    const { left, right, y, fontSize } = glyph;
+    const { left, right, y, fontSize, textObject } = glyph;
     const text = withPlainLetters(TURNED_LAM_ALEF.test(glyph.text) ? turned(glyph.text) : glyph.text);
     if (!(Math.abs(left - penEnd) <= LEAST_JUMP * fontSize)) start = left;
     penEnd = glyph.penEnd;
     if (MARK.test(text)) marks.push({ glyph, before: signs.length });
     else {
-      const place = { left, right, y, fontSize, start, before: signs.length };
+      const place = { left, right, y, fontSize, start, before: signs.length, textObject };
       signs.push({ text, ...place, marks: "", small: null, glyphs: [glyph] });
     }
   }
@@ -410,7 +476,11 @@ function isReversed(part: readonly Sign[], isPageReversed: boolean): boolean {
 
 function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
   let end = 0;
-  const shown = kindsOf(signs).replaceAll(REVERSED, "أ").replace(EQUALS, " ؛ ").replace(BEFORE_COMMA, "؛");
+  const shown = kindsOf(signs)
+    .replaceAll(REVERSED, "أ")
+    .replace(EQUALS, " ؛ ")
+    .replace(BEFORE_COMMA, "؛")
+    .replace(LAST_STOP, "؛");
   const stretches = partsInOrder(shown).flatMap((kinds, index) => {
     const stretch = signs.slice(end, end + kinds.length);
     end += kinds.length;
@@ -421,13 +491,48 @@ function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
       (SIGNED.test(kinds) && !NUMBER_OF_POINT.test(shown.slice(0, end)));
     return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
   });
-  return stretches
+  const whole = withRunsWhole(stretches);
+  if (isDrawnInTurn(signs, page)) return inTurn(whole);
+  return whole
     .flatMap(({ kinds, stretch }) =>
       // Whoever wrote a dose may have set it so that it looks right.
       page.isDrawnAsRead && !isSeries(kinds) ? partsDrawnApart(stretch) : [stretch],
     )
     .reverse()
     .flat();
+}
+
+/** As the letter and the digits of "B12", which nothing turns, whichever is drawn first. */
+const areOfWord = (one: Sign | undefined, next: Sign): boolean =>
+  FROM_THE_LEFT.test(one?.text ?? "") && FROM_THE_LEFT.test(next.text);
+
+/** Also in a cell that runs from the left, where an Arabic name stands before a Latin one. */
+function inTurn(stretches: readonly Stretch[]): Sign[] {
+  const pieces = stretches.flatMap(({ kinds, stretch }) => {
+    // Whoever wrote a dose may have set it so that it looks right.
+    if (isSeries(kinds)) return [stretch];
+    const starts = stretch.flatMap((sign, index) => {
+      const before = stretch[index - 1];
+      return !before || (before.textObject !== sign.textObject && !areOfWord(before, sign)) ? index : [];
+    });
+    return starts.map((start, index) => stretch.slice(start, starts[index + 1]));
+  });
+  const placeOf = (piece: readonly Sign[]) => Math.min(...piece.map(({ textObject }) => textObject));
+  return pieces
+    .reverse()
+    .sort((one, other) => placeOf(one) - placeOf(other))
+    .flat();
+}
+
+function withRunsWhole(stretches: readonly Stretch[]): Stretch[] {
+  const whole: Stretch[] = [];
+  for (const { kinds, stretch } of stretches) {
+    const last = whole.at(-1);
+    if (last && isOfRun(last.stretch.at(-1), stretch[0]))
+      whole.splice(-1, 1, { kinds: last.kinds + kinds, stretch: [...last.stretch, ...stretch] });
+    else whole.push({ kinds, stretch });
+  }
+  return whole;
 }
 
 /**
@@ -437,7 +542,11 @@ function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
 function partsDrawnApart(signs: readonly Sign[]): (readonly Sign[])[] {
   const places = signs.map(({ before }) => before);
   const cut = signs.findIndex(
-    (_, place) => place > 0 && Math.max(...places.slice(place)) < Math.min(...places.slice(0, place)),
+    (sign, place) =>
+      place > 0 &&
+      !isOfRun(signs[place - 1], sign) &&
+      !areOfWord(signs[place - 1], sign) &&
+      Math.max(...places.slice(place)) < Math.min(...places.slice(0, place)),
   );
   return cut < 0 ? [signs] : [signs.slice(0, cut), ...partsDrawnApart(signs.slice(cut))];
 }
