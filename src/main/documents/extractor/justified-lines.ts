@@ -1,7 +1,7 @@
 /* The words of a justified line may stand as far apart as the cells of a table. */
 
 import { cellsOf, gapBetween, isParted, joined, type PlacedText, type Span } from "./placed-text.ts";
-import { MAX_LINE_DISTANCE } from "./wrapped-cells.ts";
+import { FIGURE, MAX_LINE_DISTANCE } from "./wrapped-cells.ts";
 
 type Line = readonly PlacedText[];
 
@@ -63,6 +63,7 @@ const isBetweenRules = (line: Line, [above]: Line = [], [below]: Line = []): boo
 
 function kindOf(line: Line, around: readonly (Line | undefined)[]): Kind {
   if (line.length === 1) return "text";
+  if (line.filter(({ isCell, text }) => isCell && FIGURE.test(text)).length > 1) return "row";
   if (line.length === 2 && (!line.some(hasBlank) || around.some((other) => other && goesOn(line, other))))
     return undefined;
   // The mark of a list has room of its own.

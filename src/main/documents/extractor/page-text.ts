@@ -1,7 +1,7 @@
 import { joinParts, markdownTable, markdownTableWithoutHead, ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import { findPlacedTables, type Table } from "./pdf-tables.ts";
-import { type PlacedText, SAME_LINE, WORD_GAP } from "./placed-text.ts";
+import { overlap, type PlacedText, SAME_LINE, type Span, WORD_GAP } from "./placed-text.ts";
 
 const TABLES_NOTE = "[Lines of this page once more, as a table:]";
 const UPRIGHT = [1, 0] as const;
@@ -21,23 +21,24 @@ export const textOfPieces = (pieces: readonly Piece[]): string => pageText(piece
  * column, the lines stay, and the table follows under a note. `before` ended the page before, and may go on.
  */
 export function pageText(
-  pieces: readonly Piece[],
+  drawn: readonly Piece[],
   before: Table | undefined,
 ): { readonly text: string; readonly lastTable: Table | undefined } {
   const parts: (string | WrittenTable)[] = [];
   const apart: WrittenTable[] = [];
   let written = 0;
-  const tables = findPlacedTables(
-    pieces.map(({ placed }, position) => ({ ...placed, pieces: [position] })),
+  const found = findPlacedTables(
+    drawn.map(({ placed }, position) => ({ ...placed, pieces: [position] })),
     before,
   );
-  for (const found of tables) {
-    const { rows, head, isArabic } = found;
+  const { pieces, tables } = withCellsInRows(drawn, found);
+  for (const each of tables) {
+    const { rows, head, isArabic } = each;
     const table = { head, isArabic, rows: rows.map(({ cells }) => cells) };
-    const drawn = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
-    const [first = 0] = drawn;
-    if (first < written || !followEachOther(drawn, pieces)) {
-      if (isSure(found)) apart.push(table);
+    const own = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
+    const [first = 0] = own;
+    if (first < written || !followEachOther(own, pieces)) {
+      if (isSure(each)) apart.push(table);
       continue;
     }
     const lines = linesOf(pieces, written, first);
@@ -45,7 +46,7 @@ export function pageText(
     if (lines) parts.push(lines, table);
     else if (typeof above === "object" && above.head === head) above.rows.push(...table.rows);
     else parts.push(table);
-    written = (drawn.at(-1) ?? first) + 1;
+    written = (own.at(-1) ?? first) + 1;
   }
   const text = joinParts([
     ...parts.map((part) => (typeof part === "string" ? part : markdownOf(part))),
@@ -54,6 +55,52 @@ export function pageText(
     ...apart.map(markdownOf),
   ]);
   return { text, lastTable: tables.at(-1) };
+}
+
+/**
+ * A spreadsheet program draws the plain cells of all rows first, and then those whose texts run to both sides, as an Arabic one
+ * with a number does. A title may be among these too.
+ */
+function withCellsInRows(pieces: readonly Piece[], tables: readonly Table[]) {
+  const places = pieces.map((_, position) => position);
+  for (const { rows } of tables.filter((table) => isFilledLater(table, pieces))) {
+    const own = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
+    const [start, end] = [Math.min(...own), Math.max(...own)];
+    const top = Math.min(...(rows[0]?.pieces ?? []).map((piece) => pieces[piece]?.placed.y ?? 0));
+    for (const [order, piece] of own.entries()) places[piece] = start + order / own.length;
+    for (const [position, { placed }] of pieces.entries()) {
+      if (position < start || position > end || places[position] !== position) continue;
+      // What is left of the lines would stand below the table.
+      if (!placed.text.trim()) places[position] = start;
+      else if (placed.lastY < top) places[position] = start - 1 + position / pieces.length;
+    }
+  }
+  const order = [...places.keys()].sort((one, other) => (places[one] ?? 0) - (places[other] ?? 0));
+  const placeOf = new Map(order.map((position, place) => [position, place]));
+  const moved = ({ cells, pieces }: Table["rows"][number]) => ({
+    cells,
+    pieces: pieces.map((piece) => placeOf.get(piece) ?? piece),
+  });
+  return {
+    pieces: order.flatMap((position) => pieces[position] ?? []),
+    tables: tables.map((table) => ({ ...table, rows: table.rows.map(moved) })),
+  };
+}
+
+/** In one go from the first row to the last, after some cells of each row and of each column. */
+function isFilledLater({ rows, columns }: Table, all: readonly Piece[]): boolean {
+  const drawn = rows
+    .flatMap(({ pieces }, row) => pieces.map((piece) => ({ piece, row })))
+    .sort((one, other) => one.piece - other.piece);
+  const isBack = ({ row }: { readonly row: number }, index: number) => row < (drawn[index - 1]?.row ?? 0);
+  const end = drawn.findIndex(isBack);
+  if (end < 0 || drawn.findLastIndex(isBack) > end) return false;
+  const first = drawn.slice(0, end);
+  const counts = rows.map((_, row) => first.filter((one) => one.row === row).length);
+  const hasFirst = (column: Span) =>
+    first.some(({ piece }) => overlap(all[piece]?.placed ?? { left: 1, right: 0 }, column));
+  // Column by column, each row has one.
+  return counts.every(Boolean) && counts.slice(1).some((count) => count > 1) && columns.every(hasFirst);
 }
 
 const markdownOf = ({ head, isArabic, rows }: WrittenTable): string =>

@@ -128,11 +128,13 @@ test("marks are read from the right in an Arabic text, also alone on a line, and
   ]);
 });
 
-/** As programs draw a line that is read from the right: its first text at its end. Widths are those of Helvetica. */
+/** In Helvetica. Not all its letters are as wide as these. */
+const WIDTHS: Readonly<Record<string, number>> = { " ": 3.336, "-": 3.996, "/": 3.336, "+": 7.008 };
+const widthOf = (text: string): number =>
+  Array.from(text).reduce((sum, sign) => sum + (/\d/.test(sign) ? 6.672 : (WIDTHS[sign] ?? 6)), 0);
+
+/** As programs draw a line that is read from the right: its first text at its end. */
 function drawnFromTheRight(...texts: readonly string[]): string {
-  const widths: Record<string, number> = { " ": 3.336, "-": 3.996 };
-  const widthOf = (text: string) =>
-    Array.from(text).reduce((sum, sign) => sum + (/\d/.test(sign) ? 6.672 : (widths[sign] ?? 6)), 0);
   const steps = texts.map((text, at) => (at ? -widthOf(text) : widthOf(texts.slice(1).join(""))));
   return texts.map((text, at) => `) Tj ${steps[at]} 0 Td (${text}`).join("");
 }
@@ -142,6 +144,72 @@ test("a number that Arabic words have turned on a page is read as it was typed, 
   const right = drawnFromTheRight("sss", " ", "06-5551234", " ", "No. 3-2");
   expect((await read([[turned], [right]], { glyphs: { s: "س" } })).split("\n")).toEqual([
     ...["سسس 06-5551234 سسس", "سسس 06-5551234 No. 3-2"],
+  ]);
+});
+
+/**
+ * As office programs draw a line: a text object for each run, in the order in which they were written. What a typeface lacks,
+ * here all but digits and Arabic letters, follows the rest of its run. `left` tells where each run stands.
+ */
+function drawnInRuns(row: number, runs: readonly (readonly [text: string, left: number])[]): string {
+  const objects = runs.map(([text, left]) => {
+    const signs = Array.from(text, (sign, at) => ({ sign, left: left + widthOf(text.slice(0, at)) }));
+    const own = signs.filter(({ sign }) => /[\dcs]/.test(sign));
+    const drawn = [...own, ...signs.filter((sign) => !own.includes(sign))];
+    return drawn.map((one) => `1 0 0 1 ${one.left} ${700 - 20 * row} Tm (${one.sign}) Tj`).join(" ");
+  });
+  return [") Tj", ...objects, "("].join(" ET BT /F 12 Tf ");
+}
+
+const fromTheRight = (...runs: readonly string[]) =>
+  runs.map((run, at) => [run, 500 - widthOf(runs.slice(0, at + 1).join(""))] as const);
+const fromTheLeft = (...runs: readonly string[]) =>
+  runs.map((run, at) => [run, 100 + widthOf(runs.slice(0, at).join(""))] as const);
+
+const NUMBERS_IN_RUNS = [
+  [fromTheRight(" sss", "k12", " sss ", "kz44 2000-1", "sss "), "سسس k12 سسس kz44 2000-1 سسس"],
+  [fromTheRight(" sss", "+966 11 456", "sss "), "سسس +966 11 456 سسس"],
+  [fromTheRight(" sss", "4411 2233 5566", " "), "سسس 4411 2233 5566"],
+  [fromTheRight(" sss", "78", " ", "80", " ", "65"), "سسس 78 80 65"],
+] as const;
+const NAMES_IN_RUNS = [
+  [fromTheLeft("sss", " k xyz"), "سسس k xyz"],
+  [fromTheLeft("sss", " k4 ", "sss"), "سسس k4 سسس"],
+] as const;
+
+test("the stop of an Arabic sentence makes no smaller number of the one before it", async () => {
+  expect(await read([[".5 vg sss"]], { glyphs: { s: "س" } })).toBe("سسس 5 vg.");
+});
+
+test("words keep their order where a page gives each blank the text of a sign that turns text round", async () => {
+  const words = "sc) Tj /Span << >> BDC 1 0 0 1 84 700 Tm (k) Tj EMC 1 0 0 1 90 700 Tm (cc";
+  expect(await read([[words]], { glyphs: { s: "س", c: "م", k: "\u2066" } })).toBe("مم مس");
+});
+
+test.each([
+  ["codes and numbers", NUMBERS_IN_RUNS],
+  ["names in a line from the left", [...NUMBERS_IN_RUNS, ...NAMES_IN_RUNS]],
+])("%s keep their order among Arabic words, also in two typefaces", async (_, lines) => {
+  const rows = lines.map(([runs], row) => [drawnInRuns(row, runs)]);
+  const text = await read(rows, { glyphs: { s: "س" } });
+  expect(text.split("\n")).toEqual(lines.map(([, written]) => written));
+});
+
+test("a date stays in its column where an Arabic text nearly touches it", async () => {
+  const rows = ["1/1", "2/1", "3/1", "4/1"].map((date, row) => {
+    const name = `sss ${"c".repeat(row + 3)}`;
+    return [
+      drawnInRuns(row, [
+        [date, 400],
+        [name, 398 - widthOf(name)],
+        [`${row}5`, 200],
+      ]),
+    ];
+  });
+  expect((await read(rows, { glyphs: { s: "س", c: "م" } })).split("\n").slice(2)).toEqual([
+    "| 2/1 | مممم سسس | 15 |",
+    "| 3/1 | ممممم سسس | 25 |",
+    "| 4/1 | مممممم سسس | 35 |",
   ]);
 });
 
@@ -549,6 +617,37 @@ test("an Arabic price list whose prices are drawn first keeps each price in its 
   const { text } = pageText([...prices, ...names], undefined);
   for (const [name, count, unit, price] of rows)
     expect(text).toContain(`| ${name} ${count} ${unit} | ${price} |`);
+});
+
+test("cells that are drawn after all others stand in their rows, below the title", () => {
+  const rows = [
+    ["27/12", "راتب", "7.40"],
+    ["28/12", "قسط زيد 1-أ", "3.21"],
+    ["29/12", "إيداع 0549", "5.85"],
+  ];
+  const head = ["التاريخ", "البيان", "المبلغ"];
+  const cells = [head, ...rows].flatMap((row, index) =>
+    row.map((text, column) => placedAt(text, 400 - 150 * column, 15 + 15 * index)),
+  );
+  const isLater = ({ placed: { text } }: (typeof cells)[number]) => /\p{L}.*\d/u.test(text);
+  const title = placedAt("كشف 2027", 300, 0);
+  const drawn = [...cells.filter((cell) => !isLater(cell)), title, ...cells.filter(isLater)];
+  expect(pageText(drawn, undefined).text.split("\n")).toEqual([
+    ...["كشف 2027", "", "| التاريخ | البيان | المبلغ |", "| --- | --- | --- |"],
+    ...rows.map((row) => `| ${row.join(" | ")} |`),
+  ]);
+});
+
+test("the second column of a worksheet is no part of the rows in the first", () => {
+  const questions = ["Give a proof", "Name the law", "Draw a graph", "Find the sum"];
+  const column = (from: number, left: number) =>
+    questions.flatMap((question, row) => [
+      placedAt(`${from + row}.`, left, 15 * row),
+      placedAt(question, left + 20, 15 * row),
+      ...(row % 2 ? [placedAt("v = 2a", left + 110, 15 * row)] : []),
+    ]);
+  const { text } = pageText([...column(1, 40), ...column(5, 300)], undefined);
+  expect(text.split("\n").slice(0, 2)).toEqual(["1. Give a proof", "2. Name the law v = 2a"]);
 });
 
 test("a line below an Arabic table is no part of it", async () => {
