@@ -97,7 +97,7 @@ export const linesOf = ({ blocks }: Page): Line[] =>
     .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines))
     .map((line) => ({
       ...line,
-      words: withMinusSigns(line.words.map(withoutReversal).map(withoutDirectionMarks)),
+      words: withMinusSigns(line.words.map(withoutReversal).map(withPlusBefore).map(withoutDirectionMarks)),
     }));
 
 /** Where it stands in the page, after it was read by itself. */
@@ -132,6 +132,15 @@ function withoutReversal(word: Word): Word {
       .join("")
       .trim(),
   };
+}
+
+/** Among Arabic words, the recogniser tells it behind a telephone number that it begins. */
+function withPlusBefore(word: Word): Word {
+  const [first] = word.symbols;
+  const plus = word.symbols.find(({ text }) => text === "+");
+  if (!first || !plus || plus.bbox.x0 >= first.bbox.x0) return word;
+  const symbols = [plus, ...word.symbols.filter((sign) => sign !== plus)];
+  return { ...word, symbols, text: symbols.map(({ text }) => text).join("") };
 }
 
 /** A long one is taken for the Chinese 一, and a loss would read as a gain. */

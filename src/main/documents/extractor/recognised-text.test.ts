@@ -1,11 +1,14 @@
+import type { Page } from "tesseract.js";
 import { expect, test } from "vitest";
-import { liesOnItsSide } from "./recognised-lines.ts";
+import { liesOnItsSide, linesOf } from "./recognised-lines.ts";
 import { textOf } from "./recognised-text.ts";
 
 /** "Lindqvist 15" is a word with its confidence in percent. */
 const read = (...words: string[]) => {
-  const line = words.map((word, place) => {
+  const isArabic = words.some((word) => /\p{sc=Arabic}{2}/u.test(word));
+  const line = words.map((word, index) => {
     const [text = "", confidence = 95] = word.split(" ");
+    const place = isArabic ? words.length - 1 - index : index;
     const bbox = { x0: 100 * place, x1: 100 * place + 90, y0: 0, y1: 20 };
     return { text, confidence: Number(confidence), bbox };
   });
@@ -38,6 +41,31 @@ test.each([
     expect(read(...words)).toBe(text);
   },
 );
+
+test.each([
+  ["هاتف المحاسب 7890 456 011 تحويلة 204", "هاتف المحاسب 011 456 7890 تحويلة 204"],
+  ["الجوال: 4567 123 55 +966, من الأحد", "الجوال: +966 55 123 4567, من الأحد"],
+  ["ادفع SAR 120 في القاعة 12 Hall", "ادفع 120 SAR في القاعة Hall 12"],
+  ["درجات زيد 78 80 65", "درجات زيد 78 80 65"],
+])("the recogniser reads %s from the right, and told is %s", (words, text) => {
+  expect(read(...words.split(" "))).toBe(text);
+});
+
+test("where several numbers may be one that was turned, the text says so", () => {
+  const text = read("بطاقة", "تنتهي", "7788", "5566", "2233", "4411");
+  expect(text).toMatch(
+    /such as 7788 5566 2233 4411, are read from the right.*\n\nبطاقة تنتهي 7788 5566 2233 4411$/,
+  );
+});
+
+test("the plus of a telephone number stands before it, where the picture shows it", () => {
+  const symbols = ["9", "6", "6", "+"].map((text, at) => ({
+    text,
+    bbox: { x0: [10, 20, 30, 0][at], x1: 0 },
+  }));
+  const page = { blocks: [{ paragraphs: [{ lines: [{ words: [{ text: "966+", symbols }] }] }] }] };
+  expect(linesOf(page as unknown as Page)[0]?.words[0]?.text).toBe("+966");
+});
 
 test("a list that was read column by column comes as a table, where a number whose name is lost stands alone", () => {
   const names = ["1. Oscar Lindqvist", "2. Peter Novakova", "", "4. Grace Okaforson"];

@@ -1,7 +1,7 @@
 import type { Bbox, Line } from "tesseract.js";
 import { asRead, inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { withLostWords } from "./lost-words.ts";
-import { joinParts, markdownTable, ourWords } from "./markdown.ts";
+import { advice, joinParts, markdownTable, ourWords } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
 import { GUESSED, UNREAD_FIGURE } from "./reading.ts";
@@ -15,14 +15,16 @@ import {
 import { isWithin, type RuledTable, tablesOfCells } from "./ruled-tables.ts";
 import { LEAST_CONFIDENCE, type ReadWord, type TextLine } from "./second-reading.ts";
 import { isChinese } from "./sign-places.ts";
+import { CELL_GAP, uncertainRowIn, withWordsAsWritten } from "./words-as-written.ts";
 
-/** In line heights. Words of one cell stand nearer. */
-const CELL_GAP = 0.9;
 /** In line heights, in a narrow column. */
 const WIDEST_BLANK = 2.5;
 
 const CROSSED_NOTE =
   "[Papers lie at different angles on this picture, so figures may stand beside words of another paper. Do not rely on which belongs to which: look at the picture if you can see pictures, or ask for a photo of each paper.]";
+
+const rowNote = (row: string): string =>
+  `[On this picture, numbers side by side among Arabic words, such as ${row}, are read from the right, each by itself. If they are the groups of one number, as on a card, it runs the other way round: look at the picture, or ask.]`;
 
 const UNREAD_PAPER =
   "[Not recognised with certainty. What stands on it is not known: look at the picture, or ask for a photo of it.]";
@@ -81,7 +83,7 @@ export const textOfColumns = (columns: readonly Line[]): string =>
  * Digits as in ١٢ are taken for others or for Latin letters, with a high confidence.
  */
 export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): string {
-  const lines = withLostWords(read, upright);
+  const lines = withWordsAsWritten(withLostWords(read, upright));
   const text = lines.map(lineText).join();
   const western = lines.flatMap(({ words }) =>
     words.filter((word) => WESTERN_DIGITS.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
@@ -126,9 +128,12 @@ export function textOf({ lines: read, isCrossed, upright, cells }: ReadPage): st
     else if (!table && Array.isArray(last)) last.push(text);
     else if (!table) parts.push([text]);
   }
-  const tables = findTables(sure.filter((line) => !tableOf(line)).flatMap(cellsOfLine), true);
+  const texts = sure.filter((line) => !tableOf(line)).flatMap(cellsOfLine);
+  const tables = findTables(texts, true);
+  const row = isArabic && texts.map(({ text }) => uncertainRowIn(text)).find(Boolean);
   return joinParts([
     isCrossed ? ourWords(CROSSED_NOTE) : "",
+    row ? advice(rowNote(row)) : "",
     ...parts.map((part) =>
       Array.isArray(part) ? cleaned(part.join("\n")) : markdownTable(inReadingOrder(part.rows)),
     ),
@@ -155,10 +160,10 @@ export async function wordsOf({ lines, rotateRadians }: ReadPage, picture: Buffe
 }
 
 function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
-  const cells: PlacedText[] = [];
+  const cells: { place: PlacedText; readonly own: Set<ReadWord> }[] = [];
   const cellGap = isSpread(words, bbox) ? WIDEST_BLANK : CELL_GAP;
-  for (const word of words) {
-    const cell: PlacedText = {
+  for (const word of words.toSorted((one, other) => one.bbox.x0 - other.bbox.x0)) {
+    const place: PlacedText = {
       text: word.text,
       left: word.bbox.x0,
       right: word.bbox.x1,
@@ -168,13 +173,16 @@ function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
       fontSize: bbox.y1 - bbox.y0,
     };
     const last = cells.at(-1);
-    if (!last || gapBetween(cell, last) > cellGap) cells.push(cell);
+    if (!last || gapBetween(place, last.place) > cellGap) cells.push({ place, own: new Set([word]) });
     else {
-      const both = joined(last, cell, " ");
-      cells[cells.length - 1] = { ...both, text: cleaned(both.text) };
+      last.place = joined(last.place, place, " ");
+      last.own.add(word);
     }
   }
-  return cells;
+  return cells.map(({ place, own }) => ({
+    ...place,
+    text: cleaned(lineText({ words: words.filter((word) => own.has(word)) })),
+  }));
 }
 
 /** Words that are set apart evenly, so that the line fills its column. */
