@@ -569,6 +569,8 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "latin1",
   );
   const xmp = '<x:xmpmeta xmlns:x="adobe:ns:meta/"><a GPSLatitude="52,30N"/></x:xmpmeta>';
+  const film = (place: string) =>
+    Buffer.from(`\0\0\0\x0cftypisom\0\0\0#moov\0\0\0\x1budta${place}`, "latin1");
   const picture = new docx.ImageRun({
     ...{ type: "jpg", data: athome },
     transformation: { width: 8, height: 8 },
@@ -582,6 +584,8 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "plain.jpg": photo.clone().jpeg().toBuffer(),
     "flyer.docx": wordFile({ sections: [{ children: [new docx.Paragraph({ children: [picture] })] }] }),
     "photos.zip": zipFile({ "a/phone.jpg": athome }),
+    "drone.mp4": film("+64.2231+011.4172/"),
+    "indoors.mp4": film("+00.0000+000.0000/"),
     "sheet.pdf": pdfFile((pdf) => pdf.image(athome)),
     // It opens without a password, and holds nothing as it is.
     "locked.pdf": pdfFile((pdf) => pdf.image(athome), { ownerPassword: "x" }),
@@ -608,6 +612,8 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "plain.jpg": null,
     "flyer.docx": { hasPhotoWithPlace: true },
     "photos.zip": { packed: [{ name: "phone.jpg", contents: { hasPlace: true } }] },
+    "drone.mp4": { hasPlace: true },
+    "indoors.mp4": null,
     "sheet.pdf": { pages: 1, hasPhotoWithPlace: true },
     "locked.pdf": { pages: 1, hasPhotoWithPlace: true },
     "plain.pdf": { pages: 1 },
@@ -813,7 +819,58 @@ test("who has made a file is also told by the folder that it, or its template, w
     writeFileSync(path.join(folder, name), await file.generateAsync({ type: "uint8array" }));
     found.push(await findMakers(path.join(folder, name)));
   }
-  expect(found).toEqual([["C:\\Users\\Farah Nasser\\a.dotm"], ["/Users/fnasser/"]]);
+  expect(found).toEqual([["C:\\Users\\Farah Nasser\\"], ["/Users/fnasser/"]]);
+});
+
+test("files within a file name their makers too, and what a workbook behind a chart says beside that", async () => {
+  dataFolderForTest();
+  const photo = sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } });
+  const data = await photo
+    .withExif({ IFD0: { Artist: "Ann Gray" } })
+    .jpeg()
+    .toBuffer();
+  const picture = new docx.ImageRun({ type: "jpg", data, transformation: { width: 8, height: 8 } });
+  const children = [new docx.Paragraph({ children: [picture] }), new docx.Paragraph("By Bo Kim")];
+  const letter = await JSZip.loadAsync(await wordFile({ sections: [{ children }] }));
+  const book = workbookFile((one) => {
+    one.creator = "Bo Kim";
+    one.addWorksheet("Raw").addRows([["June"], ["Measured by I. Solheim"]]);
+  });
+  letter.file("word/embeddings/Sheet1.xlsx", await book);
+  letter.file("word/charts/chart1.xml", "<c:chart xmlns:c='x'><c:v>June</c:v></c:chart>");
+  const file = path.join(folder, "within.docx");
+  writeFileSync(file, await letter.generateAsync({ type: "uint8array" }));
+  expect(await findMakers(file)).toEqual([
+    "Ann Gray (in image1.jpg)",
+    "Bo Kim (in Sheet1.xlsx)",
+    "“Measured by I. Solheim” (in Sheet1.xlsx)",
+  ]);
+  expect(await findUnseen([file], "")).toMatchObject([
+    { unseen: [{ code: "FILE_PEOPLE_WITHIN", params: { names: "Ann Gray" } }] },
+  ]);
+});
+
+test("a cropped picture counts where its hidden part shows something", async () => {
+  const paper = { create: { width: 400, height: 200, channels: 3, background: "white" } } as const;
+  const name = Buffer.from(
+    '<svg width="400" height="200"><text x="230" y="90" font-size="30">12 Oak St</text></svg>',
+  );
+  const found: unknown[] = [];
+  for (const side of ["l", "r"]) {
+    const data = await sharp(paper)
+      .composite([{ input: name }])
+      .png()
+      .toBuffer();
+    const picture = new docx.ImageRun({ type: "png", data, transformation: { width: 8, height: 8 } });
+    const sections = [{ children: [new docx.Paragraph({ children: [picture] })] }];
+    const letter = await JSZip.loadAsync(await wordFile({ sections }));
+    const text = (await letter.file("word/document.xml")?.async("string")) ?? "";
+    letter.file("word/document.xml", text.replace("<a:srcRect/>", `<a:srcRect ${side}="50000"/>`));
+    const file = path.join(folder, `cropped-${side}.docx`);
+    writeFileSync(file, await letter.generateAsync({ type: "uint8array" }));
+    found.push(await readFileContents(file));
+  }
+  expect(found).toEqual([{}, { hasCroppedPicture: true }]);
 });
 
 test("PowerPoint: slides in their order and with their numbers", async () => {

@@ -8,7 +8,7 @@ import type { FileContents } from "../../shared/channels/index.ts";
 import { LOCKED_FILE, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../shared/turn/index.ts";
-import { distinct, fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import {
   decodeText,
   errorMessage,
@@ -23,6 +23,7 @@ import { getLocale } from "../preferences/index.ts";
 import { documentFormatOf, isArchive, isPicture } from "./document-format.ts";
 import { type DocumentPart, partsIn } from "./document-parts.ts";
 import type { PackedFile, PackedText } from "./extractor/packed-files.ts";
+import { makersIn } from "./makers.ts";
 import { DUE_VARIABLE, PROGRESS_VARIABLE, type ScanProgress, scanProgressIn } from "./scan-progress.ts";
 
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
@@ -240,19 +241,13 @@ export async function readFileContents(filePath: string, signal?: AbortSignal): 
 
 /** Of all that a file, or one in an archive, tells beside its text, what may say who has made it. One by one, for the model. */
 export async function findMakers(filePath: string): Promise<string[]> {
-  if (isPicture(filePath) || (documentFormatOf(filePath) === null && !isArchive(filePath))) return [];
+  if (documentFormatOf(filePath) === null && !isArchive(filePath)) return [];
   const contents = (await readFileContents(filePath, AbortSignal.timeout(LONGEST_LOOK_MS))) ?? {};
   const packed = (contents.packed ?? []).flatMap((file) =>
     makersIn(file.contents).map((name) => `${name} (in ${file.name})`),
   );
   return [...makersIn(contents), ...packed];
 }
-
-const makersIn = ({ makers = [], properties = [], comments, marks = [] }: FileContents): string[] =>
-  distinct([
-    ...[...makers, ...properties, ...(comments?.authors ?? [])],
-    ...marks.flatMap(({ author }) => author || []),
-  ]);
 
 /** Those of the files that hold more than one sees, as far as that is known in time. `mail` has the words of the one that brings them. */
 export async function findUnseen(files: readonly string[], mail: string) {

@@ -339,7 +339,8 @@ const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +
   "of them tells, for another way to write the same, and where `mail` itself speaks of the difference.)";
 
-const BESIDE_PAGES = "Not on its pages, but in its properties, comments or tracked changes stands:";
+const BESIDE_PAGES =
+  "Not on its pages, but in files within it or in its properties, comments or tracked changes stands:";
 
 /** Most files name their author there, and only its sense tells that one is not to. */
 const IS_TO_BE_ANONYMOUS =

@@ -62,10 +62,12 @@ export interface FileContents {
   /** Of a Word file: who has made its tracked changes and comments, and when, as both stand there. */
   marks?: readonly (Readonly<Record<"author" | "at", string>> & { readonly isComment?: true })[];
   hasHiddenText?: boolean;
-  /** Of a photo: where it was taken. */
+  /** Of a photo or film: where it was taken. */
   hasPlace?: boolean;
-  /** Of a file with photos in it. */
+  /** Of a file with photos or films in it. */
   hasPhotoWithPlace?: boolean;
+  /** With something to see where it was cropped. */
+  hasCroppedPicture?: boolean;
   /** With something in them. */
   hiddenRows?: number;
   hiddenSlides?: number;
@@ -76,7 +78,9 @@ export interface FileContents {
   properties?: string[];
   /** Its author and the like by its properties, where its text does not name them. */
   people?: string[];
-  /** All of whom its properties name, and the folders in which it was last saved, which mostly have a user's name. */
+  /** The same of photos, workbooks and the like within it. */
+  peopleWithin?: string[];
+  /** All of whom it or a file within it names beside the text, and the folders where they lay, which mostly have a user's name. */
   makers?: string[];
   /** Of an archive. */
   packed?: { name: string; contents: FileContents }[];

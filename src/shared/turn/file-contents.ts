@@ -31,9 +31,11 @@ export const UNSEEN_KINDS = {
   FILE_HIDDEN_ROWS: "hidden rows",
   FILE_HIDDEN_SLIDES: "hidden slides",
   FILE_NOTES: "speaker notes",
-  FILE_PLACE: "the place where the photo was taken, in its metadata",
-  FILE_PHOTO_PLACES: "photos with the place where they were taken, in their metadata",
+  FILE_PLACE: "the place where the photo or video was taken, in its metadata",
+  FILE_PHOTO_PLACES: "photos or videos with the place where they were taken, in their metadata",
+  FILE_CROPPED: "pictures whose cropped parts are still in the file",
   FILE_PROPERTIES: "file properties such as an author or keywords",
+  FILE_PEOPLE_WITHIN: "photos, workbooks or other files within it that name their author",
   FILE_UNREAD: "contents that could not be checked",
 } as const;
 
@@ -60,6 +62,7 @@ export function tellUnseen(
     comments,
     properties = [],
     people = [],
+    peopleWithin = [],
     ...file
   }: FileContents,
   mail: string,
@@ -72,7 +75,10 @@ export function tellUnseen(
   const hiddenColumns = hiddenOf(sheets.flatMap(({ isHidden, columns }) => (isHidden ? [] : columns)));
   const { count = 0, authors = [] } = comments ?? {};
   const named = new Set(wordsIn(mail));
-  const texts = [...people, ...properties].filter((text) => !wordsIn(text).every((word) => named.has(word)));
+  const unknown = (texts: readonly string[]) =>
+    texts.filter((text) => !wordsIn(text).every((word) => named.has(word)));
+  const texts = unknown([...people, ...properties]);
+  const namesWithin = unknown(peopleWithin);
   const known = mailAddressesIn(mail);
   const others = mailAddresses.filter((address) => !known.includes(address));
   const domains = distinct(others.map(domainOf));
@@ -101,7 +107,9 @@ export function tellUnseen(
     ...(file.slidesWithNotes ? told("FILE_NOTES", { count: file.slidesWithNotes }) : []),
     ...(file.hasPlace ? told("FILE_PLACE") : []),
     ...(file.hasPhotoWithPlace ? told("FILE_PHOTO_PLACES") : []),
+    ...(file.hasCroppedPicture ? told("FILE_CROPPED") : []),
     ...(texts.length ? told("FILE_PROPERTIES", { texts: firstNames(texts) }) : []),
+    ...(namesWithin.length ? told("FILE_PEOPLE_WITHIN", { names: firstNames(namesWithin) }) : []),
     ...(file.isUnread ? told("FILE_UNREAD") : []),
   ];
 }

@@ -10,6 +10,10 @@ const EMPTY =
 export const linksPartOf = (part: string) =>
   path.posix.join(path.posix.dirname(part), "_rels", `${path.posix.basename(part)}.rels`);
 
+/** The part whose links stand there. */
+export const sourceOfLinks = (links: string) =>
+  path.posix.join(path.posix.dirname(links), "..", path.posix.basename(links, ".rels"));
+
 export async function linksOf(file: OfficePackage, part: string): Promise<Document> {
   const name = linksPartOf(part);
   if (!file.has(name)) file.write(name, EMPTY);

@@ -5,6 +5,7 @@ import {
   CommentRangeStart,
   CommentReference,
   Document,
+  ImageRun,
   InsertedTextRun,
   Packer,
   Paragraph,
@@ -13,6 +14,7 @@ import {
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { PDFDocument, PDFName, PDFString } from "pdf-lib";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../base/testing/index.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
@@ -29,7 +31,7 @@ async function unsigned(name: string, content: Uint8Array) {
   const parts = await Promise.all(
     made.file(/./).map(async (part) => [part.name, await part.async("string")] as const),
   );
-  return { told: JSON.parse(stdout), parts: new Map(parts) };
+  return { told: JSON.parse(stdout), made, parts: new Map(parts) };
 }
 
 test("an unsigned Word file names nobody who wrote, changed, commented or saved it, and its list of sources stays", async () => {
@@ -65,6 +67,61 @@ test("an unsigned Word file names nobody who wrote, changed, commented or saved 
   expect(parts.get("word/comments.xml")).toContain("Too long?");
   const others = [...parts.values()].join("\n").replace("Nasser, F. (2024)", "");
   expect(others).not.toMatch(/Nasser|Farah|ناصر|فن/);
+});
+
+/** A part of a film: its length, its name and what it holds. */
+function box(name: string, ...content: readonly (Buffer | string)[]): Buffer {
+  const inside = Buffer.concat(content.map((one) => Buffer.from(one)));
+  const head = Buffer.alloc(8);
+  head.writeUInt32BE(inside.length + 8);
+  head.write(name, 4, "latin1");
+  return Buffer.concat([head, inside]);
+}
+
+test("what is packed in an unsigned file names nobody either, and the agent reads what its readers can open", async () => {
+  const halves = { create: { width: 80, height: 40, channels: 3, background: "green" } } as const;
+  const red = { create: { width: 40, height: 40, channels: 3, background: "red" } } as const;
+  const photo = await sharp(halves)
+    .composite([{ input: await sharp(red).png().toBuffer(), left: 40, top: 0 }])
+    .withExif({ IFD0: { Artist: NAME }, IFD3: { GPSLatitude: "52/1 30/1 0/1" } })
+    .withMetadata({ orientation: 3 })
+    .jpeg()
+    .toBuffer();
+  const picture = new ImageRun({ type: "jpg", data: photo, transformation: { width: 8, height: 8 } });
+  const letter = new Document({ sections: [{ children: [new Paragraph({ children: [picture] })] }] });
+  const book = new ExcelJS.Workbook();
+  Object.assign(book, { creator: "Ines Moll", lastModifiedBy: "Ines Moll" });
+  book.addWorksheet("Raw").addRow(["Measured by I. Moll, Lake Institute"]);
+  const film = box("moov", box("udta", box("\xa9xyz", "\0\x12\0\0+64.2231+011.4172/")), box("trak", "x"));
+  const file = await JSZip.loadAsync(await Packer.toBuffer(letter));
+  const text = (await file.file("word/document.xml")?.async("string")) ?? "";
+  expect(text).toContain("<a:srcRect/>");
+  file.file("word/document.xml", text.replace("<a:srcRect/>", '<a:srcRect r="50000"/>'));
+  file.file("word/embeddings/Sheet1.xlsx", (await book.xlsx.writeBuffer()) as ArrayBuffer);
+  file.file("word/embeddings/oleObject1.bin", "\xd0\xcf\x11\xe0");
+  file.file("word/media/film.mp4", Buffer.concat([box("ftyp", "isom"), film]));
+  const links = "word/charts/_rels/chart1.xml.rels";
+  const link = 'Id="r" Type="http://x/oleObject" Target="file:///C:\\Users\\Farah%20Nasser\\flux.xlsx"';
+  file.file(links, `<Relationships><Relationship ${link} TargetMode="External"/></Relationships>`);
+  const { told, made, parts } = await unsigned("a.docx", await file.generateAsync({ type: "uint8array" }));
+  const within = "word/embeddings/Sheet1.xlsx";
+  expect(told).toMatchObject({
+    namesTakenOut: expect.arrayContaining([NAME, "Ines Moll"]),
+    stillIn: { [within]: [expect.stringContaining("[Moll]")] },
+    textsWithin: { [within]: "Measured by I. Moll, Lake Institute" },
+    notLookedInto: ["word/embeddings/oleObject1.bin"],
+  });
+  expect(parts.get(links)).toContain('Target="flux.xlsx"');
+  const [media = ""] = [...parts.keys()].filter((name) => name.endsWith(".jpg"));
+  const bare = (await made.file(media)?.async("nodebuffer")) ?? Buffer.alloc(0);
+  const { width, height, orientation } = await sharp(bare).metadata();
+  // Its other half was cropped away.
+  expect({ width, height, orientation }).toEqual({ width: 40, height: 40, orientation: 3 });
+  const inside = await JSZip.loadAsync((await made.file(within)?.async("nodebuffer")) ?? "");
+  const about = await inside.file("docProps/core.xml")?.async("string");
+  const cleared = await made.file("word/media/film.mp4")?.async("nodebuffer");
+  expect(cleared?.length).toBe(film.length + 12);
+  expect([...parts.values(), about, cleared?.toString("latin1")].join("\n")).not.toMatch(/Farah|Ines|64\.2/);
 });
 
 test("an unsigned workbook names neither its makers nor the folder that it was saved in", async () => {

@@ -1,11 +1,13 @@
 import path from "node:path";
 import { mailAddressesIn } from "../../../shared/addresses/index.ts";
 import type { FileContents } from "../../../shared/channels/index.ts";
-import { cutWithMark, decodePercents, distinct, oneLine } from "../../../shared/values/index.ts";
+import { localFileOf, type PhotoNotes } from "../../../shared/file-makers/index.ts";
+import { cutWithMark, distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute } from "../../../shared/word-numbering/index.ts";
 import { readCalendarFile } from "../calendar-file.ts";
 import { documentFormatOf, isArchive } from "../document-format.ts";
 import type { Noted } from "./comments.ts";
+import { hasCroppedPicture } from "./cropped-pictures.ts";
 import { readPlain } from "./delimited.ts";
 import { withFieldsTold } from "./fields.ts";
 import { withHiddenApart } from "./hidden-text.ts";
@@ -13,12 +15,13 @@ import { withConverted } from "./libre-office.ts";
 import { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { lookIntoArchive } from "./packed-files.ts";
-import { hasPhotoWithPlace, hasPhotoWithPlaceInLetters, hasPlace } from "./photo-place.ts";
+import { readPackedParts } from "./packed-parts.ts";
+import { notesInFilm, notesInLetters, notesInPhoto } from "./photo-notes.ts";
 import { openDocumentTarget } from "./read-document.ts";
 import { slideContents } from "./slides.ts";
 import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
 import { workbookContents } from "./workbook.ts";
-import { attribute, HIDDEN, outermost, type XmlElement } from "./xml.ts";
+import { attribute, child, HIDDEN, outermost, type XmlElement } from "./xml.ts";
 
 const MAX_PROPERTY = 80;
 /** Of this process, for the files of an archive: the caller may end it a second later. */
@@ -34,16 +37,40 @@ const PEOPLE = ["creator", "lastModifiedBy", "Company", "Manager"];
 export async function readContents(filePath: string): Promise<FileContents | null> {
   const format = documentFormatOf(filePath);
   if (format === "pdf") return await readPdf(filePath);
-  if (format === "picture") return (await hasPlace(filePath)) ? { hasPlace: true } : null;
+  if (format === "picture") return tellNotes(await notesInPhoto(filePath));
   if (format === "office") return await readOffice(filePath);
   if (isArchive(filePath)) return await readArchive(filePath);
   if (format === null || format === "mail" || format === "richText") {
+    const film = format === null ? await notesInFilm(filePath) : null;
+    if (film) return tellNotes(film);
     const plain = format === null ? await readText(filePath) : null;
-    return (await hasPhotoWithPlaceInLetters(filePath)) ? { ...plain, hasPhotoWithPlace: true } : plain;
+    const photos = tellPhotos(await notesInLetters(filePath));
+    return Object.keys(photos).length > 0 ? { ...plain, ...photos } : plain;
   }
   const target = format === "openDocument" ? await openDocumentTarget(filePath) : null;
   const kind = format === "compound" ? await compoundKind(filePath) : target;
   return kind && (await withConverted(filePath, kind, readOffice));
+}
+
+/** Of a photo or film alone. */
+function tellNotes({ hasPlace, makers }: PhotoNotes): FileContents | null {
+  const people = linesOf(makers);
+  if (!hasPlace && people.length === 0) return null;
+  return { ...(hasPlace && { hasPlace }), ...(people.length > 0 && { people, makers: people }) };
+}
+
+/** Of those within a file. What its own text names, `seen`, everybody knows. */
+function tellPhotos(
+  { hasPlace, makers }: PhotoNotes,
+  seen = "",
+): Pick<FileContents, "hasPhotoWithPlace" | "peopleWithin" | "makers"> {
+  const names = linesOf(makers);
+  const peopleWithin = names.filter((name) => !isNamedIn(seen, name));
+  return {
+    ...(hasPlace && { hasPhotoWithPlace: true }),
+    ...(peopleWithin.length > 0 && { peopleWithin }),
+    ...(names.length > 0 && { makers: names }),
+  };
 }
 
 async function readText(filePath: string): Promise<FileContents | null> {
@@ -70,21 +97,18 @@ async function compoundKind(filePath: string) {
 
 async function readPdf(filePath: string): Promise<FileContents> {
   const { lookBesideText } = await import("./pdf.ts");
-  const { pages, comments, words, beginning, hasPhotoWithPlace, ...about } = await lookBesideText(filePath);
+  const { pages, comments, words, beginning, photos, ...about } = await lookBesideText(filePath);
+  const within = photos ? tellPhotos(photos, `${beginning}\n${words.join("\n")}`) : {};
+  const own = tellMakers(about.people, about.program);
+  const makers = distinct([...(own.makers ?? []), ...(within.makers ?? [])]);
   return {
     ...{ pages, ...tellNoted({ comments, words }), ...tellProperties(about, beginning) },
-    ...tellMakers(about.people, about.program),
-    ...(hasPhotoWithPlace && { hasPhotoWithPlace }),
+    ...{ ...within, ...(makers.length > 0 && { makers }) },
   };
 }
 
-const readOffice = async (filePath: string): Promise<FileContents> => ({
-  ...(await readPackage(filePath)),
-  ...((await hasPhotoWithPlace(filePath)) && { hasPhotoWithPlace: true }),
-});
-
-const readPackage = (filePath: string): Promise<FileContents> =>
-  OfficePackage.read(filePath, async (office, mainPart) => {
+const readOffice = (file: string | Buffer): Promise<FileContents> =>
+  OfficePackage.read(file, async (office, mainPart) => {
     const types = (await office.relations(mainPart)).map(({ type }) => type);
     const isWorkbook = types.includes("worksheet");
     const { comments, words, ...contents } = isWorkbook
@@ -110,25 +134,44 @@ const readPackage = (filePath: string): Promise<FileContents> =>
     const seen = texts.map(({ text }) => text).join("");
     const told = { title: title?.text ?? "", typed, people, program: program?.text ?? "" };
     const read = `${seen}\n${words.join("\n")}`;
-    const folders = isWorkbook
-      ? await folderOfWorkbook(office, mainPart)
-      : await placeOfTemplate(office, mainPart);
+    const folders = [
+      ...(isWorkbook ? await folderOfWorkbook(office, mainPart) : []),
+      ...(await foldersOfLinks(office)),
+    ];
+    const within = await readPackedParts(office, readOffice);
+    const { peopleWithin, ...photos } = tellPhotos({ ...within, makers: within.people }, read);
+    const others = peopleWithin?.filter((name) => !people.map(oneLine).includes(name)) ?? [];
+    const own = tellMakers([...people, ...(await editorsOnServer(office)), ...folders], told.program);
+    const makers = [...(own.makers ?? []), ...within.makers];
     return {
       ...{ ...contents, ...tellNoted({ comments, words }), ...tellProperties(told, seen, read) },
-      ...tellMakers([...people, ...folders], told.program),
+      ...(photos.hasPhotoWithPlace && { hasPhotoWithPlace: true }),
+      ...(others.length > 0 && { peopleWithin: others }),
+      ...(makers.length > 0 && { makers }),
+      ...((await hasCroppedPicture(office)) && { hasCroppedPicture: true }),
     };
   });
 
 const folderOfWorkbook = async (office: OfficePackage, workbook: string) =>
   (await office.elements(workbook, "absPath")).map((one) => attribute(one, "url"));
 
-/** On the disk of whoever saved a letter last. */
-async function placeOfTemplate(office: OfficePackage, document: string): Promise<string[]> {
-  const settings = await office.related(document, "settings");
-  const links = settings ? await office.relations(settings) : [];
-  return links
-    .filter(({ type }) => type === "attachedTemplate")
-    .map(({ part }) => decodePercents(part.replace(/^.*?file:\/*/, "")));
+/** On the disk of whoever saved it: of the template of a letter, and of workbooks, pictures and films that are only linked. */
+async function foldersOfLinks(office: OfficePackage): Promise<string[]> {
+  const folders = new Set<string>();
+  for (const links of office.names(/\.rels$/i))
+    await office.eachElement(links, "Relationship", (link) => {
+      const { folder } = localFileOf(attribute(link, "Target")) ?? {};
+      if (folder) folders.add(folder);
+    });
+  return [...folders];
+}
+
+/** Of a file that lies on a server of Microsoft's (SharePoint), which writes them into it. */
+async function editorsOnServer(office: OfficePackage): Promise<string[]> {
+  const names: string[] = [];
+  for (const part of office.names(/^customXml\/[^/]+\.xml$/i))
+    await office.eachElement(part, "UserInfo", (one) => names.push(child(one, "DisplayName")?.text ?? ""));
+  return names;
 }
 
 function tellMakers(names: readonly string[], program: string): Pick<FileContents, "makers"> {

@@ -20,6 +20,9 @@ export class OfficePackage {
   readonly #entries: ReadonlyMap<string, ZipEntry>;
   readonly #inflated = new Set<ZipEntry>();
   #inflatedBytes = 0;
+  /** Those that were read as they are, such as photos. */
+  readonly #taken = new Set<ZipEntry>();
+  #takenBytes = 0;
 
   private constructor(archive: ZipArchive) {
     this.#entries = new Map([...archive].map(([name, entry]) => [name.toLowerCase(), entry]));
@@ -36,6 +39,23 @@ export class OfficePackage {
       if (!office.#entries.has(mainPart.toLowerCase())) throw new Error("The file holds no document.");
       return read(office, mainPart);
     });
+  }
+
+  /** As the file spells them. */
+  names(pattern: RegExp): string[] {
+    return Array.from(this.#entries.values(), ({ name }) => name).filter((name) => pattern.test(name));
+  }
+
+  /** Null for a part that is missing, or for which there is no room any more. */
+  async bytes(part: string): Promise<Buffer | null> {
+    const entry = this.#entries.get(part.toLowerCase());
+    if (!entry) return null;
+    if (!this.#taken.has(entry)) {
+      if (this.#takenBytes + entry.declaredBytes > MAX_INFLATED_BYTES) return null;
+      this.#takenBytes += entry.declaredBytes;
+      this.#taken.add(entry);
+    }
+    return await entry.read();
   }
 
   /** A part that is missing has no elements. */

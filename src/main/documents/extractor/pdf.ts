@@ -34,7 +34,7 @@ import {
 } from "./pdf-annotations.ts";
 import { canvasLibrary, getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLevel } from "./pdf-library.ts";
 import { linesOf, type Table } from "./pdf-tables.ts";
-import { hasPdfPhotoWithPlace } from "./photo-place.ts";
+import { notesInPdf } from "./photo-notes.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, unlessItFails, wholly } from "./reading.ts";
@@ -124,7 +124,7 @@ export async function lookBesideText(filePath: string) {
     typed,
     beginning,
     words: [words],
-    hasPhotoWithPlace: (await unlessItFails(hasPdfPhotoWithPlace(filePath, document))) === true,
+    photos: await unlessItFails(notesInPdf(filePath, document)),
   };
 }
 

@@ -68,7 +68,12 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
 };
 
 const HOW_TO_UNSIGN =
-  "Tovix's replace_text.cjs with `--unsigned` makes a copy of an Office file without its makers' names, and edit_pdf.cjs with `unsigned` one of a PDF.";
+  "Tovix's replace_text.cjs with `--unsigned` makes a copy of an Office file, a photo or a video without its makers' names, the places where photos were taken and what was cropped away, and edit_pdf.cjs with `unsigned` one of a PDF.";
+
+/** What it takes out, of all that nobody sees. */
+const TAKEN_OUT = (["FILE_PLACE", "FILE_PHOTO_PLACES", "FILE_CROPPED", "FILE_PEOPLE_WITHIN"] as const).map(
+  (code) => UNSEEN_KINDS[code],
+);
 
 /** The card said so to the user, who may have refused for that, or ask about it. */
 async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promise<string> {
@@ -95,8 +100,10 @@ async function tellDoubtsAboutMail({ subject, facts }: PendingPermission): Promi
     told.length > 0
       ? `The user was warned, which may be the reason: ${told.join("; ")}. If you can put that right without them, do, and send it again: that mail gets a card of its own.`
       : "";
-  const howToMend = misplaced.some(({ fault }) => fault === "signed") ? HOW_TO_UNSIGN : "";
-  return [warned, howToMend, await tellWhatIsUnseen(subject.input, mailFrom)].filter(Boolean).join(" ");
+  const unseen = await tellWhatIsUnseen(subject.input, mailFrom);
+  const isTakenOut =
+    misplaced.some(({ fault }) => fault === "signed") || TAKEN_OUT.some((kind) => unseen.includes(kind));
+  return [warned, unseen, isTakenOut ? HOW_TO_UNSIGN : ""].filter(Boolean).join(" ");
 }
 
 async function tellWhatIsUnseen(mail: PermissionSubject["input"], from: string): Promise<string> {

@@ -9,9 +9,11 @@ import { ofFile } from "./warnings-of-mails.ts";
 const LONGEST_WAIT_MS = 3000;
 /** Of a calendar file its sender sees the same, and what is locked was mostly locked by them. */
 const isHarmless = (code: string) => code.startsWith("FILE_ENTRIES") || code === "FILE_UNREAD";
-/** Most files have properties, most photos a place, and a firm's lists the addresses of its people. */
+/** Most files have properties, most photos a place, most slides a cropped picture, and a firm's lists the addresses of its people. */
 const USUAL: readonly string[] = [
   "FILE_PROPERTIES",
+  "FILE_PEOPLE_WITHIN",
+  "FILE_CROPPED",
   "FILE_PLACE",
   "FILE_PHOTO_PLACES",
   "FILE_ADDRESSES_BESIDE",

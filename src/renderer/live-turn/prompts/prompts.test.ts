@@ -725,7 +725,7 @@ test("a card says what an attached file holds, and how many files a deletion cos
       "Interview.ics: In the calendar: Interview · Wed, January 13, 2027 at 11:00 AM · Room B3 · Declines: Lunch · Thu, January 14, 2027",
       false,
     ],
-    ["hall.jpg, bike.jpg: Shows where the photo was taken", false],
+    ["hall.jpg, bike.jpg: Shows where it was taken", false],
     ["costs.xlsx: Debts (hidden, rows: 9): Customer · Comments: 1 (by Ann) · Hidden columns: Cost", true],
     ["old.zip: Contents that could not be checked", false],
   ]);

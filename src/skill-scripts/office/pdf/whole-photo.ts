@@ -58,17 +58,23 @@ export async function wholePhoto(file: string): Promise<WholePhoto | null> {
 const isNote = (marker: number) =>
   marker === COMMENT || (marker >> 4 === JFIF >> 4 && marker !== JFIF && marker !== ADOBE);
 
-/** A JPEG without what stands beside its picture, such as where it was taken. Null for a damaged one. */
-export function withoutNotes(content: Buffer): Buffer | null {
-  const parts = partsOf(content);
-  return (
-    parts &&
-    Buffer.concat([
-      content.subarray(0, 2),
-      ...parts.flatMap(({ marker, part }) => (isNote(marker) ? [] : part)),
-    ])
-  );
+/**
+ * A JPEG without what stands beside its picture, such as where it was taken. Null for a damaged one. With `orientation` it still tells how
+ * it was held and which colours are meant, for programs that show it by that.
+ */
+export function withoutNotes(content: Buffer, orientation = 0): Buffer | null {
+  const parts = partsOf(content)?.flatMap(({ marker, part }) => {
+    if (!isNote(marker)) return part;
+    const kind = part.toString("latin1", 4, 15);
+    if (orientation > 0 && kind === "ICC_PROFILE") return part;
+    return orientation > 1 && kind.startsWith("Exif") ? heldAs(orientation) : [];
+  });
+  return parts ? Buffer.concat([content.subarray(0, 2), ...parts]) : null;
 }
+
+/** As a camera notes it, and nothing else. */
+const heldAs = (orientation: number) =>
+  Buffer.from(`ffe100224578696600004d4d002a0000000800010112000300000001000${orientation}000000000000`, "hex");
 
 /** Up to the end of the picture, behind which a phone may put a film. Null without an end. */
 function partsOf(content: Buffer): { readonly marker: number; readonly part: Buffer }[] | null {

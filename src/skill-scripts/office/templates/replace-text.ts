@@ -32,7 +32,7 @@ import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { boxesToCheck } from "../slides/boxes-to-check.ts";
 import { settleLines } from "../slides/lines-of-slides.ts";
-import { writeUnsigned } from "../unsigned-copy.ts";
+import { PHOTOS_AND_FILMS, writeUnsigned } from "../unsigned-copy.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { watchFigures } from "../word/changed-figures.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
@@ -163,7 +163,8 @@ export const replaceText = officeCommand(FORMS, (call) => {
 });
 
 async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promise<object> {
-  const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys(), ".pdf");
+  const signed = call.options.unsigned ? PHOTOS_AND_FILMS : [];
+  const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys(), ".pdf", ...signed);
   if (call.options.unsigned) return writeUnsigned(call, source);
   if (extensionOf(source) === ".pdf") throw await pdfStays(source, call.env);
   const { track: author, final, accept, reject, any, everywhere, words: isWhole } = call.options;

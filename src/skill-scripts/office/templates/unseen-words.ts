@@ -43,7 +43,8 @@ const MAX_LISTED_OF_WORD = 5;
 const MAX_LISTED = 20;
 const MOST_WORDS_OF_NAME = 6;
 
-const EMBEDDED = /\/embeddings\/.+\.(?:docx|xlsx|pptx)$/i;
+/** Also with macros, and a single slide. */
+const EMBEDDED = /\/embeddings\/.+\.(?:doc|xls|ppt|sld)[xm]$/i;
 const WITH_MARKUP = /\.(?:xml|rels|vml)$/i;
 
 /** A name without blanks may be another's with the same letters in it: that is told, and stays. */
