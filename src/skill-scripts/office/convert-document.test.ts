@@ -7,6 +7,7 @@ import JSZip from "jszip";
 import { PDFDocument } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { photosIn } from "../../shared/pdf-objects/index.ts";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
@@ -600,6 +601,32 @@ test.skipIf(lacksPrograms("soffice"))(
     }
     await run(convertDocument, "page.xls page.pdf", process.env);
     expect(await wordsOf(readFileSync(at("page.pdf")))).toContain(codes.slice(0, 2).join(" "));
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a PDF holds nothing of what was cropped away from a picture, and all of it where it stands whole (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const data = await sharp({ create: { width: 80, height: 40, channels: 3, background: "green" } })
+      .jpeg()
+      .toBuffer();
+    const picture = () => new ImageRun({ type: "jpg", data, transformation: { width: 80, height: 40 } });
+    const make = async (name: string, count: number) => {
+      const children = Array.from({ length: count }, () => new Paragraph({ children: [picture()] }));
+      const file = await JSZip.loadAsync(await Packer.toBuffer(new Document({ sections: [{ children }] })));
+      const text = (await file.file("word/document.xml")?.async("string")) ?? "";
+      file.file("word/document.xml", text.replace("<a:srcRect/>", '<a:srcRect l="25000" r="25000"/>'));
+      writeFileSync(at(name), await file.generateAsync({ type: "uint8array" }));
+    };
+    await make("once.docx", 1);
+    await make("twice.docx", 2);
+    await run(convertDocument, "once.docx once.pdf twice.docx twice.pdf", process.env);
+    const widths = ["once.pdf", "twice.pdf"].map(async (name) => {
+      const photos = photosIn(await PDFDocument.load(readFileSync(at(name))));
+      return await Promise.all(photos.map(async ({ jpeg }) => (await sharp(jpeg).metadata()).width));
+    });
+    expect(await Promise.all(widths)).toEqual([[40], expect.arrayContaining([40, 80])]);
   },
 );
 

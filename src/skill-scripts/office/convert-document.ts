@@ -1,5 +1,6 @@
 import { scanSheet } from "../../shared/sheet-cells/index.ts";
 import type { Environment } from "../base/index.ts";
+import { withoutCropped } from "./cropped-pictures.ts";
 import { convertTogether, DRAFT_LIMIT_MS, timeLimitMs } from "./libre-office.ts";
 import { noteSources } from "./made-files.ts";
 import { MAILS, printMail, wordFileOfMail } from "./mail-page.ts";
@@ -81,6 +82,9 @@ const LINES_LEFT_OUT =
 const PROPERTIES_LEFT =
   "The PDF still has the file's author, subject and keywords, and what cameras have noted in its photos, such as where they were taken, since that could not be taken out of it.";
 
+const CROPPED_PARTS_LEFT =
+  "These pictures were cropped, and the PDF still holds what was cropped away, though its pages don't show it. Look at them, and where that matters, put cropped ones in their places.";
+
 const ROWS_PARTED =
   "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
 
@@ -102,7 +106,10 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
     const output = call.formOf(source, ...OUTPUTS);
     const from = extensionOf(source);
     if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
-    const whole = await readDocument(source);
+    const { content: whole, stillWhole } =
+      extensionOf(output) === ".pdf"
+        ? await withoutCropped(await readDocument(source), source)
+        : { content: await readDocument(source), stillWhole: [] };
     const content = call.options.unnumbered ? await withoutPageNumbers(whole) : whole;
     // LibreOffice would print the source of a mail, and a web page without most of its layout.
     const print = MAILS.includes(from)
@@ -116,7 +123,11 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
           : await forPrint(content, { from, to: extensionOf(output) });
     if (extensionOf(output) === ".xls") await mustFitOldWorkbook(print.content, source);
     const isShown = extensionOf(output) === ".pdf" && [".docx", ".pptx"].includes(from);
-    const toCheck = { ...print.toCheck, ...(isShown && (await numbersInText(content, source))) };
+    const toCheck = {
+      ...print.toCheck,
+      ...(isShown && (await numbersInText(content, source))),
+      ...(stillWhole.length > 0 && { croppedPartsLeft: { note: CROPPED_PARTS_LEFT, pictures: stillWhole } }),
+    };
     all.push({ source, from, output, ...print, toCheck });
   } while (call.wordsLeft > 0);
   const outputs = all.map(({ output }) => output);
