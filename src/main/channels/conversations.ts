@@ -3,6 +3,7 @@ import { assistantMembers, type ConversationAnswer, type Refusal } from "../../s
 import { fieldsOf, listOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isPlainRecord } from "../base/index.ts";
 import { type EngineTextReader, getConversationPageFromSource } from "../conversation/index.ts";
+import { wasGivenPrivate } from "../files/index.ts";
 import type { HookServices } from "../hooks/index.ts";
 import { listSessionPermissionsPublic, resolveSessionPermissionMode } from "../preferences/index.ts";
 import { expandCommand, isSessionBusy, loadCommands, withdrawHosts } from "../runtime/index.ts";
@@ -85,6 +86,11 @@ export function registerConversationChannels(context: ConversationChannelContext
     const mine = searches;
     const isWanted = () => mine === searches;
     return { hits: await sessions.stores().messages.findSaid(query, { sessionId, isWanted }) };
+  });
+
+  serve(channels, members.knowsPrivate, [text]).with((sessionId) => {
+    const folder = projects.find(sessions.findById(sessionId)?.projectId)?.path;
+    return folder ? { ok: true, knowsPrivate: wasGivenPrivate(folder, sessionId) } : NOT_FOUND;
   });
 
   const rewind = fields({ sessionId: text, turnId: text, engineMessageId: unread });

@@ -361,10 +361,17 @@ test("the conversation's latest suggestion to remember, if nobody has answered i
   await refresh();
   await expect.poll(() => text(".proposal-message")).toBe("Always late");
   expect(await text(".proposal-title")).toMatch(/^This may tell of what you keep private\. .* in every/);
+  // So it stands beside no other conversation.
+  for (const [sessionId, cards] of [
+    ["b", 0],
+    ["a", 1],
+  ] as const) {
+    await inPage((base, id) => base.store.set("activeSessionId", id), sessionId);
+    await expect.poll(() => bench.page.locator(".proposal-message").count()).toBe(cards);
+  }
   await bench.page.getByRole("button", { name: "Remember" }).click();
   await expect.poll(() => bench.calls("approveMemoryProposal")).toEqual([["a", "late"]]);
   await inPage((base) => base.store.set("activeSessionId", "b"));
-  await expect.poll(() => bench.calls("listMemoryProposals")).toHaveLength(2);
   await bench.settle();
   expect(await bench.page.locator(".proposal-message").count()).toBe(0);
 });

@@ -38,6 +38,8 @@ export interface EndedTask {
   readonly durationMs: number;
   /** The answer, or why there is none. */
   readonly snippet: string;
+  /** Its conversation knows something private, so that is not told elsewhere. */
+  readonly isPrivate?: boolean;
   /** The scheduled task that ran. The user waits for its time, not for this answer. */
   readonly scheduled?: ScheduledRequest;
 }
@@ -171,12 +173,14 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
-    alertTaskDone({ id, sessionId, ok, durationMs, scheduled, snippet }) {
+    alertTaskDone({ id, sessionId, ok, durationMs, scheduled, snippet, isPrivate }) {
       const isOpen = sessionId === store.get("activeSessionId");
       const isSeen = document.hasFocus() && isOpen;
       // Of a reminder that failed, its own words are what the user needs.
       const said = scheduled && !ok ? `${cutWithMark(scheduled.prompt, TASK_CHARS)} · ${snippet}` : snippet;
-      const words = plainWordsOf(said, BODY_CHARS);
+      const outcome = t(ok ? "notify.taskDone" : "notify.taskFailed");
+      const state = scheduled?.reminds ? t("notify.reminderDue") : outcome;
+      const words = isPrivate ? state : plainWordsOf(said, BODY_CHARS);
       const isOver = scheduled?.reminds && wasClosedDue(id);
       const reminder =
         scheduled && prefs.notify && !isOver
@@ -193,13 +197,10 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
-      const outcome = t(ok ? "notify.taskDone" : "notify.taskFailed");
-      const title = scheduled
-        ? ok || scheduled.reminds
-          ? scheduled.title
-          : `${scheduled.title}: ${outcome}`
-        : outcome;
-      client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
+      const tellsState = isPrivate || !(ok || scheduled?.reminds);
+      const title = scheduled ? scheduled.title + (tellsState ? `: ${state}` : "") : outcome;
+      const body = noticeBody(sessionId, isPrivate ? "" : words);
+      client.notifyTaskDone({ sessionId, ok, title, body }).catch(warn);
     },
 
     recallUnseen(mark) {

@@ -27,6 +27,7 @@ export function watchDueRuns(
   requestOf: (sessionId: string, turnId: string) => ScheduledRequest | undefined,
   tell: (run: DueRun) => void,
   takeBack: (id: string) => void,
+  knowsPrivate: (sessionId: string) => Promise<boolean>,
 ): void {
   const known = new Set<string>();
   /** By the turns of the runs, which they have from the queue to their end. */
@@ -38,9 +39,11 @@ export function watchDueRuns(
     const turn = runtime.peekRuntimeSession(sessionId)?.liveTurn;
     return turn?.turnId === turnId && !turn.final;
   };
-  const tellOf = (id: string, sessionId: string, scheduled: ScheduledRequest) => {
+  const tellOf = async (id: string, sessionId: string, scheduled: ScheduledRequest) => {
     told.set(id, { sessionId, reminds: scheduled.reminds === true, hasRun: false });
-    tell({ id, sessionId, scheduled, isAsking: runtime.peekSessionRuntimeStatus(sessionId).asking });
+    const shown = (await knowsPrivate(sessionId)) ? { ...scheduled, prompt: scheduled.title } : scheduled;
+    const isAsking = runtime.peekSessionRuntimeStatus(sessionId).asking;
+    if (told.has(id)) tell({ id, sessionId, scheduled: shown, isAsking });
   };
   const isSettled = (turnId: string, run: ToldRun) => {
     const { sessionId, reminds } = run;
@@ -56,7 +59,7 @@ export function watchDueRuns(
     setTimeout(() => {
       const scheduled = requestOf(sessionId, turnId);
       if (scheduled?.reminds && !scheduled.onlyIf && !told.has(turnId) && isRunning(sessionId, turnId))
-        tellOf(turnId, sessionId, scheduled);
+        void tellOf(turnId, sessionId, scheduled);
     }, MAY_START_MS);
   };
 
@@ -76,8 +79,8 @@ export function watchDueRuns(
         setTimeout(() => {
           if (!isWaiting(sessionId, turnId)) return;
           const { reminds, ...unsure } = scheduled;
-          if (!scheduled.onlyIf) tellOf(turnId, sessionId, scheduled);
-          else if (runtime.peekSessionRuntimeStatus(sessionId).asking) tellOf(turnId, sessionId, unsure);
+          if (!scheduled.onlyIf) void tellOf(turnId, sessionId, scheduled);
+          else if (runtime.peekSessionRuntimeStatus(sessionId).asking) void tellOf(turnId, sessionId, unsure);
         }, MAY_START_MS);
       }
     }

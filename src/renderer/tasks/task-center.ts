@@ -1,6 +1,7 @@
 import { el, openPopover, type Popover, pageElement, store, t, walkWithKeys } from "../base/index.ts";
 import { plainWordsOf } from "../content/index.ts";
 import type { RuntimeStore } from "../live-turn/index.ts";
+import { knowsPrivate } from "./private-words.ts";
 import type { RunningJobs } from "./running-jobs.ts";
 import { buildTaskCenterItems, summaryText, type TaskCenterItem } from "./task-center-items.ts";
 
@@ -30,6 +31,25 @@ export function initTaskCenter(
   let popover: Popover | undefined;
   let drawn = "";
 
+  /** By conversation, the answer that was looked at last. */
+  const answers = new Map<string, { readonly answer: string; readonly mayBeRead: boolean }>();
+
+  /** Whatever stands here can be read beside any other conversation. */
+  function withoutPrivate(item: TaskCenterItem): TaskCenterItem {
+    const { sessionId, answer } = item;
+    const known = answers.get(sessionId);
+    if (!answer || (known?.answer === answer && known.mayBeRead)) return item;
+    if (known?.answer !== answer) {
+      answers.set(sessionId, { answer, mayBeRead: false });
+      void knowsPrivate(sessionId).then((isPrivate) => {
+        if (isPrivate || answers.get(sessionId)?.answer !== answer) return;
+        answers.set(sessionId, { answer, mayBeRead: true });
+        renderTaskCenter();
+      });
+    }
+    return { ...item, answer: "" };
+  }
+
   function togglePanel(): void {
     if (popover?.isOpen) popover.close();
     else popover = openPopover({ anchor: toggle, element: panel, align: "end" });
@@ -49,7 +69,7 @@ export function initTaskCenter(
       store.get("activeSessionId"),
       records,
       jobs.current(),
-    );
+    ).map(withoutPrivate);
     const text = summaryText(items);
     // This runs for every frame of an answer, and rows that stay keep their hover and focus.
     const signature = JSON.stringify([text, items]);

@@ -7,6 +7,7 @@ import {
 import { client } from "../base/index.ts";
 import { runtimeStore, type TurnOutcome } from "../live-turn/index.ts";
 import { dueWords, type EndedTask } from "./completion-alerts.ts";
+import { knowsPrivate } from "./private-words.ts";
 
 /**
  * Hands on the ends of tasks. A turn that failed may be repeated at once, or gone over again: that is decided after its
@@ -28,7 +29,8 @@ export function createTaskEnds(tell: (task: EndedTask) => void): (turn: TurnOutc
     else if (!(scheduled && task.ok && isSilentAnswer(task.snippet))) {
       // What only reminds needs no model: without an answer, its own words do.
       const reminder = !task.ok && scheduled?.reminds && { ok: true, snippet: dueWords(scheduled) };
-      tell({ ...task, ...reminder, id, durationMs, ...(scheduled && { scheduled }) });
+      const isPrivate = await knowsPrivate(task.sessionId);
+      tell({ ...task, ...reminder, id, durationMs, isPrivate, ...(scheduled && { scheduled }) });
     }
   };
 }

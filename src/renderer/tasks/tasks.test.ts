@@ -259,6 +259,52 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
   await reminder.waitFor({ state: "detached" });
 });
 
+test("what a conversation says that knows something private stands in no notice and in no list, only how it ended", async () => {
+  const told = await inPage(async (page) => {
+    const { createCompletionAlerts, createTaskEnds, buildTaskPrompt, runtimeStore } = page;
+    document.hasFocus = () => false;
+    page.notices.length = 0;
+    page.privateOnes.add("asks");
+    const answer = "Ann forgot the day, and you still go and see the doctor.";
+    const runs = [
+      { title: "Good night", prompt: "Comfort me about my diary" },
+      { title: "Doctor", prompt: "Ask her about Ann", reminds: true },
+    ];
+    const messages = runs.map((run, at) => ({
+      role: "user",
+      turnId: `${at}`,
+      content: buildTaskPrompt(run),
+    }));
+    runtimeStore.syncCommittedMessages("asks", [
+      ...messages,
+      { role: "assistant", content: answer },
+    ] as never);
+    const end = createTaskEnds((task) => {
+      runtimeStore.markTaskEnd(task.sessionId, task.ok);
+      createCompletionAlerts(() => undefined).alertTaskDone(task);
+    });
+    const turn = { sessionId: "asks", durationMs: 9000, snippet: answer };
+    for (const turnId of ["0", "1", "asked"])
+      await end({ ...turn, turnId, type: "turn.completed", ok: true });
+    await end({ ...turn, turnId: "0", type: "turn.failed", ok: false });
+    page.initTaskCenter(runtimeStore, { current: () => [] }, () => undefined);
+    return page.notices;
+  });
+  const body = "Reports · About asks";
+  expect(told).toMatchObject([
+    { title: "Good night: Task finished", body },
+    { title: "Doctor: This is your reminder.", body },
+    { title: "Task finished", body },
+    { title: "Good night: Task did not finish", body },
+  ]);
+  await bench.page.locator("#taskCenterToggle").click();
+  await bench.page.locator(".task-center-item", { hasText: "About asks" }).waitFor();
+  const seen = await bench.page.locator("body").innerText();
+  expect(seen).toContain("Good night: Task finished");
+  expect(seen).not.toContain("Ann");
+  expect(await inPage(() => JSON.stringify({ ...localStorage }))).not.toContain("Ann");
+});
+
 test("what is due behind other work of the conversation on the screen stays in sight until its turn has come", async () => {
   const standing = await inPage(({ createCompletionAlerts, store }) => {
     // Whoever comes back to the window finds it there.
@@ -442,9 +488,17 @@ test("a task is over once nothing repeats its turn, counts from the first attemp
   });
   const scheduled = { title: "Eggs", prompt: "Tell me when they are out" };
   expect(told).toEqual([
-    { id: "first", sessionId: "s", ok: true, durationMs: 10_000, snippet: "" },
-    { id: "alone", sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
-    { id: "loud", sessionId: "s", ok: true, durationMs: 5000, snippet: "Buy eggs.", scheduled },
+    { id: "first", sessionId: "s", ok: true, durationMs: 10_000, snippet: "", isPrivate: false },
+    { id: "alone", sessionId: "s", ok: false, durationMs: 5000, snippet: "", isPrivate: false },
+    {
+      id: "loud",
+      sessionId: "s",
+      ok: true,
+      durationMs: 5000,
+      snippet: "Buy eggs.",
+      isPrivate: false,
+      scheduled,
+    },
     // The user has what they asked for.
     expect.objectContaining({ id: "offline", ok: true, snippet: "Water them\nThis is your reminder." }),
   ]);

@@ -96,6 +96,11 @@ export const conversationMembers = {
    * search ends an earlier one.
    */
   searchSaid: call<[text: string, sessionId?: string], { hits: SaidHit[] }>("session:search-said", inOrder),
+  /** Whether it has read what the user keeps private, so that its words are to stand nowhere else. */
+  knowsPrivate: call<[sessionId: string], IpcResult<{ knowsPrivate: boolean }, "NOT_FOUND">>(
+    "session:knows-private",
+    plain,
+  ),
   renameSession: call<[sessionId: string, title: string], IpcResult<object, "INVALID" | "NOT_FOUND">>(
     "session:rename",
     inOrder,

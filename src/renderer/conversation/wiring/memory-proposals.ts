@@ -1,5 +1,5 @@
 import type { MemoryProposalNotice, RuntimeEvent } from "../../../shared/runtime-events/index.ts";
-import { client, showProposal, showToast, t, workspaceOf } from "../../base/index.ts";
+import { client, showProposal, showToast, store, t, workspaceOf } from "../../base/index.ts";
 
 interface MemoryProposal extends MemoryProposalNotice {
   sessionId: string;
@@ -18,11 +18,19 @@ export function handleMemoryProposalEvents(events: readonly RuntimeEvent[]): voi
 
 function askOnce(proposal: MemoryProposal): void {
   if (!proposal.key || prompted.has(proposal.key)) return;
+  if (!mayStandHere(proposal)) {
+    lookedUp.delete(proposal.sessionId);
+    return;
+  }
   prompted.add(proposal.key);
   lastAnswer = lastAnswer.then(() => ask(proposal));
 }
 
 const lookedUp = new Set<string>();
+
+/** What may tell of something private is asked in its own conversation only. */
+const mayStandHere = ({ sessionId, knowsPrivate }: MemoryProposal): boolean =>
+  !knowsPrivate || sessionId === store.get("activeSessionId");
 
 /**
  * Asks again what was open when the application ended. Whoever has left earlier ones unanswered finds these in the settings.
@@ -40,17 +48,26 @@ export async function askLatestProposal(sessionId: string | null): Promise<void>
   }
 }
 
-async function ask({ sessionId, key, text, knowsPrivate }: MemoryProposal): Promise<void> {
+async function ask(proposal: MemoryProposal): Promise<void> {
+  const { sessionId, key, text, knowsPrivate } = proposal;
   // Whoever reads the card may have gone to another workspace.
   const workspace = workspaceOf(sessionId)?.name;
   // What a conversation has suggested goes with it.
   if (!workspace) return;
-  const isApproved = await showProposal({
+  const card = showProposal({
     title: t(knowsPrivate ? "memory.proposalAmongPrivate" : "memory.proposalTitle", { workspace }),
     message: t("memory.proposalMessage", { text }),
     acceptText: t("memory.proposalApprove"),
     refuseText: t("memory.proposalDismiss"),
-  }).answer;
+  });
+  const isApproved = await Promise.race([card.answer, untilLeft(proposal)]);
+  if (isApproved === null) {
+    card.close();
+    // It is asked again where it belongs.
+    prompted.delete(key);
+    lookedUp.delete(sessionId);
+    return;
+  }
   try {
     const decided = isApproved
       ? await client.approveMemoryProposal(sessionId, key)
@@ -67,4 +84,20 @@ async function ask({ sessionId, key, text, knowsPrivate }: MemoryProposal): Prom
     prompted.delete(key);
     showToast(t("memory.proposalActionFailed"));
   }
+}
+
+/** Never for one that may stand beside other conversations too. */
+function untilLeft(proposal: MemoryProposal): Promise<null> {
+  return new Promise((resolve) => {
+    if (!mayStandHere(proposal)) {
+      resolve(null);
+      return;
+    }
+    if (!proposal.knowsPrivate) return;
+    const stop = store.on("activeSessionId", () => {
+      if (mayStandHere(proposal)) return;
+      stop();
+      resolve(null);
+    });
+  });
 }

@@ -9,6 +9,7 @@ import {
   initScheduledTasks,
   initTaskCenter,
   keepFailureMarks,
+  knowsPrivate,
   scheduledRequestOf,
   watchDueRuns,
 } from "../../tasks/index.ts";
@@ -25,7 +26,7 @@ export function wireTasks(page: Page): void {
   );
 
   keepFailureMarks(runtimeStore);
-  watchDueRuns(runtimeStore, scheduledRequestOf, alerts.alertTaskDue, alerts.takeBackDue);
+  watchDueRuns(runtimeStore, scheduledRequestOf, alerts.alertTaskDue, alerts.takeBackDue, knowsPrivate);
 
   const renderLiveTaskStrip = initLiveTaskStrip();
   const showActivePlan = () =>

@@ -18,6 +18,9 @@ export const drafts: ((answer: object) => void)[] = [];
 /** The turns that repeat others, by the id of the first. */
 export const repeats = new Map<string, string>();
 
+/** The conversations that know something private. */
+export const privateOnes = new Set<string>();
+
 let jobs: RunningJob[] = [];
 let tellJobs: (jobs: RunningJob[]) => void = () => undefined;
 let tellBroken: (job: BrokenJob) => void = () => undefined;
@@ -44,6 +47,7 @@ globalThis.assistantClient = {
     ok: true,
     successorId: repeats.get(turnId) ?? null,
   }),
+  knowsPrivate: async (sessionId: string) => ({ ok: true, knowsPrivate: privateOnes.has(sessionId) }),
   listRunningJobs: async () => ({ ok: true, jobs }),
   onRunningJobs(listener: typeof tellJobs) {
     tellJobs = listener;
