@@ -94,7 +94,7 @@ const OWN_DATA_NOTE =
   "Of Tovix's own data folder, which may tell of that, commands find only the skills, the attached files and what else they work with. ";
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the user's trash and the saved versions: ` +
-  `\`read\` \`${EARLIER_FOLDER}/PATH\` for what any other file held before. ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. What has gone through a whole folder has read all else. ` +
+  `\`read\` \`${EARLIER_FOLDER}/PATH\` for what any other file held before, or for what has gone from a folder. ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. What has gone through a whole folder has read all else. ` +
   "What it has copied or packed lacks the private files: tell the user, who can add them in their file manager. Git may show them as changed, " +
   "whether they are or not. `git add -A --ignore-errors` stages all else, and a commit keeps them as they were in the last one. " +
   "For a file that the user has said you may read, call `read`. To move or delete private files within the workspace, run a command that " +

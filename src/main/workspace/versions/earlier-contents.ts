@@ -2,6 +2,7 @@
  * "Put it back as it was" is mostly said of a column or a sentence, which the model alone can bring back. The saved versions hold what is
  * private too and are closed to it then, so it gets copies of what this one file has held.
  */
+import { existsSync } from "node:fs";
 import { chmod, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { wallClockOf } from "../../../shared/calendar/index.ts";
@@ -12,6 +13,7 @@ import {
   PASSED_OVER_LIST,
   privateNamesIn,
 } from "../../../shared/engine-plugins/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { ensureWorkFolder } from "../../base/index.ts";
 import { noteCopy } from "../../config/index.ts";
 import { findPrivateAmong, findPrivatePlaces } from "../../files/index.ts";
@@ -25,6 +27,8 @@ import { dateBack } from "./written-time.ts";
 
 /** The latest. The user finds older ones under "Versions". */
 const MOST_COPIES = 40;
+/** Of what has gone from a folder. */
+const MOST_NAMES = 500;
 /** So many of them were saved between two versions. */
 const MOST_BESIDE = 20;
 
@@ -51,7 +55,7 @@ export async function copyEarlier(
   const isOpen = withoutPrivate(root, findPrivatePlaces(root).places, [file]).length > 0;
   const contents = isOpen && staysInside(file) ? await findContents(place, file) : [];
   const open = contents.filter(({ isClosed }) => !isClosed).slice(0, MOST_COPIES);
-  if (open.length === 0) return nothingEarlier(file);
+  if (open.length === 0) return { allow: false, message: await describeMissing(place, file) };
   const original = path.join(root, file);
   const names = [path.basename(EARLIER_FOLDER), ...file.split("/")];
   await rm(ensureWorkFolder(root, ...names), { recursive: true });
@@ -65,7 +69,7 @@ export async function copyEarlier(
     const closed = await findPrivateAmong(folder, root);
     for (const copy of closed) await rm(copy);
     areCopied = (await readdir(folder)).length > 0;
-    if (!areCopied) return nothingEarlier(file);
+    if (!areCopied) return { allow: false, message: nothingEarlier(file) };
     // Once the file is private, these are too.
     noteCopy(folder, [original]);
     const isPart = closed.length > 0 || contents.some(({ isClosed }) => isClosed);
@@ -142,6 +146,19 @@ async function findOpening(
   lists: readonly FoundContent[],
   file: string,
 ): Promise<{ readonly at: number; readonly digest?: string | undefined }> {
+  const last = (await readLists(store, lists)).findIndex((names) => isNamedBy(names, file));
+  if (last < 0) return { at: 0 };
+  const opening = lists[last - 1];
+  if (!opening) return { at: Number.POSITIVE_INFINITY };
+  const { stored } = await store.filesOf(opening.version);
+  return { at: opening.foundAt, digest: stored.get(file)?.digest };
+}
+
+/** The names that each of these lists of private places has. */
+async function readLists(
+  store: VersionStore,
+  lists: readonly FoundContent[],
+): Promise<readonly (readonly string[])[]> {
   const texts = store.read
     ? await store.read(lists.map(({ digest }) => digest))
     : new Map(
@@ -150,17 +167,11 @@ async function findOpening(
           return [digest, read.get(PASSED_OVER_LIST)?.content] as const;
         }),
       );
-  const last = lists.findIndex(({ digest }) =>
-    privateNamesIn(String(texts.get(digest) ?? "")).some((name) =>
-      isPathIn(name.normalize(), file.normalize()),
-    ),
-  );
-  if (last < 0) return { at: 0 };
-  const opening = lists[last - 1];
-  if (!opening) return { at: Number.POSITIVE_INFINITY };
-  const { stored } = await store.filesOf(opening.version);
-  return { at: opening.foundAt, digest: stored.get(file)?.digest };
+  return lists.map(({ digest }) => privateNamesIn(String(texts.get(digest) ?? "")));
 }
+
+const isNamedBy = (names: readonly string[], file: string): boolean =>
+  names.some((name) => isPathIn(name.normalize(), file.normalize()));
 
 async function putCopy(
   original: string,
@@ -185,9 +196,36 @@ async function putCopy(
 const CLOSED =
   'What is private, or was then, only the user brings back, under "Versions", the shield beside the name of the workspace.';
 
-const nothingEarlier = (file: string): Pick<GateVerdict, "allow" | "message"> => ({
-  allow: false,
-  message:
-    `Of what ${JSON.stringify(file)} has held, nothing else is kept for you. Is this its path in the workspace? What was saved and ` +
-    `deleted between two versions may be in none: git may have it, or "Undo" in the program where the user writes. ${CLOSED}`,
-});
+const nothingEarlier = (file: string): string =>
+  `Of what ${JSON.stringify(file)} has held, nothing else is kept for you. Is this its path in the workspace? What was saved and ` +
+  `deleted between two versions may be in none: git may have it, or "Undo" in the program where the user writes. ${CLOSED}`;
+
+/** For a folder, what has gone from there: nobody else tells the model these names, and it needs them to bring the files back. */
+async function describeMissing(place: Place, file: string): Promise<string> {
+  const { gone, isPart } = staysInside(file) ? await findGone(place, file) : NOTHING_GONE;
+  if (gone.length === 0) return nothingEarlier(file);
+  const named = gone.slice(0, MOST_NAMES).map((name) => JSON.stringify(name));
+  const more = gone.length > named.length ? `, and ${gone.length - named.length} more` : "";
+  return (
+    `${JSON.stringify(file)} is or was a folder. These files have gone from there and are kept: ${named.join(", ")}${more}. ` +
+    `\`read\` \`${EARLIER_FOLDER}/PATH\` for each of those that the user wants, all in one step.${isPart ? ` Not all are named here. ${CLOSED}` : ""}`
+  );
+}
+
+const NOTHING_GONE = { gone: [], isPart: false };
+
+/** Without the files that are private, or were so in one of the versions: their names may tell something. */
+async function findGone({ store, ignored, root }: Place, folder: string) {
+  const [latest] = await store.history(1);
+  const past = distinct([
+    ...(latest ? await store.pastFiles(folder) : []),
+    ...(await ignored.pastFiles(folder)),
+  ]);
+  const missing = past.filter((file) => !existsSync(path.join(root, file))).toSorted();
+  if (!latest || missing.length === 0) return { gone: missing, isPart: false };
+  const lists = await store.pastContents(new Set([PASSED_OVER_LIST]), latest.id);
+  const names = (await readLists(store, lists.get(PASSED_OVER_LIST) ?? [])).flat();
+  const open = missing.filter((file) => !isNamedBy(names, file));
+  const gone = withoutPrivate(root, findPrivatePlaces(root).places, open);
+  return { gone, isPart: gone.length < missing.length };
+}

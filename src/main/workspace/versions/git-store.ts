@@ -80,6 +80,16 @@ const GONE = [
   "--diff-filter=D",
   `--max-count=${HISTORY_LIMIT}`,
 ];
+/** The files that versions have taken in. */
+const NAMED = [
+  "log",
+  "-z",
+  "--format=",
+  "--name-only",
+  "--no-renames",
+  "--diff-filter=A",
+  `--max-count=${HISTORY_LIMIT}`,
+];
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 const STAGE_PRESENT = ["update-index", "--add", "--remove", "--replace"];
 const FROM_INPUT = ["-z", "--stdin"];
@@ -399,6 +409,10 @@ export class WorkspaceGit implements VersionStore {
       if (paths.has(path)) found.push({ path, digest: fields[3] ?? "", version });
     }
     return found;
+  }
+
+  pastFiles(folder: string): Promise<string[]> {
+    return this.#records([...NAMED, "HEAD", "--", `:(literal)${folder}`]);
   }
 
   async lastHeld(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {

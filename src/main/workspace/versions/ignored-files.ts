@@ -14,6 +14,7 @@ import {
 } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import {
   distinct,
   fieldsOf,
@@ -533,6 +534,11 @@ export class IgnoredFiles {
       foundAt: keptAt,
       until,
     }));
+  }
+
+  /** Those in a folder and below it. */
+  async pastFiles(folder: string): Promise<readonly string[]> {
+    return (await this.#copies()).flatMap(({ file }) => (isPathIn(folder, file) ? file : []));
   }
 
   /** Null for the name of another version. */

@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { distinct, fieldsOf, listOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import {
@@ -140,6 +141,11 @@ export class WorkspaceSnapshotStore implements VersionStore {
       before = stored;
     }
     return contents;
+  }
+
+  async pastFiles(folder: string): Promise<string[]> {
+    const versions = await mapFew(await this.history(LISTED_VERSIONS), ({ id }) => this.filesOf(id));
+    return versions.flatMap(({ stored }) => [...stored.keys()].filter((file) => isPathIn(folder, file)));
   }
 
   /** There are no rules but our own, and the folders that these name are made by programs. */

@@ -127,6 +127,8 @@ export interface VersionStore {
   findRenamed?(id: string, touched: readonly string[]): Promise<ReadonlyMap<string, string>>;
   /** What this version of the history and those before it had found in these places, the latest first. */
   pastContents(paths: ReadonlySet<string>, id: string): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
+  /** The files that versions have found in a folder and below it. */
+  pastFiles(folder: string): Promise<readonly string[]>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
   lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */

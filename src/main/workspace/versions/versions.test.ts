@@ -513,6 +513,26 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(findPrivatePlaces(root).places).toContain(realPathOf(at(".tovix-work/earlier/a/ledger.csv")));
   });
 
+  test("of a folder that has gone the model gets the names that were never private, and each file by its own", async () => {
+    const { root, at, write, service, begin } = setUp(mode, {
+      ...{ ".ignore": "# private\npics/me.txt\nnotes.txt", "pics/me.txt": "me", "notes.txt": "1" },
+      ...{ "pics/1.txt": "one", "pics/Köln/[2] a.txt": "two", "pics 2/3.txt": "three" },
+    });
+    await begin();
+    rmSync(at("pics"), { recursive: true });
+    write(".ignore", "# private\nnotes.txt");
+    await begin();
+    const { allow, message = "" } = await service.copyEarlier(root, "pics");
+    expect([allow, message]).toEqual([false, expect.stringContaining("Not all are named here")]);
+    expect(message.match(/"[^"]*\.txt"/g)).toEqual(['"pics/1.txt"', '"pics/Köln/[2] a.txt"']);
+    expect(await service.copyEarlier(root, "pics/Köln/[2] a.txt")).toEqual({ allow: true });
+    // Nobody learns that way what was in a private folder.
+    write(".ignore", "# private\npics");
+    expect((await service.copyEarlier(root, "pics")).message).toMatch(
+      /^Of what "pics" has held, nothing else/,
+    );
+  });
+
   test.each([
     ["from the start", 0],
     ["begun later", 1],
