@@ -96,7 +96,7 @@ it("says that the application has closed a file, and names no other one", () => 
   expect(refusal("bank.csv")).not.toMatch(/Pay|Ann/);
   // The page shows no failure: the user is asked next.
   expect(refusalIn(refusal("bank.csv"))).toEqual({ refused: true, userAnswer: "private" });
-  expect(refusalIn(describePrivateFolder("Wages", ["May.pdf"]))).toEqual({
+  expect(refusalIn(describePrivateFolder("Wages", ["May.pdf"], true))).toEqual({
     refused: true,
     userAnswer: "names",
   });
@@ -115,10 +115,14 @@ it("closes a file outside the workspace by its path from there, and says which n
   const isOpen = () => findPrivatePlace(work ?? "", { filePath: file }) === undefined;
   // To other programs, what begins with "/" lies in the workspace.
   list("gone.txt", file, "*.csv", "..");
-  const [note, ...others] = notesOnList(work ?? "", "gone.txt");
+  const [note, ...others] = notesOnList(work ?? "", "gone.txt", true);
   expect([isOpen(), others]).toEqual([true, []]);
   expect(note).toContain(`close nothing, since nothing is there: ${JSON.stringify(file.slice(1))}, "*.csv".`);
   expect(note).toContain("`../Downloads/list.csv`");
   list("gone.txt", "../Downloads/customers.csv");
-  expect([isOpen(), notesOnList(work ?? "", "gone.txt")]).toEqual([false, []]);
+  expect(notesOnList(work ?? "", "gone.txt", false)).toEqual([]);
+  expect([isOpen(), notesOnList(work ?? "", "gone.txt", true)]).toEqual([
+    false,
+    [expect.stringContaining("not to people")],
+  ]);
 });

@@ -149,13 +149,17 @@ export function isUsers(place: string): boolean {
 
 const MOST_NAMES = 500;
 
-/** For the model, when the user has agreed: "his October payslip" may have any name. */
-export function describePrivateFolder(folder: string, names: readonly string[]): string {
+/** For the model, when the user has agreed: "his October payslip" may have any name. What `staysOpen` does so for the whole conversation. */
+export function describePrivateFolder(folder: string, names: readonly string[], staysOpen: boolean): string {
   const shown = names.slice(0, MOST_NAMES).map((name) => JSON.stringify(name));
   const more = names.length > MOST_NAMES ? `, and ${names.length - MOST_NAMES} more` : "";
   return (
     `${SEES_NAMES} ${JSON.stringify(folder)}, and read the files there that they mean: ${shown.join(", ") || "none"}${more}. ` +
-    "Call `read` for all of these now, in one step. If their words don't tell which ones they mean, ask them. For others, and in a later turn, they are asked once more."
+    "Call `read` for all of these now, in one step. If their words don't tell which ones they mean, ask them. " +
+    (staysOpen
+      ? "For others they are asked once more in this turn. In later turns of this conversation, scheduled ones too, you can do the same " +
+        "without a question, also for files that are new by then."
+      : "For others, and in a later turn, they are asked once more.")
   );
 }
 
@@ -264,19 +268,26 @@ const isWholeIn = (said: string, name: string): boolean =>
 export const listedPrivate = (directory: string): string =>
   privateNamesIn(files.read(path.join(directory, PASSED_OVER_LIST))).join("\n");
 
+/** "Nobody may see it" is often said of somebody who uses the same computer. */
+const OPEN_TO_PEOPLE =
+  "[Tovix: this closes it to you and to the user's other conversations, not to people. Whoever sits at this computer under their login can open it " +
+  "in the file manager, and find this conversation in the list and by the search beside it, with all that stands here. If the user may mean such people, " +
+  "tell them so in one sentence, with what helps: a password on the file, deleting this conversation, and a login of their own on the computer.]";
+
 /** Whoever has written these lines would take for closed what they mean. `before` are the names that were there. */
-export function notesOnList(directory: string, before: string): string[] {
+export function notesOnList(directory: string, before: string, isWrittenByModel: boolean): string[] {
   const isPrivate = privateFilesIn(directory);
   const known = before.split("\n");
-  const idle = listedPrivate(directory)
+  const added = listedPrivate(directory)
     .split("\n")
-    .filter((name) => name && !known.includes(name))
-    .filter((name) =>
-      ["NFC", "NFD"]
-        .map((form) => path.join(placeOf(directory), name.normalize(form)))
-        .every((place) => !existsSync(place) || !isPrivate(place)),
-    );
-  if (idle.length === 0) return [];
+    .filter((name) => name && !known.includes(name));
+  const idle = added.filter((name) =>
+    ["NFC", "NFD"]
+      .map((form) => path.join(placeOf(directory), name.normalize(form)))
+      .every((place) => !existsSync(place) || !isPrivate(place)),
+  );
+  // The application adds lines too, of which the user has said nothing.
+  if (idle.length === 0) return isWrittenByModel && added.length > 0 ? [OPEN_TO_PEOPLE] : [];
   return [
     `[Tovix: these lines on \`${PASSED_OVER_LIST}\` close nothing, since nothing is there: ${idle.map((name) => JSON.stringify(name)).join(", ")}. ` +
       "A file or folder is named by its path from the workspace's top folder, also one outside, as `../Downloads/list.csv`, and no pattern closes any. " +

@@ -324,6 +324,22 @@ test("who says which papers may be read is asked once, also where the model has 
       `see the names in ${JSON.stringify(folder)}, and read the files there that they mean: "bonus.txt", "slip.pdf".`,
     ),
   ]);
+  // What comes there later is open to this conversation too, also where nobody can be asked, until the user takes that back.
+  const { activeSessionId, activeProjectId } = await app.client("getFullState");
+  const [sessionId, projectId] = [activeSessionId ?? "", activeProjectId ?? ""];
+  const readNew = async (name: string) => {
+    writeFileSync(path.join(folder, name), `Helen Marsh, ${name}`);
+    gateway.reply([read(path.join(folder, name))], `Looked at ${name}`);
+    const schedule = { type: "once", at: new Date().toISOString() } as const;
+    const task = { sessionId, projectId, prompt: `Add up ${name}`, reminds: false, schedule };
+    expect(await app.client("createScheduledTask", task)).toMatchObject({ ok: true });
+    await answeredWith(`Looked at ${name}`);
+    return toolAnswers();
+  };
+  expect(await readNew("june.txt")).toEqual([expect.stringContaining("Marsh, june.txt")]);
+  expect(await app.client("knowsPrivate", sessionId)).toMatchObject({ ok: true, knowsPrivate: true });
+  await app.client("withdrawPermissions", sessionId);
+  expect(await readNew("july.txt")).toEqual([expect.stringContaining("keeps this private")]);
   for (const name of ["Wages", ".ignore"]) rmSync(path.join(workspace, name), { recursive: true });
 });
 

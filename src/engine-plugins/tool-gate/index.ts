@@ -22,6 +22,7 @@ import {
   launchScript,
   MORE_REACH,
   OFFLINE_BROWSER,
+  type OpenedPlace,
   PASSED_OVER_LIST,
   RAN_OFFLINE,
   type ReadExcerpt,
@@ -65,6 +66,7 @@ import {
   missingPrivateFiles,
   noteOnPassed,
   notesOnList,
+  privateFilesIn,
   refusalOfPrivate,
   refusalWithCopy,
   STANDS_FOR_PRIVATE,
@@ -151,8 +153,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const steps = new StepCalls();
   /** By engine session, the private files of its step that the user is about to be asked for. */
   const wanted = new Map<string, { readonly files: string[]; readonly verdict: Promise<GateVerdict> }>();
-  /** By engine session, the private folder of which the user lets it open the files that they mean, in this turn. */
-  const foldersToOpen = new Map<string, FolderToOpen>();
+  /** By engine session, the private folders of which the user lets it open the files that they mean, in this turn. */
+  const foldersToOpen = new Map<string, readonly FolderToOpen[]>();
   /** By the calls for private files, the copies that the user has allowed. */
   const copies = new RecentlyUsed(50, () => ({ place: "", original: "", sessionId: "" }));
   /** By the calls for a private folder, what the model gets in place of what the engine finds there. */
@@ -205,6 +207,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     missing = now;
   }
 
+  const beginToOpen = (sessionID: string, folder: string, wasOpenedBefore = false): void => {
+    const others = (foldersToOpen.get(sessionID) ?? []).filter((one) => one.folder !== folder);
+    const toOpen = { folder, places: [folder], chosen: new Set<string>(), wasOpenedBefore };
+    foldersToOpen.set(sessionID, [...others, toOpen]);
+  };
+
   /**
    * Throws for a call that names what the user keeps private. The model knows whether they have said that it may read a file of that,
    * so the first call for one is refused with a question to it, and the next one is put to them. Who names a placeholder knows what it
@@ -233,11 +241,33 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       });
       return true;
     };
-    const toOpen = foldersToOpen.get(call.sessionID);
+    const showNames = (names: readonly string[]) => {
+      // They are asked about another one as soon as the model calls for it.
+      for (const name of names) refused.use(conversation).add(path.join(place, name));
+      // The user has agreed, so the call doesn't fail. The model may have had a placeholder for its path.
+      if (isPlainRecord(call.args)) call.args.filePath = place;
+      folders.use(call.callID).names = describePrivateFolder(
+        closed,
+        names,
+        privateFilesIn(directory, reader)(place),
+      );
+    };
+    const findToOpen = () => foldersToOpen.get(call.sessionID)?.find(({ folder }) => isPathIn(folder, place));
+    if (mayBeGiven && !findToOpen()) {
+      const opened = { directory, openedAround: place, sessionId: reader.sessionId };
+      const { folder, names } = await askHost(opened);
+      if (folder) beginToOpen(call.sessionID, folder, true);
+      if (folder && names) return showNames(names);
+    }
+    const toOpen = findToOpen();
     const isAllowed =
       mayBeGiven && toOpen?.places.some((one) => isPathIn(one, place)) === true && statSync(place).isFile();
     if (isAllowed) toOpen?.chosen.add(path.dirname(place) === toOpen.folder ? place : path.dirname(place));
-    const wanted = { directory, wantedFile: place, sessionId: reader.sessionId, isAllowed };
+    const wasAllowedBefore = toOpen?.wasOpenedBefore === true;
+    const wanted = {
+      ...{ directory, wantedFile: place, sessionId: reader.sessionId },
+      ...{ isAllowed, wasAllowedBefore },
+    };
     const known = isFile ? await askHost(wanted) : null;
     // What another conversation has written may have turned out to be nothing private.
     if (find() !== closed) return passPrivateFiles(call);
@@ -260,13 +290,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     // Who has answered in words hasn't been asked about the call that the model makes then.
     if (!allow && message) refused.use(conversation).add(place);
     if (names) {
-      foldersToOpen.set(call.sessionID, { folder: place, places: [place], chosen: new Set() });
-      // They are asked about another one as soon as the model calls for it.
-      for (const name of names) refused.use(conversation).add(path.join(place, name));
-      // The user has agreed, so the call doesn't fail. The model may have had a placeholder for its path.
-      if (isPlainRecord(call.args)) call.args.filePath = place;
-      folders.use(call.callID).names = describePrivateFolder(closed, names);
-      return;
+      beginToOpen(call.sessionID, place);
+      return showNames(names);
     }
     if (!give(verdict)) throw new Error(allow ? message : refusalText(message));
   }
@@ -372,8 +397,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     async "experimental.chat.messages.transform"(_input, { messages }) {
       const sessionID = messages[0]?.info.sessionID;
       if (sessionID) conversations.use(sessionID).messages = [...messages];
-      const toOpen = foldersToOpen.get(sessionID ?? "");
-      if (toOpen && toOpen.chosen.size > 0) toOpen.places = [...toOpen.chosen];
+      for (const toOpen of foldersToOpen.get(sessionID ?? "") ?? [])
+        if (toOpen.chosen.size > 0) toOpen.places = [...toOpen.chosen];
       for (const part of messages.flatMap(({ parts }) => parts))
         if (part.type === "tool") {
           if (jobToolOf(part.tool)) delete part.state.input[LAUNCH_ARGUMENT];
@@ -473,7 +498,9 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (note) notes.push(note);
       const { before } = lists.use(callID);
       if (listedPrivate(directory) !== before) {
-        notes.push(...notesOnList(directory, before));
+        const written = isFileWritingTool(tool) ? writtenPaths(args) : [];
+        const isByModel = written.some((file) => path.basename(file) === PASSED_OVER_LIST);
+        notes.push(...notesOnList(directory, before, isByModel));
         await failOpen(async () => {
           const sessionId = liveConversation(conversationOf(sessionID));
           const { message } = await askHost({ listedIn: directory, sessionId });
@@ -563,6 +590,8 @@ interface FolderToOpen {
    */
   places: readonly string[];
   readonly chosen: Set<string>;
+  /** The user has allowed that in an earlier turn. */
+  readonly wasOpenedBefore: boolean;
 }
 
 /** "Yes, go on" says little without those before it. */
@@ -714,6 +743,7 @@ async function askHost(
     | BroughtFiles
     | EarlierFile
     | WantedFile
+    | OpenedPlace
     | WrittenFiles
     | WrittenList
     | ReadExcerpt

@@ -440,6 +440,49 @@ it("says at once that a saved attachment is private, and puts the next call for 
   expect(await isGiven(notes[1])).toBe(false);
 });
 
+it("opens in each turn what the model chooses first in a private folder that the conversation may look into", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  const folders = ["Diary", "Bills"].map((name) => `${directory}/${name}`);
+  for (const folder of folders) {
+    mkdirSync(folder);
+    for (const name of ["1.md", "2.md"]) writeFileSync(`${folder}/${name}`, name);
+  }
+  writeFileSync(`${directory}/.ignore`, "# private\nDiary\nBills\n");
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  verdict = ({ openedAround, isAllowed }) => {
+    const place = String(openedAround);
+    if (openedAround === undefined)
+      return { allow: isAllowed === true, ...(isAllowed === true && { copy: "/given/1" }) };
+    const folder = folders.find((one) => place.startsWith(one));
+    return { allow: true, folder, ...(place === folder && { names: ["1.md", "2.md"] }) };
+  };
+  const read = async (filePath: string) => {
+    const call = { tool: "read", sessionID: "ses_11", callID: filePath };
+    const args = { filePath };
+    const result = { title: "", output: "", metadata: {} };
+    await hooks["tool.execute.before"]?.(call, { args });
+    await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    return result.output || args.filePath;
+  };
+  const nextStep = async () => {
+    const messages = [{ info: { sessionID: "ses_11", role: "user" }, parts: [] }];
+    await hooks["experimental.chat.messages.transform"]?.({}, { messages } as never);
+  };
+  for (const _turn of [1, 2]) {
+    expect(await read(`${directory}/Diary`)).toMatch(/"1.md", "2.md".*scheduled ones too/s);
+    await nextStep();
+    expect(await read(`${directory}/Diary/1.md`)).toContain("/given/1");
+    await nextStep();
+    // What it has read there must not lead it to others.
+    await expect(read(`${directory}/Diary/2.md`)).rejects.toThrow();
+    expect(await read(`${directory}/Bills/2.md`)).toContain("/given/1");
+    const idle = { type: "session.idle", properties: { sessionID: "ses_11" } };
+    await hooks.event?.({ event: idle } as never);
+  }
+});
+
 it("puts the first call for a hidden name to the user, and asks the model before it does so again", async () => {
   isAnswering = true;
   const directory = folderForTest();

@@ -305,9 +305,12 @@ const findLeave = (file: string, sessionId: string): ReadingLeave | undefined =>
 async function mayStillRead(file: string, sessionId: string): Promise<boolean> {
   const place = findLeave(file, sessionId)?.file;
   if (!place) return false;
-  const isOthers = writtenCopies().some((made) => made.copy === place && made.sessionId !== sessionId);
-  return !isOthers && (await isOnlyThere(place));
+  return !isWrittenByOthers(place, sessionId) && (await isOnlyThere(place));
 }
+
+/** Whether another conversation that knows something private has written the file. */
+export const isWrittenByOthers = (file: string, sessionId: string): boolean =>
+  writtenCopies().some((made) => made.copy === realPathOf(file) && made.sessionId !== sessionId);
 
 /** What the conversation may read, and holds the same as the file. Empty if there is none. */
 async function findKnownCopy(workspace: string, file: string, sessionId: string): Promise<string> {

@@ -8,6 +8,7 @@ export {
   copyForConversation,
   copyIfKnown,
   isKnownTo,
+  isWrittenByOthers,
   knowsPrivate,
 } from "./conversations-work.ts";
 export { emptyStagingFolder } from "./empty-staging.ts";

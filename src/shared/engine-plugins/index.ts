@@ -123,8 +123,16 @@ export interface WantedFile {
   readonly directory: string;
   readonly wantedFile: string;
   readonly sessionId: string;
-  /** The user has just let it open one of the files in that folder. */
+  /** The user has let it open one of the files in that folder, be it in an earlier turn. */
   readonly isAllowed?: boolean;
+  readonly wasAllowedBefore?: boolean;
+}
+
+/** A private place of which the conversation may be allowed to read what the user means. The answer has the `folder` then. */
+export interface OpenedPlace {
+  readonly directory: string;
+  readonly openedAround: string;
+  readonly sessionId: string;
 }
 
 /**
@@ -159,6 +167,8 @@ export interface GateVerdict {
   readonly copyText?: string;
   /** Or what is in the private folder. */
   readonly names?: readonly string[];
+  /** Or the private folder around it, which the user has opened to the conversation in an earlier turn. */
+  readonly folder?: string;
   /** "harmless" when a model has said so of these values before. Missing when none could tell. */
   readonly secretMarks?: readonly number[] | "harmless";
   /** The smaller one. Missing for a picture that can be sent as it is. */

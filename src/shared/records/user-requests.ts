@@ -21,7 +21,7 @@ export type GrantScope = {
   /**
    * Changes in a folder, reading there, a program with its action, what Git reads from a host, the pages of a host,
    * acting on them, exactly this call, all that a tool does, what commands change in a workspace that no version holds,
-   * or passwords and keys in what the assistant reads.
+   * passwords and keys in what the assistant reads, or what the user means in a private folder.
    */
   kind:
     | "folder"
@@ -33,7 +33,8 @@ export type GrantScope = {
     | "call"
     | "tool"
     | "unversioned"
-    | "secrets";
+    | "secrets"
+    | "private";
   /** Of the folders, programs or hosts. An exact call has none to show. */
   names: string[];
 };

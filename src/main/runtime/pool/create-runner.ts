@@ -1,3 +1,4 @@
+import { fieldsOf, listOf } from "../../../shared/values/index.ts";
 import { OpencodeAgentSession } from "../runner/index.ts";
 import { getSharedServer, type ServeProfile } from "../server/index.ts";
 import { OpencodeServerManager } from "../view/index.ts";
@@ -8,10 +9,15 @@ import type { WorkspaceGate } from "./workspace-gate.ts";
 export const answersOf = ({
   keeper,
   findSecrets,
-}: RunnerServices): Pick<ServeProfile, "describeLossSince" | "copyEarlier" | "findSecrets"> => ({
+  grantStore,
+}: RunnerServices): Pick<
+  ServeProfile,
+  "describeLossSince" | "copyEarlier" | "findSecrets" | "openedFolders"
+> => ({
   describeLossSince: keeper && ((...loss) => keeper.describeLossSince(...loss)),
   copyEarlier: keeper && ((...file) => keeper.copyEarlier(...file)),
   findSecrets,
+  openedFolders: (sessionId) => listOf(fieldsOf(grantStore?.read(sessionId)).private).map(String),
 });
 
 /** A runner on the shared engine server of its settings. */

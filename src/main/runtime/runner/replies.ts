@@ -21,6 +21,7 @@ import {
   decideForTurn,
   deliver,
   factsForCard,
+  folderOpened,
   judge,
   markOf,
   toldOfPush,
@@ -190,6 +191,9 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   // Whoever lets a page be opened has agreed to its host: the addresses there are too many to be asked one by one.
   const isGranted = decision.allow && always && (decision.remember || always.kind === "site");
   if (isGranted) run.grants.remember(always);
+  // A diary has a new page each day, and a scheduled task can ask nobody.
+  const folder = decision.allow && folderOpened(run, subject);
+  if (folder) run.grants.remember({ kind: "private", names: [folder] });
   if (isGranted || run.turn.mayLoseFiles) settleWhatIsGranted(run);
   return true;
 }

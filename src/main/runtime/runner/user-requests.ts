@@ -5,6 +5,7 @@ import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import {
   ASKS_ONLY_ON_THEIR_WORD,
   FILE_DOUBTFUL,
+  isPathIn,
   NOBODY_AGREES_NOW,
   RULED_OUT,
   USER_NOT_ASKED,
@@ -13,7 +14,7 @@ import type { GrantScope, OutdatedFile } from "../../../shared/records/index.ts"
 import { mailRecipients, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, fieldsOf, listOf, shorten, textOf } from "../../../shared/values/index.ts";
 import type { FormLook } from "../../../shared/web-systems/index.ts";
-import { isFolderOrInside } from "../../base/index.ts";
+import { isFolderOrInside, realPathOf } from "../../base/index.ts";
 import { longTaskDbPath, readLearnedSystems } from "../../config/index.ts";
 import { findClosedByTovix, findPrivatePlaces, usersAmong } from "../../files/index.ts";
 import { findJobsAtWork } from "../../process-jobs/index.ts";
@@ -164,6 +165,20 @@ function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSu
     return privatePlacesOpened(writtenPaths(input), input, cwd);
   const paths = listOf(input.paths ?? [input.filePath]).map(textOf);
   return paths.map((place) => path.relative(cwd, place) || path.basename(place));
+}
+
+/**
+ * The private folder into which the user lets the conversation look. Undefined for an open one: of the private files there, they may mean only
+ * some.
+ */
+export function folderOpened(
+  { engine, sessionId }: RunningTurn,
+  { toolName, input }: PermissionSubject,
+): string | undefined {
+  if (toolName !== LISTS_PRIVATE) return undefined;
+  const folder = realPathOf(textOf(input.filePath));
+  const { places } = findPrivatePlaces(engine.cwd ?? "", sessionId);
+  return places.some((place) => isPathIn(place, folder)) ? folder : undefined;
 }
 
 /** The commands of the background jobs that a command ends, where it does nothing else. */

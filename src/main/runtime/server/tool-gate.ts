@@ -23,6 +23,7 @@ import {
   realPathOf,
   sendJson,
   startLoopbackServer,
+  statOrNull,
 } from "../../base/index.ts";
 import { documentFormatOf, extractFileText } from "../../documents/index.ts";
 import {
@@ -35,6 +36,7 @@ import {
   followCommand,
   followPrivatePlaces,
   holdNewWork,
+  isWrittenByOthers,
   lookForPrivateCopies,
   pictureForModel,
   type ToldFile,
@@ -102,7 +104,8 @@ export async function openToolGate(
     describeLossSince = async () => "",
     copyEarlier = async () => ({ allow: true }),
     findSecrets = async () => null,
-  }: Pick<ServeProfile, "describeLossSince" | "copyEarlier" | "findSecrets"> = {},
+    openedFolders = () => [],
+  }: Pick<ServeProfile, "describeLossSince" | "copyEarlier" | "findSecrets" | "openedFolders"> = {},
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
   /** By the calls of commands that may run. The engine tells of no end where a command was stopped. */
@@ -167,11 +170,32 @@ export async function openToolGate(
       );
       return;
     }
+    if (isPlainRecord(body) && typeof body.openedAround === "string") {
+      const { directory, openedAround, sessionId } = body;
+      const place = realPathOf(openedAround);
+      const folder = openedFolders(textOf(sessionId)).find((one) => isPathIn(one, place));
+      const naming =
+        folder && statOrNull(place)?.isDirectory()
+          ? namesOfPrivate(textOf(directory), place, textOf(sessionId))
+          : Promise.resolve(undefined);
+      void naming.then(
+        (names) =>
+          sendJson(response, {
+            allow: true,
+            ...(folder && { folder }),
+            ...(names && { names }),
+          } satisfies GateVerdict),
+        () => sendJson(response, { allow: false } satisfies GateVerdict),
+      );
+      return;
+    }
     if (isPlainRecord(body) && typeof body.wantedFile === "string") {
-      const { directory, wantedFile, sessionId } = body;
+      const { directory, wantedFile, sessionId, isAllowed, wasAllowedBefore } = body;
       const [folder, reader] = [textOf(directory), textOf(sessionId)];
+      // Of what others have put there since, the user knew nothing then.
+      const isNew = () => wasAllowedBefore === true && isWrittenByOthers(wantedFile, reader);
       const copying = untilJudged(folder, [wantedFile], reader).then(() =>
-        (body.isAllowed === true ? copyForConversation : copyIfKnown)(
+        (isAllowed === true && !isNew() ? copyForConversation : copyIfKnown)(
           folder,
           wantedFile,
           reader,

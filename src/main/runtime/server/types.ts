@@ -21,6 +21,8 @@ export interface ServeProfile {
     | ((folder: string, file: string) => Promise<Pick<GateVerdict, "allow" | "message">>)
     | undefined;
   readonly findSecrets?: FindSecrets | undefined;
+  /** The private folders into which the user lets a conversation look, by their real paths. */
+  readonly openedFolders?: ((sessionId: string) => readonly string[]) | undefined;
 }
 
 export interface ReadByCall {
