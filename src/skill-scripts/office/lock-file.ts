@@ -38,7 +38,8 @@ const STILL_OPENS = (file: string, how: string) =>
   "to be deleted, unless the locked one takes its place. When the locked one takes the place of any file of theirs, or that is " +
   "deleted, tell them that its saved versions, in the folder `.tovix-work` of the workspace, still open without the new " +
   "password, so that folder must not go to anyone else. Nobody can open the locked file without its password, and here it " +
-  "opens only in a conversation in which they have written it.";
+  "opens only in a conversation in which they have written it. This conversation shows it to whoever sits at this computer, also by " +
+  "the search. If others use that too, tell the user that they can delete this conversation once they have noted the password.";
 
 const OPENED = "This copy opens without a password: tell the user so.";
 
