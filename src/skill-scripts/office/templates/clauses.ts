@@ -12,6 +12,8 @@ import { noteNewLine } from "../word/typed-clauses.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import {
+  isCountedWithClauses,
+  isFormulaAlone,
   isSentence,
   letterOf,
   modelsAbove,
@@ -23,6 +25,7 @@ import {
 } from "./models-of-lines.ts";
 import { CHANGED, moveBlock, movedBlocks, openField, placedByNumber, wrapAsNew } from "./moved-blocks.ts";
 import { hasHeading } from "./new-headings.ts";
+import { isPageEnd } from "./new-pages.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import {
   blanksBefore,
@@ -125,8 +128,8 @@ export function partLines(
   const asLines = { above: [], words: text, below: [] };
   // A control may be for one paragraph only.
   const isWhole = isEntry || !nearest(paragraph, ["sdt"]);
-  if (paragraph.nodeName !== "w:p" || !text.includes("\n") || input.includes("\n") || !isWhole)
-    return asLines;
+  if (paragraph.nodeName !== "w:p" || !text.includes("\n") || !isWhole) return asLines;
+  if (input.includes("\n")) return isEntry ? besideQuestion({ phrase, index, input }, text) : asLines;
   const given = text.split("\n");
   const own = input.slice(0, index).trim() ? 0 : ownLineOf(given, phrase);
   // The paragraph's own blanks stand before the phrase.
@@ -161,6 +164,49 @@ export function partLines(
   return between.every(isSentence)
     ? { above, words: asParagraphs(rest), below: [] }
     : { above, words: asParagraphs(`${words}\n${below.at(-1)}`), below: [], between };
+}
+
+/**
+ * A question may hold its answers to choose, each in a line of its own. What comes above its first line, or below its answers
+ * without a letter, is another question.
+ */
+function besideQuestion(
+  { phrase, index, input }: { readonly phrase: string; readonly index: number; readonly input: string },
+  text: string,
+): Parted {
+  const isFirst = !input.slice(0, index).trim();
+  if (isFirst && text.endsWith(`\n${phrase}`))
+    return { above: questionsIn(text.slice(0, -phrase.length)), words: phrase, below: [] };
+  const below = text.startsWith(`${phrase}\n`) ? questionsIn(text.slice(phrase.length)) : [];
+  const isLast = !input.slice(index + phrase.length).trim();
+  const isOther = letterOf(phrase.split("\n").at(-1) ?? "") && below[0] && !letterOf(below[0]);
+  return isLast && isOther ? { above: [], words: phrase, below } : { above: [], words: text, below: [] };
+}
+
+/** Each with its answers, where any has some. */
+function questionsIn(text: string): string[] {
+  const lines = text.split("\n").filter((one) => one.trim());
+  if (!lines.some(letterOf)) return lines;
+  const questions: string[][] = [];
+  for (const line of lines) {
+    const last = questions.at(-1);
+    if (last && (letterOf(line) || !letterOf(last.at(-1) ?? ""))) last.push(line);
+    else questions.push([line]);
+  }
+  return questions.map((question) => question.join("\n"));
+}
+
+/** A question that moves with its answers is one line again. */
+export function withLinesThatMove(lines: readonly string[], phrases: Iterable<string>): string[] {
+  const joined = [...lines];
+  for (const phrase of phrases) {
+    const { length } = phrase.split("\n");
+    const isSame = (_: string, place: number) =>
+      wordsAlone(joined.slice(place, place + length).join("")) === wordsAlone(phrase);
+    const place = length > 1 ? joined.findIndex(isSame) : -1;
+    if (place >= 0) joined.splice(place, length, joined.slice(place, place + length).join("\n"));
+  }
+  return joined;
 }
 
 /** "The load follows from" is a sentence with the formula below it, which may have a number in its table. */
@@ -445,12 +491,15 @@ const blocksBelow = new WeakMap<Element, readonly Element[]>();
 /** What moves along right above it: the rest of the figure whose caption it is. */
 const blocksAbove = new WeakMap<Element, readonly Element[]>();
 
-/** Such as a table, an empty line, or a paragraph with a formula, which no phrase holds. */
+/** Such as a table, an empty line, or a formula on a line of its own, which a phrase may leave out. */
 const isNamedByNoPhrase = (block: Element): boolean =>
   block.localName === "tbl" ||
   (block.localName === "p" &&
-    (hasFormula(block) || !textIn("as it lies there", block).trim()) &&
+    (isFormulaAlone(block) || !textIn("as it lies there", block).trim()) &&
     !elementsIn(block, "sectPr").length);
+
+/** "where $x$ is the speed" goes on from a formula, but below the last line that moves it may begin the next question. */
+const mayGoOn = (block: Element, clauses: ClauseNumbers) => hasFormula(block) && !rankOf(block, clauses);
 
 interface Leaving {
   readonly moving: ReadonlyMap<Element, string>;
@@ -462,22 +511,30 @@ interface Leaving {
   readonly clauses: ClauseNumbers;
 }
 
+/** What has no words of its own to go by, and so goes where its clause goes. */
+const isPartOfClause = (block: Element, { figureOf, clauses }: Leaving): boolean =>
+  (figureOf.has(block) || isNamedByNoPhrase(block)) && !isCountedWithClauses(block, clauses);
+
 /**
  * Those between two clauses that move, and a table or a picture right below its caption or at the end of its chapter. A figure
  * goes as a whole: with `own` blocks of that whose caption the clause is, and not at all where it moves by itself.
  */
 function blocksThatMove(clause: Element, own: readonly Element[], leaving: Leaving): Element[] {
   const { moving, figureOf, named, clauses } = leaving;
-  const groups: (readonly Element[])[] = [];
+  const between: (readonly Element[])[] = [];
   const movesItself = (block: Element) =>
     placedByNumber.has(block) || (figureOf.get(block) ?? [block]).some((one) => moving.has(one));
-  let next = besideIt(own.at(-1) ?? clause, "nextSibling");
-  while (next && !movesItself(next) && (figureOf.has(next) || isNamedByNoPhrase(next))) {
-    const group = figureOf.get(next) ?? [next];
-    groups.push(group);
-    next = besideIt(group.at(-1) ?? next, "nextSibling");
+  let end = besideIt(own.at(-1) ?? clause, "nextSibling");
+  while (end && !movesItself(end) && (isPartOfClause(end, leaving) || mayGoOn(end, clauses))) {
+    const group = figureOf.get(end) ?? [end];
+    between.push(group);
+    end = besideIt(group.at(-1) ?? end, "nextSibling");
   }
-  if (next && movesItself(next)) return [...own, ...groups.flat()];
+  if (end && movesItself(end)) return [...own, ...between.flat()];
+  const isOther = ([block]: readonly Element[]) => block !== undefined && !isPartOfClause(block, leaving);
+  const other = between.findIndex(isOther);
+  const groups = other < 0 ? between : between.slice(0, other);
+  const next = between[other]?.[0] ?? end;
   const isFilled = (group: readonly Element[]) =>
     group.some((one) => one.localName === "tbl" || hasFormula(one) || hasOtherThanText(one));
   // Behind the whole text stand the signatures.
@@ -485,8 +542,10 @@ function blocksThatMove(clause: Element, own: readonly Element[], leaving: Leavi
   const isAtEnd = rank !== "" && isInMovingChapter(clause, rank, leaving);
   const isCaption =
     !own.length && isFilled(groups[0] ?? []) && captionLineOf(clause).some((one) => one.isAboveTable);
+  // Empty lines are room to write on, or part a clause from the next one. The end of a page stays.
+  const endOfPage = [...groups.map((group) => group.some(isPageEnd)), true].indexOf(true);
   const last = isAtEnd
-    ? groups.findLastIndex(isFilled)
+    ? Math.max(groups.findLastIndex(isFilled), endOfPage - 1)
     : Math.max(
         groups.findLastIndex((group) => group.some((one) => named.has(one))),
         isCaption ? 0 : -1,
@@ -495,9 +554,10 @@ function blocksThatMove(clause: Element, own: readonly Element[], leaving: Leavi
 }
 
 /** Up to the heading that has the same `rank` as the next one, since a table below "b)" may be that of the whole clause. */
-function isInMovingChapter(clause: Element, rank: string, { figureOf, isGoing, clauses }: Leaving): boolean {
+function isInMovingChapter(clause: Element, rank: string, leaving: Leaving): boolean {
+  const { isGoing, clauses } = leaving;
   for (let one: Element | null = clause; one; one = besideIt(one, "previousSibling")) {
-    if (isNamedByNoPhrase(one) || figureOf.has(one)) continue;
+    if (isPartOfClause(one, leaving) || mayGoOn(one, clauses)) continue;
     if (!isGoing(one)) return false;
     if (textsAround(one).length || rankOf(one, clauses) === rank) return true;
   }
@@ -551,6 +611,8 @@ export function clausesThatMove(
     .filter((text) => text.includes("\n"))
     .flatMap((text) => text.split("\n"));
   const comingIn = new Set(lines.map(wordsAlone));
+  const isWithin = (phrase: string) =>
+    phrase.includes("\n") && [...changes.values()].some((text) => `\n${text}\n`.includes(`\n${phrase}\n`));
   const goingOut = [...changes].flatMap(([phrase, text]) => (text ? [] : phrase));
   const phrases = new Map(goingOut.map((phrase) => [wordsAlone(phrase), phrase]));
   // The extracted text shows what somebody has added in tracked changes apart from the paragraph's own words.
@@ -565,7 +627,7 @@ export function clausesThatMove(
       return phrase ? [[paragraph, phrase]] : [];
     }),
   );
-  const isMoving = (phrase: string) => comingIn.has(wordsAlone(phrase));
+  const isMoving = (phrase: string) => comingIn.has(wordsAlone(phrase)) || isWithin(phrase);
   const sameLines = isEverywhere ? [] : [...linesOfOthers(going)];
   const texts = sameLines.length ? paragraphs.filter((one) => !going.has(one)).map(textOfParagraph) : [];
   // What stands within other lines too is a word or a name, and goes everywhere.

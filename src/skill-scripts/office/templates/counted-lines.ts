@@ -1,8 +1,8 @@
 /* The extracted text shows the numbers and bullets that Word sets before its lines. They are no text of these. */
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
-import type { OfficePackage } from "../office-package.ts";
-import { clauseNumbersIn } from "../word/clause-numbers.ts";
+import type { ClauseNumbers } from "../word/clause-numbers.ts";
+import { beginningLike } from "../word/named-formulas.ts";
 import { linesOfParagraph } from "./paragraphs.ts";
 import { asRead } from "./phrases.ts";
 
@@ -28,19 +28,22 @@ export const withoutLabelLike = (label: string, wording: string): string =>
  * The phrases without these, where that leaves no doubt about the line, and their new wordings too: Word sets the number that is
  * right there.
  */
-export async function withoutNumbersOfWord(
-  file: OfficePackage,
+export function withoutNumbersOfWord(
+  numbers: ClauseNumbers,
   changes: Readonly<Record<string, string>>,
   paragraphs: readonly Element[],
-): Promise<Record<string, string>> {
+): Record<string, string> {
   const texts = paragraphs.map((one) => asRead(linesOfParagraph(one)));
   const holding = (words: string) => texts.filter((text) => text.includes(asRead(words))).length;
-  const labels = new Set([...(await clauseNumbersIn(file)).values()].map(({ label }) => label));
+  const labels = new Set([...numbers.values()].map(({ label }) => label));
   /** Of a line as it is given. Null where it is typed, or as good in several places. */
   const labelOf = (line: string) => {
     const [label = ""] = line.split(" ", 1);
-    const [words = ""] = PLAIN_BEGINNING.exec(line.slice(label.length + 1)) ?? [];
-    const isCounted = labels.has(label) && words.trim() && holding(words) === 1;
+    if (!labels.has(label)) return null;
+    const rest = line.slice(label.length + 1);
+    const [words = ""] = PLAIN_BEGINNING.exec(rest) ?? [];
+    if (!words.trim()) return beginningLike(rest, paragraphs).length === 1 ? label : null;
+    const isCounted = holding(words) === 1;
     return isCounted && !holding(`${label} ${words}`) ? label : null;
   };
   const plain = new Map<string, string>();

@@ -113,7 +113,12 @@ const LOAN =
   "Loan|1. Sum|Ten euros.|2. Rent|It is paid monthly.|a) in cash|b) by bank|Both are free.|3. Law|English.|Signed";
 
 test.each([
-  ["loses its first line", { "2. Rent": "" }, ["It is paid monthly.", "Both are free."], "1. Sum"],
+  [
+    "loses its first line",
+    { "2. Rent": "" },
+    ["It is paid monthly.", "a) in cash", "b) by bank", "Both are free."],
+    "1. Sum",
+  ],
   ["gets a new one above them", { "1. Sum": "1. Sum\n2. Use\nAny." }, ["Ten euros."], "2. Use"],
 ])("the other paragraphs of a clause are named when it %s", async (_, changes, left, nowBelow) => {
   const change = await desk(LOAN);

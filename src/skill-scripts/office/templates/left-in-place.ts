@@ -10,9 +10,15 @@ import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { wordsBehindNumber } from "../word/clause-rows.ts";
 import { headingLevels } from "../word/contents.ts";
 import { hasText, linesIn, textOf } from "../word/pictures.ts";
-import { rankOf } from "./models-of-lines.ts";
+import { isCountedWithClauses, isFormulaAlone, letterOf, rankOf } from "./models-of-lines.ts";
 import { movedBlocks } from "./moved-blocks.ts";
-import { childrenOf, hasFormula, hasOtherThanText, nearest, piecesOf } from "./paragraphs.ts";
+import {
+  childrenOf,
+  hasFormula,
+  hasOtherThanText,
+  textOfParagraph,
+  wordsBesideFormulas,
+} from "./paragraphs.ts";
 
 interface Left {
   readonly left: readonly string[];
@@ -23,6 +29,7 @@ interface Left {
 const LONGEST = 60;
 const MOST_NAMED = 12;
 const HEADING = "heading";
+const PICTURE = "[Picture]";
 
 const isThing = (block: Element) =>
   block.localName === "tbl" || (block.localName === "p" && (hasFormula(block) || hasOtherThanText(block)));
@@ -35,16 +42,11 @@ function namedBy(block: Element): string {
   return nameOf(block) || (words && `[Text box] ${words}`);
 }
 
-const wordsBesideFormulas = (paragraph: Element) =>
-  piecesOf(paragraph)
-    .filter((piece) => !nearest(piece, ["oMath"]))
-    .map(({ textContent }) => textContent)
-    .join("")
-    .trim();
-
 interface Reading {
   readonly blocks: readonly Element[];
   readonly places: ReadonlyMap<Element, number>;
+  /** Questions that are nothing but a formula or a picture. */
+  readonly withoutWords: ReadonlySet<Element>;
   readonly shownIn: (block: Element | undefined) => string;
   /** Whether it begins a clause or a chapter. */
   readonly isClause: (paragraph: Element) => boolean;
@@ -69,21 +71,28 @@ const blocksIn = (parent: Element): Element[] =>
     one.localName === "sdt" || one.localName === "sdtContent" ? blocksIn(one) : one,
   );
 
-async function readText(file: OfficePackage): Promise<Reading> {
+async function readText(file: OfficePackage, before?: Reading): Promise<Reading> {
   const blocks = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body").flatMap(blocksIn) : [];
   const places = new Map(blocks.map((block, place) => [block, place]));
   const levelOf = await headingLevels(file);
   const clauses = await clauseNumbersIn(file);
-  const shown = keeping((one) => (one.localName === "p" ? wordsBesideFormulas(one) : ""));
+  // Where words stood beside a picture, it was a part of them and is no question now.
+  const mayBeWithoutWords = (one: Element) => !before || before.withoutWords.has(one);
+  const withoutWords = new Set(
+    blocks.filter((one) => mayBeWithoutWords(one) && isCountedWithClauses(one, clauses)),
+  );
+  const shown = keeping((one) => {
+    if (one.localName !== "p") return "";
+    return withoutWords.has(one) ? textOfParagraph(one) || PICTURE : wordsBesideFormulas(one);
+  });
   const kindOf = keeping((one) => (levelOf(one) === null ? rankOf(one, clauses) : HEADING));
   return {
-    ...{ blocks, places, kindOf },
+    ...{ blocks, places, kindOf, withoutWords },
     shownIn: (block) => (block && places.has(block) ? shown(block) : ""),
     // "(3.1)" stands beside a formula as well, but with no words.
     isClause: keeping(
       (one) =>
-        kindOf(one) === HEADING ||
-        (kindOf(one) !== "" && (!hasFormula(one) || wordsBehindNumber(shown(one)) !== "")),
+        kindOf(one) === HEADING || (kindOf(one) !== "" && (!isFormulaAlone(one) || withoutWords.has(one))),
     ),
     *linesAbove(block) {
       for (let place = places.get(block) ?? -1; place >= 0; place -= 1) {
@@ -171,6 +180,8 @@ function ownedLines({ blocks, isClause, kindOf, shownIn }: Reading): Map<Element
       waiting = waiting.filter(({ depth }) => depth <= level);
       above.length = level;
     }
+    // The answers to a question go with it, too.
+    if (letterOf(shownIn(block))) waiting.push({ line: block, depth: above.length });
     above.push(block);
   }
   return owned;
@@ -192,7 +203,7 @@ function linesBelowAnother(
     const line = lines.get(block);
     if (shownIn(block) && isClause(block)) latest.set(rankIn(block), block);
     // Whoever wrote it anew or moved it knows where it stands.
-    else if (line && !movedBlocks.has(block) && shownIn(block) === line.shown) {
+    if (line && !movedBlocks.has(block) && shownIn(block) === line.shown) {
       const [heading, clause] = [latest.get(HEADING), latest.get(line.kind)];
       const above = placeOf(heading) > placeOf(clause) ? heading : clause;
       if (above !== line.owner && wordsBehindNumber(shownIn(above)) !== wordsBefore.get(line.owner))
@@ -239,7 +250,7 @@ export async function watchOwners(
   const kinds = new Map((linesBefore.size ? before.blocks : []).map((one) => [one, before.kindOf(one)]));
   return async (others) => {
     if (!isOwning && !others.length) return [];
-    const now = await readText(file);
+    const now = await readText(file, before);
     const isBelowAnother = comparedWith(words, now);
     const stayed = owned.filter(({ thing }) => isStanding(thing) && !movedBlocks.has(thing));
     const lines = linesBelowAnother(linesBefore, words, kinds, now);

@@ -1,15 +1,23 @@
 /* Which paragraph of the file a new line plays the same part as, and so looks like. */
 import type { Element } from "@xmldom/xmldom";
-import { elementLike } from "../office-package.ts";
+import { elementLike, elementsIn } from "../office-package.ts";
 import { captionWordsOf, isThing } from "../word/captions.ts";
 import type { ClauseNumbers } from "../word/clause-numbers.ts";
-import { kindOfNumber } from "../word/clause-rows.ts";
+import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { facesIn, lookOfLine } from "../word/faces.ts";
 import { mostOf } from "../word/headings-by-hand.ts";
 import { SIGNS } from "./differences.ts";
 import { besideIt } from "./final-text.ts";
 import { hasHeading } from "./new-headings.ts";
-import { childrenOf, textOfParagraph } from "./paragraphs.ts";
+import {
+  childrenOf,
+  formulaAround,
+  hasFormula,
+  hasOtherThanText,
+  piecesOf,
+  textOfParagraph,
+  wordsBesideFormulas,
+} from "./paragraphs.ts";
 
 type Side = "previousSibling" | "nextSibling";
 
@@ -92,7 +100,24 @@ export function rankOf(paragraph: Element, clauses: ClauseNumbers = NO_NUMBERS):
   const { label = "", list, level } = clauses.get(paragraph) ?? {};
   if (/[\p{L}\p{N}]/u.test(label)) return `${list} ${level}`;
   const kind = captionWordsOf(paragraph)?.number ? "" : kindOfNumber(textOf(paragraph));
-  return kind || (textsAround(paragraph).length ? `look ${lookOf(paragraph)}` : "");
+  // An answer to choose stands above the next question as a heading does.
+  const mayBeHeading = kind === "" && letterOf(textOf(paragraph)) === "";
+  return kind || (mayBeHeading && textsAround(paragraph).length ? `look ${lookOf(paragraph)}` : "");
+}
+
+/** "(3.1)" may stand behind it, and "A." before it is an answer to choose. */
+export function isFormulaAlone(paragraph: Element): boolean {
+  const first = piecesOf(paragraph).find((piece) => piece.textContent?.trim());
+  return formulaAround(first) !== null && !wordsBehindNumber(wordsBesideFormulas(paragraph));
+}
+
+/** A question may be nothing but a formula or a picture. Word counts it with those that have words. */
+export function isCountedWithClauses(block: Element, clauses: ClauseNumbers): boolean {
+  const own = clauses.get(block);
+  if (!own || !(hasFormula(block) || hasOtherThanText(block)) || wordsBesideFormulas(block)) return false;
+  for (const [one, { list, level }] of clauses)
+    if (list === own.list && level === own.level && wordsBesideFormulas(one)) return true;
+  return false;
 }
 
 /** In place of a number, for one that is told to be a heading. */
@@ -152,6 +177,18 @@ function lineToWriteOn(beside: Element): Element {
   return nearest ?? elementLike(beside, "p");
 }
 
+const isCountedByWord = (paragraph: Element) => elementsIn(paragraph, "numPr").length > 0;
+
+/** With the answers to one question before the next number. A heading may be counted, too, and stands above several. */
+function isCountedQuestion(paragraph: Element): boolean {
+  if (!isCountedByWord(paragraph)) return false;
+  let questions = 0;
+  let below = paragraphBeside(paragraph, "nextSibling");
+  for (; below && !isCountedByWord(below); below = paragraphBeside(below, "nextSibling"))
+    if (beginsAnswers(textOf(below))) questions += 1;
+  return questions === 1;
+}
+
 /**
  * Typed numbers tell it where there are any: "三、" looks like "二、", and a text without one like those that stand below such a
  * heading.
@@ -193,13 +230,17 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     const line = signed.replace(SIGNS, "");
     if (isToWriteOn(line)) return lineToWriteOn(beside);
     const kind = kindOf(line);
+    const usualModel = usual(line, index);
     // Word may count the questions, so that only the answers below tell which lines they are.
     const question = beginsAnswers(lines[index + 1]) && nearestFor(line, kind, kindAbove, true);
-    if (question) like = question;
+    // Above its answers, one may go on in lines that have no number.
+    const isWithinOne = question && !kind && !isCountedByWord(question) && isCountedQuestion(usualModel);
+    if (question) like = isWithinOne ? usualModel : question;
     else if (kind !== kindAbove || letterOf(line)) like = nearestFor(line, kind, kindAbove, false);
     // Where others have numbers, what stands below a heading without one is a text.
     kindAbove = hasHeading(signed) && all().some((one) => one.kind) ? HEADING : kind;
-    const model = like ?? usual(line, index);
+    const isAnswerAlone = letterOf(line) !== "" && isCountedByWord(usualModel);
+    const model = like ?? (isAnswerAlone ? elementLike(beside, "p") : usualModel);
     const words = textOf(model);
     const isAlike = kindOf(words) === kind && (kind || isSentence(words) === isSentence(line));
     // A sentence that looks as most of the text does is one of it.

@@ -52,6 +52,13 @@ export const hasOtherThanText = (block: Element) => thingsBesideText(block).leng
 
 export const hasFormula = (block: Element) => elementsIn(block, "oMath").length > 0;
 
+export const wordsBesideFormulas = (paragraph: Element) =>
+  piecesOf(paragraph)
+    .filter((piece) => !nearest(piece, ["oMath"]))
+    .map(({ textContent }) => textContent)
+    .join("")
+    .trim();
+
 const isLineEnd = (one: Element) =>
   one.nodeName === "w:br" && !one.getAttribute("w:type") && !nearest(one, ["del"]);
 

@@ -74,6 +74,7 @@ import {
   partLines,
   removeEmptied,
   watchBetween,
+  withLinesThatMove,
 } from "./clauses.ts";
 import { withoutNumbersOfWord } from "./counted-lines.ts";
 import { DecidedChanges } from "./decided-changes.ts";
@@ -188,9 +189,10 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     : null;
   openSigns(await textPartsOf(file));
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
+  const numbers = changesGiven && canHaveNotes ? await clauseNumbersIn(file) : null;
   const asked =
-    changesGiven && canHaveNotes
-      ? namedFormulas.open(allText, await withoutNumbersOfWord(file, changesGiven, allText))
+    changesGiven && numbers
+      ? namedFormulas.open(allText, withoutNumbersOfWord(numbers, changesGiven, allText), numbers)
       : changesGiven;
   const named =
     asked && canHaveNotes ? withLettersAsStored(withoutMarksOfNotes(asked, allText), allText) : asked;
@@ -790,8 +792,8 @@ export function replacePhrases(
       fields?.reword(match, wordingFor(match));
       const words = marksThatMove.wordingAt(paragraph, match.index ?? 0) ?? plain;
       const parted = partLines(paragraph, match, words, clauses.has(paragraph) || isHeading(paragraph));
-      if (parted.above.length) above = parted.above;
-      if (parted.below.length) below = parted.below;
+      if (parted.above.length) above = withLinesThatMove(parted.above, moving.values());
+      if (parted.below.length) below = withLinesThatMove(parted.below, moving.values());
       if (parted.between) between.set(paragraph, parted.between);
       return parted.words;
     };

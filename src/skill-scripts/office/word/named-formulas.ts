@@ -13,7 +13,7 @@ import {
   piecesOf,
   textOfParagraph,
 } from "../templates/paragraphs.ts";
-import { GONE, treeOf } from "./clause-numbers.ts";
+import { type ClauseNumbers, GONE, treeOf } from "./clause-numbers.ts";
 import { formulaFieldsIn } from "./formula-fields.ts";
 import { runsWith, withBackslash } from "./new-formulas.ts";
 
@@ -36,7 +36,11 @@ export class NamedFormulas {
    * Until `close`, a formula that a phrase names is a letter, in the changes and in the paragraphs that have the words around it
    * too. So it goes, stays and moves with these.
    */
-  open(paragraphs: readonly Element[], changes: Readonly<Record<string, string>>): Record<string, string> {
+  open(
+    paragraphs: readonly Element[],
+    changes: Readonly<Record<string, string>>,
+    numbers: ClauseNumbers = new Map(),
+  ): Record<string, string> {
     const keys = Object.keys(changes).join("\n");
     const shown = keys.includes("$") ? paragraphs.flatMap(formulasOf) : [];
     const named = distinct(shown.map(({ tex }) => tex))
@@ -63,7 +67,7 @@ export class NamedFormulas {
           one.paragraph === paragraph ? { elements: one.elements, run: putLetter(letter, one.elements) } : [],
         ),
       );
-      const text = inEssence(textOfParagraph(paragraph));
+      const text = inEssence(`${numbers.get(paragraph)?.label ?? ""}${textOfParagraph(paragraph)}`);
       if (!lines.some((line) => text.includes(line)))
         for (const { run, elements } of own) putBack(run, elements);
     }
@@ -96,6 +100,18 @@ export class NamedFormulas {
       throw error instanceof Refusal ? new Refusal(error.message, inTex(error.members)) : error;
     }
   }
+}
+
+/** Of the `paragraphs`, those that begin with the formula that a phrase begins with. */
+export function beginningLike(phrase: string, paragraphs: readonly Element[]): Element[] {
+  if (!phrase.trimStart().startsWith("$")) return [];
+  return paragraphs.filter((paragraph) => {
+    const [formula] = formulasOf(paragraph);
+    const first = formulaAround(piecesOf(paragraph).find((piece) => piece.textContent?.trim()));
+    const isFirst =
+      first !== null && formula?.elements.some((one) => one === first || one.parentNode === first);
+    return isFirst && phrase.search(new RegExp(`^\\s*${asWritten(formula?.tex ?? "")}`)) === 0;
+  });
 }
 
 const LEFT_ALONE =
