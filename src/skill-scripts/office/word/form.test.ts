@@ -992,6 +992,32 @@ test.each(["first", "last", "first and last"])(
   },
 );
 
+test.each([
+  ["in a line of its own", [new Paragraph("2. Why?"), new Paragraph({ children: [new PageBreak()] })]],
+  ["behind the words", [new Paragraph({ children: [new TextRun("2. Why?"), new PageBreak()] })]],
+  [
+    "between empty lines",
+    [
+      new Paragraph("2. Why?"),
+      new Paragraph(""),
+      new Paragraph({ children: [new PageBreak()] }),
+      new Paragraph(""),
+    ],
+  ],
+])("a picture below the last line of a page stands on that page, which ends %s", async (_, last) => {
+  const children = [new Paragraph("1. Who?"), ...last, new Paragraph("Answers")];
+  const { make, part } = desk({
+    "old.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "new.md": "---\nafter: Why?\nbefore: Answers\n---\n![](a.png)",
+    "a.png": PNG,
+  });
+  expect(await make("new.md a.docx --template old.docx")).toMatchObject({ leftOut: [] });
+  const text = await part("a.docx", "word/document.xml");
+  expect(text.match(/Why\?|<w:drawing>|w:type="page"|Answers/g)).toEqual([
+    ...["Why?", "<w:drawing>", 'w:type="page"', "Answers"],
+  ]);
+});
+
 test("a page break alone goes between two paragraphs, which both stay", async () => {
   const { make, lines, part } = desk({
     "new.md": "---\nafter: It ends\nbefore: Signatures\n---\n<!-- pagebreak -->",

@@ -36,11 +36,15 @@ export const isPageBreakAlone = (blocks: Manuscript["blocks"], below: Element | 
   below.localName !== "sectPr";
 
 function breakPageAbove(block: Element): void {
-  const page = elementLike(block, "p");
   const mark = elementLike(block, "br");
   mark.setAttribute("w:type", "page");
-  page.appendChild(elementLike(block, "r")).appendChild(mark);
-  block.parentNode?.insertBefore(page, block);
+  block.parentNode?.insertBefore(endOfPage(mark), block);
+}
+
+function endOfPage(mark: Element): Element {
+  const page = elementLike(mark, "p");
+  page.appendChild(elementLike(mark, "r")).appendChild(mark);
+  return page;
 }
 
 /** A new text that begins or ends with a page break has one there, and none beside that of the old text. */
@@ -150,9 +154,19 @@ function startBehind(
   );
 }
 
-/** Between the last line of a section and its end, for what is to stand there. Answers that end. */
+/** The page break behind the words of a line. */
+export const breakAtEnd = (line: Element): Element | undefined => {
+  const last = elementsIn(line, "r").findLast((run) =>
+    childrenOf(run).some(({ localName }) => localName !== "rPr"),
+  );
+  const mark = last && childrenOf(last).at(-1);
+  return mark?.localName === "br" && mark.getAttribute("w:type") === "page" ? mark : undefined;
+};
+
+/** Between the last line of a section or a page and that end, for what is to stand there. Answers the end. */
 export function partFromEnd(line: Element): Element {
-  const end = endOfSection(sectionIn(line) as Element);
+  const section = sectionIn(line);
+  const end = section ? endOfSection(section) : endOfPage(breakAtEnd(line) as Element);
   return line.parentNode?.insertBefore(end, line.nextSibling) as Element;
 }
 

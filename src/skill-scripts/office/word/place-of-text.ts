@@ -10,7 +10,7 @@ import { CAPTION, captionIn, isPicture, isSequence, isThing, NO_PICTURE, OLD_PIC
 import { isFloating } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder, unitsOf } from "./figure-units.ts";
-import { sectionIn } from "./kept-sections.ts";
+import { breakAtEnd, hasBreak, sectionIn } from "./kept-sections.ts";
 import { isTableOfOldPictures } from "./old-pictures.ts";
 import { phraseFinder } from "./phrase-finder.ts";
 import { bare, picturesIn } from "./pictures.ts";
@@ -178,6 +178,8 @@ function labelsOf(blocks: Manuscript["blocks"]): string[] {
 interface Ends {
   /** Else it is empty, or a page break alone. */
   readonly hasWords: boolean;
+  /** Whether it ends with a page break, and so begins behind one that is there. */
+  readonly endsPage: boolean;
   /** The labels of a new text that is nothing but a caption. */
   readonly captions: readonly string[];
   /** Whether it begins with a table or a picture that has no caption of its own. */
@@ -193,6 +195,7 @@ export function endsOf(blocks: Manuscript["blocks"]): Ends {
   const last = blocks.at(-1);
   return {
     hasWords: blocks.some(({ kind }) => kind !== "pageBreak"),
+    endsPage: last?.kind === "pageBreak",
     captions: labelsOf(blocks),
     hasThingAtStart:
       (first?.kind === "table" || (first?.kind === "picture" && !first.caption)) && !isCaption(second),
@@ -209,7 +212,7 @@ export function endsOf(blocks: Manuscript["blocks"]): Ends {
 export function placeIn(
   body: Element,
   { after, before }: Place,
-  { hasWords, captions, hasThingAtStart, tableAtEnd }: Ends = endsOf([]),
+  { hasWords, endsPage, captions, hasThingAtStart, tableAtEnd }: Ends = endsOf([]),
   isChapterAbove: (below: Element) => boolean = () => false,
 ) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
@@ -260,11 +263,19 @@ export function placeIn(
   if (before && !isAnswer)
     while (from < to && isEmpty(to - 1) && !(to < first && isPartOfRoom(to - 1))) to -= 1;
   // What is added behind a line stands on the same pages, which may end there. A chapter stands on those of the next one.
-  const endOfPages = blocks.findIndex((block, index) => index >= last && index < first && sectionIn(block));
+  const endsPages = (block: Element, index: number) =>
+    sectionIn(block) !== undefined ||
+    (!endsPage && (index === last ? breakAtEnd(block) !== undefined : hasBreak(block)));
+  const endOfPages = blocks.findIndex(
+    (block, index) => index >= last && index < first && endsPages(block, index),
+  );
   const [lineOfEnd, next] = [blocks[endOfPages], blocks[below]];
   const isAdded = Boolean(after && before && hasWords && isRoom);
   const isOnPagesAbove =
-    isAdded && lineOfEnd && next && (!isChapterAbove(next) || turnsAcross(body, lineOfEnd));
+    isAdded &&
+    lineOfEnd &&
+    next &&
+    (!isChapterAbove(next) || (sectionIn(lineOfEnd) && turnsAcross(body, lineOfEnd)));
   if (isOnPagesAbove) {
     const most = Math.max(endOfPages, last + 1);
     [from, to] = [Math.min(from, most), Math.min(to, most)];
