@@ -111,6 +111,8 @@ interface ParagraphBlock extends Aligned {
   readonly itemLevel?: number;
   /** Written in one paragraph with the picture above it. */
   readonly isOfPicture?: boolean;
+  /** From words above that picture, such as the choices below a question. */
+  readonly isGoingOn?: boolean;
 }
 
 export interface PictureBlock extends Aligned {
@@ -619,7 +621,8 @@ function withLinesBelowPictures(blocks: readonly Block[]): readonly Block[] {
     if (above.caption || (above.align ?? "center") !== "center") return block;
     const words = plainText(block.spans);
     const isCaption = captionIn(words)?.[2] && blocks[index + 1]?.kind !== "table";
-    return isCaption || (block.isOfPicture && !SENTENCE_END.test(words))
+    const isOfText = block.isGoingOn || block.itemLevel !== undefined;
+    return isCaption || (block.isOfPicture && !isOfText && !SENTENCE_END.test(words))
       ? { ...block, align: "center" }
       : block;
   });
@@ -871,7 +874,9 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     from = to;
   }
   const blocks: Block[] = [];
-  const endsInWords = parts.at(-1)?.some(({ raw }) => raw.trim()) === true;
+  const [beginsInWords = false, endsInWords = false] = [parts[0], parts.at(-1)].map((part) =>
+    part?.some(({ raw }) => raw.trim()),
+  );
   for (const [index, part] of parts.entries()) {
     const isLine = index % 2 === 1;
     // The line ends beside a picture belong to neither text.
@@ -883,7 +888,10 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     });
     // Lines of `<br>` alone leave room, such as for an answer by hand.
     if (/[^ \t]/.test(plainText(spans)))
-      blocks.push({ kind: "paragraph", spans, ...(index > 0 && endsInWords && { isOfPicture: true }) });
+      blocks.push({
+        ...{ kind: "paragraph", spans },
+        ...(index > 0 && endsInWords && { isOfPicture: true, isGoingOn: beginsInWords }),
+      });
     let before: PictureBlock | null = null;
     for (const token of part as readonly MarkedToken[])
       if (token.type === "image") {

@@ -636,6 +636,11 @@ test.each([
     '雨后的湖很静。\n\n<img src="a.svg" width="3cm">\n五月的湖\n\n又下雨了。',
     ["- 雨后的湖很静。", "center PICTURE", "center 五月的湖", "- 又下雨了。"],
   ],
+  [
+    "and not the choices below a question",
+    "1. 选哪个？<br>![](a.svg)<br>A．甲\n\n（2）选哪个？<br>![](a.svg)<br>A．乙",
+    ["- 选哪个？", "center PICTURE", "- A．甲", "- （2）选哪个？", "center PICTURE", "- A．乙"],
+  ],
   ["and so is what is alone", "![](a.svg)", ["center PICTURE"]],
   ["or in a Chinese text", "雨后的湖很静。\n\n![](a.svg)", ["- 雨后的湖很静。", "center PICTURE"]],
 ])("a picture stands where the text around it does: %s", async (_, text, lines) => {
