@@ -4,7 +4,7 @@ import path from "node:path";
 import { Document, LevelFormat, Packer, Paragraph, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
-import { OfficePackage } from "../office-package.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { textOfParagraph } from "../templates/paragraphs.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
 import { makeWordDocument } from "./make-document.ts";
@@ -14,6 +14,14 @@ const LEVELS = [
   { format: LevelFormat.DECIMAL, text: "%1.%2" },
   { format: LevelFormat.LOWER_LETTER, text: "(%3)" },
 ].map((one, level) => ({ ...one, level }));
+
+async function linesOf(name: string): Promise<string[]> {
+  const file = await OfficePackage.open(await readFile(name), name);
+  const numbers = await clauseNumbersIn(file);
+  return elementsIn(await file.part("word/document.xml"), "p")
+    .filter(textOfParagraph)
+    .map((one) => `${numbers.get(one)?.label ?? ""} ${textOfParagraph(one)}`.trim());
+}
 
 /** The answer, and the lines of the new contract with the numbers that Word sets. */
 async function contractOf(text: string) {
@@ -43,10 +51,7 @@ async function contractOf(text: string) {
     cwd,
     args: ["new.md", "new.docx", "--template", "old.docx"],
   });
-  const file = await OfficePackage.open(await readFile(path.join(cwd, "new.docx")), "new.docx");
-  const lines = [...(await clauseNumbersIn(file))].map(
-    ([paragraph, { label }]) => `${label} ${textOfParagraph(paragraph)}`,
-  );
+  const lines = (await linesOf(path.join(cwd, "new.docx"))).filter((line) => !/^(?:LOAN|\(1\))/.test(line));
   return { told: JSON.parse(stdout).clausesNotNumbered, lines };
 }
 
@@ -77,24 +82,31 @@ test.each([
 });
 
 test.each([
-  ["go on from those above", 3, expect.stringContaining("replace_text.cjs")],
-  ["begin anew", 1, undefined],
+  [
+    "go on from those above",
+    "3. Who?\n4. When?",
+    ["1． Why?", "2． Where?", "3． Who?", "4． When?", "5． How?"],
+  ],
+  ["are typed as the paper shows them", "3． Who?", ["1． Why?", "2． Where?", "3． Who?", "4． How?"]],
+  ["begin anew", "1. Who?", ["1． Why?", "2． Where?", "1. Who?", "3． How?"]],
+  [
+    "go on from numbers typed by hand",
+    "3. Who?",
+    ["1．Why?", "2．Where?", "3．Who?", "3．How?"],
+    (number: number, text: string) => new Paragraph(`${number}．${text}`),
+  ],
 ])(
-  "new questions within a paper are named where they %s, since Word counts them apart",
-  async (_, from, told) => {
+  "new questions within a paper that %s are counted as they are meant",
+  async (_, added, expected, question = (_number: number, text: string) =>
+    new Paragraph({ text, numbering: { reference: "questions", level: 0 } })) => {
     const cwd = scratchFolder();
     const at = (name: string) => path.join(cwd, name);
-    const question = (text: string) =>
-      new Paragraph({ text, numbering: { reference: "questions", level: 0 } });
-    const children = [question("Why?"), question("Where?"), new Paragraph("Sums"), question("How many?")];
-    const numbering = { config: [{ reference: "questions", levels: LEVELS.slice(0, 1) }] };
+    const children = [question(1, "Why?"), question(2, "Where?"), new Paragraph("Sums"), question(3, "How?")];
+    const levels = [{ level: 0, format: LevelFormat.DECIMAL, text: "%1．" }];
+    const numbering = { config: [{ reference: "questions", levels }] };
     writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ numbering, sections: [{ children }] })));
-    writeFileSync(
-      at("a.md"),
-      `---\ntitle: none\nafter: Where?\nbefore: Sums\n---\n${from}. Who?\n${from + 1}. When?`,
-    );
-    const args = ["a.md", "b.docx", "--template", "a.docx"];
-    const { stdout } = await runCommand(makeWordDocument, { cwd, args });
-    expect(JSON.parse(stdout).clausesNotNumbered).toEqual(told);
+    writeFileSync(at("a.md"), `---\ntitle: none\nafter: Where?\nbefore: Sums\n---\n${added}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "b.docx", "--template", "a.docx"] });
+    expect((await linesOf(at("b.docx"))).filter((line) => line !== "Sums")).toEqual(expected);
   },
 );

@@ -6,7 +6,8 @@ import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { nearest, replaceInParagraph, textOfParagraph } from "../templates/paragraphs.ts";
-import { bodyOf, childOf, childrenOf, isListed, piecesOf, shortened } from "./blocks.ts";
+import { bodyOf, childOf, childrenOf, isListed, piecesOf, shortened, styleOf } from "./blocks.ts";
+import { headingsOf } from "./captions.ts";
 import { clauseCounterOf, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { type Look, lookOf, wear } from "./dressed-paragraphs.ts";
 import { isInFile } from "./marks-in-text.ts";
@@ -21,11 +22,15 @@ interface Kind {
   readonly look: Look;
   /** Tells the number that such a clause would have, and is not counted itself. */
   readonly probe: Element;
+  readonly isHeading: boolean;
 }
 
 const keyOf = ({ list, level }: Pick<Kind, "list" | "level">) => `${list} ${level}`;
 
 const MAX_SHOWN = 4;
+
+/** Markdown has "3." alone for a clause that the template calls "3．", "3、" or "(3)". */
+const numberIn = (label: string) => label.replace(/[^\p{L}\p{N}]+/gu, "");
 
 const NOT_NUMBERED = (labels: readonly string[]) =>
   `Word numbers the clauses of the template, as ${labels.map((label) => `"${label}"`).join(", ")}, and not the new ones. ` +
@@ -33,10 +38,6 @@ const NOT_NUMBERED = (labels: readonly string[]) =>
 
 const LEFT_TYPED = (lines: readonly string[]) =>
   `These begin with another number than Word counts next, so it stays typed there: ${lines.map(shortened).join(" | ")}. Where they are clauses, mend the order of their numbers in the text and make it again.`;
-
-const COUNTED_APART = (lines: readonly string[]) =>
-  `These were to count on from the template's own list, but are a list of their own, so what follows them there has the same numbers again: ${lines.map(shortened).join(" | ")}. ` +
-  "Add them to the template with replace_text.cjs instead, without typed numbers: new lines look like the others there, and Word counts them all.";
 
 /** "2.3" and "(b)" are written as "1.1" and "(a)" are. */
 const formOf = (text: string) =>
@@ -53,12 +54,13 @@ export async function watchClauses(
     elementsIn(await form.part(MAIN), "p").filter((one) => !nearest(one, ["p", "tbl"]));
   const old = new Set(await paragraphs());
   const clauses = [...(await clauseNumbersIn(form))].filter(([one, { path }]) => old.has(one) && path.length);
+  const headings = await headingsOf(form);
   const kinds = new Map<string, Kind>();
   for (const [clause, { list, level, label }] of clauses) {
     if (kinds.has(keyOf({ list, level }))) continue;
     kinds.set(keyOf({ list, level }), {
       ...{ list, level, label },
-      ...{ look: lookOf(clause), probe: probeLike(clause) },
+      ...{ look: lookOf(clause), probe: probeLike(clause), isHeading: headings.has(styleOf(clause)) },
     });
   }
   const lettersIn = (lines: Iterable<Element>) => [...lines].map(textOfParagraph).join("").length;
@@ -73,18 +75,8 @@ export async function watchClauses(
       [...kinds.values()].find((kind) => labelOf(kind) && isMeant(labelOf(kind)));
     const lists = new Set([...kinds.values()].map(({ list }) => list));
     if (!isOfClauses) {
-      const apart: string[] = [];
-      const begun = new Set(lists);
-      for (const paragraph of await paragraphs()) {
-        const due = [...kinds.values()].map(labelOf);
-        const { label = "", list = "" } = numberOf(paragraph) ?? {};
-        const isFirst = !old.has(paragraph) && !begun.has(list);
-        begun.add(list);
-        // Most lists begin anew, and are meant to.
-        if (isFirst && Number(numbersOf(label)[0]) > 1 && due.includes(label.trim()))
-          apart.push(textOfParagraph(paragraph));
-      }
-      return apart.length ? { clausesNotNumbered: COUNTED_APART(apart.slice(0, MAX_SHOWN)) } : {};
+      countQuestions(await paragraphs(), { old, kinds: [...kinds.values()], numberOf });
+      return {};
     }
     /** What the outermost points of a list have become, whose own points are a level below. */
     let outer: Kind | undefined;
@@ -102,7 +94,10 @@ export async function watchClauses(
       if (kind) replaceInParagraph(paragraph, typed(labelOf(kind)), () => "");
       const own = kind ? null : numberOf(paragraph);
       if (isNew && own && isListed(paragraph) && !lists.has(own.list)) {
-        if (!own.level) outer = kindFor((label) => label === own.label);
+        if (!own.level)
+          outer =
+            kindFor((label) => label === own.label) ??
+            kindFor((label) => numberIn(label) === numberIn(own.label));
         const level = (outer?.level ?? 0) + own.level;
         kind = outer && own.path.length ? kinds.get(keyOf({ list: outer.list, level })) : undefined;
       }
@@ -123,6 +118,75 @@ export async function watchClauses(
         }
       : {};
   };
+}
+
+/** Of a question in a paper that counts by hand. */
+interface TypedNumber {
+  readonly paragraph: Element;
+  readonly number: number;
+  readonly mark: string;
+}
+
+/**
+ * New questions in a paper that begin with the number which is next there are counted like the old ones, by Word or by hand. Most
+ * lists begin anew, and are meant to.
+ */
+function countQuestions(
+  paragraphs: readonly Element[],
+  {
+    old,
+    kinds,
+    numberOf,
+  }: {
+    readonly old: ReadonlySet<Element>;
+    readonly kinds: readonly Kind[];
+    readonly numberOf: NonNullable<Awaited<ReturnType<typeof clauseCounterOf>>>;
+  },
+): void {
+  const labelOf = ({ probe }: Kind) => numberOf(probe)?.label.trim() ?? "";
+  /** What each new list goes on from. */
+  const models = new Map<string, Kind | TypedNumber | undefined>(kinds.map(({ list }) => [list, undefined]));
+  let above: TypedNumber | null = null;
+  for (const paragraph of paragraphs) {
+    const isNew = !old.has(paragraph);
+    const due = kinds.filter((kind) => isNew && !kind.isHeading && Number(numbersOf(labelOf(kind))[0]) > 1);
+    const own = due.find(
+      (kind) =>
+        /\p{P}$/u.test(labelOf(kind)) && textOfParagraph(paragraph).search(typed(labelOf(kind))) === 0,
+    );
+    if (own) replaceInParagraph(paragraph, typed(labelOf(own)), () => "");
+    const { list = "", label = "", level = 0 } = (own ? null : numberOf(paragraph)) ?? {};
+    const number = numberIn(label);
+    if (list && !models.has(list)) {
+      const isNext = above && isNew && Number(number) === above.number + 1;
+      const next = due.find((kind) => numberIn(labelOf(kind)) === number);
+      models.set(list, next ?? (isNext && above ? above : undefined));
+    }
+    const model = own ?? (isNew && !level ? models.get(list) : undefined);
+    if (model && "mark" in model) {
+      wear(paragraph, lookOf(model.paragraph), []);
+      typeNumber(paragraph, `${number}${model.mark}`);
+    } else if (model) {
+      wear(paragraph, model.look, []);
+      numberOf(paragraph);
+    }
+    above = typedNumberOf(paragraph) ?? above;
+  }
+}
+
+function typedNumberOf(paragraph: Element): TypedNumber | null {
+  const [, number, mark = ""] =
+    /^\s*(\p{Nd}{1,3})([.．、)）]\s*)(?!\p{Nd})/u.exec(textOfParagraph(paragraph)) ?? [];
+  return number ? { paragraph, number: Number(number), mark } : null;
+}
+
+function typeNumber(paragraph: Element, number: string): void {
+  const first = elementsIn(paragraph, "r")[0];
+  const [run, look] = [elementLike(paragraph, "r"), first && childOf(first, "rPr")];
+  if (look) run.appendChild(look.cloneNode(true));
+  const text = run.appendChild(elementLike(paragraph, "t", number)) as Element;
+  text.setAttribute("xml:space", "preserve");
+  paragraph.insertBefore(run, childOf(paragraph, "pPr")?.nextSibling ?? paragraph.firstChild);
 }
 
 /** A clause whose end is struck out is none of its own. */

@@ -2,6 +2,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { hasChinese } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { letterOf } from "../templates/models-of-lines.ts";
 import { blanksBefore, hasOtherThanText, isOn } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
 import {
@@ -446,7 +447,10 @@ export function setNumberedLike(
   copies: readonly Element[],
   styles: ReadonlyMap<string, string>,
 ): ReadonlySet<Element> {
-  const kindOf = (one: Element) => (one.localName === "p" ? kindOfNumber(textOf(one)) : "");
+  const kindOf = (one: Element) => {
+    const text = one.localName === "p" ? textOf(one) : "";
+    return kindOfNumber(text) || (letterOf(text) && "choice");
+  };
   const byKind = new Map(old.toReversed().map((one) => [kindOf(one), one]));
   const numbered = copies.filter(
     (copy) =>
