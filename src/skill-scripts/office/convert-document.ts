@@ -8,6 +8,7 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.
 import { elementsIn, OfficePackage } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
 import { brokenFormulas, smallFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
+import { cutOffInText } from "./pdf/cut-off.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { chosenTypeface, typefaceToCheck } from "./pdf/other-typeface.ts";
 import { withoutPageNumbers } from "./pdf/own-page-numbers.ts";
@@ -200,6 +201,7 @@ async function write(
     return {
       ...answer,
       ...textLeftOut(printed, texts),
+      ...(await cutOffInText(converted).catch(() => ({}))),
       ...(showsBrokenFormulas && brokenFormulas(printed)),
       ...pageEndsToCheck(pages),
     };

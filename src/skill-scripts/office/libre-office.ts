@@ -31,6 +31,7 @@ import {
   tellCommentsFromNotes,
 } from "./word/notes.ts";
 import { withPagesCounted } from "./word/page-references.ts";
+import { endColumnsBelowFormulas } from "./word/printed-columns.ts";
 import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
@@ -187,7 +188,8 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   );
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
-  const isFromRight = [
+  const isMended = [
+    await endColumnsBelowFormulas(file),
     await keepSidesOfRuns(file),
     await keepNumbersOutOfMargin(file),
     await keepNumbersWhole(file),
@@ -196,7 +198,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
   const toCheck = hints.filter(Boolean).join(" ");
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
-  if (marked === text && !fields.isChanged && !hasPlainLinks && !isFromRight && !formulasLeft)
+  if (marked === text && !fields.isChanged && !hasPlainLinks && !isMended && !formulasLeft)
     return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
   return { content: await file.save(), isDraft, hasBlankPages, toCheck };

@@ -4,6 +4,7 @@ import { writeWhole } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
+import { cutOffInText } from "./pdf/cut-off.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
@@ -137,6 +138,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     // These are only hints, and the pictures are there.
     const numbered = word && (await oldPageNumbers(word, pdf).catch(() => ({})));
     const hidden = !isTable && [".xlsx", ".xlsm"].includes(from) ? await hiddenOnPaper(content, source) : {};
+    const cutOff = word && (await cutOffInText(pdf).catch(() => ({})));
     const offPaper = word && (await blocksOffPaper(word).catch(() => ({})));
     return {
       source,
@@ -153,6 +155,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       ...turned,
       ...numbered,
       ...offPaper,
+      ...cutOff,
       images,
     };
   } finally {
