@@ -24,10 +24,13 @@ function linesOf(block: Block, manuscript: Manuscript): Line[] {
   return (counted + plainText(block.spans)).split("\n").map((line, place) => ({
     ...{ block, place },
     letters: Array.from(line.matchAll(LETTER), ([, letter = ""]) => letter.toLowerCase()).join(""),
-    // Most characters are half as wide as they are high.
-    height: Math.max(1, Math.ceil((textWidth(line) * manuscript.size) / 2 / textWidthOf(manuscript))),
+    height: heightOfLine(line, manuscript),
   }));
 }
+
+/** In lines of the page. Most characters are half as wide as they are high. */
+export const heightOfLine = (line: string, manuscript: Manuscript): number =>
+  Math.max(1, Math.ceil((textWidth(line) * manuscript.size) / 2 / textWidthOf(manuscript)));
 
 /** By their blocks, the lines that stand on one page with the next one. */
 export function linesAboveAnswers(manuscript: Manuscript): ReadonlyMap<Block, ReadonlySet<number>> {

@@ -529,6 +529,16 @@ test.each([
     ["Which?", "", "A. East  B. West"],
   ],
   [
+    "a question stands on the page of its formulas, with what is said of them",
+    "1. Prove\n\n   $$a$$\n\n   and\n\n   $$b$$\n2. Why?\n\n3．Prove\n\n$$c$$\n\n$$d$$\n\nEnd.",
+    ["Prove", "a", "and", "3．Prove", "c"],
+  ],
+  [
+    "a long proof goes on to the next page between its steps, and a long text alone",
+    `1. Prove\n${"\n   So\n\n   $$a$$\n".repeat(5)}\n${"We saw it. ".repeat(200)}\n\n$$b$$`,
+    Array(5).fill("So"),
+  ],
+  [
     "long points go on to the next page",
     `Bo has to\n\n${["(a)", "(b)"].map((one) => `${one} pay. ${"He pays. ".repeat(70)}`).join("\n")}`,
     [],
@@ -546,6 +556,7 @@ test.each([
 
 test.each([
   ["figure", "略", "2．如图。\n\n![](a.svg)", "2．如图。"],
+  ["formula", "略", "2．证明\n\n$$a$$", "2．证明"],
   ["answers", "A．东\nB．西", "2．选一项：\nA．南\nB．北", "1．求力。,2．选一项：,A．东,A．南"],
 ])("a question that is added to a paper stays on the page of its %s", async (_, answers, added, kept) => {
   const cwd = scratchFolder();

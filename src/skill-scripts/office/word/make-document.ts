@@ -75,6 +75,7 @@ import {
   MAX_PICTURE_SHARE,
   WHOLE_TABLE_SHARE,
 } from "../text/type-scale.ts";
+import { blocksAboveFormulas, isFormula } from "./above-formulas.ts";
 import { linesAboveAnswers, MOST_LINES } from "./answers.ts";
 import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
@@ -300,6 +301,7 @@ function documentOf(manuscript: Manuscript): Document {
     titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     keptAtPictures: blocksKeptAtPictures(blocks),
+    aboveFormulas: blocksAboveFormulas({ ...manuscript, blocks }),
     aboveAnswers: linesAboveAnswers({ ...manuscript, blocks }),
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
@@ -354,9 +356,11 @@ function documentOf(manuscript: Manuscript): Document {
     : titleOf(manuscript);
   const isPlaced = blocks.some(({ kind }) => kind === "contents");
   const rest = [...(isPlaced ? [] : contentsOf(manuscript)), ...parts.flat()];
-  // The second line ends the columns. Without one before it, LibreOffice puts the table on the next page.
-  const belowTable = rest.at(-1) instanceof Table ? [tinyLine(), tinyLine()] : [];
-  const [head, text] = columns > 1 ? [opening, [...rest, ...belowTable]] : [[], [...opening, ...rest]];
+  // The last of them ends the columns: LibreOffice cuts off a formula that does so itself. Without the other, it puts a table on
+  // the next page.
+  const last =
+    rest.at(-1) instanceof Table ? [tinyLine(), tinyLine()] : isFormula(blocks.at(-1)) ? [tinyLine()] : [];
+  const [head, text] = columns > 1 ? [opening, [...rest, ...last]] : [[], [...opening, ...rest]];
   // A short text fills the first column alone unless something follows.
   const end = columns > 1 ? [tinyLine()] : [];
   // The library turns the sheet itself.
@@ -564,6 +568,7 @@ type Kinds = Readonly<
     | "titles"
     | "signed"
     | "keptAtPictures"
+    | "aboveFormulas"
     | "aboveTables"
     /** Nothing below belongs to them. */
     | "alone"
@@ -609,7 +614,8 @@ function partsOf(
   kinds: Kinds,
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
-  const { references, indented, titles, signed, keptAtPictures, aboveTables, aboveHeadings, alone } = kinds;
+  const { references, indented, titles, signed, keptAtPictures, aboveFormulas, aboveTables } = kinds;
+  const { aboveHeadings, alone } = kinds;
   const isOfficial = manuscript.style === "公文";
   const linesKept = kinds.aboveAnswers.get(block);
   const lastLine = block.kind === "table" ? 0 : wordsOf(block).split("\n").length - 1;
@@ -632,10 +638,12 @@ function partsOf(
   const placing: IParagraphOptions = {
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
     ...(Object.keys(spacing).length > 0 && { spacing }),
-    ...(linesKept && lastLine > 0 && lastLine <= MOST_LINES && { keepLines: true }),
+    ...(((linesKept && lastLine > 0 && lastLine <= MOST_LINES) ||
+      (block.kind === "item" && aboveFormulas.has(block))) && { keepLines: true }),
     // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
     ...((signed.has(block) ||
       keptAtPictures.has(block) ||
+      aboveFormulas.has(block) ||
       linesKept?.has(lastLine) ||
       block.kind === "rule" ||
       (block.kind === "paragraph" && isCutLine(plainText(block.spans))) ||

@@ -4,8 +4,17 @@ import { Document as NewDocument, Packer, Paragraph, type ParagraphChild } from 
 import { type Formula, formulasIn } from "../../../shared/formulas/index.ts";
 import { Refusal } from "../../base/index.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
-import { childOf, childrenOf, nearest, piecesOf } from "../templates/paragraphs.ts";
+import { besideIt } from "../templates/final-text.ts";
+import {
+  childOf,
+  childrenOf,
+  formulaAround,
+  hasFormula,
+  nearest,
+  piecesOf,
+} from "../templates/paragraphs.ts";
 import { runWith } from "../templates/tracked-changes.ts";
+import { settingsOf } from "../templates/turned-text.ts";
 import { MAIN } from "./clause-numbers.ts";
 import { equation, largeEquation } from "./equations.ts";
 
@@ -93,7 +102,9 @@ export class NewFormulas {
     const equations = elementsIn(await (await OfficePackage.open(made, "")).part(MAIN), "oMath");
     for (const [run, place] of runsWith(PLACE, parts)) {
       const formula = equations[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
+      const paragraph = nearest(run, ["p"]);
       if (formula) putInPlace(run, formula);
+      if (formula && paragraph) keepBelowText(paragraph);
     }
   }
 
@@ -119,6 +130,27 @@ function putInPlace(run: Element, formula: Element): void {
   if (!around) for (const part of elementsIn(fresh, "r")) lookLike(part, run);
   for (const one of around ? childrenOf(fresh) : [fresh]) run.parentNode?.insertBefore(one, run);
   remove(run);
+}
+
+const isFormula = (block: Element | null): block is Element =>
+  block?.localName === "p" &&
+  hasFormula(block) &&
+  !piecesOf(block).some((piece) => piece.textContent?.trim() && !formulaAround(piece));
+
+const isTracked = (paragraph: Element) => elementsIn(paragraph, "ins").length > 0;
+
+/** A formula on a line of its own stays on the page of the question or sentence above it, and takes nothing else along. */
+function keepBelowText(paragraph: Element): void {
+  if (!isFormula(paragraph)) return;
+  const [above, below] = [besideIt(paragraph, "previousSibling"), besideIt(paragraph, "nextSibling")];
+  // It has the look of a line that may stand above another formula.
+  if (!isFormula(below)) remove(...elementsIn(paragraph, "keepNext"));
+  // Who refuses the new lines has the old one as it was.
+  if (above?.localName !== "p" || isFormula(above) || (isTracked(paragraph) && !isTracked(above))) return;
+  const settings = settingsOf(above, "pPr");
+  if (childOf(settings, "keepNext")) return;
+  const next = childrenOf(settings).find(({ localName }) => localName !== "pStyle");
+  settings.insertBefore(elementLike(settings, "keepNext"), next ?? null);
 }
 
 /** In its size and colour. */
