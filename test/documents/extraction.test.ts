@@ -420,6 +420,32 @@ test("Excel: results that count from the day of the last saving are not taken fo
   expect(await extract("owed.xlsx", ledger(new Date()))).toMatch(/^## Sheet: Owed/);
 });
 
+test("Excel: figures that another workbook has given are told apart, with its name", async () => {
+  const zip = await JSZip.loadAsync(
+    await workbookFile((workbook) => {
+      const sheet = workbook.addWorksheet("Pack");
+      sheet.addRows([[{ formula: "1+1", result: 2 }], [], []]);
+      sheet.getCell("A2").value = { formula: "'[1]Per line'!B2", result: 5 };
+      sheet.getCell("A3").value = { formula: "[1]Sums!B3+1", result: 6 };
+    }),
+  );
+  const change = async (name: string, end: string, added: string) =>
+    zip.file(name, ((await zip.file(name)?.async("string")) ?? "").replace(end, added + end));
+  const link = (id: string, target: string) =>
+    `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/externalLink" Target="${target}"/>`;
+  await change(
+    "xl/workbook.xml",
+    "<calcPr",
+    '<externalReferences><externalReference r:id="rId99"/></externalReferences>',
+  );
+  await change("xl/_rels/workbook.xml.rels", "</Relationships>", link("rId99", "externalLinks/one.xml"));
+  const outside = `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${link("rId1", "file:///C:\\Packs\\Pack%20May.xlsx")}</Relationships>`;
+  zip.file("xl/externalLinks/_rels/one.xml.rels", outside);
+  expect(await extract("pack.xlsx", zip.generateAsync({ type: "uint8array" }))).toMatch(
+    /^\[Formulas: A1:A3\. .*: A2:A3 from "Pack May\.xlsx"\.\]$/m,
+  );
+});
+
 test("Excel: saved values, dates as dates, codes with their zeros, gaps in their columns, notes, and no empty sheet", async () => {
   const file = workbookFile((workbook) => {
     workbook.addWorksheet("Empty");

@@ -6,6 +6,9 @@ const MAX_AREAS = 40;
 /** Outside of texts. A file has the English names, whatever language Excel speaks. */
 const FROM_NOW = /^(?:[^"]|"[^"]*")*?(?<![\w.])(?:TODAY|NOW)\(/i;
 
+/** A cell of another workbook, by the number of that one. */
+const FROM_OTHERS = /"(?:[^"]|"")*"|\[([1-9]\d*)\][^[\]]*!/g;
+
 type RowRange = [first: number, last: number];
 /** By columns from 0. */
 type Places = Map<number, RowRange[]>;
@@ -36,10 +39,14 @@ export class SheetFormulas {
   readonly #results: Places = new Map();
   /** Those of them that count from the day or the moment at which they were worked out. */
   readonly #fromNow: Places = new Map();
+  /** Those of them that another workbook has given, by its name. */
+  readonly #fromOthers = new Map<string, Places>();
+  readonly #linked: readonly string[];
   #isCalculated: boolean;
 
   /** `settings` say how the workbook calculates. Other programs than Excel ask it to do so at the next opening, or give it no number. */
-  constructor(settings: XmlElement | undefined) {
+  constructor(settings: XmlElement | undefined, linked: readonly string[]) {
+    this.#linked = linked;
     const isToCalculate = ["1", "true"].includes(attribute(settings, "fullCalcOnLoad"));
     this.#isCalculated = attribute(settings, "calcId") !== "" && !isToCalculate;
   }
@@ -74,7 +81,11 @@ export class SheetFormulas {
   /** Whoever reads their results can't tell them from typed values, and would write over them. */
   tell(): string {
     const names = namesOf(this.#results);
-    return names && ourWords(`[Formulas: ${names}.]`);
+    const others = [...this.#fromOthers].map(([book, places]) => `${namesOf(places)} from "${book}"`);
+    const fromOthers = others.length
+      ? ` Some show what another workbook held when it was last read, which may be an earlier month's: ${others.join("; ")}.`
+      : "";
+    return names && ourWords(`[Formulas: ${names}.${fromOthers}]`);
   }
 
   /** The cells whose results are another day's when they are read later. Empty without any. */
@@ -84,7 +95,16 @@ export class SheetFormulas {
 
   #addResult({ text, shared, column, row }: FormulaCell): void {
     addPlace(this.#results, column, row);
-    if (FROM_NOW.test(text || (this.#first.get(shared)?.text ?? ""))) addPlace(this.#fromNow, column, row);
+    const written = text || (this.#first.get(shared)?.text ?? "");
+    if (FROM_NOW.test(written)) addPlace(this.#fromNow, column, row);
+    const numbers = this.#linked.length ? [...written.matchAll(FROM_OTHERS)].map(([, number]) => number) : [];
+    for (const number of new Set(numbers)) {
+      const book = this.#linked[Number(number) - 1];
+      if (!book) continue;
+      const places: Places = this.#fromOthers.get(book) ?? new Map();
+      this.#fromOthers.set(book, places);
+      addPlace(places, column, row);
+    }
   }
 
   get isCalculated(): boolean {
@@ -96,7 +116,7 @@ export class SheetFormulas {
     if (this.#zeros.length === 0 || (await isCalculated())) return;
     for (const { cells, formula } of this.#zeros)
       cells[formula.column] = this.#show(formula) || (cells[formula.column] ?? "");
-    for (const places of [this.#results, this.#fromNow]) places.clear();
+    for (const places of [this.#results, this.#fromNow, this.#fromOthers]) places.clear();
   }
 
   #show({ text, shared, column, row }: FormulaCell): string {

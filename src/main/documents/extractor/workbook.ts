@@ -2,7 +2,7 @@ import { localDay } from "../../../shared/calendar/index.ts";
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { columnLetters } from "../../../shared/sheet-cells/index.ts";
 import { asTyped } from "../../../shared/text-direction/index.ts";
-import { cutWithMark, numberAsCode, oneLine } from "../../../shared/values/index.ts";
+import { cutWithMark, decodePercents, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
 import { advice, joinParts, ourWords, sheetTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
@@ -26,6 +26,8 @@ interface CellContext {
   readonly countsFrom1904: boolean;
   readonly styles: Styles;
   readonly calculation: XmlElement | undefined;
+  /** The names of other workbooks, in the order of the numbers by which formulas name them. */
+  readonly linked: readonly string[];
 }
 
 export async function readWorkbook(
@@ -60,7 +62,7 @@ export async function readWorkbook(
     const hiddenColumns: XmlElement[] = [];
     const margins: string[] = [];
     const look = new SheetLook(context.styles);
-    const formulas = new SheetFormulas(context.calculation);
+    const formulas = new SheetFormulas(context.calculation, context.linked);
     const part = partOf(sheet);
     await office.eachElement(part, ["headerFooter", ...SheetLook.elements], (element) => {
       if (element.name === "headerFooter") {
@@ -147,7 +149,7 @@ export async function workbookContents(
     const first: string[][] = [];
     const hidden: XmlElement[] = [];
     let [count, last] = [0, 0];
-    const formulas = new SheetFormulas(context.calculation);
+    const formulas = new SheetFormulas(context.calculation, context.linked);
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
     await office.eachElement(part, ["col", "row"], (element) => {
       if (element.name === "col") {
@@ -312,7 +314,20 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
     countsFrom1904: isTrue(attribute(settings, "date1904")),
     styles: await readStyles(office, workbook, styles),
     calculation,
+    linked: await linkedWorkbooks(office, workbook),
   };
+}
+
+async function linkedWorkbooks(office: OfficePackage, workbook: string): Promise<string[]> {
+  const links = await office.elements(workbook, "externalReference");
+  const relations = links.length ? await office.relations(workbook) : [];
+  return Promise.all(
+    links.map(async (link) => {
+      const part = relations.find(({ id }) => id === relationId(link))?.part ?? "";
+      const [file] = await office.relations(part);
+      return decodePercents(file?.part ?? "").replace(/^.*[\\/]/, "");
+    }),
+  );
 }
 
 /** Excel writes characters that XML cannot hold as `_x000D_`. */

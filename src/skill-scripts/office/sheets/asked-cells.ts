@@ -43,6 +43,8 @@ const commentSchema = z.strictObject({ comment: z.string().min(1) });
 const chartGoneSchema = z.strictObject({ chart: z.null() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const removeSheetSchema = z.strictObject({ remove: z.literal("sheet") });
+/** For a key such as "[Sales June.xlsx]", by which formulas name another workbook. */
+const linkSchema = z.strictObject({ linkTo: z.string().min(1) });
 const renameSchema = z.strictObject({ rename: z.string() });
 /** The last one goes up as well. */
 const orderSchema = z.enum(["up", "down", "emptyFirst"]);
@@ -88,6 +90,7 @@ export const changesSchema = z
       removeSchema,
       removeSheetSchema,
       renameSchema,
+      linkSchema,
       positionSchema,
       commentSchema,
       sortSchema,
@@ -161,10 +164,20 @@ export const isSheetRemoval = (given: unknown): given is z.infer<typeof removeSh
 export const positionIn = (given: z.infer<typeof changesSchema>[string]): number | undefined =>
   typeof given === "object" && given !== null && "position" in given ? given.position : undefined;
 
+const isLink = (given: unknown): given is z.infer<typeof linkSchema> =>
+  typeof given === "object" && given !== null && "linkTo" in given;
+
+/** Each with the file that it leads to, and the one that it is to lead to. */
+export const linksToMove = (asked: z.infer<typeof changesSchema>): [from: string, to: string][] =>
+  Object.entries(asked).flatMap(([name, given]) =>
+    isLink(given) ? [[name.replace(/^\[(.*)\]$/, "$1"), given.linkTo]] : [],
+  );
+
 type OfSheet = z.infer<
   | typeof newSheetSchema
   | typeof copySchema
   | typeof renameSchema
+  | typeof linkSchema
   | typeof positionSchema
   | typeof removeSheetSchema
 >;
@@ -174,6 +187,7 @@ const isOfSheet = (given: z.infer<typeof changesSchema>[string]): given is OfShe
   isNewSheet(given) ||
   isCopy(given) ||
   isRename(given) ||
+  isLink(given) ||
   isSheetRemoval(given) ||
   Boolean(positionIn(given));
 

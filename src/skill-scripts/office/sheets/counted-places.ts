@@ -15,7 +15,7 @@ interface Counting {
   readonly width?: number;
 }
 
-const COUNTING: Readonly<Record<string, Counting>> = {
+export const COUNTING: Readonly<Record<string, Counting>> = {
   VLOOKUP: { cells: 1, first: 1, column: 2 },
   HLOOKUP: { cells: 1, first: 1, row: 2 },
   INDEX: { cells: 0, first: 1, row: 1, column: 2 },

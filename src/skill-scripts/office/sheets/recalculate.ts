@@ -1,19 +1,21 @@
 import { readFile } from "node:fs/promises";
+import path from "node:path";
 import { noteCalculated } from "../file-properties.ts";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { CellStyles } from "./cell-styles.ts";
+import { resultsIn } from "./computed-results.ts";
 import { withRoomForResults } from "./cut-off-texts.ts";
 import { textsPassedOver } from "./figures-as-text.ts";
 import { renewFigures } from "./figures-in-charts.ts";
 import { SheetFormulas } from "./formulas.ts";
+import { cellsFromOthers, linkNamedWorkbooks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
 import { askToCompute } from "./set-cells.ts";
 import { type Change, rangesOf } from "./sheet-changes.ts";
 import {
-  attributeOf,
   cellName,
   cellText,
   type Edit,
@@ -32,9 +34,6 @@ import { timesBelowZero } from "./times-below-zero.ts";
 import { unknownResults } from "./unknown-results.ts";
 import { setToWholeSeconds } from "./whole-seconds.ts";
 
-/** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
-const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
-
 /**
  * Libraries write formulas without results, which previews and readers show as empty cells. LibreOffice computes a
  * copy, and only the results go back: its own saving would change styles and drop what it does not know.
@@ -45,6 +44,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const workbook = await OfficePackage.open(content, file);
   const isSet = await setToWholeSeconds(workbook);
   const parts = await sheetParts(workbook);
+  const linked = await linkNamedWorkbooks(workbook, parts, [path.dirname(file), call.cwd]);
   const sheets = new Map<
     string,
     { part: string; xml: string; cells: SheetCell[]; known: ReadonlyMap<string, string> }
@@ -118,11 +118,14 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
       (range) => `${name}!${range}`,
     ),
   );
+  const fromOthers = await cellsFromOthers(workbook, parts);
   const more = {
     ...(errorsKept.length && { errorsKept: shortList(errorsKept) }),
     ...(asText.length && { figuresAsText: listedCells(asText) }),
     ...(words.length && { wordsInSums: shortList(words) }),
     ...(left.length && { leftToExcel: listedCells(left) }),
+    ...linked,
+    ...(Object.keys(fromOthers).length && { asLastReadFromOtherWorkbooks: fromOthers }),
     ...(await timesBelowZero(workbook, parts)),
     ...(await textsInCharts(workbook, parts)),
     ...(await numbersTurned(workbook)),
@@ -141,24 +144,6 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
 /** `NA()` leaves a gap in a chart. */
 const asksFor = (error: string, formula: string | null) =>
   error === "#N/A" && /\bNA\s*\(\s*\)/i.test((formula ?? "").replace(/"[^"]*"/g, ""));
-
-/** By sheet and cell, and the formulas that LibreOffice does not know. */
-async function resultsIn(computed: OfficePackage) {
-  const results = new Map<string, Map<string, { readonly type: string; readonly value: string }>>();
-  const lacking = new Set<string>();
-  for (const [name, part] of await sheetParts(computed)) {
-    const ofSheet = new Map();
-    results.set(name, ofSheet);
-    scanSheet(await computed.text(part), {
-      cell: (cell) => {
-        if (!cell.formula) return;
-        ofSheet.set(placeOf(cell), { type: attributeOf(cell, "t") ?? "n", value: cell.value });
-        if (UNKNOWN.test(cell.formula)) lacking.add(`${name}!${placeOf(cell)}`);
-      },
-    });
-  }
-  return { results, lacking };
-}
 
 const placeOf = ({ column, row }: SheetCell) => cellName(column, row);
 

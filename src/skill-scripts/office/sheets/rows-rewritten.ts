@@ -1,7 +1,11 @@
-/* Who writes rows anew in another order leaves remarks and colours in their old cells, now beside other contents. */
+/*
+ * Who writes rows anew in another order leaves remarks and colours in their old cells, now beside other contents, and other
+ * lists in their old order.
+ */
 import type { OfficePackage } from "../office-package.ts";
 import { NOTE, relatedParts } from "./inserted-lines.ts";
 import { listedCells } from "./listed-cells.ts";
+import { formulasOnPartedLists, partedBySorting, type SortedRows } from "./paired-lists.ts";
 import type { Change } from "./sheet-changes.ts";
 import { attributeOf, cellName, scanSheet, sharedTexts, textOfCell } from "./sheet-text.ts";
 
@@ -15,12 +19,19 @@ export async function leftByRewrittenRows(
   const [list] = workbook.names(/^xl\/sharedStrings\.xml$/);
   const shared = list ? [...sharedTexts(await workbook.text(list))] : [];
   const [remarks, looks]: [string[], string[]] = [[], []];
+  const moved: SortedRows[] = [];
   for (const [sheet, ofSheet] of changes) {
     if (ofSheet.every(({ row }) => row === ofSheet[0]?.row)) continue;
     const xml = before.get(sheet) ?? "";
     const formerRows = rowsMoved(xml, ofSheet, shared);
     if (!formerRows.size) continue;
     const left = new Set([...formerRows].flat());
+    const columns = ofSheet.map(({ column }) => column);
+    moved.push({
+      ...{ sheet: sheet.toLowerCase(), fromColumn: least(columns), toColumn: most(columns) },
+      ...{ fromRow: least([...left]), toRow: most([...left]) },
+      newRows: new Map([...formerRows].map(([row, former]) => [former, row])),
+    });
     for (const name of await relatedParts(workbook, parts.get(sheet) ?? ""))
       for (const [, , place = ""] of (await workbook.text(name)).matchAll(NOTE))
         if (left.has(Number(/\d+$/.exec(place)?.[0]))) remarks.push(`${sheet}!${place}`);
@@ -32,11 +43,17 @@ export async function leftByRewrittenRows(
         looks.push(`${sheet}!${cellName(column, row)}`);
     }
   }
+  const pairing = moved.length ? await formulasOnPartedLists(workbook, parts, partedBySorting(moved)) : [];
   return {
+    ...(pairing.length && { pairsToCheck: listedCells(pairing.map(([place]) => place)) }),
     ...(remarks.length && { remarksToCheck: listedCells([...new Set(remarks)]) }),
     ...(looks.length && { looksToCheck: listedCells(looks) }),
   };
 }
+
+/** `Math.min` takes no list as long as a year of orders. */
+const least = (numbers: readonly number[]) => numbers.reduce((one, other) => Math.min(one, other));
+const most = (numbers: readonly number[]) => numbers.reduce((one, other) => Math.max(one, other));
 
 interface Texts {
   count: number;

@@ -1,5 +1,7 @@
 import { readFile } from "node:fs/promises";
+import path from "node:path";
 import type * as z from "zod";
+import type { Environment } from "../../base/index.ts";
 import { propertiesOf } from "../file-properties.ts";
 import { extensionOf, officeCommand, readJson, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
@@ -10,6 +12,7 @@ import {
   isCopy,
   isNewSheet,
   isRename,
+  linksToMove,
   plainTotals,
   refuseOverTotals,
   removalsIn,
@@ -67,6 +70,7 @@ import {
   withTitleOver,
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
+import { linkNamedWorkbooks, moveLinks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
 import { isLockedSheet, lockedAmong } from "./locked-cells.ts";
 import { lineAfter } from "./moved-cells.ts";
@@ -75,10 +79,12 @@ import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
 import { addSheet, dressLike, holdHeader } from "./new-sheet.ts";
 import { type HeadedRows, type NewSections, newSections } from "./new-subtotals.ts";
 import { keepOnePageWide, printsOf } from "./page-width.ts";
+import { formulasPartedByLines } from "./paired-lists.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
+import { resultsOfOtherOrder } from "./results-by-order.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts, withRowsLikeOthers } from "./row-heights.ts";
 import { leftByRewrittenRows } from "./rows-rewritten.ts";
@@ -97,7 +103,7 @@ import {
   withoutResults,
   wordsOf,
 } from "./sheet-text.ts";
-import { sortRows } from "./sorted-rows.ts";
+import { refusePartedLists, sortRows } from "./sorted-rows.ts";
 import { sumsOneByOne } from "./sums-one-by-one.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
@@ -144,9 +150,16 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const done = removals.length
     ? await removeAll(workbook, parts, removals, Object.keys(given).length)
     : sortings.length
-      ? await sortAll(workbook, parts, sortings)
+      ? await sortAll(workbook, parts, sortings, { content, env: call.env })
       : await changeAll(workbook, parts, sheets);
   const arranged = await arrangeSheets(workbook, parts, given);
+  const moved = linksToMove(given);
+  const folders = [path.dirname(output), path.dirname(source), call.cwd];
+  await moveLinks(workbook, parts, moved, folders);
+  const linked = await linkNamedWorkbooks(workbook, parts, folders);
+  if (moved.length)
+    for (const part of parts.values())
+      workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
   await askToCompute(workbook);
   await emptyUnusedTexts(workbook);
   const links = await dropUnreadWorkbooks(workbook);
@@ -154,6 +167,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,
     ...arranged,
+    ...(moved.length && { linksMoved: moved.length, recalcNeeded: true }),
+    ...linked,
     ...links,
     ...(locked.length && { inLockedSheets: locked }),
     ...former,
@@ -210,9 +225,17 @@ async function removeAll(
   };
 }
 
-async function sortAll(workbook: OfficePackage, parts: Parts, sortings: readonly Sorting[]) {
+async function sortAll(
+  workbook: OfficePackage,
+  parts: Parts,
+  sortings: readonly Sorting[],
+  before: { readonly content: Uint8Array; readonly env: Environment },
+) {
   const sorted: Awaited<ReturnType<typeof sortRows>>[] = [];
   for (const sorting of sortings) sorted.push(await sortRows(workbook, parts, sorting));
+  const blocks = sorted.map(({ block }) => block);
+  await refusePartedLists(workbook, parts, blocks);
+  const ofOtherOrder = await resultsOfOtherOrder(before.content, workbook, blocks, before.env);
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
   const places = sortings.map(({ sheet, rows }) => ({ sheet, at: rows[0], count: 0 }));
@@ -224,12 +247,16 @@ async function sortAll(workbook: OfficePackage, parts: Parts, sortings: readonly
     leftInPlace: Object.assign({}, ...sorted.map(({ leftInPlace }) => leftInPlace)),
     ...(Object.keys(sortedAsText).length && { sortedAsText }),
     recalcNeeded: true,
-    ...(await readingElsewhere(workbook, parts, places)),
+    ...listed("formulasNowReadingOtherCells", await formulasReadingElsewhere(workbook, parts, places)),
+    ...listed("resultsOfOtherOrder", ofOtherOrder),
   };
 }
 
 async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: readonly Insertion[]) {
-  return listed("formulasNowReadingOtherCells", await formulasReadingElsewhere(workbook, parts, changed));
+  return {
+    ...listed("formulasNowReadingOtherCells", await formulasReadingElsewhere(workbook, parts, changed)),
+    ...listed("listsNoLongerPaired", await formulasPartedByLines(workbook, parts, changed)),
+  };
 }
 
 async function changeAll(

@@ -12,6 +12,7 @@ import { CHART_FORMULAS, LINKS, NAMES, NOTE, NOTE_ANCHOR, relatedParts } from ".
 import { listedCells } from "./listed-cells.ts";
 import { type Area, areasIn, TOKENS } from "./moved-cells.ts";
 import { orderOfTexts } from "./order-of-texts.ts";
+import { formulasOnPartedLists, partedBySorting, type SortedRows } from "./paired-lists.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -33,9 +34,7 @@ import { DAY_MS, momentIn } from "./times.ts";
 type Texts = Parameters<typeof shownRows>[2];
 
 /** The cells that change their places. */
-interface Block extends Area {
-  readonly newRows: ReadonlyMap<number, number>;
-}
+type Block = SortedRows;
 
 /** `parts` names each sheet's part. */
 export async function sortRows(
@@ -72,8 +71,39 @@ export async function sortRows(
     count: block.newRows.size,
     asText: textsInOrder(sorting.sheet, asText),
     ...rowsToCompare(xml, sorting.sheet, block, texts),
+    block,
   };
 }
+
+/** Both lists may have been sorted alike in one run, so this is asked after all of it. */
+export async function refusePartedLists(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  sorted: readonly Block[],
+): Promise<void> {
+  const isParted = partedBySorting(sorted);
+  const formulas = await formulasOnPartedLists(workbook, parts, isParted);
+  if (formulas.length)
+    throw refusal(
+      "PAIRED_BY_PLACE",
+      "Nothing was written. These formulas take each row of the range together with the row at the same place of another list, and would mix them up without an error. First write them anew so that they find each row by its name, and compare their results after recalc.cjs with those before: SUMIF(Costs!A2:A9,Depots!A2:A9,Costs!C2:C9) in place of Costs!C2:C9 gives the costs in the order of Depots. Then sort.",
+      { formulas: Object.fromEntries(formulas.slice(0, MOST_FORMULAS)) },
+    );
+  for (const name of workbook.names(/^xl\/charts\/[^/]+\.xml$/))
+    for (const series of elementsIn(await workbook.part(name), "ser")) {
+      const lists = DRAWN_TOGETHER.flatMap((kind) => elementsIn(series, kind))
+        .flatMap((one) => elementsIn(one, "f"))
+        .map((one) => one.textContent ?? "");
+      const [first, ...others] = lists.flatMap((list) => areasIn(list, ""));
+      if (first && others.some((other) => isParted(first, other)))
+        throw refusal(
+          "PAIRED_BY_PLACE",
+          `Nothing was written. A chart draws ${lists.join(" with ")}, row by row, and would give figures to wrong names then. Ask the user whether to sort a copy of the sheet.`,
+        );
+    }
+}
+const DRAWN_TOGETHER = ["cat", "val", "xVal", "yVal", "bubbleSize"];
+const MOST_FORMULAS = 20;
 
 interface TextCell {
   readonly column: number;

@@ -84,7 +84,7 @@ function cellsFilledBy({ column, row, formula }: SheetCell) {
   );
 }
 
-async function areaReader(workbook: OfficePackage, parts: ReadonlyMap<string, string>) {
+export async function areaReader(workbook: OfficePackage, parts: ReadonlyMap<string, string>) {
   const sheets = new Set([...parts.keys()].map((sheet) => sheet.toLowerCase()));
   const names = new Map<string, string>();
   for (const name of elementsIn(await workbook.part("xl/workbook.xml"), "definedName")) {

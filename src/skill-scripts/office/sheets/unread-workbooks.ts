@@ -4,7 +4,7 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { dropPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 
 /** What formulas stand in, also those of charts and names. */
-const MAY_READ = /^xl\/(?!externalLinks\/|pivotCache\/|sharedStrings\.xml$).*\.(?:xml|vml)$/;
+export const MAY_READ = /^xl\/(?!externalLinks\/|pivotCache\/|sharedStrings\.xml$).*\.(?:xml|vml)$/;
 /** Such as `[1]Rates!B2`, by the place in the list. Number 0 is this workbook. */
 const READS = /\[[1-9]\d*\][^<[\]]*!/;
 

@@ -1,0 +1,24 @@
+import type { OfficePackage } from "../office-package.ts";
+import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
+
+/** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
+const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
+
+/** Of a workbook that LibreOffice has computed, by sheet and cell, and the formulas that it does not know. */
+export async function resultsIn(computed: OfficePackage) {
+  const results = new Map<string, Map<string, { readonly type: string; readonly value: string }>>();
+  const lacking = new Set<string>();
+  for (const [name, part] of await sheetParts(computed)) {
+    const ofSheet = new Map();
+    results.set(name, ofSheet);
+    scanSheet(await computed.text(part), {
+      cell: (cell) => {
+        if (!cell.formula) return;
+        const place = cellName(cell.column, cell.row);
+        ofSheet.set(place, { type: attributeOf(cell, "t") ?? "n", value: cell.value });
+        if (UNKNOWN.test(cell.formula)) lacking.add(`${name}!${place}`);
+      },
+    });
+  }
+  return { results, lacking };
+}
