@@ -26,6 +26,15 @@ it.each([
   [["DTSTART:20270113T110000"], "Wed, January 13, 2027 at 11:00 AM"],
   [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270114"], "Wed, January 13, 2027"],
   [["DTSTART;VALUE=DATE:20270113", "DTEND;VALUE=DATE:20270116"], "Wed, January 13 – Fri, January 15, 2027"],
+  [
+    ["DTSTART:20270113T180000", "DTEND:20270113T000000"],
+    "Wed, January 13, 2027 at 6:00 PM – Wed, January 13, 2027 at 12:00 AM",
+  ],
+  // Nobody knows which of these is earlier.
+  [
+    ["DTSTART;TZID=Head Office:20270113T110000", "DTEND:20270113T080000Z"],
+    "Wed, January 13, 2027 at 11:00 AM (Head Office)",
+  ],
 ])("%j is told by the reader's clock", (times, time) => expect(told(...times)).toEqual([time]));
 
 it("gives a model the times of an invitation as the reader's clock shows them", () => {

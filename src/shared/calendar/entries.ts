@@ -126,6 +126,14 @@ export function withLocalTimes(text: string): string {
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
+/**
+ * As one of the evening does whose end was written as midnight of the same day: calendars refuse it, or show something else. Clocks that
+ * only one of both times tells can't be compared.
+ */
+export function endsBeforeStart({ start, end }: Pick<CalendarEntry, "start" | "end">): boolean {
+  return end !== "" && start.endsWith("Z") === end.endsWith("Z") && Date.parse(end) < Date.parse(start);
+}
+
 /** What, when by this machine's clock, and where. */
 export function tellEntry({ title, place, start, end, zone }: CalendarEntry, locale: string): string {
   const isTimed = start.includes("T");
@@ -136,6 +144,10 @@ export function tellEntry({ title, place, start, end, zone }: CalendarEntry, loc
   const from = Date.parse(start);
   // The day at which it ends is not part of it.
   const until = Math.max(from, end ? Date.parse(end) - (isTimed ? 0 : DAY_MS) : from);
-  const time = format.formatRange(from, until) + (zone ? ` (${zone})` : "");
+  // As a range, "6 – 12 PM" would look like an evening.
+  const shown = endsBeforeStart({ start, end })
+    ? `${format.format(from)} – ${format.format(Date.parse(end))}`
+    : format.formatRange(from, until);
+  const time = shown + (zone ? ` (${zone})` : "");
   return [title, time, place].filter(Boolean).join(" · ");
 }

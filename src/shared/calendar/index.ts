@@ -4,6 +4,7 @@ export {
   type Calendar,
   type CalendarEntry,
   calendarLines,
+  endsBeforeStart,
   readCalendar,
   tellEntry,
   withLocalTimes,
@@ -23,3 +24,4 @@ export {
   runAtAfterSetBack,
 } from "./occurrences.ts";
 export { SCHEDULE_SHAPES } from "./shapes.ts";
+export { findWrongWeekdays, tellWrongWeekday } from "./weekdays.ts";

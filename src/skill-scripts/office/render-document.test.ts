@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
+import { makePdf } from "./pdf/make-pdf.ts";
 import { renderDocument } from "./render-document.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
@@ -18,3 +19,15 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(answer).not.toHaveProperty("numbersInTwoLines");
   },
 );
+
+test("a date on a poster with another weekday than it has is named", async () => {
+  const cwd = scratchFolder();
+  writeFileSync(
+    path.join(cwd, "a.md"),
+    "# Opening\n\nFriday, 9 January 2027, at the harbour\n\nNot on Sunday, 10 January 2027",
+  );
+  await runCommand(makePdf, { cwd, args: ["a.md", "a.pdf"], env: process.env });
+  const { stdout } = await runCommand(renderDocument, { cwd, args: ["a.pdf"], env: process.env });
+  const dates = ['"Friday, 9 January 2027", but 2027-01-09 is a Saturday'];
+  expect(JSON.parse(stdout)).toMatchObject({ ok: true, wrongWeekdays: { dates } });
+});

@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { findWrongWeekdays, tellWrongWeekday } from "../../shared/calendar/index.ts";
 import { writeWhole } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers } from "./office-call.ts";
@@ -41,6 +42,9 @@ const SHOWN_AS_HASHES =
 
 const EMPTY_PAGES =
   "Nothing stands on these pages. Unless that is meant, as before a chapter that begins on the right, take out some of the empty lines above, or the page break below them.";
+
+const WRONG_WEEKDAYS =
+  "These dates stand beside the wrong weekday. One without a year is taken for the nearest. Where the text is yours, find out which day is meant, and mend it.";
 
 const TOO_NARROW =
   "On paper, nobody can read these cells whole: figures in figuresTooWide show as ### or as another number, and texts in textsCutOff lack their end. A PDF that convert_document.cjs makes of the workbook has wider columns. Where the workbook itself is handed over, widen them there, or tell the user whose it is.";
@@ -102,6 +106,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     const folder = folderOfPictures(content, call.cwd);
     const images: string[] = [];
     const parted: string[] = [];
+    const wrongWeekdays: string[] = [];
     const withHashes: number[] = [];
     const coarser: number[] = [];
     const word = from === ".docx" && (await OfficePackage.open(content, source).catch(() => null));
@@ -114,6 +119,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       const page = await document.getPage(number);
       const texts = await textsOn(page);
       if (from !== ".pdf") parted.push(...numbersParted(texts.join(""), ofSource));
+      wrongWeekdays.push(...findWrongWeekdays(texts.join("")).map(tellWrongWeekday));
       if (texts.some((text) => /^#{3,}\s*$/.test(text))) withHashes.push(number);
       const wantedScale = call.dpi ? call.dpi / POINTS_PER_INCH : PIXELS_PER_POINT;
       const painting = await paint(page, wantedScale, call.dpi !== undefined);
@@ -149,6 +155,9 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       ...(coarser.length > 0 && { coarser: { note: COARSER, pages: coarser } }),
       ...letters,
       ...(parted.length > 0 && { numbersInTwoLines: { note: IN_TWO_LINES, numbers: shortList(parted) } }),
+      ...(wrongWeekdays.length > 0 && {
+        wrongWeekdays: { note: WRONG_WEEKDAYS, dates: shortList(wrongWeekdays) },
+      }),
       ...hidden,
       ...(withHashes.length > 0 &&
         !("tooNarrow" in hidden) && { shownAsHashes: { note: SHOWN_AS_HASHES, pages: withHashes } }),
