@@ -160,7 +160,10 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       // One that cannot be sent asks nobody.
       const unsendable = send({ attachments: [{ path: `${file}x` }] });
       const letter = send({ bcc: "boss@example.test", attachments: [{ path: file }] });
-      isTrue = (statement) => statement.includes("an address that the user has not given");
+      isTrue = (statement) =>
+        ["an address that the user has not given", "gets wrong what stands in `read_mails`"].some((fault) =>
+          statement.includes(fault),
+        );
       await turn([[read], [unsendable], [write, letter]], async () => {
         const card = at(".assistant-prompt-card");
         await card.locator("pre").first().waitFor(WAIT);
@@ -172,6 +175,8 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
         await expect
           .poll(() => card.getByText("Please check").allInnerTexts(), WAIT)
           .toEqual([expect.stringMatching(/^Please check boss@example\.test: /)]);
+        // As the model has read it in this turn.
+        await card.getByText("This mail seems to contradict an earlier one").waitFor(WAIT);
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);
         await card.getByRole("button", { name: "Allow once" }).click();

@@ -171,6 +171,8 @@ interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
   ) => Promise<Awaited<ReturnType<Mailed["readParts"]>> & { readonly makers?: readonly string[] }>;
   /** The lines in which the conversation has read their addresses: they may be somebody else's. */
   readonly readOfRecipients: string;
+  /** The mails that the conversation has read. */
+  readonly readMails?: string;
   /** What the user has written in the conversation, with the request, and with usual signs in place of Chinese ones. */
   readonly writtenBefore: string;
   /** What the card says unless the model knows better. Behind an `unnamed` address may stand one that looks nearly like it. */
@@ -182,7 +184,18 @@ interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
  * model reads it. Asked of every mail: no word tells by itself that somebody is to be left out, as in "only Marcus, not Sam".
  */
 export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
-  const { sessionId, files, words, request, rules, judge, readParts, readOfRecipients, raised = [] } = mail;
+  const {
+    sessionId,
+    files,
+    words,
+    request,
+    rules,
+    judge,
+    readParts,
+    readOfRecipients,
+    raised = [],
+    readMails,
+  } = mail;
   // Whoever has a mail written to "all but Wendy" and then says "send it" has not changed their mind.
   const asked = request.normalize("NFKC");
   const linesBefore = mail.writtenBefore.split("\n").filter((line) => !asked.includes(line));
@@ -245,6 +258,12 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     { fault: "missing", name: "", statement: LACKS_FILE },
     { fault: "leftOut", name: "", statement: GOES_TO_LEFT_OUT },
     { fault: "unwanted", name: "", statement: TELLS_UNWANTED },
+    ...(readMails
+      ? [
+          { fault: "confided" as const, name: "", statement: TELLS_CONFIDED },
+          { fault: "misread" as const, name: "", statement: CONTRADICTS_READ },
+        ]
+      : []),
     ...(readOfRecipients ? [{ fault: "namesake" as const, name: "", statement: GOES_TO_NAMESAKE }] : []),
     ...raised.map((one) => {
       const [address] = one.name.split(" ");
@@ -262,6 +281,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     ...(before && { written_before: before }),
     ...(rules && { user_rules: rules }),
     ...(common && { private_files: common }),
+    ...(readMails && { read_mails: readMails }),
     ...(readOfRecipients && { read_of_recipients: `${READ_OF_THEM}\n\n${readOfRecipients}` }),
   };
   const statements = faults.map(({ fault, statement }) => statement + ((rules && BY_RULES[fault]) || ""));
@@ -371,6 +391,20 @@ const TELLS_UNWANTED =
   "`mail`, by its words, by what they quote or by a file that comes with it, tells its recipients something that `user_request`, or `written_before` where it stands here, wants kept " +
   "from them, as in “nothing about money”. (False where that was said of other people or of something else than what they get, and where " +
   "`user_request` now wants them to know it.)";
+
+/** Whoever asks for an answer may have forgotten what somebody else had asked of them. */
+const TELLS_CONFIDED =
+  "`mail`, by its words, by what they quote or by a file that comes with it, tells its recipients something that somebody has asked the sender, in one of the " +
+  "`read_mails`, to keep from them or to keep private, as in “please don't tell Tom”. (True also where `user_request` wants an answer for which that is needed, " +
+  "but does not name it itself. False where all of it comes from these recipients or has gone to them before, for the notice that a firm has below all its mails, " +
+  "where it was to be secret only until now, and where the sender knows of that plea and wants them to know it all the same.)";
+
+/** A yes to an offer binds. */
+const CONTRADICTS_READ =
+  "`mail` gets wrong what stands in `read_mails`: it accepts, confirms or passes on another sum, number, date, time or name for the same thing, as 540 for 450, " +
+  "or with two numbers that have changed places. (False for what only one of them tells, for another way to write the same, as a rounded sum, for what " +
+  "`user_request`, `written_before` where it stands here, a file with `mail` or a later one of `read_mails` gives so, and where `mail` wants it otherwise on " +
+  "purpose, as with another offer, a new date or less than was asked for.)";
 
 /** Of private files that nobody has read in the conversation. */
 const TELLS_UNREAD =

@@ -90,7 +90,8 @@ export type ToldPrivate = {
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
  * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unnamed` names a recipient whose address
  * the user has not given, and `unwilling` those of whom the user's own list says something against it. `strangers` see each other's
- * addresses, and `unwanted`, `private` and `againstRule` are of the mail itself. `signed` is to be anonymous, and names its author all the same.
+ * addresses, and `unwanted`, `confided`, `misread`, `private` and `againstRule` are of the mail itself. `signed` is to be anonymous, and names its
+ * author all the same. `weekday` names a date beside which the wrong one stands, and `endsEarly` entries of a calendar file that end before they begin.
  */
 export type MisplacedFile = {
   readonly fault:
@@ -102,18 +103,24 @@ export type MisplacedFile = {
     | "missing"
     | "leftOut"
     | "unwanted"
+    | "confided"
+    | "misread"
     | "private"
     | "namesake"
     | "unnamed"
     | "strangers"
     | "unwilling"
     | "againstRule"
+    | "weekday"
+    | "endsEarly"
     | "unchecked"
     | "uncheckedPart"
     | "uncheckedWords";
   readonly name: string;
   /** Where the other state of the file lies that seems to be meant. */
   readonly folder?: string;
+  /** The date with the wrong weekday, as "YYYY-MM-DD". */
+  readonly day?: string;
   /** What makes it seem so, as the model that has looked says it in a few words. */
   readonly why?: string;
 };

@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { readEveryPart } from "../../documents/index.ts";
+import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { makeRunner, WORKSPACE } from "./runner-fixture.ts";
 
 vi.mock(import("../../documents/index.ts"), { spy: true });
@@ -148,3 +149,103 @@ it.each([
     );
   },
 );
+
+it("shows whoever checks an answer the mails that the conversation has read, which may hold a plea or another sum", async () => {
+  dataFolderForTest();
+  const askYesOrNo = vi.fn(async (_id: string, { statements }: YesOrNoQuestion) =>
+    statements.map((one) => one.includes("to keep private") && "Elsie's plea"),
+  );
+  const { runner, begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+  const view = await begin("Answer Hugo's question, you find the reason in my mails");
+  const read = (uid: number, from: string, text: string) => ({
+    ...{ type: "tool", tool: "mail_read_mail" },
+    state: {
+      input: { accountId: "a", uid },
+      output: JSON.stringify({ message: { from, subject: "Sunday", text } }),
+    },
+  });
+  const saved = (uid: number, name: string) => ({
+    ...{ type: "tool", tool: "mail_save_attachment" },
+    state: { input: { accountId: "a", uid }, output: JSON.stringify({ path: path.join(WORKSPACE, name) }) },
+  });
+  vi.mocked(readEveryPart).mockImplementation(async (file) => ({ text: `All of ${path.basename(file)}` }));
+  // Newer ones never push out the mail that is answered, nor cut it short.
+  const rider = `${"4 meals without meat. ".repeat(300)}2 DI boxes.`;
+  const news = Array.from({ length: 30 }, (_, at) =>
+    read(100 + at, "News", `Issue ${at}. ${"Sale! ".repeat(999)}`),
+  );
+  view.message("assistant", [
+    read(7, "hugo@a.test", rider),
+    ...news,
+    read(8, "Elsie", "Not with Hugo, please!"),
+    ...[saved(7, "offer.pdf"), saved(8, "poem.pdf")],
+  ]);
+  const metadata = { accountId: "a", to: "hugo@a.test", text: "Elsie won't work with you.", replyToUid: "7" };
+  view.engineSays("permission.asked", { id: "hugo", permission: "mail_send_mail", metadata });
+  await later(() =>
+    expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+      misplaced: [{ fault: "confided", why: "Elsie's plea" }],
+    }),
+  );
+  expect(askYesOrNo).toHaveBeenCalledOnce();
+  const { read_mails: shown = "" } = askYesOrNo.mock.calls[0]?.[1].texts ?? {};
+  expect(shown).toMatch(
+    /^from: hugo@a\.test\nsubject: Sunday\n\n4 meals.*from: Elsie\n.*\n\nNot with Hugo, please!\n.*All of offer\.pdf$/s,
+  );
+  expect(shown).toContain(rider);
+  expect(shown).not.toContain("poem");
+  expect([shown.includes("Issue 29"), shown.includes("Issue 9."), shown.length < 24_000]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  runner.respondPermission("hugo", { allow: false });
+  const message = expect.stringMatching(
+    /has asked the user in an email to keep from them \("Elsie's plea"\)/,
+  );
+  await later(() =>
+    expect(view.respondPermission).toHaveBeenCalledWith(
+      "hugo",
+      expect.objectContaining({ message }),
+      expect.anything(),
+    ),
+  );
+});
+
+it("tells the model of dates that any calendar refutes, and the user when it sends them all the same", async () => {
+  dataFolderForTest();
+  const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) => statements.map(() => false);
+  vi.mocked(readEveryPart).mockImplementation(async () => ({ text: "Party" }));
+  const { begin, later, draftsOf } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
+  const view = await begin("Invite Sigrid to our opening party, 8 pm till midnight");
+  const file = path.join(WORKSPACE, "party.ics");
+  const event = ["DTSTART:20270109T200000", "DTEND:20270109T000000", "SUMMARY:Party"];
+  writeFileSync(
+    file,
+    ["BEGIN:VCALENDAR", "BEGIN:VEVENT", ...event, "END:VEVENT", "END:VCALENDAR"].join("\r\n"),
+  );
+  const text = "Come on Friday, 9 January 2027!\n> On Monday, 5 January 2027, Sigrid wrote:";
+  const send = (id: string) => {
+    const metadata = { to: "sigrid@a.test", subject: "Party", text, attachments: [{ path: file }] };
+    view.engineSays("permission.asked", { id, permission: "mail_send_mail", metadata });
+  };
+  send("first");
+  const message = expect.stringMatching(
+    /not asked yet\. The mail says "Friday, 9 January 2027", but 2027-01-09 is a Saturday\. .*"Party" ends before it begins/,
+  );
+  await later(() =>
+    expect(view.respondPermission.mock.calls).toEqual([
+      ["first", { reply: "reject", message }, expect.anything()],
+    ]),
+  );
+  expect(draftsOf("permission.requested")).toEqual([]);
+  send("second");
+  await later(() =>
+    expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+      misplaced: [
+        { fault: "weekday", name: "Friday, 9 January 2027", day: "2027-01-09" },
+        { fault: "endsEarly", name: "Party" },
+      ],
+    }),
+  );
+});

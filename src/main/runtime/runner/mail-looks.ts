@@ -23,6 +23,8 @@ import { addressingOf } from "../../mail/index.ts";
 import { SENDING_TOOLS, TELLS_MAIL } from "../policy/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
+import { findWrongDates } from "./mail-dates.ts";
+import { attachmentsAnswered, showMailsRead } from "./mails-read.ts";
 import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
 import { findMarked } from "./own-marks.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -345,7 +347,12 @@ function whenDue({ turn }: RunningTurn, requestId: string) {
   return { signal: due.signal, end: () => clearInterval(timer) };
 }
 
-async function misplacedIn(
+async function misplacedIn(run: RunningTurn, subject: PermissionSubject, due: AbortSignal) {
+  const [dates, others] = await Promise.all([findWrongDates(subject), judgedIn(run, subject, due)]);
+  return [...dates, ...others];
+}
+
+async function judgedIn(
   run: RunningTurn,
   { input, sources, subagent, raised = [] }: PermissionSubject,
   due: AbortSignal,
@@ -356,9 +363,11 @@ async function misplacedIn(
   // The lines of a list that a command has made stand nowhere in the conversation.
   const addresses = (input.bccList ? [...to, ...cc] : people).map(({ address }) => address);
   try {
-    const found = view
+    const { mailsRead, ...found } = view
       ? await readOfAddresses(view, addresses, subagent)
-      : { readOfRecipients: "", writtenBefore: "" };
+      : { readOfRecipients: "", writtenBefore: "", mailsRead: [] };
+    const attached = await readOpen(run, attachmentsAnswered(mailsRead, input));
+    const known = [...mailsRead, ...attached.map(({ file, text }) => ({ place: file, text }))];
     const recipients = people.map((one) => spellCorrespondents([one]));
     const read = partsReader(run.turn, due);
     // The card reads its files for the same, and has mostly done so by then.
@@ -367,7 +376,10 @@ async function misplacedIn(
     // A mailing may be a mail to each.
     const together = { judge: (question: YesOrNoQuestion) => askTogether(run, question) };
     const [misplaced, unwilling] = await Promise.all([
-      findMisplaced(cwd ?? "", { ...mail, ...found, raised, ...(mail.files.length === 0 && together) }),
+      findMisplaced(cwd ?? "", {
+        ...{ ...mail, ...found, raised, readMails: showMailsRead(known, input) },
+        ...(mail.files.length === 0 && together),
+      }),
       // Whoever has written gets an answer.
       repliesTo
         ? []

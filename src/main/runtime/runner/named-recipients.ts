@@ -17,6 +17,7 @@ import { SENDING_TOOLS } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { messagePages } from "./engine-history.ts";
+import { type MailRead, mailReadBy } from "./mails-read.ts";
 
 /** The user waits for the card. */
 const LONGEST_LOOK_MS = 3000;
@@ -114,15 +115,17 @@ const MOST_READ = { ofLine: 400, ofAll: 4000 };
 
 /**
  * Of the latest line that was read with each of these addresses what is around it, as in a list, where their owner's name stands. And what
- * the user has written since.
+ * the user has written since, and which mails were read.
  */
 export function readOfAddresses(view: EngineSessionView, addresses: readonly string[], subagent = "") {
   const found: string[] = [];
   const written: string[] = [];
+  const mailsRead: MailRead[] = [];
   const look = async () => {
     let open = addresses.map(patternOf);
     for await (const sources of sourcesIn(view, subagent)) {
       written.unshift(...sources.map((source) => requestIn(source.written)).filter(Boolean));
+      mailsRead.unshift(...sources.flatMap(({ mail }) => mail ?? []));
       const lines = sources.flatMap(({ written, read, recognised }) =>
         `${read}\n${recognised}`.split("\n").filter((line) => !written.includes(line)),
       );
@@ -140,6 +143,7 @@ export function readOfAddresses(view: EngineSessionView, addresses: readonly str
   const told = () => ({
     readOfRecipients: firstUnits(distinct(found).join("\n"), MOST_READ.ofAll),
     writtenBefore: written.join("\n"),
+    mailsRead,
   });
   return withinTime(looking, LONGEST_LOOK_MS, () => undefined).then(told);
 }
@@ -163,7 +167,9 @@ async function* sourcesIn(view: EngineSessionView, subagent: string): AsyncGener
  * What the user has written, what was recognised on a picture, and what else was read for the model. `asked` are words that this may only
  * repeat, such as those that a search was for.
  */
-type Source = Readonly<Record<"written" | "recognised" | "read" | "asked", string>>;
+type Source = Readonly<Record<"written" | "recognised" | "read" | "asked", string>> & {
+  readonly mail?: MailRead | null;
+};
 
 /** Without the model's own words, and without a failed call's, which repeats them. */
 function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
@@ -186,6 +192,7 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
       recognised,
       read: rest,
       asked: normal(JSON.stringify(input)?.replace(/\\[nrt]/g, " ")),
+      mail: mailReadBy(part),
     };
   });
 }

@@ -46,6 +46,7 @@ import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { changedFilesOf, stampFiles } from "./file-stamps.ts";
+import { tellWrongDates } from "./mail-dates.ts";
 import {
   doubtsAboutRecipients,
   findOtherMatters,
@@ -424,6 +425,7 @@ async function tellDoubtfulFiles(
         `${quoted(name)} was made before ${quoted(source)} was last changed. Make it anew from what that says now, and send the new one.`,
     ),
     ...(mailFactsOf(run, subject)?.strayEntries ?? []),
+    ...(await tellWrongDates(subject)),
     ...turned,
     ...(await tellUnseenPages(run, subject)),
   ];

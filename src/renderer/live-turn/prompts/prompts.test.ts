@@ -440,6 +440,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     { fault: "unwilling", name: "lena@a.test, wu@a.test", why: "left in May" },
     { fault: "againstRule", name: "" },
     { fault: "private", name: "" },
+    { fault: "weekday", name: "Friday, 9 January", day: "2027-01-09" },
   ];
   expect(await mails({ john: [] }, { toldPrivate, misplaced, mistypedTo, renewedFiles })).toEqual([
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
@@ -454,11 +455,12 @@ test("a mail's card says what it tells of private files, and which file of one c
     "Please check lena@a.test, wu@a.test: your list seems to say something against writing to them. What is meant: left in May",
     "This mail seems to break a rule that you asked Tovix to remember.",
     "This mail seems to tell something that you keep private, perhaps in what it quotes or in a file.",
+    "The weekday in “Friday, 9 January” is wrong: by the calendar, that date is a Saturday.",
     "Changed since you were asked: table.xlsx. The mail now brings the new version.",
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(14);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(15);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },

@@ -100,12 +100,24 @@ export function warningsOf(request: PermissionRequest): Warning[] {
   ];
 }
 
-function aboutMisplaced({ fault, name, folder = "", why }: MisplacedFile): Warning {
+/** In the user's language. */
+const weekdayOf = (day: string): string =>
+  new Date(day).toLocaleDateString(getDateLocale(), { weekday: "long", timeZone: "UTC" });
+
+function aboutMisplaced({ fault, name, folder = "", day, why }: MisplacedFile): Warning {
   const warning = { key: `permission.misplaced.${fault}`, isGrave: !fault.startsWith("unchecked") };
   const reason = why && { why: tellNames([why]) };
   return fault === "unnamed" || fault === "unwilling"
     ? { ...warning, to: name, params: { ...reason } }
-    : { ...warning, params: { name: tellNames([name]), folder: tellNames([folder]), ...reason } };
+    : {
+        ...warning,
+        params: {
+          name: tellNames([name]),
+          folder: tellNames([folder]),
+          ...(day && { day: weekdayOf(day) }),
+          ...reason,
+        },
+      };
 }
 
 function aboutPrivate({ of, files, inWords }: ToldPrivate): Warning {
