@@ -8,6 +8,7 @@ import type { Making } from "../../../shared/blackened-files/index.ts";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
 import { runProgram } from "../../base/child-program.ts";
 import { setting, WORK_FOLDER, workFolderFor } from "../../base/index.ts";
+import { inkAlone } from "../ink-alone.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
 import { isAsMade, isOthersWork, noteSources } from "../made-files.ts";
 import {
@@ -68,6 +69,8 @@ const pictureStampSchema = z.strictObject({
   ...place,
   image: z.string().min(1),
   width: z.number().positive().default(120),
+  /** Without its paper and the margin around it. */
+  ink: z.boolean().optional(),
 });
 
 type TextStamp = z.infer<typeof textStampSchema>;
@@ -362,6 +365,7 @@ async function stamp(call: OfficeCall) {
     given.map(async (one) => {
       if ("image" in one) {
         const picture = await loadPicture(one.image, source, call.cwd);
+        if (one.ink) return { ...one, picture: await inkAlone(picture, one.image) };
         const inInks = await jpegInInks(fileOfPicture(one.image, source, call.cwd));
         if (!inInks) pictures.push([one.image, picture]);
         return { ...one, picture: { ...(await withWhitePaper(picture)), ...(inInks && { data: inInks }) } };

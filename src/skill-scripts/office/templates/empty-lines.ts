@@ -1,6 +1,8 @@
 /* As Word does in a mail merge, which leaves out the line of the firm in the address of somebody without one. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
+import { sizeOf } from "../word/exchanged-pictures.ts";
+import { besideIt } from "./final-text.ts";
 import { childrenOf, nearest, textOfParagraph, textOfPiece } from "./paragraphs.ts";
 import { markRemoved, runWith, type Tracking } from "./tracked-changes.ts";
 
@@ -46,6 +48,50 @@ export function watchLines(paragraph: Element): (tracking: Tracking | null) => v
     if (out.length && out.length < lines.length && !isBesideOthers(paragraph)) takeOut(lines, out, tracking);
   };
 }
+
+/** In the units of a picture's size. */
+const LINE_HEIGHT = 180_000;
+
+/**
+ * A letterhead leaves empty lines to sign on, between the greeting and the name. A signature that comes in right beside one of these
+ * takes the place of as many as it is high.
+ */
+export function takeRoomToSign(signature: Element): void {
+  const paragraph = nearest(signature, ["p"]);
+  const lines = paragraph ? linesOf(paragraph) : [];
+  const at = lines.findIndex((line) => line.includes(signature));
+  const line = lines[at] ?? [];
+  // A seal may stand beside it.
+  const isFirst = line.find(({ localName }) => localName === "drawing") === signature;
+  if (!paragraph || !isFirst || textOfLine(line).trim()) return;
+  const above = roomBeside(paragraph, lines.slice(0, at).toReversed(), "previousSibling");
+  const below = roomBeside(paragraph, lines.slice(at + 1), "nextSibling");
+  // In the middle of the room it has its own place.
+  if (above.length && below.length) return;
+  const room = [...above, ...below].slice(0, Math.ceil(sizeOf(signature).height / LINE_HEIGHT));
+  takeOut(
+    lines,
+    lines.filter((one) => room.includes(one)),
+  );
+  for (const one of room) if (!Array.isArray(one)) leaveOut(one);
+}
+
+/** The empty lines up to the next text: those of its own paragraph, and empty paragraphs. */
+function roomBeside(
+  paragraph: Element,
+  lines: readonly Element[][],
+  side: "previousSibling" | "nextSibling",
+): (Element[] | Element)[] {
+  const end = lines.findIndex((line) => !isBlank(line));
+  if (end >= 0) return lines.slice(0, end);
+  const room: (Element[] | Element)[] = [...lines];
+  let next = besideIt(paragraph, side);
+  for (; next?.nodeName === "w:p" && linesOf(next).every(isBlank); next = besideIt(next, side))
+    room.push(next);
+  return next?.nodeName === "w:p" ? room : [];
+}
+
+const isBlank = (line: readonly Element[]) => isPlain(line) && !textOfLine(line).trim();
 
 const textOfLine = (line: readonly Element[]) => line.map(({ textContent }) => textContent).join("");
 

@@ -35,7 +35,7 @@ import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { fitColumns } from "./columns-of-lists.ts";
 import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
-import { leaveOutEmptyLines } from "./empty-lines.ts";
+import { leaveOutEmptyLines, takeRoomToSign } from "./empty-lines.ts";
 import { openMergeFields } from "./merge-fields.ts";
 import { keepNumbersWhole } from "./narrow-cells.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
@@ -121,7 +121,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices, formulas });
     await partAtEmptyLines(template, parts);
     await formulas.put(parts);
-    await putPictures(template, pictures, { source, cwd: call.cwd });
+    for (const ink of await putPictures(template, pictures, { source, cwd: call.cwd })) takeRoomToSign(ink);
     closeBoxes(parts);
     return {
       ...(await writeOutput(output, await template.save())),
@@ -150,7 +150,8 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await partAtEmptyLines(template, parts);
   settleLines(parts.flatMap(paragraphsIn));
   await formulas.put(parts);
-  if (extension === ".docx") await putPictures(template, pictures, { source, cwd: call.cwd });
+  const inks = extension === ".docx" ? await putPictures(template, pictures, { source, cwd: call.cwd }) : [];
+  for (const ink of inks) takeRoomToSign(ink);
   const toCheck = await renewReferences();
   closeBoxes(parts);
   const wordingLeft = typedPlacesIn(parts.flatMap(paragraphsIn)).filter((place) => typed.includes(place));

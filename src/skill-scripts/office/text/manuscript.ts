@@ -16,6 +16,7 @@ import { directionOfLines } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { isSummand, isUnderlinedSum } from "../../../shared/written-sums/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
+import { inkAlone } from "../ink-alone.ts";
 import {
   accentSchema,
   answersIn,
@@ -332,7 +333,8 @@ const markdown = new Marked(emphasis, {
           tagAttribute(attributes, name),
         );
         const tokens = this.lexer.inlineTokens(text);
-        return raw && href ? { type: "image", raw, href, text, tokens, width } : undefined;
+        const isInk = /\sink\b/i.test(attributes.replace(/"[^"]*"|'[^']*'/g, ""));
+        return raw && href ? { type: "image", raw, href, text, tokens, width, isInk } : undefined;
       },
     },
     {
@@ -521,8 +523,9 @@ export async function manuscriptOf(
   });
   const firstNote = numberFootnotes(tokens);
   const pictures: [name: string, picture: Picture][] = [];
-  const read = await blocksOf(tokens, async (name) => {
-    const picture = await loadPicture(name, file, cwd);
+  const read = await blocksOf(tokens, async (name, isInk) => {
+    const whole = await loadPicture(name, file, cwd);
+    const picture = isInk ? await inkAlone(whole, name) : whole;
     pictures.push([name, picture]);
     return picture;
   });
@@ -771,15 +774,15 @@ function namesPictureAbove(blocks: readonly Block[], place: number): boolean {
   return above[above.findLastIndex((block) => !isAmongThem(block)) + 1]?.kind === "picture";
 }
 
-type LoadPicture = (name: string) => Promise<Picture>;
+type LoadPicture = (name: string, isInk?: boolean) => Promise<Picture>;
 
 const CAN_BE_ALIGNED = ["heading", "paragraph", "quote", "picture"];
 
 /** In pixels, of which an inch has 96. */
 const UNITS = { px: 1, pt: 96 / 72, cm: 96 / 2.54, mm: 96 / 25.4, in: 96 };
 
-async function pictureOf({ href, width = "" }: Tokens.Generic, load: LoadPicture): Promise<Picture> {
-  const picture = await load(href);
+async function pictureOf({ href, width = "", isInk }: Tokens.Generic, load: LoadPicture): Promise<Picture> {
+  const picture = await load(href, isInk);
   const [, number, unit = "px"] = /^([\d.]+)\s*(px|pt|cm|mm|in)?$/i.exec(width.trim()) ?? [];
   const wanted = Number(number) * UNITS[unit.toLowerCase() as keyof typeof UNITS];
   if (!(wanted > 0)) return picture;

@@ -108,7 +108,7 @@ export function unmarkSized(text: Document): void {
 }
 
 /** Those in footnotes stand in another part of the file. */
-function picturesOf(value: unknown): Picture[] {
+export function picturesOf(value: unknown): Picture[] {
   if (Array.isArray(value)) return value.flatMap(picturesOf);
   if (!isPlainRecord(value)) return [];
   if (value.picture) return [value.picture as Picture, ...picturesOf(value.spans)];

@@ -9,7 +9,15 @@ import { runWith } from "../templates/tracked-changes.ts";
 import { manuscriptOf } from "../text/manuscript.ts";
 import { copyLinks, rename } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { markSized, narrowTo, resize, sizeLike, UNITS_PER_TWIP, unmarkSized } from "./exchanged-pictures.ts";
+import {
+  markSized,
+  narrowTo,
+  picturesOf,
+  resize,
+  sizeLike,
+  UNITS_PER_TWIP,
+  unmarkSized,
+} from "./exchanged-pictures.ts";
 import { numberDrawings } from "./form.ts";
 import { packed } from "./make-document.ts";
 import { picturesIn } from "./pictures.ts";
@@ -64,19 +72,21 @@ const unreadable = (pictures: readonly string[]) =>
 
 export const isNewPicture = (text: string): boolean => PLACES_ALONE.test(text);
 
-/** Their files lie beside `source`, or in `cwd`. */
+/** Their files lie beside `source`, or in `cwd`. Answers the signatures and seals among them. */
 export async function putPictures(
   file: OfficePackage,
   pictures: readonly string[],
   { source, cwd }: { readonly source: string; readonly cwd: string },
-): Promise<void> {
-  if (!pictures.length) return;
+): Promise<Element[]> {
+  if (!pictures.length) return [];
   const manuscript = await manuscriptOf(pictures.join("\n\n"), source, cwd);
   const made = await OfficePackage.open(await packed(manuscript, ""), "");
   const drawings = elementsIn(await made.part(MAIN), "drawing");
   markSized(await made.part(MAIN), manuscript);
   // Each is found by its place among them.
   if (drawings.length !== pictures.length) throw unreadable(pictures);
+  const loaded = picturesOf(manuscript.blocks);
+  const inks: Element[] = [];
   for (const name of namesOfTextParts(file)) {
     const part = await file.part(name);
     if (!placeIn(part)) continue;
@@ -84,8 +94,9 @@ export async function putPictures(
     for (let piece = placeIn(part); piece; piece = placeIn(part)) {
       const [place = ""] = PLACE.exec(piece.textContent ?? "") ?? [];
       const at = piece.textContent?.indexOf(place) ?? 0;
-      const drawing = drawings[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
-      const picture = part.importNode(drawing as Node, true) as Element;
+      const number = (place.codePointAt(0) ?? 0) - FIRST_PLACE;
+      const picture = part.importNode(drawings[number] as Node, true) as Element;
+      if (loaded[number]?.isInk) inks.push(picture);
       rename(picture, { styles: new Map(), links });
       const run = runWith(piece, at, at + place.length);
       fitIntoColumn(picture, run);
@@ -97,6 +108,7 @@ export async function putPictures(
     numberDrawings(part);
     unmarkSized(part);
   }
+  return inks;
 }
 
 const placeIn = (part: Document) =>
