@@ -85,6 +85,7 @@ import { removeComments } from "./final-text.ts";
 import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { watchOwners } from "./left-in-place.ts";
+import { isLastInList, leaveUncounted, linesToSign, NO_CLAUSE } from "./lines-to-sign.ts";
 import { formatOf } from "./looks.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
@@ -816,14 +817,20 @@ export function replacePhrases(
       closeLines?.(marks);
     }
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
-    // What is new in a list of Word's looks like its other entries.
-    const looks = clauses.has(paragraph) ? new Map() : unclear;
+    // What is new within a list of Word's looks like its other entries.
+    const isEnd = below.length > 0 && clauses.has(paragraph) && isLastInList(paragraph, clauses);
+    const looks = clauses.has(paragraph) && !isEnd ? new Map() : unclear;
+    const toSign = isEnd ? linesToSign(below, paragraph, clauses) : [];
     for (const added of [
       ...(below.length ? addBelow(paragraph, below, marks, looks) : []),
       ...(above.length ? addAbove(paragraph, above, marks, looks) : []),
     ]) {
       const clause = clauseFor(added, moving, marks);
       const phrase = clause && moving.get(clause);
+      if (!clause && toSign.includes(added[0])) {
+        leaveUncounted(added[1], isHeading(added[1]));
+        unclear.set(added[0], NO_CLAUSE);
+      }
       if (!phrase || moved.has(clause)) continue;
       moveClause(clause, added[1], clauses.has(clause), marks);
       // Its new wording may have marked some words, and says the same.

@@ -50,6 +50,7 @@ function placeOf(settings: Element, name: "spacing" | "ind"): Element {
 }
 
 export const spacingOf = (settings: Element): Element => placeOf(settings, "spacing");
+export const indentOf = (settings: Element): Element => placeOf(settings, "ind");
 
 /** Running text may begin further in, by itself or by its style. */
 export function beginAtMargin(paragraph: Element): void {

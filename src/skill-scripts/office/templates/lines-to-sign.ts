@@ -1,0 +1,45 @@
+/* Whoever makes a contract ready for signing adds the lines for that below its last clause. They are no clauses. */
+import type { Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import type { ClauseNumbers } from "../word/clause-numbers.ts";
+import { indentOf, spacingOf } from "../word/dressed-paragraphs.ts";
+import { numberIn } from "./clauses.ts";
+import { isSentence } from "./models-of-lines.ts";
+import { textOfParagraph } from "./paragraphs.ts";
+
+const ROOM = /[_.…]{4,}/;
+/** In twentieths of a point. */
+const ROOM_ABOVE = "360";
+const isClause = (line: string) => isSentence(line) && !/[_.…]{4,}\s*$/.test(line);
+
+/** What the answer says of each, in place of the paragraph that it looks like. */
+export const NO_CLAUSE = "(a line to write on below the last clause, without a number)";
+
+export function isLastInList(paragraph: Element, clauses: ClauseNumbers): boolean {
+  const list = clauses.get(paragraph)?.list;
+  return [...clauses].findLast(([, one]) => one.list === list)?.[0] === paragraph;
+}
+
+/** Of the new `lines` below the last clause, those at the end that have room to write on, in a list whose entries have none. */
+export function linesToSign(lines: readonly string[], last: Element, clauses: ClauseNumbers): string[] {
+  const list = clauses.get(last)?.list;
+  const isToFillIn = [...clauses].some(([one, own]) => own.list === list && ROOM.test(textOfParagraph(one)));
+  const end = lines.slice(lines.findLastIndex(isClause) + 1);
+  return isClause(textOfParagraph(last)) && !isToFillIn && end.some((line) => ROOM.test(line)) ? end : [];
+}
+
+/** In the letters of the clause above it, at the margin, and with room for a pen. */
+export function leaveUncounted(paragraph: Element, isLikeHeading: boolean): void {
+  if (isLikeHeading) {
+    remove(...elementsIn(paragraph, "pStyle"), ...elementsIn(paragraph, "outlineLvl"));
+    for (const run of elementsIn(paragraph, "r")) remove(...elementsIn(run, "rPr"));
+  }
+  const format = numberIn(paragraph, { list: "0", level: 0 });
+  spacingOf(format).setAttribute("w:before", ROOM_ABOVE);
+  const indent = indentOf(format);
+  for (const side of ["left", "hanging"]) indent.setAttribute(`w:${side}`, "0");
+  remove(...elementsIn(format, "contextualSpacing"));
+  const spaced = elementLike(format, "contextualSpacing");
+  spaced.setAttribute("w:val", "0");
+  format.insertBefore(spaced, indent.nextSibling);
+}
