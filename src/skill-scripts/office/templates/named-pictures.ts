@@ -48,15 +48,39 @@ export interface InQuestion {
   readonly before: string;
 }
 
+/** Among the `lines` of a text. */
+function placeAmong(lines: readonly Element[], one: Element): number {
+  const paragraph = one.localName === "tbl" ? linesIn(one)[0] : nearest(one, ["p"]);
+  return paragraph ? lines.indexOf(paragraph) : -1;
+}
+
+/** With the words above it and below, or with those that name it. */
+function shownToAsk(name: string, one: Element, lines: readonly Element[], named?: Element): InQuestion {
+  const place = placeAmong(lines, one);
+  const last = one.localName === "tbl" ? place + linesIn(one).length - 1 : place;
+  const next = named ?? lines.slice(last + 1).find(hasText);
+  const { width, height } = sizeOf(one);
+  const [wide, high] = [width, height].map((side) => (side / PER_CENTIMETRE).toFixed(1));
+  const previous = lines.slice(0, place).findLast(hasText);
+  return {
+    name,
+    ...(width > 0 && { size: `${wide} × ${high} cm` }),
+    after: previous ? textOf(previous) : "",
+    before: next ? textOf(next) : "",
+  };
+}
+
+export const picturesToAsk = (bodies: readonly Element[], some: readonly Element[]): InQuestion[] =>
+  [...namesIn(bodies)].flatMap(([name, one]) =>
+    some.includes(one) ? shownToAsk(name, one, bodies.flatMap(linesIn)) : [],
+  );
+
 /** What may belong to the caption: all in the table that it stands in, or else what is nearest on each side. */
 export function thingsAround(caption: Element, body: Element): InQuestion[] {
   const names = new Map([...namesIn([body])].map(([name, one]) => [one, name]));
   const lines = linesIn(body);
   const table = childrenOf(body).find((one) => one.localName === "tbl" && linesIn(one).includes(caption));
-  const placeOf = (one: Element) => {
-    const paragraph = one.localName === "tbl" ? linesIn(one)[0] : nearest(one, ["p"]);
-    return paragraph ? lines.indexOf(paragraph) : -1;
-  };
+  const placeOf = (one: Element) => placeAmong(lines, one);
   const own = lines.indexOf(caption);
   const isWithin = (one: Element) => table !== undefined && nearest(one, ["tbl"]) === table;
   const all = [...names.keys()].filter((one) => one.localName !== "tbl" || !picturesIn(one).length);
@@ -75,20 +99,9 @@ export function thingsAround(caption: Element, body: Element): InQuestion[] {
   ];
   const within = all.filter(isWithin);
   return (within.length ? within : near).map((one) => {
-    const place = placeOf(one);
     const named =
       table && linesIn(table).find((line) => hasText(line) && picturesOver(line, table)[0]?.includes(one));
-    const last = one.localName === "tbl" ? place + linesIn(one).length - 1 : place;
-    const next = named ?? lines.slice(last + 1).find(hasText);
-    const { width, height } = sizeOf(one);
-    const [wide, high] = [width, height].map((side) => (side / PER_CENTIMETRE).toFixed(1));
-    const previous = lines.slice(0, place).findLast(hasText);
-    return {
-      name: names.get(one) ?? "",
-      ...(width > 0 && { size: `${wide} × ${high} cm` }),
-      after: previous ? textOf(previous) : "",
-      before: next ? textOf(next) : "",
-    };
+    return shownToAsk(names.get(one) ?? "", one, lines, named || undefined);
   });
 }
 

@@ -23,6 +23,7 @@ import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
 import { moveBlock, strikeBlock } from "./moved-blocks.ts";
 import { type InQuestion, putNamed, strikeNamed, thingsAround } from "./named-pictures.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
+import { withPicturesInLines } from "./pictures-in-lines.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 const THINGS = /^\s*(?:\[(?:Picture|Table)(?:: [^\n]*)?\]\s*)+$/;
@@ -296,7 +297,7 @@ export async function strikeFigures(
     moving: numbered,
     missing,
     unclear,
-  } = strikeNamed(bodies, phrases, tracking);
+  } = strikeNamed(bodies, withPicturesInLines(bodies, phrases), tracking);
   if (missing !== undefined) throw noSuchName(missing);
   if (unclear !== undefined) throw lineNotCertain(unclear);
   const putNumbered = (paragraphs: readonly Element[]) => {

@@ -1,0 +1,67 @@
+/* A picture within a line, such as a signature before its date, is named with that line as the extracted text shows it. */
+import type { Element } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementsIn } from "../office-package.ts";
+import { GONE } from "../word/clause-numbers.ts";
+import { bare, linesIn, MARKS, picturesIn, textOf } from "../word/pictures.ts";
+import { namesIn, picturesToAsk } from "./named-pictures.ts";
+import { nearest } from "./paragraphs.ts";
+
+const MARK = "[Picture]";
+const markedAlike = (text: string) => bare(text.replace(MARKS, MARK));
+const countOf = (text: string) => text.split(MARK).length - 1;
+const withoutMarks = (text: string) => text.replace(MARKS, "");
+
+/** The words of a line with a mark for each picture. */
+const lineWithMarks = (line: Element, pictures: readonly Element[]) =>
+  bare(
+    elementsIn(line, "*")
+      .filter((one) => !nearest(one, [...GONE, "txbxContent"]))
+      .map((one) => (pictures.includes(one) ? MARK : one.localName === "t" ? one.textContent : ""))
+      .join(""),
+  );
+
+const notCertain = (phrase: string, bodies: readonly Element[], pictures: readonly Element[]) =>
+  refusal(
+    "PICTURE_NOT_CERTAIN",
+    'Nothing was written. This names more than one picture. "inQuestion" has each with its number, its size and the words above and below it: see which is meant, and take it out by its number, { "[Picture 3]": "" }.',
+    { phrase, inQuestion: picturesToAsk(bodies, pictures) },
+  );
+
+/**
+ * Gives the pictures their numbers in phrases that name one alone, or with words in its line. One that the new wording has too
+ * stays where it is.
+ */
+export function withPicturesInLines(
+  bodies: readonly Element[],
+  phrases: Readonly<Record<string, string>>,
+): Record<string, string> {
+  const entries = Object.entries(phrases).flatMap(([phrase, wording]): [string, string][] => {
+    const wanted = markedAlike(phrase);
+    const isAlone = wanted === MARK;
+    const isInLine = !isAlone && !phrase.includes("\n") && !phrase.trim().startsWith("|");
+    const lines = bodies.flatMap(linesIn);
+    // A template may have these words where a picture is to come.
+    const isText = () => lines.some((line) => markedAlike(textOf(line)).includes(wanted));
+    if (!countOf(wanted) || !(isInLine || (isAlone && !wording)) || isText()) return [[phrase, wording]];
+    const names = new Map([...namesIn(bodies)].map(([name, one]) => [one, name]));
+    const places = lines.flatMap((line) => {
+      const pictures = picturesIn(line).filter((one) => names.has(one));
+      const parts = pictures.length ? lineWithMarks(line, pictures).split(wanted) : [];
+      return parts.slice(1).map((_, index) => {
+        const before = countOf(parts.slice(0, index + 1).join(wanted));
+        return pictures.slice(before, before + countOf(wanted));
+      });
+    });
+    const [own, another] = places;
+    if (!own) return [[phrase, wording]];
+    const isStaying = countOf(markedAlike(wording)) === own.length;
+    if (another && !isStaying) throw notCertain(phrase, bodies, places.flat());
+    const words: [string, string] = [withoutMarks(phrase), withoutMarks(wording)];
+    return [
+      ...(isStaying ? [] : own.map((one): [string, string] => [names.get(one) ?? "", ""])),
+      ...(bare(words[0]) === bare(words[1]) ? [] : [words]),
+    ];
+  });
+  return Object.fromEntries(entries);
+}
