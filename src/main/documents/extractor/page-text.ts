@@ -1,9 +1,14 @@
+import { ruledTablesAmong } from "./grid-tables.ts";
 import { joinParts, markdownTable, markdownTableWithoutHead, ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import { findPlacedTables, type Table } from "./pdf-tables.ts";
 import { overlap, type PlacedText, SAME_LINE, type Span, WORD_GAP } from "./placed-text.ts";
 
 const TABLES_NOTE = "[Lines of this page once more, as a table:]";
+const MERGED_NOTE =
+  "[Lines of this page once more, as a table. A text that stands beside several rows, such as the name of a group, is only in the middle one of them, or between two. Where it matters to which rows it belongs, look at the page itself: render_document.cjs of the PDF skills draws it.]";
+/** Of a table's rows, at least one in so many has no name of its own. */
+const GROUP_SHARE = 3;
 const UPRIGHT = [1, 0] as const;
 /** The cosine of the angle between two lines. Those of a scan lean a little, each in its own way. */
 const SAME_DIRECTION = 0.9;
@@ -26,10 +31,14 @@ export function pageText(
 ): { readonly text: string; readonly lastTable: Table | undefined } {
   const parts: (string | WrittenTable)[] = [];
   const apart: WrittenTable[] = [];
+  let areRowsSure = true;
   let written = 0;
-  const found = findPlacedTables(
-    drawn.map(({ placed }, position) => ({ ...placed, pieces: [position] })),
-    before,
+  const texts = drawn.map(({ placed }, position) => ({ ...placed, pieces: [position] }));
+  const ruled = ruledTablesAmong(texts, before);
+  const inLines = new Set(ruled.flatMap(({ rows }) => rows.flatMap(({ pieces }) => pieces)));
+  const others = texts.filter((_, position) => !inLines.has(position));
+  const found = [...ruled, ...findPlacedTables(others, before)].sort(
+    (one, other) => firstOf(one) - firstOf(other),
   );
   const { pieces, tables } = withCellsInRows(drawn, found);
   for (const each of tables) {
@@ -38,7 +47,10 @@ export function pageText(
     const own = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
     const [first = 0] = own;
     if (first < written || !followEachOther(own, pieces)) {
-      if (isSure(each)) apart.push(table);
+      const isKnown = isSure(each);
+      if (!isKnown && !isDrawnByRow(each, pieces)) continue;
+      areRowsSure &&= isKnown && !hasGroups(each);
+      apart.push(table);
       continue;
     }
     const lines = linesOf(pieces, written, first);
@@ -51,11 +63,13 @@ export function pageText(
   const text = joinParts([
     ...parts.map((part) => (typeof part === "string" ? part : markdownOf(part))),
     linesOf(pieces, written, pieces.length),
-    apart.length > 0 ? ourWords(TABLES_NOTE) : "",
+    apart.length > 0 ? ourWords(areRowsSure ? TABLES_NOTE : MERGED_NOTE) : "",
     ...apart.map(markdownOf),
   ]);
   return { text, lastTable: tables.at(-1) };
 }
+
+const firstOf = ({ rows }: Table): number => Math.min(...rows.flatMap(({ pieces }) => pieces));
 
 /**
  * A spreadsheet program draws the plain cells of all rows first, and then those whose texts run to both sides, as an Arabic one
@@ -63,7 +77,7 @@ export function pageText(
  */
 function withCellsInRows(pieces: readonly Piece[], tables: readonly Table[]) {
   const places = pieces.map((_, position) => position);
-  for (const { rows } of tables.filter((table) => isFilledLater(table, pieces))) {
+  for (const { rows } of tables.filter((table) => table.isRuled || isFilledLater(table, pieces))) {
     const own = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
     const [start, end] = [Math.min(...own), Math.max(...own)];
     const top = Math.min(...(rows[0]?.pieces ?? []).map((piece) => pieces[piece]?.placed.y ?? 0));
@@ -115,6 +129,45 @@ function isSure({ rows, isArabic }: Table): boolean {
   // A head may be drawn as a row before the columns.
   return isInOrder || isDrawnByColumn(rows) || (rows.length > 2 && isDrawnByColumn(rows.slice(1)));
 }
+
+/**
+ * A cell beside several rows is drawn with the first of them, and stands between or in the next ones, where its column is empty
+ * but for it. All others are drawn row by row, in one go or in two. The first of two reaches all columns, or it would be the
+ * first column of a page.
+ */
+function isDrawnByRow({ rows, columns }: Table, all: readonly Piece[]): boolean {
+  const columnOf = (piece: number) =>
+    columns.findIndex((span) => overlap(all[piece]?.placed ?? { left: 1, right: 0 }, span));
+  const read = rows.flatMap(({ pieces }, row) =>
+    pieces.toSorted((one, other) => one - other).map((piece) => ({ piece, row, column: columnOf(piece) })),
+  );
+  const isInOrder = (some: typeof read) => {
+    const merged = some.filter(({ piece }, index) => some.slice(0, index).some((one) => one.piece > piece));
+    return (
+      merged.length < rows.length && merged.every(({ row, column }) => rows[row - 1]?.cells[column] === "")
+    );
+  };
+  const drawn = read.toSorted((one, other) => one.piece - other.piece);
+  const starts = drawn.flatMap(({ piece, row }, index) =>
+    row < (drawn[index - 1]?.row ?? 0) ? [piece] : [],
+  );
+  const areInOrder = (start: number) => {
+    const [first, second] = [
+      read.filter(({ piece }) => piece < start),
+      read.filter(({ piece }) => piece >= start),
+    ];
+    return (
+      new Set(first.map(({ column }) => column)).size >= columns.length &&
+      isInOrder(first) &&
+      isInOrder(second)
+    );
+  };
+  return isInOrder(read) || starts.some(areInOrder);
+}
+
+/** Their names stand beside several rows each, and so in few of them. */
+const hasGroups = ({ rows, isArabic }: Table): boolean =>
+  rows.filter(({ cells }) => !cells.at(isArabic ? -1 : 0)).length >= rows.length / GROUP_SHARE;
 
 const isDrawnByColumn = (rows: Table["rows"]): boolean =>
   Math.max(...(rows[0]?.pieces ?? [])) > Math.min(...(rows.at(-1)?.pieces ?? []));

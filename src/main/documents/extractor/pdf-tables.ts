@@ -68,6 +68,8 @@ export interface Table {
   readonly head: readonly string[];
   /** Its first column stands on the right. Rows of figures alone would not tell. */
   readonly isArabic: boolean;
+  /** Drawn lines part its cells, so that all of them are sure. */
+  readonly isRuled?: true;
 }
 
 /**
@@ -428,16 +430,25 @@ function isNearerToNext(run: readonly Line[], at: number): boolean {
 }
 
 /**
- * Cells that overlap from left to right share a column, however they are aligned in it. The narrow ones come first,
- * so that a cell which spans columns finds them there, and leaves apart those that some line fills both.
+ * Cells that overlap from left to right share a column, however they are aligned in it. Those that span columns come last, so
+ * that they find these there, and leave apart those that some line fills both. A line above a table may begin with a short one.
  */
 function columnsOf(run: readonly Line[]): Column[] {
   const width = ({ left, right }: Span) => right - left;
+  const spansCells = (cell: Span) =>
+    run.some((line) => {
+      const next = line[line.findIndex((other) => overlap(other, cell)) + 1];
+      return next !== undefined && next !== line[0] && overlap(next, cell);
+    });
   const cells = run.flatMap((line) =>
-    line.map(({ left, right }): Column => ({ left, right, lines: [line] })),
+    line.map(({ left, right }) => ({ left, right, lines: [line], isSpan: spansCells({ left, right }) })),
   );
   let columns: Column[] = [];
-  for (const cell of cells.sort((one, other) => width(one) - width(other))) {
+  const byWidth = cells.sort((one, other) => width(one) - width(other));
+  for (const cell of [
+    ...byWidth.filter(({ isSpan }) => !isSpan),
+    ...byWidth.filter(({ isSpan }) => isSpan),
+  ]) {
     const met = columns.filter((column) => overlap(column, cell));
     const lines = met.flatMap((column) => column.lines);
     if (new Set(lines).size < lines.length) continue;
@@ -501,7 +512,7 @@ function withHeadAdopted([next, ...further]: Column[], column: Column): Column[]
   return [{ left: column.left, right: next.right, lines: [onlyLine, ...next.lines] }, ...further];
 }
 
-function looksLikeTable(rows: readonly string[][], leastFilled: number): boolean {
+export function looksLikeTable(rows: readonly string[][], leastFilled = MIN_FILLED_CELLS): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
   return rows.length > 1 && width > 1 && filled.length >= leastFilled;
@@ -522,7 +533,7 @@ function isList(run: readonly Line[]): boolean {
   );
 }
 
-function hasShortLines(run: readonly Line[]): boolean {
+export function hasShortLines(run: readonly Line[]): boolean {
   const cells = run.flat();
   const lineCount = cells.reduce((sum, cell) => sum + cell.lineCount, 0);
   const isShort = cells.reduce((sum, { text }) => sum + text.length, 0) / lineCount <= MAX_MEAN_LINE_CHARS;

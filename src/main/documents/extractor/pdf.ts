@@ -17,6 +17,7 @@ import {
 import { hasUncertainSeries } from "../../../shared/text-direction/index.ts";
 import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
+import { withGridCells } from "./drawn-grids.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
 import { hasStackedTexts, linesAmong, STACKED_NOTE, withFormulas } from "./fractions.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
@@ -288,7 +289,7 @@ async function piecesOf(
   return {
     isWhole,
     areSizesSure: !hasUncertainSizes(glyphs),
-    pieces: withFloors(cut, boxes),
+    pieces: withGridCells(withFloors(cut, boxes), boxes),
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };
 }

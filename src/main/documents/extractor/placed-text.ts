@@ -1,4 +1,5 @@
 import { isMostlyArabic } from "./arabic.ts";
+import type { GridCell } from "./drawn-grids.ts";
 
 /** A piece of a PDF page's text, and where it stands. */
 export interface PlacedText {
@@ -19,6 +20,8 @@ export interface PlacedText {
   readonly line?: object;
   /** Where the page draws the nearest line, or edge of an area, below it that reaches beyond it, as between two rows. */
   readonly floor?: number | undefined;
+  /** Within the drawn lines of a table. */
+  readonly cell?: GridCell;
   /** Those of a wrapped cell. */
   readonly lines?: readonly PlacedText[] | undefined;
   /** Of a formula: the base lines of its highest and its lowest text. */
@@ -68,7 +71,7 @@ export function cellsOf(texts: readonly PlacedText[]): PlacedText[] {
 }
 
 /** Arabic begins on the right, and a figure in it on the left. */
-const inDrawnOrder = (parts: readonly PlacedText[]): PlacedText =>
+export const inDrawnOrder = (parts: readonly PlacedText[]): PlacedText =>
   parts
     .toSorted((one, other) => (one.pieces?.[0] ?? 0) - (other.pieces?.[0] ?? 0))
     .reduce((cell, text, index, sorted) =>

@@ -37,11 +37,17 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
     cells.some((other) => isSameLine(cell, other) && !overlap(cell, other));
   for (const line of cells) {
     const stack = stacks.at(-1);
+    const isBelow = stack !== undefined && standsBelow(line, stack.whole);
     const isFigureOfNextRow = isFigureInRow(stack?.lines.at(-1)) && isFigureInRow(line);
-    if (stack && standsBelow(line, stack.whole) && !isFigureOfNextRow) {
+    if (isBelow && !isFigureOfNextRow) {
       stack.lines.push(line);
       stack.whole = withLine(stack.whole, line);
-    } else stacks.push({ whole: line, lines: [line] });
+      continue;
+    }
+    // A column that is drawn by itself. Its first figure is no further line of the heading.
+    const figure = isBelow && stack.lines.length > 1 ? stack.lines.pop() : undefined;
+    if (stack && figure) stack.whole = stack.lines.reduce(withLine);
+    for (const next of figure ? [figure, line] : [line]) stacks.push({ whole: next, lines: [next] });
   }
   const wholes = stacks.map(({ whole }) => whole);
   return stacks.flatMap(({ whole, lines }) => {
