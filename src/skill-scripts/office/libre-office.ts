@@ -36,6 +36,7 @@ import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
+import { keepLastRows } from "./word/printed-rows.ts";
 import { keepSidesOfRuns } from "./word/printed-runs.ts";
 import { keepSums } from "./word/printed-sums.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
@@ -193,6 +194,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
     await keepSidesOfRuns(file),
     await keepNumbersOutOfMargin(file),
     await keepNumbersWhole(file),
+    await keepLastRows(file),
   ].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];

@@ -78,3 +78,15 @@ export const firstSetting = (all: readonly Element[], format: "pPr" | "rPr", nam
 export const styleOf = (paragraph: Element) => valOf(childOf(childOf(paragraph, "pPr"), "pStyle"));
 
 export const isListed = (paragraph: Element) => Boolean(childOf(childOf(paragraph, "pPr"), "numPr"));
+
+const A4_TEXT_TWIPS = 8788;
+
+/** Of a line on the page of this block, in twentieths of a point. */
+export function textWidthAt(text: Document, block: Element): number {
+  const all = elementsIn(text, "*");
+  const from = all.indexOf(block);
+  const section = all.find((one, index) => index > from && one.localName === "sectPr");
+  const [size, margin] = ["pgSz", "pgMar"].map((name) => section && childOf(section, name));
+  const numberOf = (one: Element | undefined, name: string) => Number(one?.getAttribute(`w:${name}`));
+  return numberOf(size, "w") - numberOf(margin, "left") - numberOf(margin, "right") || A4_TEXT_TWIPS;
+}

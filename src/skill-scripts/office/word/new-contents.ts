@@ -6,6 +6,7 @@ import { DOMParser, type Document, type Element } from "@xmldom/xmldom";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { textWidthAt } from "./blocks.ts";
 import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { headingLevels, leadTo } from "./contents.ts";
@@ -16,7 +17,6 @@ import { savePages } from "./saved-pages.ts";
 const CONTENTS = /^\s*TOC\s/i;
 /** Others list what has a mark of its own. */
 const OF_HEADINGS = /\\[ou]\b/i;
-const A4_TEXT_TWIPS = 8788;
 
 interface Entry {
   readonly paragraph: Element;
@@ -151,16 +151,6 @@ async function entriesOf(file: OfficePackage, instruction: string, clauses: Clau
     const text = [clauses.get(paragraph)?.label.trim(), textOfParagraph(paragraph)].filter(Boolean).join(" ");
     return { paragraph, text, style: styles.get(level) };
   });
-}
-
-/** Of the section that it stands in, in twentieths of a point. */
-function textWidthAt(text: Document, paragraph: Element): number {
-  const all = elementsIn(text, "*");
-  const from = all.indexOf(paragraph);
-  const section = all.find((one, index) => index > from && one.localName === "sectPr");
-  const [size, margin] = ["pgSz", "pgMar"].map((name) => section && childOf(section, name));
-  const numberOf = (one: Element | undefined, name: string) => Number(one?.getAttribute(`w:${name}`));
-  return numberOf(size, "w") - numberOf(margin, "left") - numberOf(margin, "right") || A4_TEXT_TWIPS;
 }
 
 /** `edges` are the instruction of the field that begins in it, and whether that ends in it. */
