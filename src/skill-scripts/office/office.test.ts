@@ -766,7 +766,7 @@ test("a 公文 has the typefaces, indents, ruled tables and signature of its sta
   await run(makeWordDocument, "a.md a.docx");
   const xml = await part("a.docx", "word/document.xml");
   expect(xml).toMatch(
-    /"Title".*通知.*"Normal".*各部门：.*"BodyTextFirstIndent".*请遵照执行。.*"right".*办公室/s,
+    /"Title".*通知.*"Normal".*各部门：.*"BodyTextFirstIndent".*请遵照执行。.*"center".*办公室/s,
   );
   const [table, page, left, right] = [
     /<w:tblW [^>]*w:w="(\d+)/,

@@ -493,7 +493,11 @@ export async function manuscriptOf(
   const [head = "", lines = ""] = /^---\n(.*?)\n---(?:\n|$)/s.exec(text) ?? [];
   const given = Object.fromEntries(Array.from(lines.matchAll(SETTING), settingOf));
   const settings = checked(
-    { ...(given.style === "book" && ofBook(text.slice(head.length))), ...given },
+    {
+      ...(given.style === "book" && ofBook(text.slice(head.length))),
+      ...(given.style === "公文" && { accent: "000000" }),
+      ...given,
+    },
     settingsSchema,
     file,
   );

@@ -4,9 +4,10 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { childOf, styleOf, textOf, valOf } from "./blocks.ts";
 import { isEmptyLine, SENTENCE_END } from "./captions.ts";
 import { beginAtMargin, type Look, lookOf, spacingOf, wear } from "./dressed-paragraphs.ts";
+import { isImprint } from "./imprint.ts";
 import { hasBreak } from "./kept-sections.ts";
-import { alignmentsIn, isHeading, isRunningText } from "./look-of-text.ts";
-import { isCopies, isNote } from "./official.ts";
+import { alignmentsIn, isHeading, isRunningText, rightSideIn } from "./look-of-text.ts";
+import { isNote } from "./official.ts";
 import { twips } from "./styles.ts";
 
 interface Letter {
@@ -67,8 +68,8 @@ export async function setAnnexes(
   const { old, above, styles, look, isTurned } = letter;
   const set = new Set<Element>();
   const alignmentOf = await alignmentsIn(form);
-  const standsRight = (line: Element) =>
-    isLine(line) && /^(?:right|end)$/.test(alignmentOf(line)) && !SENTENCE_END.test(textOf(line));
+  const isOnRight = await rightSideIn(form);
+  const standsRight = (line: Element) => isLine(line) && isOnRight(line) && !SENTENCE_END.test(textOf(line));
   const signatures = new Set(old.filter(standsRight).map(lettersOf));
   const isSignature = (line: Element) => standsRight(line) || signatures.has(lettersOf(line));
   const title = titleOf(old, letter, alignmentOf);
@@ -78,7 +79,7 @@ export async function setAnnexes(
     const isFirst = hasBreak(block) || (block === copies[0] && (isTurned || hasBreak(blocks[index - 1])));
     if (isFirst) isSigned ||= last !== undefined && isSignature(last);
     // Who gets a copy, and whom to ask, stands below the signature.
-    const isBelow = isLine(block) && [isCopies, isNote].some((test) => test(textOf(block).trim()));
+    const isBelow = [isImprint, isNote].some((test) => test(textOf(block).trim()));
     if (!isBelow && (isLine(block) || block.localName === "tbl")) last = block;
     if (!isFirst || !isSigned || !copies.includes(block) || !isLine(block)) continue;
     const next = blocks[index + 1];

@@ -48,6 +48,7 @@ import {
 import { fieldsIn } from "./fields.ts";
 import { unitFinder } from "./figure-units.ts";
 import { headingsByHand } from "./headings-by-hand.ts";
+import { isImprint } from "./imprint.ts";
 import { keepFields } from "./kept-fields.ts";
 import { keepFigures } from "./kept-figures.ts";
 import {
@@ -301,7 +302,8 @@ export async function putInto(
     wear(opening, titleLook, []);
     followAddress(replaced, copies);
   }
-  const tablesIn = (all: readonly Element[]) => all.filter(({ localName }) => localName === "tbl");
+  const tablesIn = (all: readonly Element[]) =>
+    all.filter((one) => one.localName === "tbl" && !isImprint(textOf(one).trim()));
   const tables = tablesIn(copies);
   const tablesAround = isPart ? tablesIn(childrenOf(body)).filter((one) => !tables.includes(one)) : [];
   const oldTables = [replaced, old].map(tablesIn).find(({ length }) => length) ?? tablesAround;

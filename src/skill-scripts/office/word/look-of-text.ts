@@ -365,13 +365,29 @@ export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Ele
   return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
 }
 
+/**
+ * Whether a line stands on the right. Below an official paper, a name stands in the middle above its date, and both of them far from
+ * the left margin.
+ */
+export async function rightSideIn(form: OfficePackage): Promise<(line: Element) => boolean> {
+  const alignmentOf = await alignmentsIn(form);
+  return (line) => {
+    const indent = childOf(childOf(line, "pPr"), "ind");
+    const [left = 0, right = 0] = ["w:left", "w:right"].map((side) => Number(indent?.getAttribute(side)));
+    const alignment = alignmentOf(line);
+    return /^(?:right|end)$/.test(alignment) || (alignment === "center" && left > right);
+  };
+}
+
 /** Whether whoever wrote it is named on the right below its last sentence. The date of many letters stands there above the first. */
 export async function isSignedOnRight(form: OfficePackage): Promise<boolean> {
-  const alignmentOf = await alignmentsIn(form);
+  const standsRight = await rightSideIn(form);
   const lines = childrenOf(bodyOf(await form.part(MAIN))).filter((one) => textOf(one).trim());
-  const last = lines.findLastIndex((line) => /^.{20,}[.!?。！？]\s*$/su.test(textOf(line)));
+  const isSentence = (line: Element) =>
+    line.localName === "p" && /^.{20,}[.!?。！？]\s*$/su.test(textOf(line));
+  const last = lines.findLastIndex(isSentence);
   const isOnRight = (line: Element) =>
-    line.localName === "p" && /^(?:right|end)$/.test(alignmentOf(line)) && !elementsIn(line, "bidi").length;
+    line.localName === "p" && standsRight(line) && !elementsIn(line, "bidi").length;
   return last >= 0 && lines.slice(last + 1).some(isOnRight);
 }
 

@@ -135,8 +135,8 @@ test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2
       ["（1）书名；", "BodyTextFirstIndent", undefined],
       ["请办理。", "BodyTextFirstIndent", undefined],
       ["附件：1. 书目2. 记录卡", undefined, "1600-960"],
-      ["附件1", "Normal", undefined],
-      ["书目", "Heading1", "center"],
+      ["附件1", "AnnexMark", undefined],
+      ["书目", "AnnexTitle", undefined],
     ]);
   },
 );
@@ -330,8 +330,10 @@ test.each([
   const { paragraphs } = await paragraphsOf(
     `---\nstyle: 公文\nauthor: 四班\n---\n# 一、时间\n\n寒假将至。\n\n${below}\n\n# 一、说明\n\n姓名：____`,
   );
-  const centred = paragraphs.filter((one) => elementsIn(one, "jc")[0]?.getAttribute("w:val") === "center");
-  expect(centred.map((one) => one.textContent)).toEqual([title]);
+  const isTitle = (one: Element) =>
+    elementsIn(one, "jc")[0]?.getAttribute("w:val") === "center" ||
+    elementsIn(one, "pStyle")[0]?.getAttribute("w:val") === "AnnexTitle";
+  expect(paragraphs.filter(isTitle).map((one) => one.textContent)).toEqual(["四班", title]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
+import type { Element } from "@xmldom/xmldom";
 import {
   BorderStyle,
   Document,
@@ -43,7 +44,7 @@ import type { Environment } from "../../base/index.ts";
 import { pagesOfDocument } from "../libre-office.ts";
 import { COLOURS, hasChinese, textWidth } from "../look.ts";
 import { officeCommand, writeMade } from "../office-call.ts";
-import { elementsIn, OfficePackage } from "../office-package.ts";
+import { elementLike, elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import { CHANGED } from "../templates/moved-blocks.ts";
 import { rangesThatFall } from "../templates/numbers-turned.ts";
@@ -86,6 +87,7 @@ import { type Field, fieldsIn } from "./fields.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents, wordsKept } from "./form.ts";
+import { imprintOf, isImprint, withoutImprint } from "./imprint.ts";
 import { wordsIn } from "./length-of-text.ts";
 import { isSignedOnRight } from "./look-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
@@ -93,11 +95,11 @@ import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { fillContents, NO_HEADINGS } from "./new-contents.ts";
 import {
   annexesIndent,
-  copiesLook,
+  annexMarkLook,
   isAnnexList,
   isAnnexMark,
-  isCopies,
   isNote,
+  isSlipMark,
   linesOf,
   OFFICIAL_MARGINS,
   officialBlocks,
@@ -106,8 +108,8 @@ import {
   officialStyles,
   redHeadOf,
   signatureOf,
-  TITLE_BELOW_LETTER,
   titleIndent,
+  titlesBelowLetter,
 } from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
@@ -249,6 +251,15 @@ async function withCaptionsCounted(
   };
 }
 
+/** The library leaves a page number out where it can't guess it. */
+function textOrEmpty({ pieces: [first], code }: Field): Element | undefined {
+  const end = code.at(-1);
+  if (first || !end) return first;
+  const empty = elementLike(end, "t");
+  end.parentNode?.insertBefore(empty, end);
+  return empty;
+}
+
 /** The library only guesses those of the table of contents. Where LibreOffice can't tell them, Word has to. */
 async function withPagesCounted(
   content: Buffer,
@@ -259,12 +270,13 @@ async function withPagesCounted(
   const pages = await pagesOfDocument(content, env);
   const fields = fieldsIn(await file.part("word/document.xml"));
   let isKnown = pages !== null;
-  for (const { instruction, pieces } of fields) {
+  for (const field of fields) {
     // LibreOffice writes the underscore as a number.
-    const [, place] = /^PAGEREF _(\w+)/.exec(instruction) ?? [];
-    if (!place || !pieces[0]) continue;
+    const [, place] = /^PAGEREF _(\w+)/.exec(field.instruction) ?? [];
+    if (!place) continue;
     const page = pages?.find(([name]) => name.endsWith(place))?.[1];
-    if (page) setText(pieces[0], String(page));
+    const shown = textOrEmpty(field);
+    if (page && shown) setText(shown, String(page));
     else isKnown = false;
   }
   const contents = fields.find(({ instruction }) => instruction.startsWith("TOC "));
@@ -293,12 +305,14 @@ export async function packed(manuscript: Manuscript, name: string): Promise<Buff
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns } = manuscript;
   const [isOfficial, isBook] = [manuscript.style === "公文", manuscript.style === "book"];
-  const blocks = isOfficial ? officialBlocks(manuscript.blocks) : manuscript.blocks;
+  const { text: blocks, imprint } = isOfficial
+    ? withoutImprint(officialBlocks(manuscript.blocks))
+    : { text: manuscript.blocks, imprint: [] };
   const lists = new Lists(manuscript);
   const kinds: Kinds = {
     references: referencesIn(blocks),
     indented: isBook ? new Set(blocks) : isSign(manuscript) ? new Set() : indentedIn(blocks),
-    titles: isOfficial ? titlesBelowLetter(blocks) : new Set(),
+    titles: isOfficial ? titlesBelowLetter(blocks, endOfLetter(blocks), manuscript) : new Map(),
     signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     keptAtPictures: blocksKeptAtPictures(blocks),
     aboveFormulas: blocksAboveFormulas({ ...manuscript, blocks }),
@@ -360,6 +374,8 @@ function documentOf(manuscript: Manuscript): Document {
   // the next page.
   const last =
     rest.at(-1) instanceof Table ? [tinyLine(), tinyLine()] : isFormula(blocks.at(-1)) ? [tinyLine()] : [];
+  // What floats belongs to the page of the line below it.
+  if (imprint.length) rest.push(imprintOf(imprint, manuscript), tinyLine());
   const [head, text] = columns > 1 ? [opening, [...rest, ...last]] : [[], [...opening, ...rest]];
   // A short text fills the first column alone unless something follows.
   const end = columns > 1 ? [tinyLine()] : [];
@@ -396,10 +412,6 @@ function documentOf(manuscript: Manuscript): Document {
   });
 }
 
-/** Each has a line of its own; a sentence may speak of them. */
-const SLIP_OR_ANNEX =
-  /^(?:[（(【]?\p{sc=Han}{0,10}回\s*执[单条联]?[）)】]?|附\s*件\s*[\d一二三四五六七八九十]*)$/u;
-
 /** What is cut off and handed in, what is annexed, and who gets a copy stand below the signature. */
 function endOfLetter(blocks: readonly Block[]): number {
   const next = blocks.findIndex((block, index) => {
@@ -407,7 +419,9 @@ function endOfLetter(blocks: readonly Block[]): number {
     const text = plainText(block.spans).trim();
     const isApart = block.kind === "heading" || blocks[index - 1]?.kind === "pageBreak";
     return (
-      isCutLine(text) || isCopies(text) || SLIP_OR_ANNEX.test(text) || (isApart && /^附\s*件/.test(text))
+      [isCutLine, isImprint, isSlipMark].some((test) => test(text)) ||
+      isAnnexMark(block) ||
+      (isApart && /^附\s*件/.test(text))
     );
   });
   const end = next < 0 ? blocks.length : blocks[next - 1]?.kind === "rule" ? next - 1 : next;
@@ -418,9 +432,7 @@ function endOfLetter(blocks: readonly Block[]): number {
 
 /** Such as whom to ask. A slip may have its name in brackets, too. */
 const isNoteBelow = (block: Block | undefined): boolean =>
-  block?.kind === "paragraph" &&
-  isNote(plainText(block.spans)) &&
-  !SLIP_OR_ANNEX.test(plainText(block.spans).trim());
+  block?.kind === "paragraph" && isNote(plainText(block.spans)) && !isSlipMark(plainText(block.spans));
 
 /** As a letter has it, where its author and date would else stand below the title. */
 function withSignatureBelow(manuscript: Manuscript): Manuscript {
@@ -444,21 +456,6 @@ const isSalutation = (text: string) => /[：:,]$|^致\s*[：:]/.test(text) && !/
 /** "敬礼！" below "此致", or "身体健康！" below "祝". */
 const isWishBelow = (above: readonly Span[] = [], spans: readonly Span[]) =>
   /^\s*\p{sc=Han}{1,4}\s*$/u.test(plainText(above)) && /^\s*\p{sc=Han}{2,8}[！!]\s*$/u.test(plainText(spans));
-
-/** What stands first on a slip or an annex of a letter. */
-function titlesBelowLetter(blocks: readonly Block[]): ReadonlySet<Block> {
-  const titles = new Set<Block>();
-  let isFirst = true;
-  for (const block of blocks.slice(endOfLetter(blocks))) {
-    const text = wordsOf(block).trim();
-    const isMark =
-      block.kind === "pageBreak" || block.kind === "rule" || isAnnexMark(block) || isCutLine(text);
-    const isTitle = block.kind === "heading" || (block.kind === "paragraph" && SLIP_OR_ANNEX.test(text));
-    if (isFirst && !isMark && isTitle) titles.add(block);
-    isFirst = isMark;
-  }
-  return titles;
-}
 
 /**
  * Each list has a numbering of its own, or it would count on from the one before it. One whose first number follows that
@@ -501,7 +498,14 @@ function titleOf(manuscript: Manuscript): Paragraph[] {
   const around = directionOfLines(text);
   if (!title) return [];
   if (style === "公文")
-    return [paragraph(headSpans.title, { style: "Title", ...titleIndent(manuscript) }, around)];
+    return [
+      paragraph(
+        headSpans.title,
+        { style: "Title", ...titleIndent(title, manuscript), ...(subtitle && { spacing: { after: 0 } }) },
+        around,
+      ),
+      ...(subtitle ? [paragraph(headSpans.subtitle, { style: "Subtitle" }, around)] : []),
+    ];
   // What stands below the title begins on its side.
   const side: IParagraphOptions =
     titleAlign || directionWithin(around, title) === "rtl" ? { alignment: titleAlign ?? "right" } : {};
@@ -565,7 +569,6 @@ type Kinds = Readonly<
   Record<
     | "references"
     | "indented"
-    | "titles"
     | "signed"
     | "keptAtPictures"
     | "aboveFormulas"
@@ -582,6 +585,8 @@ type Kinds = Readonly<
    */
   readonly aboveHeadings: ReadonlyMap<Block, number>;
   readonly aboveAnswers: ReturnType<typeof linesAboveAnswers>;
+  /** Of slips and annexes, with their looks. */
+  readonly titles: ReturnType<typeof titlesBelowLetter>;
   /** By the first on each. */
   readonly linesOfPictures: ReadonlyMap<Block, readonly PictureBlock[]>;
 };
@@ -665,7 +670,8 @@ function partsOf(
             ...placing,
             style: `Heading${block.level}`,
             alignment: block.align,
-            ...(titles.has(block) && TITLE_BELOW_LETTER),
+            ...(isOfficial && annexMarkLook(block)),
+            ...titles.get(block),
           },
           around,
         ),
@@ -675,11 +681,10 @@ function partsOf(
       const numbered = numberedFormula(block.spans, manuscript);
       if (numbered) return [new Paragraph({ ...placing, ...numbered })];
       if (titles.has(block))
-        return [paragraph(block.spans, { ...placing, ...TITLE_BELOW_LETTER, style: "Normal" }, around)];
+        return [paragraph(block.spans, { ...placing, style: "Normal", ...titles.get(block) }, around)];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
-      const annexes =
-        isOfficial && (annexesIndent(block, manuscript.size) ?? copiesLook(block, manuscript.size));
+      const annexes = isOfficial && (annexesIndent(block, manuscript.size) ?? annexMarkLook(block));
       if (annexes) return [paragraph(block.spans, { ...placing, ...annexes }, around)];
       if (block.itemLevel !== undefined && !isOfficial) {
         const { left } = listIndent(block.itemLevel, manuscript.size);

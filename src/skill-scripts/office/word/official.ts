@@ -9,8 +9,16 @@ import {
   Tab,
   TextRun,
 } from "docx";
+import { isCutLine } from "../../../shared/cut-lines/index.ts";
 import { hasChinese, lineStarts, textWidth } from "../look.ts";
-import { type Block, type Manuscript, plainText, type Span } from "../text/manuscript.ts";
+import {
+  type Block,
+  type Manuscript,
+  plainText,
+  type Span,
+  textWidthOf,
+  wordsOf,
+} from "../text/manuscript.ts";
 import { lineOf, twips } from "./styles.ts";
 
 const [TITLE_FACE, TEXT_FACE] = ["方正小标宋简体", "仿宋"];
@@ -18,7 +26,7 @@ const HEADING_FACES = ["黑体", "楷体", TEXT_FACE];
 const RED = "E60012";
 const LINE_POINTS = 28;
 
-const faceOf = (eastAsia: string) => ({ ascii: "Times New Roman", hAnsi: "Times New Roman", eastAsia });
+const faceOf = (eastAsia: string, latin = "Times New Roman") => ({ ascii: latin, hAnsi: latin, eastAsia });
 
 /** Above and below the text. */
 export const OFFICIAL_MARGINS = { top: 105, bottom: 99 } as const;
@@ -47,35 +55,64 @@ const ANNEXES = /^附\s*件\s*[：:]/;
 export const isAnnexList = (block: Block): boolean =>
   block.kind === "paragraph" && ANNEXES.test(plainText(block.spans));
 
-/** Who else gets the letter. It stands below all, between two lines. */
-const COPIES = /^抄\s*送\s*[：:]/;
-
-export const isCopies = (text: string): boolean => COPIES.test(text);
-
 /** Such as whom to ask: a whole paragraph in brackets, below the date. */
 export const isNote = (text: string): boolean => /^[（(][^（()）]+[)）]$/.test(text.trim());
 
-/** Its lines go on behind the colon. */
-export const copiesLook = ({ spans }: { spans: readonly Span[] }, size: number): IParagraphOptions | null =>
-  COPIES.test(plainText(spans))
-    ? {
-        indent: { left: twips(3 * size), hanging: twips(3 * size) },
-        spacing: { before: twips(LINE_POINTS) },
-        border: { top: lineOf("000000", 8, 4), bottom: lineOf("000000", 8, 4) },
-      }
-    : null;
+/** What is cut off and handed in has a line of its own above it; a sentence may speak of it. */
+export const isSlipMark = (text: string): boolean =>
+  /^[（(【]?\p{sc=Han}{0,10}回\s*执[单条联]?[）)】]?$/u.test(text.trim());
 
 /** Where an annex begins. */
 export const isAnnexMark = (block: Block | undefined): boolean =>
   (block?.kind === "paragraph" || block?.kind === "heading") &&
   /^附\s*件\s*[\d一二三四五六七八九十]*$/.test(plainText(block.spans).trim());
 
-/** Of an annex or a slip. */
-export const TITLE_BELOW_LETTER: IParagraphOptions = {
+/** Of a line whose style begins two characters in. */
+const AT_MARGIN = { firstLine: 0, firstLineChars: 0 };
+
+/** Of a slip. */
+const SLIP_TITLE: IParagraphOptions = {
   alignment: "center",
-  indent: { firstLine: 0, firstLineChars: 0 },
+  indent: AT_MARGIN,
   spacing: { after: twips(LINE_POINTS / 2) },
 };
+
+const [ANNEX_MARK, ANNEX_TITLE] = ["AnnexMark", "AnnexTitle"];
+
+/** Null for all but "附件1" above an annex. As a heading it keeps its style, by which Word lists it. */
+export function annexMarkLook(block: Block): IParagraphOptions | null {
+  if (!isAnnexMark(block)) return null;
+  return block.kind === "heading"
+    ? { indent: AT_MARGIN, spacing: { after: twips(LINE_POINTS) } }
+    : { style: ANNEX_MARK };
+}
+
+/** What stands first on each slip and annex, with its look. An annex has a title like the letter's. */
+export function titlesBelowLetter(
+  blocks: readonly Block[],
+  end: number,
+  manuscript: Manuscript,
+): ReadonlyMap<Block, IParagraphOptions> {
+  const titles = new Map<Block, IParagraphOptions>();
+  let above: "slip" | "page" | null = blocks[end - 1]?.kind === "pageBreak" ? "page" : "slip";
+  for (const block of blocks.slice(end)) {
+    const text = wordsOf(block).trim();
+    const beginsPage = block.kind === "pageBreak" || isAnnexMark(block);
+    const isMark = beginsPage || block.kind === "rule" || isCutLine(text);
+    const isTitle =
+      block.kind === "heading" ||
+      (block.kind === "paragraph" && (isSlipMark(text) || (above === "page" && block.align === "center")));
+    if (above && !isMark && isTitle)
+      titles.set(
+        block,
+        above === "page"
+          ? { style: ANNEX_TITLE, alignment: undefined, spacing: undefined, ...titleIndent(text, manuscript) }
+          : SLIP_TITLE,
+      );
+    above = beginsPage ? "page" : isMark ? "slip" : null;
+  }
+  return titles;
+}
 
 /** The names of the annexes stand below each other, behind the colon. */
 export const annexesIndent = (
@@ -94,6 +131,25 @@ export function linesOf(spans: readonly Span[]): Span[][] {
       lines.at(-1)?.push({ ...span, text });
     }
   return lines;
+}
+
+/** "附件：藏书数据表" as a heading, and no "附件清单". */
+const beginsAnnex = (block: Block): boolean =>
+  isAnnexMark(block) ||
+  (block.kind === "heading" &&
+    /^附\s*件\s*[\d一二三四五六七八九十]*[\s：:]/.test(plainText(block.spans).trim()));
+
+/** Each begins a page of its own. */
+function withAnnexesApart(blocks: readonly Block[]): Block[] {
+  const all: Block[] = [];
+  for (const block of blocks) {
+    if (beginsAnnex(block) && all.length) {
+      if (all.at(-1)?.kind === "rule") all.pop();
+      if (all.at(-1)?.kind !== "pageBreak") all.push({ kind: "pageBreak" });
+    }
+    all.push(block);
+  }
+  return all;
 }
 
 /** A line below an entry, such as （1） below 1., is a paragraph, and a list of annexes one with them all. */
@@ -115,7 +171,7 @@ export function officialBlocks(blocks: readonly Block[]): Block[] {
       all.push({ ...block, spans: first }, ...below);
     }
   }
-  return all;
+  return withAnnexesApart(all);
 }
 
 /** Undefined below any other paragraph. */
@@ -127,7 +183,8 @@ function nextAnnex(spans: readonly Span[]): number | undefined {
 }
 
 /** Of a title, in half points. */
-const titleSize = (size: number) => Math.round(size * 2.75);
+const titleSize = ({ size, headingSizes }: Pick<Manuscript, "size" | "headingSizes">) =>
+  Math.round(2 * (headingSizes[0] ?? size * 1.375));
 
 /** In letters of a Chinese line, which leaves a gap beside numbers and foreign words. */
 const lettersIn = (text: string): number =>
@@ -138,8 +195,9 @@ const lettersIn = (text: string): number =>
  * A title of two lines parts between two words, near its middle. Its margins leave room for the first line alone: a line end
  * would stay in the way of whoever changes the title.
  */
-export function titleIndent({ title, size, page }: Manuscript): IParagraphOptions {
-  const letter = titleSize(size) / 2;
+export function titleIndent(title: string, manuscript: Manuscript): IParagraphOptions {
+  const { page } = manuscript;
+  const letter = titleSize(manuscript) / 2;
   const room = (page.width - 2 * page.margin) / letter;
   if (!hasChinese(title) || lettersIn(title) <= room) return {};
   const first = lineStarts(title)
@@ -150,36 +208,79 @@ export function titleIndent({ title, size, page }: Manuscript): IParagraphOption
   return { indent: { left: side, right: side } };
 }
 
-/** Over the usual styles. */
-export function officialStyles(usual: IStylesOptions, { size }: Manuscript): IStylesOptions {
+/** Over the usual styles. What the head of the text names holds. */
+export function officialStyles(usual: IStylesOptions, manuscript: Manuscript): IStylesOptions {
+  const { size, font, headingFont = "", headingSizes, lineSpacing, named, titleAlign } = manuscript;
+  const face = (usualFace: string) =>
+    hasChinese(headingFont) ? faceOf(headingFont, font) : faceOf(usualFace, headingFont || font);
+  const textFace = faceOf(named.has("cjkFont") ? manuscript.cjkFont : TEXT_FACE, font);
   const black = { color: "000000", size: size * 2 };
   // A fixed height would cut formulas.
-  const line = { line: twips((LINE_POINTS * size) / 16), lineRule: "atLeast", before: 0, after: 0 } as const;
+  const height = { line: twips((LINE_POINTS * size) / 16), lineRule: "atLeast" } as const;
+  const multiple = lineSpacing && ({ line: 240 * lineSpacing, lineRule: "auto" } as const);
+  const line = { ...(multiple ?? height), before: 0, after: 0 };
   const indent = officialIndent(size);
   const headings = [1, 2, 3, 4, 5, 6].map((level) => {
-    const font = faceOf(HEADING_FACES[level - 1] ?? TEXT_FACE);
-    const paragraph = { spacing: line, indent, keepNext: true, outlineLevel: level - 1 };
-    return [`heading${level}`, { run: { ...black, font, bold: level > 2 }, paragraph }];
+    const run = {
+      ...black,
+      size: Math.round(2 * (headingSizes[level] ?? size)),
+      font: face(HEADING_FACES[level - 1] ?? TEXT_FACE),
+      bold: level > 2,
+    };
+    return [
+      `heading${level}`,
+      { run, paragraph: { spacing: line, indent, keepNext: true, outlineLevel: level - 1 } },
+    ];
   });
+  const title = {
+    run: { ...black, size: titleSize(manuscript), font: face(TITLE_FACE), bold: false },
+    paragraph: {
+      alignment: titleAlign ?? "center",
+      spacing: {
+        ...{ before: 0, after: twips(LINE_POINTS) },
+        ...{ line: twips(titleSize(manuscript) * 0.764), lineRule: "exact" as const },
+      },
+      keepNext: true,
+    },
+  } as const;
+  const below = { spacing: { ...line, after: twips(LINE_POINTS) }, keepNext: true };
+  const own = [
+    {
+      ...{ id: "ContentsHeading", name: "TOC Heading", basedOn: "Normal" },
+      run: { ...black, font: face("黑体") },
+      paragraph: { ...below, alignment: "center" },
+    },
+    {
+      ...{ id: "Subtitle", name: "Subtitle", basedOn: "Normal" },
+      run: { ...black, font: face("楷体") },
+      paragraph: { ...below, alignment: title.paragraph.alignment },
+    },
+    {
+      ...{ id: ANNEX_MARK, name: "Annex Mark", basedOn: "Normal" },
+      run: { font: face("黑体") },
+      paragraph: below,
+    },
+    {
+      ...{ id: ANNEX_TITLE, name: "Annex Title", basedOn: "Heading1" },
+      run: title.run,
+      paragraph: { ...title.paragraph, indent: AT_MARGIN, outlineLevel: 0 },
+    },
+  ] as const;
+  const others = usual.paragraphStyles?.filter(({ id }) => !own.some((one) => one.id === id)) ?? [];
   return {
     ...usual,
     default: {
       ...usual.default,
       document: {
-        run: { ...black, font: faceOf(TEXT_FACE), language: { value: "en-US", eastAsia: "zh-CN" } },
+        run: { ...black, font: textFace, language: { value: "en-US", eastAsia: "zh-CN" } },
         paragraph: { spacing: line },
       },
-      title: {
-        run: { ...black, size: titleSize(size), font: faceOf(TITLE_FACE), bold: false },
-        paragraph: {
-          alignment: "center",
-          spacing: { before: 0, after: twips(LINE_POINTS), line: twips(size * 2.1), lineRule: "exact" },
-          keepNext: true,
-        },
-      },
+      title,
       listParagraph: { paragraph: { spacing: line } },
+      hyperlink: { run: { color: "000000", underline: { type: "none" } } },
       ...Object.fromEntries(headings),
     },
+    paragraphStyles: [...others, ...own],
   };
 }
 
@@ -217,16 +318,25 @@ export function redHeadOf({ redHead, number, signer, size, page }: Manuscript): 
   return [...(redHead ? [name] : []), ...(redHead || number || signer ? [below] : [])];
 }
 
-/** Who signs, and when, at the end. A note below it would say nothing alone on the next page. */
-export const signatureOf = ({ author, date, size }: Manuscript, hasNoteBelow: boolean): Paragraph[] =>
-  [author, date].filter(Boolean).map(
-    (text, index, lines) =>
+/**
+ * Who signs, and when, at the end. The names stand in the middle above the date, whose end is four letters from the margin, or
+ * more where a name needs the room: a seal covers both. A note below them would say nothing alone on the next page.
+ */
+export function signatureOf(manuscript: Manuscript, hasNoteBelow: boolean): Paragraph[] {
+  const { author, date, size } = manuscript;
+  const lines = [...author.split("\n"), date].filter((line) => line.trim());
+  const widths = lines.map((line) => lettersIn(line) * size);
+  const room = textWidthOf(manuscript);
+  const width = Math.min(room, Math.max((widths.at(-1) ?? 0) + 8 * size, ...widths.map((one) => one + size)));
+  return lines.map(
+    (text, index) =>
       new Paragraph({
-        alignment: "right",
+        alignment: "center",
         keepLines: true,
         ...((hasNoteBelow || index < lines.length - 1) && { keepNext: true }),
-        indent: { right: twips(size * 4), rightChars: 400 } as { right: number },
+        indent: { left: twips(room - width) },
         ...(index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
         children: [new TextRun(text)],
       }),
   );
+}
