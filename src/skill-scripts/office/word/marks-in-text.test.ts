@@ -244,6 +244,11 @@ test.each<{ what: string; changes: Record<string, string>; to: string; told?: Re
     changes: { "Peace came to la plaza.": "In la plaza they sang *Pax* at last." },
     to: "Bread was dear in Bremen.[Ito] {The mills} burned for weeks.[Rossi]|In *la plaza* they sang *Pax* at last.",
   },
+  {
+    what: "two titles and a bold word begin a paragraph",
+    changes: { "Peace came": "*Pax*, **not** the *Gloria*, came" },
+    to: "Bread was dear in Bremen.[Ito] {The mills} burned for weeks.[Rossi]|*Pax*, not the *Gloria*, came to *la plaza*.",
+  },
 ])("notes, comments and italics belong to their words when $what", async ({ changes, to, told = {} }) => {
   const cwd = scratchFolder();
   writeFileSync(path.join(cwd, "a.docx"), await marked(STORY.replace(/\[\w+\]/g, "^")));

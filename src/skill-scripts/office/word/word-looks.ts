@@ -209,14 +209,15 @@ export function leaveAsterisks(parts: readonly Document[]): void {
 
 /** Whoever marks a part of some words in italics wants the others plain, such as the page behind a title. */
 function leaveOthersPlain(paragraph: Element, wording: string, tracking: Tracking | null): void {
-  const pieces = piecesAndBreaksOf(paragraph);
-  const at = textOf(pieces).indexOf(wording);
+  const at = textOf(piecesAndBreaksOf(paragraph)).indexOf(wording);
   if (at < 0) return;
   for (const { index, 0: all } of [...wording.matchAll(MARKED)].reverse()) {
     const names = SETTINGS[all.slice(0, START.length)];
     const hasLook = (run: Element) => Boolean(childOf(childOf(run, "rPr") ?? run, names?.[0] ?? ""));
-    // A motto may be in italics as a whole.
-    const isMotto = pieces.every((one) => !hasWords(textOfPiece(one)) || hasLook(one.parentNode as Element));
+    // A motto may be in italics as a whole. Each marked word cuts the runs anew.
+    const isMotto = piecesAndBreaksOf(paragraph).every(
+      (one) => !hasWords(textOfPiece(one)) || hasLook(one.parentNode as Element),
+    );
     if (!names || isMotto) continue;
     const end = index + all.length;
     const behind = runsAt(paragraph, at + end, wording.length - end);
