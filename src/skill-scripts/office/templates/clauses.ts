@@ -26,7 +26,7 @@ import {
 import { CHANGED, moveBlock, movedBlocks, openField, placedByNumber, wrapAsNew } from "./moved-blocks.ts";
 import { hasHeading } from "./new-headings.ts";
 import { isPageEnd } from "./new-pages.ts";
-import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
+import { NEW_PARAGRAPH, withFormulasApart } from "./new-paragraphs.ts";
 import {
   blanksBefore,
   childOf,
@@ -120,6 +120,19 @@ const isWholeText = (lines: readonly string[], isChapter: boolean) =>
  * the place of another text may be one, but for an entry of a list.
  */
 export function partLines(
+  paragraph: Element,
+  match: RegExpMatchArray,
+  text: string,
+  isEntry: boolean,
+): Parted {
+  const parted = partsOfText(paragraph, match, text, isEntry);
+  // A control may be for one paragraph only, and charts have no formulas.
+  if (paragraph.nodeName !== "w:p" || nearest(paragraph, ["sdt"])) return parted;
+  const behind = match.input?.slice((match.index ?? 0) + match[0].length) ?? "";
+  return { ...parted, words: withFormulasApart(parted.words, behind.trim() !== "") };
+}
+
+function partsOfText(
   paragraph: Element,
   { 0: phrase, index = 0, input = "" }: RegExpMatchArray,
   text: string,

@@ -24,6 +24,9 @@ type Side = "previousSibling" | "nextSibling";
 /** A letter for private use holds the place of a footnote. */
 export const isSentence = (text: string) => /\p{STerm}[\p{P}\p{Co}\s]*$/u.test(text);
 
+/** Such a letter holds the place of a formula, too, which has no words that could look wrong. */
+const isPlaceAlone = (text: string) => /^[\p{Co}\s]+$/u.test(text);
+
 /** Its new words may still have signs around them. */
 const textOf = (paragraph: Element) => textOfParagraph(paragraph).replace(SIGNS, "");
 
@@ -246,7 +249,8 @@ function modelsOf(lines: readonly string[], place: Place, unclear: UnclearLooks)
     // A sentence that looks as most of the text does is one of it.
     const isText = () =>
       isSentence(line) && lookOf(model) === mostOf(all(), lookIn, ({ text }) => text.length);
-    if (words && !like && !isAlike && !hasHeading(signed) && !isText()) unclear.set(line, words);
+    if (words && !like && !isAlike && !hasHeading(signed) && !isPlaceAlone(line) && !isText())
+      unclear.set(line, words);
     return model;
   });
 }

@@ -64,6 +64,18 @@ export const stylesIn = async (file: OfficePackage): Promise<Document | null> =>
 /** Stands in a new text where a paragraph is to begin. */
 export const NEW_PARAGRAPH = "\u2029";
 
+/** Each holds the place of a new formula with a number. */
+export const NUMBERED_FORMULA = "[\\u{10A000}-\\u{10BFFF}]";
+const END_ABOVE = new RegExp(`\\s*\\n\\s*(?=${NUMBERED_FORMULA}\\s*(?:\\n|$))`, "gu");
+const END_BELOW = new RegExp(`(?<=(?:^|${NEW_PARAGRAPH})${NUMBERED_FORMULA})\\s*\\n\\s*`, "gu");
+
+/** Such a formula with a line of its own is a paragraph of its own, as in a new document. `more` tells whether words follow. */
+export function withFormulasApart(text: string, more: boolean): string {
+  const parted = text.replace(END_ABOVE, NEW_PARAGRAPH).replace(END_BELOW, NEW_PARAGRAPH);
+  const isLast = new RegExp(`${NEW_PARAGRAPH}${NUMBERED_FORMULA}\\s*$`, "u").test(parted);
+  return isLast && more ? parted.trimEnd() + NEW_PARAGRAPH : parted;
+}
+
 export function partAtMarks(parts: readonly Document[], tracking: Tracking | null): void {
   // From the end, so that what goes into the new paragraph is parted already.
   for (const piece of parts.flatMap((part) => elementsIn(part, "t")).reverse()) {
@@ -82,7 +94,8 @@ export function partAtMarks(parts: readonly Document[], tracking: Tracking | nul
     }
     piece.textContent = first;
     trimEdge(above, / +$/, tracking);
-    trimEdge(above?.nextSibling as Element | null, /^ +/, tracking);
+    const [last] = begun;
+    trimEdge(last ? nearest(last, ["p"]) : null, /^ +/, tracking);
     for (const one of blanks ? begun : []) setText(one, blanks + one.textContent);
   }
 }

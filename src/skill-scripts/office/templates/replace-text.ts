@@ -395,7 +395,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   await putNotes(file, notes);
   await putPictures(file, pictures, { source, cwd: call.cwd });
   const formulasLeftAlone = nameFormulasAlone?.();
-  await formulas.put(await textPartsOf(file));
+  await formulas.put(await textPartsOf(file), tracking);
   const marksToCheck = await nameMarks(unsure, tracking);
   const commentsTakenOut = [
     commentsRemoved,

@@ -18,6 +18,8 @@ interface Room {
 
 /** Between columns that name none. */
 const USUAL_GAP = 720;
+/** On a page that names no size. */
+const USUAL_WIDTH = 9026;
 /** Programs leave a table a little narrower than the text that it stands below. */
 const AS_WIDE = 0.97;
 /** Of the text's width. What begins further in was set to a place on the page, such as a signature. */
@@ -49,6 +51,14 @@ function roomOn(section: Element): Room {
   const across = without("w:w", "left", "right", "gutter");
   const width = widthOfColumn(childOf(section, "cols"), across);
   return { width, across, height: without("w:h", "top", "bottom") };
+}
+
+/** Of the column in which a block of the text stands, in twips. */
+export function widthAt(block: Element): number {
+  const blocks = childrenOf(block.parentNode as Element);
+  const end = blocks.slice(blocks.indexOf(block)).find(sectionIn);
+  const section = end && sectionIn(end);
+  return (section && roomOn(section).width) || USUAL_WIDTH;
 }
 
 const scale = (one: Element, name: string, factor: number) => {

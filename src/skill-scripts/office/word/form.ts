@@ -97,6 +97,7 @@ import { isInFile } from "./marks-in-text.ts";
 import { countNewCaptions, partCaptions } from "./new-captions.ts";
 import { countNewFormulas } from "./new-formula-numbers.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes } from "./notes.ts";
+import { setLikeOthers } from "./numbered-formulas.ts";
 import { bringOldPictures, refuseNamesAlone } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { linesIn, picturesIn } from "./pictures.ts";
@@ -401,6 +402,7 @@ export async function putInto(
   );
   if (manuscript.orientation === "landscape") turnPages(body, standing);
   if (manuscript.contents) await numberContents(form, standing);
+  setLikeOthers(document, fresh.filter(isInFile));
   await leaveSamePictures(form, true);
   await forgetOldText(form, document);
   // A document that grows keeps its author and its age.

@@ -1,6 +1,19 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Header, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
+import {
+  Document,
+  Math as Equation,
+  Header,
+  MathRun,
+  Packer,
+  Paragraph,
+  SimpleField,
+  Tab,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
@@ -8,6 +21,7 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fillTemplate } from "../templates/fill-template.ts";
 import { replaceText } from "../templates/replace-text.ts";
+import { makeWordDocument } from "./make-document.ts";
 
 const line = (text: string, size?: number) => new Paragraph({ children: [new TextRun({ text, size })] });
 
@@ -80,4 +94,77 @@ test("a workbook keeps formulas as text, and the answer says so", async () => {
   expect(answer).toMatchObject({ ok: true, formulasLeftAsText: ["$\\frac{1}{2}$"] });
   await workbook.xlsx.readFile(path.join(cwd, "b.xlsx"));
   expect(workbook.getWorksheet("A")?.getCell("A1").text).toBe("Task: $\\frac{1}{2}$");
+});
+
+const formula = () => new Equation({ children: [new MathRun("a=1")] });
+const tab = () => new TextRun({ children: [new Tab()] });
+const numbered = [formula(), tab(), new TextRun("("), new SimpleField("SEQ Equation", "1"), new TextRun(")")];
+const cells = [[formula()], [new TextRun("(1)")]].map(
+  (children) => new TableCell({ children: [new Paragraph({ children })] }),
+);
+
+/** Its lines with "→" for tabs, and a table in brackets. */
+async function layoutOf(file: string): Promise<string> {
+  const xml = await (await OfficePackage.open(readFileSync(file), file)).text("word/document.xml");
+  return xml
+    .replace(/<w:tab\/>/g, "→")
+    .replace(/<(\/?)w:tbl>/g, (_, end) => (end ? "]" : "["))
+    .replace(/<\/w:p>/g, "|")
+    .replace(/<[^>]+>/g, "");
+}
+
+test.each([
+  {
+    where: "in the middle among no others",
+    other: new Paragraph("[1] Ito, Rain."),
+    shown: "[1] Ito, Rain.|",
+    fresh: "→m=2→(2)|",
+    stops: ["center 4513", "right 9026"],
+  },
+  {
+    where: "as one behind a tab that Word counts",
+    other: new Paragraph({ tabStops: [{ type: "right", position: 8000 }], children: numbered }),
+    shown: "a=1→(1)|",
+    fresh: "m=2→(2)|",
+    stops: ["right 8000", "right 8000"],
+  },
+  {
+    where: "as one in a table",
+    other: new Table({ rows: [new TableRow({ children: cells })] }),
+    shown: "[a=1|(1)|]",
+    fresh: "[m=2|(2)|]",
+    stops: [],
+  },
+])("a numbered formula that comes into a text stands $where", async ({ other, shown, fresh, stops }) => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const children = [
+    other,
+    new Paragraph("The mass is known. Cores were dry."),
+    new Paragraph("[2] Kim, Snow."),
+  ];
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  const before = `${shown}The mass is known. Cores were dry.|[2] Kim, Snow.|`;
+  expect(await layoutOf(at("a.docx"))).toBe(before);
+
+  const change = { "is known.": "follows from\n$$m=2 \\tag{2}$$\nwith wet peat." };
+  const parted = `${shown}The mass follows from|${fresh}with wet peat. Cores were dry.|[2] Kim, Snow.|`;
+  // The sources "[1]" and "[2]" have nothing to do with it.
+  expect(await run(cwd, replaceText, ["a.docx", "data.json", "b.docx"], change)).not.toHaveProperty(
+    "numbersChanged",
+  );
+  expect(await layoutOf(at("b.docx"))).toBe(parted);
+  const xml = await (await OfficePackage.open(readFileSync(at("b.docx")), "")).text("word/document.xml");
+  const found = xml.matchAll(/<w:tab w:val="(\w+)" w:pos="(\d+)"/g);
+  expect(Array.from(found, ([, side, place]) => `${side} ${place}`)).toEqual(stops);
+
+  await run(cwd, replaceText, ["a.docx", "data.json", "t.docx", "--track", "Li"], change);
+  await run(cwd, replaceText, ["t.docx", "data.json", "c.docx", "--accept", "Li"], {});
+  expect(await layoutOf(at("c.docx"))).toBe(parted);
+  await run(cwd, replaceText, ["t.docx", "data.json", "c.docx", "--reject", "Li"], {});
+  expect(await layoutOf(at("c.docx"))).toBe(before);
+
+  writeFileSync(at("more.md"), "---\nafter: The mass\nbefore: Kim\n---\n$$m=2 \\tag{2}$$\n\nSo it is.");
+  await run(cwd, makeWordDocument, ["more.md", "d.docx", "--template", "a.docx"], {});
+  expect(await layoutOf(at("d.docx"))).toContain(`Cores were dry.|${fresh}So it is.|`);
 });

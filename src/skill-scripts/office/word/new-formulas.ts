@@ -13,14 +13,18 @@ import {
   nearest,
   piecesOf,
 } from "../templates/paragraphs.ts";
-import { runWith } from "../templates/tracked-changes.ts";
+import { runWith, type Tracking } from "../templates/tracked-changes.ts";
 import { settingsOf } from "../templates/turned-text.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { equation, largeEquation } from "./equations.ts";
+import { equation, largeEquation, withoutTag } from "./equations.ts";
+import { countNewFormulas } from "./new-formula-numbers.ts";
+import { putNumber, setLikeOthers } from "./numbered-formulas.ts";
 
 /** A letter that no text has, nor a font of icons, holds the place of each until the words stand there. */
 const FIRST_PLACE = 0x10_8000;
 const PLACE = /[\u{108000}-\u{10EFFF}]/u;
+/** Of those with a number, as `NUMBERED_FORMULA` has them. */
+const FIRST_NUMBERED = 0x10_a000;
 
 /** Each of these letters in a run of its own. */
 export function* runsWith(letters: RegExp, parts: readonly Document[]): Generator<[Element, string]> {
@@ -43,9 +47,16 @@ const TAKEN = ["color", "sz", "szCs"];
 /** In JSON, a single backslash before "frac", "beta", "times" or "rho" makes another sign with their first letter. */
 export const withBackslash = (sign: string) => JSON.stringify(sign).slice(1, -1);
 
+interface Place {
+  readonly place: string;
+  readonly formula: ParagraphChild;
+  /** Such as "(3)", or "". */
+  readonly number: string;
+}
+
 export class NewFormulas {
   readonly #canBeSet: boolean;
-  readonly #places = new Map<string, { readonly place: string; readonly formula: ParagraphChild }>();
+  readonly #places = new Map<string, Place>();
   readonly #left = new Set<string>();
 
   /** Only a Word file can have equations. */
@@ -74,13 +85,14 @@ export class NewFormulas {
   #placeOf({ raw, text, isDisplayed }: Formula): string | null {
     const known = this.#places.get(raw);
     if (known) return known.place;
-    const formula = this.#canBeSet && equationIfValid(text, isDisplayed);
+    const { tex, tag } = (isDisplayed && withoutTag(text)) || { tex: text, tag: "" };
+    const formula = this.#canBeSet && equationIfValid(tex, isDisplayed);
     if (!formula) {
       this.#left.add(raw);
       return null;
     }
-    const place = String.fromCodePoint(FIRST_PLACE + this.#places.size);
-    this.#places.set(raw, { place, formula });
+    const place = String.fromCodePoint((tag ? FIRST_NUMBERED : FIRST_PLACE) + this.#places.size);
+    this.#places.set(raw, { place, formula, number: tag });
     return place;
   }
 
@@ -95,16 +107,30 @@ export class NewFormulas {
   }
 
   /** To be called when the wordings stand in the file. */
-  async put(parts: readonly Document[]): Promise<void> {
+  async put(parts: readonly Document[], tracking: Tracking | null = null): Promise<void> {
     if (!this.#places.size) return;
-    const children = [...this.#places.values()].map(({ formula }) => new Paragraph({ children: [formula] }));
+    const places = [...this.#places.values()];
+    const children = places.map(({ formula }) => new Paragraph({ children: [formula] }));
     const made = await Packer.toBuffer(new NewDocument({ sections: [{ children }] }));
     const equations = elementsIn(await (await OfficePackage.open(made, "")).part(MAIN), "oMath");
-    for (const [run, place] of runsWith(PLACE, parts)) {
-      const formula = equations[(place.codePointAt(0) ?? 0) - FIRST_PLACE];
+    const numbers: (() => Element | null)[] = [];
+    for (const [run, letter] of runsWith(PLACE, parts)) {
+      const index = places.findIndex(({ place }) => place === letter);
+      const formula = equations[index];
       const paragraph = nearest(run, ["p"]);
-      if (formula) putInPlace(run, formula);
-      if (formula && paragraph) keepBelowText(paragraph);
+      if (!formula || !paragraph) continue;
+      const { number = "" } = places[index] ?? {};
+      const look = childOf(run, "rPr");
+      const last = putInPlace(run, formula);
+      keepBelowText(paragraph);
+      if (number)
+        numbers.push(() => putNumber(last, { number, look, isAlone: isFormula(paragraph) }, tracking));
+    }
+    const numbered = numbers.flatMap((put) => put() ?? []);
+    for (const part of parts) {
+      const fresh = numbered.filter(({ ownerDocument }) => ownerDocument === part);
+      countNewFormulas(part, { fresh, replaced: [] });
+      setLikeOthers(part, fresh, tracking);
     }
   }
 
@@ -124,12 +150,14 @@ function equationIfValid(written: string, isDisplayed: boolean): ParagraphChild 
   }
 }
 
-function putInPlace(run: Element, formula: Element): void {
+/** The answer is what stands there last. */
+function putInPlace(run: Element, formula: Element): Element {
   const fresh = run.ownerDocument?.importNode(formula as Node, true) as Element;
   const around = nearest(run, ["oMath"]);
   if (!around) for (const part of elementsIn(fresh, "r")) lookLike(part, run);
   for (const one of around ? childrenOf(fresh) : [fresh]) run.parentNode?.insertBefore(one, run);
   remove(run);
+  return around ?? fresh;
 }
 
 const isFormula = (block: Element | null): block is Element =>

@@ -45,7 +45,7 @@ import { type LinesToCheck, linesToCheck } from "./lines-to-check.ts";
 import { movedWords } from "./moved-words.ts";
 import { notesNamed } from "./note-words.ts";
 import { columnsOf } from "./numbered-lines.ts";
-import { brokenRows, nameIn, numbersChanged, TAKEN_OUT } from "./numbered-things.ts";
+import { brokenRows, nameIn, numbersChanged, TAKEN_OUT, wordOf } from "./numbered-things.ts";
 import { ADDED, type Line, OF_FIELD } from "./numbers-in-lines.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
@@ -449,7 +449,8 @@ function withoutNames(
   captions: ClauseNumbers,
   isOther: (paragraph: Element) => boolean = () => false,
 ): Map<Element, TypedClause> {
-  const names = new Set([...captions.values()].map(({ label }) => nameIn(label)));
+  // The "(1)" beside a formula has no word, and "1 Introduction" does not begin with it.
+  const names = new Set([...captions.values()].flatMap(({ label }) => (wordOf(label) ? nameIn(label) : [])));
   return new Map([...clauses].filter(([one, { label }]) => !isOther(one) && !names.has(nameIn(label))));
 }
 
