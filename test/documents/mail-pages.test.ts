@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import sharp from "sharp";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../../src/skill-scripts/base/testing/index.ts";
 import { convertDocument } from "../../src/skill-scripts/office/convert-document.ts";
@@ -51,7 +51,7 @@ async function printed(mail: string, language = "en") {
     TOVIX_LOCALE: language,
   };
   const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.eml", "a.pdf"], env });
-  const { document, library } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+  const { document, library, paint } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
   const page = await document.getPage(1);
   const { fnArray, argsArray } = await page.getOperatorList();
   const { items } = await page.getTextContent();
@@ -74,8 +74,54 @@ async function printed(mail: string, language = "en") {
     shown: linesOf(shown.join("")),
     page,
     library,
+    paint,
   };
 }
+
+test.skipIf(lacksPrograms("chromium"))(
+  "a letter that was photographed on its side is printed upright, in the proportions of its paper (needs Chromium)",
+  async () => {
+    const lines = Array.from(
+      { length: 8 },
+      (_, index) =>
+        `<text x="80" y="${200 + 90 * index}">${index + 1}. The tenant pays the rent in time</text>`,
+    );
+    const letter = `<svg width="900" height="1200" font-size="36" font-family="DejaVu Sans"><rect width="900" height="1200" fill="#ddd"/>${lines.join("")}</svg>`;
+    const drawn = await sharp(Buffer.from(letter)).png().toBuffer();
+    const photo = await sharp(drawn).rotate(90).jpeg().toBuffer();
+    vi.stubEnv("TOVIX_EXTRACT_SCRIPT", extractorScriptPath());
+    const { page, paint } = await printed(`From: a@b.test
+MIME-Version: 1.0
+Content-Type: multipart/related; boundary=b
+
+--b
+Content-Type: text/html
+
+<p>Found today:</p><img src="cid:letter" width="400" height="300">
+--b
+Content-Type: image/jpeg
+Content-ID: <letter>
+Content-Disposition: inline; filename="letter.jpg"
+Content-Transfer-Encoding: base64
+
+${photo.toString("base64")}
+--b--
+`);
+    const { context, width, height } = await paint(page, 1);
+    const [across, down] = [Math.floor(width), Math.floor(height)];
+    const { data } = context.getImageData(0, 0, across, down);
+    const places = Array.from({ length: across * down }, (_, place) => place).filter(
+      (place) => Math.abs((data[4 * place] ?? 0) - 0xdd) < 4,
+    );
+    const [columns, rows] = [
+      places.map((place) => place % across),
+      places.map((place) => Math.floor(place / across)),
+    ].map(
+      (all) => [...new Set(all)].filter((one) => all.filter((other) => other === one).length > 50).length,
+    );
+    expect((rows ?? 0) / (columns ?? 0)).toBeCloseTo(4 / 3, 1);
+  },
+);
 
 test.skipIf(lacksPrograms("chromium"))(
   "a mail becomes a page as a mail program prints it, and pictures that can't be read are told (needs Chromium)",

@@ -225,9 +225,12 @@ async function readMail(file: string, env: Environment) {
     const read = await runProgram({ env, cwd: "." }, process.execPath, [script, "--mail", folder, file]);
     if (!read.ok) throw refusal("DAMAGED", `${file} cannot be read as a mail. ${read.stdout || read.stderr}`);
     const mail = mailSchema.parse(JSON.parse(read.stdout));
-    const pictures: PictureOfMail[] = [];
-    for (const { file, ...one } of mail.pictures)
-      pictures.push({ ...one, picture: await loadPicture(file, file, folder).catch(() => null) });
+    const pictures: PictureOfMail[] = await Promise.all(
+      mail.pictures.map(async ({ file, ...one }) => ({
+        ...one,
+        picture: await loadPicture(file, file, folder).catch(() => null),
+      })),
+    );
     const locale = setting(env, "TOVIX_LOCALE") || "en";
     const labels = Object.entries(LABELS).find(([language]) => locale.startsWith(language))?.[1] ?? LABELS.en;
     const head = Object.entries(labels).flatMap(([name, label]): [string, string][] => {

@@ -10,6 +10,7 @@ import { errorText } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { shortList } from "./short-list.ts";
 import { drawableSvg } from "./svg-words.ts";
+import { turnOf } from "./upright.ts";
 
 /** Enough to print one across a page. A light one, as a chart in a few colours is, keeps all that it has. */
 const MAX_EDGE_PIXELS = 2400;
@@ -41,13 +42,15 @@ export const sharp = (): typeof import("sharp").default => createRequire(import.
 
 export const COLOURS_OF_SCREEN = "colours of a screen (RGB), of those for a printer (CMYK)";
 
+const TURNED_UPRIGHT = "turned, so that its words stand upright";
+
 export interface Picture {
   readonly type: "png" | "jpg";
   readonly data: Buffer;
   /** As it is shown at its own size. */
   readonly width: number;
   readonly height: number;
-  /** Where it lost pixels or colours, what it has and had. */
+  /** Where it lost pixels or colours, what it has and had, and whether it was turned. */
   readonly changed?: string;
   /** The text gives its width. */
   readonly isSized?: boolean;
@@ -93,14 +96,17 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
   }
   const content = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
   const { autoOrient, density = 0, space } = await sharp()(content).metadata().catch(unreadable);
-  const { width, height } = autoOrient;
+  // The page that it fills is turned itself. What is no photo may have such words by intention, as a chart does.
+  const turn = type === "jpg" && !inches ? await turnOf(file) : 0;
+  const { width, height } = turn % 180 ? { width: autoOrient.height, height: autoOrient.width } : autoOrient;
   const most = inches ? MAX_EDGE_OF_LIGHT : undefined;
-  const { data, info } = await packed(content, type, most).catch(unreadable);
+  const { data, info } = await packed(content, type, most, undefined, turn).catch(unreadable);
   const changes = [
     ...(Math.max(width, height) > Math.max(info.width, info.height)
       ? [`${info.width} × ${info.height} pixels, of ${width} × ${height}`]
       : []),
     ...(space === "cmyk" ? [COLOURS_OF_SCREEN] : []),
+    ...(turn ? [TURNED_UPRIGHT] : []),
   ];
   // A figure for print says how large it is. What has no more than a screen was seldom measured.
   const shown = density > SCREEN_DPI ? SCREEN_DPI / density : info.width / width;
@@ -113,7 +119,7 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
   };
 }
 
-/** What the agent must know of those that lost pixels or colours. */
+/** What the agent must know of those that lost pixels or colours, or were turned. */
 export function toldChanges(
   pictures: readonly (readonly [name: string, picture: Pick<Picture, "changed">])[],
 ) {
@@ -126,9 +132,11 @@ function packed(
   type: Picture["type"],
   most = readable.length > LIGHT_BYTES ? MAX_EDGE_PIXELS : MAX_EDGE_OF_LIGHT,
   density = 72 * SVG_SCALE,
+  turn = 0,
 ) {
   return sharp()(readable, { density })
-    .rotate()
+    .autoOrient()
+    .rotate(turn)
     .resize(most, most, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });

@@ -18,8 +18,10 @@
  * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where.
  * `--mail FOLDER MAIL` answers its parts, and saves the pictures that stand in its text.
  *
- * `--words RESOLUTION SECONDS PICTURE…` answers where each word stands in a picture, and null for one that is not read by then.
- * `--turns SECONDS PICTURE…` answers by how many degrees each has to be turned for its text to stand upright.
+ * `--words RESOLUTION SECONDS PICTURE…` answers where each word stands in a picture, by how many degrees one has to be turned whose words
+ * don't stand upright, and null for one that is not read by then.
+ * `--turns SECONDS PICTURE…` answers by how many degrees each has to be turned for its text to stand upright, and null where that is not
+ * found by then.
  */
 
 import { readFile } from "node:fs/promises";

@@ -149,24 +149,38 @@ async function readUpright(
   return await read(await withoutGrain(upright));
 }
 
-/** Of each picture. Null for one that is not recognised with certainty, or not in time. */
+/** 0 where it isn't clear. The pages of a stack lie alike. */
+async function turnOf(recognizer: Recognizer, picture: Buffer, dotsPerInch: number): Promise<number> {
+  const turns = [...new Set([0, lastTurn ?? 0, ...TURNS])];
+  const turn = (await recognizer.findTurn(picture, dotsPerInch, turns))?.turn ?? 0;
+  lastTurn = turn || lastTurn;
+  return turn;
+}
+
+/**
+ * Of each picture, or by how many degrees it has to be turned first. Null for one that is not recognised with certainty, or not in time.
+ */
 export function placeWords(files: readonly string[], dotsPerInch: number, seconds: number) {
   return sideBySide(files, MAX_RECOGNIZERS, async (file) => {
     if (process.uptime() >= LAST_WORDS_START * seconds) return null;
     const picture = await readFile(file);
-    const placed = withRecognizer(0, (recognizer) => recognizer.placeWords(picture, dotsPerInch));
+    const placed = withRecognizer(0, async (recognizer) => {
+      // To read a page that lies on its side takes many times as long as a look at it.
+      const turn = await turnOf(recognizer, picture, dotsPerInch);
+      return turn || (await recognizer.placeWords(picture, dotsPerInch));
+    });
     return (await beforeSecond(seconds, unlessItFails(placed))) ?? null;
   });
 }
 
-/** In degrees, after which each picture's text stands upright. 0 where that isn't clear, or not in time. */
+/** In degrees, after which each picture's text stands upright. 0 where that isn't clear, and null where it isn't found in time. */
 export function turnsOf(files: readonly string[], seconds: number) {
   return sideBySide(files, MAX_RECOGNIZERS, async (file) => {
-    if (process.uptime() >= LAST_WORDS_START * seconds) return 0;
-    const found = withRecognizer(0, async (recognizer) =>
-      recognizer.findTurn(await drawn(await pictureIn(file)), USUAL_DPI, TURNS),
-    );
-    return (await beforeSecond(seconds, unlessItFails(found)))?.turn ?? 0;
+    if (process.uptime() >= LAST_WORDS_START * seconds) return null;
+    const found = withRecognizer(0, async (recognizer) => {
+      return turnOf(recognizer, await drawn(await pictureIn(file)), USUAL_DPI);
+    });
+    return (await beforeSecond(seconds, unlessItFails(found))) ?? null;
   });
 }
 

@@ -4,7 +4,6 @@ import { PDFDocument } from "pdf-lib";
 import * as z from "zod";
 import {
   type DrawnGlyph,
-  followGlyphs,
   hasTextFromTheRight,
   inWrittenOrder,
   isTurned,
@@ -41,10 +40,11 @@ import {
 import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
-import { DOUBTFUL, isScanned, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
+import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 import { inkInSight, unreadText } from "./unread-ink.ts";
+import { readUpright, type ShownPage } from "./upright-scans.ts";
 
 /** In points from the top left of the page as it is shown. */
 const boxSchema = z
@@ -59,6 +59,10 @@ const boxSchema = z
 
 const NOT_FOUND =
   "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
+const TURNED_UPRIGHT =
+  "These pages lay on their side or stood on their head, and are upright in the copy. For a --box there, finish this copy without it, and then run `blacken` on the copy with that --box alone, as measured in `look`.";
+const BOX_ON_TURNED_PAGE =
+  "Nothing was written: these pages lie on their side or stand on their head, and are turned upright for their words to be found, so a box would not be where it was measured. Run this without a --box there, and then `blacken` on the finished copy with that --box alone, as measured in `look`.";
 const UNFINISHED =
   "This copy is not ready to be given away: what is framed in red is open or damaged, was not checked, or may hold what was not found. Decide on each place and phrase, and run it again.";
 const TO_CHECK =
@@ -122,29 +126,30 @@ export async function blacken(call: OfficeCall) {
   const phrases: string[] = [];
   while (call.wordsLeft > 1) phrases.push(call.word());
   const boxes = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
-  const given = [...boxes];
+  const measured = [...boxes];
   const [toBlack, toOpen] = [numbersOf("black", call), numbersOf("open", call)];
   if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
-  const opened = await openPdf(
-    from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env),
-  );
-  const { document, library, paint, missingSigns } = opened;
+  const given =
+    from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env);
+  const startedAt = Date.now();
+  const inks = new Map<number, Ink>();
+  const reader = { env: call.env, until: startedAt + LAST_READING_MS, inks };
+  const isToRead = ({ isScanned }: ShownPage) => isScanned && phrases.length > 0;
+  const { opened, pages, words: scans, turns } = await readUpright(given, reader, isToRead);
+  const { document, paint, missingSigns } = opened;
   try {
     for (const { page } of boxes) pageNumbers(String(page), document.numPages);
+    // They were measured on it as it lay, or on an upright picture of it.
+    if (boxes.some(({ page }) => turns.has(page)))
+      throw refusal("BOX_ON_TURNED_PAGE", BOX_ON_TURNED_PAGE, { pages: [...turns.keys()] });
     const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
     const pagesWithoutText: number[] = [];
-    const scannedPages: number[] = [];
+    const scannedPages = pages.filter(({ isScanned }) => isScanned).map(({ number }) => number);
     const hiddenSigns = new Set<DrawnGlyph | ScannedWord>();
-    const texts: DrawnGlyph[][] = [];
     const placed: Placed<DrawnGlyph>[] = [];
-    for (let number = 1; number <= document.numPages; number += 1) {
-      const page = await document.getPage(number);
-      const glyphs: DrawnGlyph[] = [];
-      const drawn = await page.getOperatorList();
-      followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
+    for (const { number, glyphs } of pages) {
       const letters = glyphs.filter(({ text }) => text.trim()).length;
       if (!letters) pagesWithoutText.push(number);
-      if (isScanned(glyphs, drawn, library)) scannedPages.push(number);
       for (const phrase of phrases)
         for (const place of placesOf(phrase, glyphs)) {
           blackened[phrase] = (blackened[phrase] ?? 0) + 1;
@@ -169,7 +174,6 @@ export async function blacken(call: OfficeCall) {
             width: right - left,
             height: fontSize,
           });
-      texts.push(glyphs);
     }
     const lines = linesOf(placed);
     for (const phrase of phrases)
@@ -179,15 +183,9 @@ export async function blacken(call: OfficeCall) {
         boxes.push(...place.map(({ page, item }) => ({ page, ...boxAround(item) })));
         for (const { item } of place) hiddenSigns.add(item);
       }
-    let readable = texts.map((glyphs) => `${readableText(glyphs, hiddenSigns)}\n`).join("");
+    let readable = pages.map(({ glyphs }) => `${readableText(glyphs, hiddenSigns)}\n`).join("");
     if ((!phrases.length || !scannedPages.length) && [...toBlack, ...toOpen].some((one) => one !== "all"))
       throw refusal("NO_NUMBER", NO_SCAN, { numbers: [...toBlack, ...toOpen] });
-    const startedAt = Date.now();
-    const inks = new Map<number, Ink>();
-    const reader = { env: call.env, until: startedAt + LAST_READING_MS, inks };
-    const scans = phrases.length
-      ? await wordsOnScans(opened, scannedPages, reader)
-      : new Map<number, readonly ScannedWord[]>();
     const unread = [...scans].flatMap(([page, words]) => {
       const ink = inks.get(page);
       return ink ? unreadText(words, ink).map((box) => ({ page, ...box })) : [];
@@ -347,6 +345,7 @@ export async function blacken(call: OfficeCall) {
       ...(Object.keys(partsLeft).length && { partsLeft }),
       ...(inLongerWords.length && { inLongerWords }),
       ...toldByName(path.basename(call.lastWord), phrases),
+      ...(turns.size > 0 && { turnedUpright: { pages: [...turns.keys()], note: TURNED_UPRIGHT } }),
       pagesWithoutText,
       ...signsToCheck(missingSigns),
     };
@@ -372,7 +371,7 @@ export async function blacken(call: OfficeCall) {
     const undecided = (signs: readonly SignOnScan[]) =>
       signs.filter(({ page, word }) => !toOpen.some((number) => isAt(number, page, word)));
     const narrow = figuresTooNarrow(onScans);
-    const underBoxes = figuresUnderBoxes(given, scans).filter(
+    const underBoxes = figuresUnderBoxes(measured, scans).filter(
       ({ page, word }) => !isBlack(page, word, onScans),
     );
     const others = cut.filter(({ word }) => !narrow.some((one) => one.word === word));

@@ -6,8 +6,7 @@ import { degrees, PDFDict, PDFDocument, PDFName, PDFNumber, type PDFPage, PDFStr
 import * as z from "zod";
 import type { Making } from "../../../shared/blackened-files/index.ts";
 import { withOrderSigns } from "../../../shared/text-direction/index.ts";
-import { runProgram } from "../../base/child-program.ts";
-import { setting, WORK_FOLDER, workFolderFor } from "../../base/index.ts";
+import { type Environment, WORK_FOLDER, workFolderFor } from "../../base/index.ts";
 import { inkAlone } from "../ink-alone.ts";
 import { hasReversedLetter, isDark } from "../look.ts";
 import { isAsMade, isOthersWork, noteSources } from "../made-files.ts";
@@ -35,6 +34,7 @@ import {
   withWhitePaper,
 } from "../picture.ts";
 import { shortList } from "../short-list.ts";
+import { MOST_SEARCH_SECONDS, turnsOf } from "../upright.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
@@ -43,8 +43,9 @@ import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
 import { unsign } from "./own-properties.ts";
 import { dropPhotoNotes } from "./photo-notes.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
-import { folderOfPictures } from "./shown-pages.ts";
+import { folderOfPictures, openPdf } from "./shown-pages.ts";
 import { shrink } from "./smaller-pdf.ts";
+import { shownPage, turnPages, turnsOfScans } from "./upright-scans.ts";
 import { drawWhole, type WholePhoto, wholePhoto } from "./whole-photo.ts";
 
 const place = {
@@ -88,8 +89,6 @@ const WHITE_BESIDE = 3;
 const BLANK_PAGE = [-1, -1] as const;
 
 const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp", ".svg"];
-/** For words on them that don't stand upright. The shell tool ends after two minutes. */
-const MOST_SEARCH_SECONDS = 30;
 
 const FORMS = [
   "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf [--duplex]",
@@ -219,7 +218,9 @@ async function merge(call: OfficeCall) {
     sources.push(picture);
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
-  const turns = await turnsOf(call);
+  const until = Date.now() + 1000 * MOST_SEARCH_SECONDS;
+  const turns = await turnsOfPhotos(call);
+  const turned = [...turns.keys()].map((file) => path.basename(file));
   const taken: (readonly [source: number, page: number])[] = [];
   const picturePages: string[] = [];
   for (const [index, source] of sources.entries()) {
@@ -239,6 +240,8 @@ async function merge(call: OfficeCall) {
       continue;
     }
     const { pdf, content } = source;
+    const name = path.basename(call.inputs[index] ?? "");
+    turned.push(...(await turnScans(pdf, content, call.env, until)).map((page) => `${name}, page ${page}`));
     const pages = pdf.getPageIndices();
     for (const page of pages) taken.push([index, page]);
     bookmarks.push(...(await bookmarksOf(pdf, content, pages, merged.getPageCount())));
@@ -251,23 +254,38 @@ async function merge(call: OfficeCall) {
   return {
     ...{ pdf: merged, taken },
     ...(picturePages.length > 0 && { picturePages: shortList(picturePages) }),
-    ...(turns.size > 0 && { turnedUpright: shortList([...turns.keys()].map((file) => path.basename(file))) }),
+    ...(turned.length > 0 && { turnedUpright: shortList(turned) }),
     ...toldChanges(pictures),
   };
 }
 
-/**
- * In degrees, of photos whose words don't stand upright: a phone that is held flat above a page can't tell its direction. A drawing may
- * have such words by intention.
- */
-async function turnsOf({ inputs, env, cwd }: OfficeCall): Promise<Map<string, number>> {
-  const script = setting(env, "TOVIX_EXTRACT_SCRIPT");
+/** In degrees, of photos whose words don't stand upright. A drawing may have such words by intention. */
+async function turnsOfPhotos({ inputs, env }: OfficeCall): Promise<Map<string, number>> {
   const photos = inputs.filter((file) => ![".pdf", ".svg"].includes(extensionOf(file)));
-  if (!script || !photos.length) return new Map();
-  const args = [script, "--turns", `${MOST_SEARCH_SECONDS}`, ...photos];
-  const { stdout } = await runProgram({ env, cwd }, process.execPath, args);
-  const turns = stdout.split("\n").map(Number);
+  const turns = await turnsOf(photos, env);
   return new Map(photos.flatMap((file, index) => (turns[index] ? [[file, turns[index]]] : [])));
+}
+
+/** Turns the scans among a PDF's pages whose words don't stand upright, and answers which these are. */
+async function turnScans(
+  pdf: PDFDocument,
+  content: Buffer,
+  env: Environment,
+  until: number,
+): Promise<number[]> {
+  // Only these can be scans, and a long text takes seconds to look through.
+  const withPictures = pdf.getPages().flatMap((page, index) => (picturesOn(page).length ? index + 1 : []));
+  if (!withPictures.length) return [];
+  const opened = await openPdf(content);
+  try {
+    const scans: number[] = [];
+    for (const number of withPictures) if ((await shownPage(opened, number)).isScanned) scans.push(number);
+    const turns = await turnsOfScans(opened, scans, env, until);
+    turnPages(pdf, turns);
+    return [...turns.keys()];
+  } finally {
+    await opened.document.destroy();
+  }
 }
 
 type Paper = readonly [short: number, long: number];

@@ -54,6 +54,20 @@ export function keptReadings(reader: string, ink: Ink) {
   return { load, add };
 }
 
+const turnFile = (reader: string, picture: Uint8Array) =>
+  path.join(keptIn(), `${digestOf("turn", reader, picture).toString("hex").slice(0, 32)}.turn`);
+
+/** In degrees, as an earlier run has found it. Null for a picture that none has looked at. */
+export const keptTurn = (reader: string, picture: Uint8Array): Promise<number | null> =>
+  readFile(turnFile(reader, picture), "utf8").then(Number, () => null);
+
+export async function keepTurn(reader: string, picture: Uint8Array, turn: number): Promise<void> {
+  // Without it, only time is lost.
+  await mkdir(keptIn(), { recursive: true, mode: 0o700 })
+    .then(() => writeFile(turnFile(reader, picture), `${turn}`, { mode: 0o600 }))
+    .catch(() => null);
+}
+
 export async function earlierReadings(env: Environment, ink: Ink): Promise<(readonly ScannedWord[])[]> {
   const reader = setting(env, "TOVIX_EXTRACT_SCRIPT");
   return reader ? Object.values(await keptReadings(reader, ink).load()) : [];

@@ -70,12 +70,25 @@ async function removeLeftPictures(): Promise<void> {
   }
 }
 
-interface Reader {
+/** For pictures of pages that another program reads. They go with its answer. */
+export async function inFolderOfScans<Result>(work: (folder: string) => Promise<Result>): Promise<Result> {
+  await removeLeftPictures();
+  const folder = await mkdtemp(path.join(tmpdir(), PICTURES));
+  try {
+    return await work(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+export interface Reader {
   readonly env: Environment;
   /** What is not read by then is missing. */
   readonly until: number;
   /** Tells where the words stand, and keeps that for another reading: black hides it. */
   readonly inks: Map<number, Ink>;
+  /** Gets by how many degrees a page has to be turned that is not read, since its words don't stand upright. */
+  readonly turns?: Map<number, number>;
 }
 
 /**
@@ -88,16 +101,14 @@ interface Reader {
 export async function wordsOnScans(
   { document, paint }: Pick<Awaited<ReturnType<typeof openPdf>>, "document" | "paint">,
   pages: readonly number[],
-  { env, until, inks }: Reader,
+  { env, until, inks, turns }: Reader,
   blacks: (page: number) => readonly Box[] = () => [],
 ): Promise<Map<number, readonly ScannedWord[]>> {
   const found = new Map<number, readonly ScannedWord[]>();
   const script = setting(env, "TOVIX_EXTRACT_SCRIPT");
   if (!pages.length || !script) return found;
-  await removeLeftPictures();
   await removeOldReadings();
-  const folder = await mkdtemp(path.join(tmpdir(), PICTURES));
-  try {
+  return await inFolderOfScans(async (folder) => {
     const toRead: { page: number; ink: Ink; file: string; picture: string }[] = [];
     for (const page of pages) {
       const { canvas, context, width, height, scale } = await paint(
@@ -134,15 +145,19 @@ export async function wordsOnScans(
     ]);
     for (const [index, line] of stdout.trim().split("\n").entries()) {
       const read = toRead[index];
-      const words: {
-        text: string;
-        confidence: number;
-        left: number;
-        top: number;
-        right: number;
-        bottom: number;
-      }[] = JSON.parse(line || "null");
-      if (!read || !words) continue;
+      const words:
+        | {
+            text: string;
+            confidence: number;
+            left: number;
+            top: number;
+            right: number;
+            bottom: number;
+          }[]
+        | number
+        | null = JSON.parse(line || "null");
+      if (read && typeof words === "number") turns?.set(read.page, words);
+      if (!read || !words || typeof words === "number") continue;
       const { page, ink, picture } = read;
       const { scale } = ink;
       const placed = words.map(({ text, confidence, left, top, right, bottom }) => {
@@ -154,7 +169,5 @@ export async function wordsOnScans(
       await keptReadings(script, ink).add(picture, signs);
     }
     return found;
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }

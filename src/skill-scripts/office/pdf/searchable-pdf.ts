@@ -1,12 +1,12 @@
-import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
+import type { DrawnGlyph } from "../../../shared/pdf-glyphs/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { type OfficeCall, refusal } from "../office-call.ts";
 import { shortList } from "../short-list.ts";
 import { type Drawing, missingSigns } from "./drawing.ts";
 import { drawOver, loadPdf } from "./existing-pdf.ts";
-import { isScanned, isUnread, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
-import { openPdf } from "./shown-pages.ts";
+import { isUnread, type ScannedWord } from "./scanned-words.ts";
 import { isChinese } from "./signs-in-ink.ts";
+import { readUpright, type ShownPage, turnPages } from "./upright-scans.ts";
 
 /** The shell tool ends after two minutes. */
 const MOST_READING_MS = 85_000;
@@ -28,21 +28,12 @@ const NOT_RECOGNISED =
 /** Lays what is recognised over each scanned page, unseen, where it stands in the picture. */
 export async function makeSearchable(call: OfficeCall) {
   const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
-  const opened = await openPdf(content);
+  const reader = { env: call.env, until: Date.now() + MOST_READING_MS, inks: new Map() };
+  const { opened, pages, words: read, turns } = await readUpright(content, reader, lacksItsWords);
   try {
-    const { document, library } = opened;
-    const scans = new Map<number, readonly DrawnGlyph[]>();
-    for (let number = 1; number <= document.numPages; number += 1) {
-      const page = await document.getPage(number);
-      const drawn = await page.getOperatorList();
-      const glyphs: DrawnGlyph[] = [];
-      followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
-      const hasOwnWords = glyphs.some(({ isInvisible }) => isInvisible);
-      if (!hasOwnWords && isScanned(glyphs, drawn, library)) scans.set(number, glyphs);
-    }
+    const scans = new Map(pages.filter(lacksItsWords).map(({ number, glyphs }) => [number, glyphs]));
     if (!scans.size) throw refusal("NO_SCAN", NO_SCAN);
-    const reader = { env: call.env, until: Date.now() + MOST_READING_MS, inks: new Map() };
-    const read = await wordsOnScans(opened, [...scans.keys()], reader);
+    turnPages(pdf, turns);
     const recognised = [...read].map(([number, all]) => {
       // A stamp is text already.
       const words = all.filter((word) => !isUnread(word) && !scans.get(number)?.some(isWithin(word)));
@@ -61,6 +52,7 @@ export async function makeSearchable(call: OfficeCall) {
     const notRecognised = [...scans.keys()].filter((number) => !read.has(number));
     const told = {
       ...(notRecognised.length && { notRecognised, note: NOT_RECOGNISED }),
+      ...(turns.size > 0 && { turnedUpright: [...turns.keys()] }),
       ...(Object.keys(left).length && { leftOut: { words: left, note: LEFT_OUT } }),
     };
     if (!overlays.length && told.leftOut) throw refusal("UNSUPPORTED_CHARACTERS", NONE_LAID_OVER);
@@ -71,6 +63,9 @@ export async function makeSearchable(call: OfficeCall) {
     await opened.document.destroy();
   }
 }
+
+const lacksItsWords = ({ isScanned, glyphs }: ShownPage): boolean =>
+  isScanned && !glyphs.some(({ isInvisible }) => isInvisible);
 
 const textOf = (words: readonly ScannedWord[]) => words.map(({ text }) => text).join("");
 

@@ -134,17 +134,19 @@ export const makePresentation = officeCommand(
     for (const side of new Set([direction, ...sides]))
       defineLayouts(deck, { ...lookFrom(side), largest: most }, footerText, slides, caption);
     const warnings: string[] = [];
+    const hasRoomForLogo = !form || form.hasPictureLayout;
+    const picturesOf = await Promise.all(
+      slides.map(({ image, logo }) => {
+        const names = image ?? (logo && hasRoomForLogo ? [logo] : []);
+        return Promise.all(names.map((name) => loadPicture(name, source, call.cwd)));
+      }),
+    );
     for (const [index, plan] of slides.entries()) {
-      const hasRoomForLogo = !form || form.hasPictureLayout;
       if (plan.logo && !hasRoomForLogo)
         warnings.push(
           `Slide ${index + 1} is without its logo: the template decides what stands on a cover. Leave "logo" out.`,
         );
-      const logo = plan.logo && hasRoomForLogo ? [plan.logo] : [];
-      const pictures = await Promise.all(
-        (plan.image ?? logo).map((name) => loadPicture(name, source, call.cwd)),
-      );
-      if (!(await addSlide(deck, plan, pictures, lookFrom(sides[index] ?? direction), frame)))
+      if (!(await addSlide(deck, plan, picturesOf[index] ?? [], lookFrom(sides[index] ?? direction), frame)))
         warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
       const formula = wordsIn({ ...plan, notes: "" }).flatMap((text) => [...formulasIn(text, () => true)])[0];
       if (formula)

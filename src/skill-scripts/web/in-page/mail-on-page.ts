@@ -48,13 +48,16 @@ export interface RoomForPictures {
 export async function fitPictures({ width, height, usualHeight }: RoomForPictures): Promise<void> {
   await Promise.all([...document.images].map((image) => image.decode().catch(() => undefined)));
   for (const image of document.images) {
-    const shown = image.getBoundingClientRect();
-    if (!shown.width || !shown.height) continue;
+    const box = image.getBoundingClientRect();
+    if (!box.width || !box.height) continue;
+    // The mail tells the size of a photo on its side, which is shown upright.
+    const isTurned = (image.naturalWidth - image.naturalHeight) * (box.width - box.height) < 0;
+    const shown = isTurned ? { width: box.height, height: box.width } : box;
     const isAsItIs = Math.abs(shown.width - image.naturalWidth) < 1;
     const scale = Math.min(width / shown.width, (isAsItIs ? usualHeight : height) / shown.height);
-    if (scale >= 1) continue;
+    if (scale >= 1 && !isTurned) continue;
     for (const [side, size] of Object.entries({ width: shown.width, height: shown.height })) {
-      image.style.setProperty(side, `${size * scale}px`, "important");
+      image.style.setProperty(side, `${size * Math.min(1, scale)}px`, "important");
       image.style.setProperty(`max-${side}`, "none", "important");
     }
     let block: Element | null = image;

@@ -1,0 +1,94 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { degrees, PDFDocument } from "pdf-lib";
+import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
+import type { Environment } from "../../base/index.ts";
+import { turnsOf } from "../upright.ts";
+import { inFolderOfScans, isScanned, type Reader, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
+import { openPdf } from "./shown-pages.ts";
+
+type OpenedPdf = Awaited<ReturnType<typeof openPdf>>;
+/** In degrees, by the numbers of pages that have to be turned for their words to stand upright. */
+export type Turns = ReadonlyMap<number, number>;
+
+/** Enough to tell the direction of its lines. */
+const PIXELS_PER_POINT = 2;
+
+export interface ShownPage {
+  readonly number: number;
+  readonly glyphs: readonly DrawnGlyph[];
+  readonly isScanned: boolean;
+}
+
+export async function shownPage({ document, library }: OpenedPdf, number: number): Promise<ShownPage> {
+  const page = await document.getPage(number);
+  const drawn = await page.getOperatorList();
+  const glyphs: DrawnGlyph[] = [];
+  followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
+  return { number, glyphs, isScanned: isScanned(glyphs, drawn, library) };
+}
+
+export async function turnsOfScans(
+  { document, paint }: OpenedPdf,
+  pages: readonly number[],
+  env: Environment,
+  until: number,
+): Promise<Turns> {
+  if (!pages.length) return new Map();
+  return await inFolderOfScans(async (folder) => {
+    const files: string[] = [];
+    for (const page of pages) {
+      const { canvas } = await paint(await document.getPage(page), PIXELS_PER_POINT);
+      const file = path.join(folder, `${page}.png`);
+      await writeFile(file, await canvas.encode("png"));
+      files.push(file);
+    }
+    const turns = await turnsOf(files, env, until);
+    return new Map(pages.flatMap((page, index) => (turns[index] ? [[page, turns[index]]] : [])));
+  });
+}
+
+export function turnPages(pdf: PDFDocument, turns: Turns): void {
+  for (const [number, turn] of turns) {
+    const page = pdf.getPage(number - 1);
+    page.setRotation(degrees((page.getRotation().angle + turn) % 360));
+  }
+}
+
+interface ReadPdf {
+  readonly opened: OpenedPdf;
+  readonly pages: readonly ShownPage[];
+  readonly words: Map<number, readonly ScannedWord[]>;
+  /** As they were turned before they were read. */
+  readonly turns: Turns;
+}
+
+/**
+ * A PDF with its pages upright, and the words on those that `isToRead` names.
+ */
+export async function readUpright(
+  content: Buffer,
+  reader: Reader,
+  isToRead: (page: ShownPage) => boolean,
+): Promise<ReadPdf> {
+  const open = async (pdf: Buffer) => {
+    const opened = await openPdf(pdf);
+    const pages: ShownPage[] = [];
+    for (let number = 1; number <= opened.document.numPages; number += 1)
+      pages.push(await shownPage(opened, number));
+    return { opened, pages };
+  };
+  const asGiven = await open(content);
+  const toRead = asGiven.pages.filter(isToRead).map(({ number }) => number);
+  const turns = new Map<number, number>();
+  const words = await wordsOnScans(asGiven.opened, toRead, { ...reader, turns });
+  if (!turns.size) return { ...asGiven, words, turns };
+  await asGiven.opened.document.destroy();
+  const pdf = await PDFDocument.load(content, { updateMetadata: false });
+  turnPages(pdf, turns);
+  const upright = await open(Buffer.from(await pdf.save({ updateFieldAppearances: false })));
+  for (const number of turns.keys()) reader.inks.delete(number);
+  for (const [number, found] of await wordsOnScans(upright.opened, [...turns.keys()], reader))
+    words.set(number, found);
+  return { ...upright, words, turns };
+}
