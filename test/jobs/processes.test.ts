@@ -93,6 +93,41 @@ test("a command runs once, with its variables and without ours, for its conversa
 });
 
 test.skipIf(process.platform !== "linux")(
+  "a job has failed when a step before a pipe has, and not when a search finds nothing",
+  async () => {
+    dataFolderForTest();
+    const { call, folder } = await serve();
+    const launches = await openLaunches();
+    onTestFinished(() => launches.close());
+    const end = (exitCode: number, step = "") => ({
+      status: exitCode ? "failed" : "succeeded",
+      exitCode,
+      error: step ? expect.stringMatching(new RegExp(`: \\[exit code ${exitCode}: ${step}\\]$`)) : null,
+    });
+    const jobs = [
+      [{ command: "(exit 3) && true | tee log; ls no 2>&1 | tee log" }, end(2, "ls no 2>&1")],
+      [{ command: "bash", args: ["-lc", "ls no | cat"] }, end(2, "ls no")],
+      [{ command: "ls no | cat; exit 5" }, end(5)],
+      // The command itself goes on after such a step.
+      [
+        { command: "ls no; ls / | cat" },
+        { status: "succeeded", exitCode: 0, error: expect.stringContaining("[exit code 2: ls no]") },
+      ],
+      [{ command: "yes | head -1; grep x /dev/null | cat; ls no || true" }, end(0)],
+    ] as const;
+    for (const reach of ["confined", "free"] as const) {
+      const launch = JSON.stringify(launches.launchFor({ reach, workspace: folder }));
+      const ends = jobs.map(async ([command, expected], index) => {
+        const job = { jobId: `${reach}-${index}`, launch, ...command };
+        await call("start", job);
+        await expect.poll(() => call("status", job), { timeout: 20_000 }).toMatchObject(expected);
+      });
+      await Promise.all(ends);
+    }
+  },
+);
+
+test.skipIf(process.platform !== "linux")(
   "a confined job is reached under its own port, and reaches nothing itself",
   async () => {
     dataFolderForTest();

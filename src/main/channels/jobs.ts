@@ -34,12 +34,15 @@ export function registerJobChannels(
   };
 }
 
-/** Of its own: what was said to the model beside it is nothing to the user. */
+/** What was said to the model below it is nothing to the user. */
+const BELOW_OUTPUT = /^\[(?:Tovix: |exit code \d|\d+ more steps failed\])/;
+
+/** The last that the job has printed itself. */
 function lastLineOf({ stdoutPath, stderrPath }: LongTaskJob): string {
   const lines = [stdoutPath, stderrPath].flatMap((file) =>
     readRange(file, { isWhole: true }).text.split("\n"),
   );
-  return lines.findLast((line) => line.trim() && !line.startsWith("[Tovix: "))?.trim() ?? "";
+  return lines.findLast((line) => line.trim() && !BELOW_OUTPUT.test(line))?.trim() ?? "";
 }
 
 function runningJob({

@@ -79,11 +79,12 @@ function wasRewound({ sessions, turns }: WakeContext, { sessionId, turnId }: Lon
   );
 }
 
-function engineTextOf({ id, status, turnId, cwd, outputFiles }: LongTaskJob): string {
+function engineTextOf({ id, status, error, turnId, cwd, outputFiles }: LongTaskJob): string {
   // They may have become private since, and the model would go and read them.
   const toCheck = outputFiles.filter((file) => !isCalledPrivate(cwd, file));
   return [
     `A durable background process started by this conversation reached terminal state: ${status}.`,
+    ...(error ? [error] : []),
     `Job id: ${id}`,
     `Original turn id: ${turnId}`,
     ...(toCheck.length > 0 ? ["", "Expected outputs:", ...toCheck.map((file) => `- ${file}`)] : []),

@@ -4,6 +4,7 @@ import {
   exportLine,
   startWords,
   withheldFrom,
+  wordsTellingSteps,
 } from "../../shared/engine-plugins/index.ts";
 import type { LaunchSpec } from "./job-files.ts";
 
@@ -37,7 +38,9 @@ export function startOf(
   const direct = { command, args, shell, env: jobEnvironment({ ...env, ...own }, launch) };
   if (!launch?.shell) return direct;
   const line = [command, ...args];
-  const words = shell ? [typeof shell === "string" ? shell : launch.shell, "-c", line.join(" ")] : line;
+  const words = wordsTellingSteps(
+    shell ? [typeof shell === "string" ? shell : launch.shell, "-c", line.join(" ")] : line,
+  );
   if (launch.through.length === 0)
     return { ...direct, command: words[0] ?? command, args: words.slice(1), shell: false };
   const [program = "", ...rest] = startWords(launch, ["/bin/sh", "-c", SET_AND_RUN, "sh", ...words]);

@@ -42,7 +42,7 @@ export interface TerminalMarker {
   readonly workerPid: number | null;
   readonly exitCode: number | null;
   readonly signal: string | null;
-  /** Why the command could not be started. */
+  /** Why the command could not be started, or what has failed although it went on to its end. */
   readonly error: string | null;
   readonly completedAt: number;
 }

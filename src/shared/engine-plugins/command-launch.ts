@@ -86,27 +86,34 @@ export function exportLine(variables: Readonly<Record<string, string>>): string 
   return set.length ? `export ${set.map(([name, value]) => `${name}=${quoted(value)}`).join(" ")}` : "";
 }
 
+/** For a small shell with the arguments of this one: a line among them gets the beginning, which tells of its failed steps. */
+const beginLine = (shell: string, begin: readonly string[]): string => `case $1 in -c | -[!-]*c)
+  # Of a line that it can't read, the shell shows all that stands there.
+  if ${quoted(shell)} -nc "$2" 2>/dev/null; then
+    ${exportLine({ [BEGIN_VARIABLE]: [`unset ${BEGIN_VARIABLE}`, ...begin].join("\n") })}
+    option=$1 line=$2
+    shift 2
+    # On the same line, so that the shell names the right ones in its complaints.
+    set -- "$option" 'eval "$${BEGIN_VARIABLE}"; '"$line" "$@"
+  fi
+esac`;
+
+const isBash = (shell: string) => /(?:^|\/)bash$/.test(shell);
+
+/** The words that start the same program, and have it tell which steps of its line have failed where it is a shell that can. */
+export const wordsTellingSteps = ([program = "", ...args]: readonly string[]): string[] =>
+  isBash(program)
+    ? ["/bin/sh", "-c", `${beginLine(program, [TELL_FAILED_STEPS])}\nexec "$0" "$@"`, program, ...args]
+    : [program, ...args];
+
 /** The text that the launcher evaluates; its own arguments go to the shell. */
 export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
   const withheld = withheldFrom(launch, names);
-  const isBash = launch.shell.endsWith("bash");
-  const begin = [
-    `unset ${BEGIN_VARIABLE}`,
-    ...(launch.endsAll ? [TELL_ENDED_PROGRAMS] : []),
-    TELL_FAILED_STEPS,
-  ];
+  const begin = [...(launch.endsAll ? [TELL_ENDED_PROGRAMS] : []), TELL_FAILED_STEPS];
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
     exportLine(launch.variables),
-    // Of a line that it can't read, the shell shows all that stands there.
-    ...(isBash
-      ? [
-          `[ "$1" != -c ] || ! ${quoted(launch.shell)} -nc "$2" 2>/dev/null ||`,
-          `{ ${exportLine({ [BEGIN_VARIABLE]: begin.join("\n") })}`,
-          // On the same line, so that the shell names the right ones in its complaints.
-          `line=$2; shift 2; set -- -c 'eval "$${BEGIN_VARIABLE}"; '"$line" "$@"; }`,
-        ]
-      : []),
+    ...(isBash(launch.shell) ? [beginLine(launch.shell, begin)] : []),
     `exec ${startWords(launch, [launch.shell]).map(quoted).join(" ")} "$@"`,
   ].join("\n");
 }
