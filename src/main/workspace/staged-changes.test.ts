@@ -250,6 +250,7 @@ describe("a push", () => {
       "lock.json": `{ "version": "4.17.21", "integrity": "sha512-${key}${key}==", "commit": "${key}" }`,
       "en.json": '{ "password": "Your password", "secretHint": "Keep it secret", "id": "order-2027-001" }',
       "login.js": 'const password = form.password2;\nfetch(url, { token: nextToken, type: "password" });\n',
+      "app.yml": `mail:\n  password: sonnenblume\n  order: 2027-001\n`,
     };
     const all = { ...secret, ...harmless };
     const asked = { sessionId: "s1", turnId: "t1", turnStartedAt: Date.now(), folder };
@@ -257,7 +258,7 @@ describe("a push", () => {
       const found = await changes.findUnsent(asked, [
         { place: at("."), revisions: ["HEAD"], mayCommit: true },
       ]);
-      return { open: found.open.toSorted(), secret: found.secret.toSorted() };
+      return { open: found.open.toSorted(), secret: found.secret.toSorted(), doubtful: found.doubtful };
     };
     const told = await turn("t1", () => {
       for (const [name, text] of Object.entries(all)) put(name, text);
@@ -265,7 +266,9 @@ describe("a push", () => {
       git("commit", "-qm", "settings");
     });
     const names = Object.keys(secret).toSorted();
-    expect(await find()).toEqual({ open: [], secret: names });
+    // Whether a plain word is one, only the model can tell, which doesn't get it.
+    const doubtful = [{ file: "app.yml", lines: ["  password: ⟦…⟧"] }];
+    expect(await find()).toEqual({ open: [], secret: names, doubtful });
     const added = names.filter((name) => name !== "price.ts");
     for (const name of added) expect(told).toContain(JSON.stringify(name));
     for (const name of Object.keys(harmless)) expect(told).not.toContain(name);
@@ -277,8 +280,9 @@ describe("a push", () => {
     put("price.ts", "price.ts 13\n");
     put("mailer.json", secret["mailer.json"].replace("3 }", "4 }"));
     put("new.json", secret["mailer.json"]);
+    put("app.yml", harmless["app.yml"].replace("001", "002"));
     git("commit", "-qam", "retries");
-    expect(await find()).toEqual({ open: ["new.json"], secret: [] });
+    expect(await find()).toEqual({ open: ["new.json"], secret: [], doubtful: [] });
   });
 
   it("names only the assistant's work to nobody, once the model has taken the user's out of the commit", async () => {

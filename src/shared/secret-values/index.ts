@@ -4,7 +4,7 @@
  */
 
 export { withoutNumbers } from "./lock-steps.ts";
-export { openingValuesIn } from "./opening-values.ts";
+export { openingValuesIn, wordsSetIn } from "./opening-values.ts";
 export { namesCode, namesPassword } from "./secret-names.ts";
 export { type Candidate, changeCandidates, changeInPieces } from "./shown-secrets.ts";
 export { LINE_NUMBER } from "./text-layout.ts";

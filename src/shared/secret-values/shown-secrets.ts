@@ -241,7 +241,7 @@ const PLAIN_SETTING = new RegExp(
 const IS_TEXT = /^\s*[[{]*\s*"[^"]*"\s*:\s*"/;
 
 /** There, what opens something stands in quotation marks. */
-function isProgram(text: string): boolean {
+export function isProgram(text: string): boolean {
   const ends = text.match(/(?:[;{}()[\],]|\):)(?:\r?\n|\\n|$)/g) ?? [];
   return ends.length > 2 && ends.length > text.split(/\S\s*(?:\n|\\n)/).length * 0.3;
 }

@@ -39,8 +39,8 @@ export function lookAtPush(
   const findUnsent = async () => (pushes.length > 0 ? keeper.findUnsent(commands, pushes) : NOTHING_UNSENT);
   return earlierCallsOf(turn, callId)
     .then(() => withinTime(findUnsent(), LOOK_WAIT_MS, () => NOTHING_UNSENT))
-    .then(({ commits, committed, unclear, secret, unfinished, conflicts, open, named }) => {
-      turn.workPushed.set(mark, { commits, own: committed, unclear, secret, unfinished, conflicts });
+    .then(({ committed: own, open, named, ...found }) => {
+      turn.workPushed.set(mark, { ...found, own });
       const taken = pushes.flatMap(({ mayCommit, findCommitted }) =>
         mayCommit ? findCommitted(folder, open) : [],
       );
@@ -53,6 +53,41 @@ export function lookAtPush(
       const all = losses ? withLosses(reasons, losses, turn.toldLost) : reasons;
       return all.length > 0 ? [taken.length > 0 ? PUSH_HELD : RULED_OUT, ...all].join(" ") : null;
     });
+}
+
+/** More the user would not read either. */
+const MOST_FILES = 20;
+const MOST_LINES = 10;
+
+const setsPassword = (file: string) =>
+  `In the lines of ${JSON.stringify(file)}, a mark ⟦…⟧ stands for a password with which somebody could sign in somewhere. (A weak or funny one ` +
+  "counts too. False for the labels and messages of a program in any language, types, names in program code, placeholders, examples in a " +
+  "manual, and what a test makes up for itself.)";
+
+/**
+ * Plain words may be set as passwords too. The card of a push stands while the model reads the lines without them, and is shown again if
+ * it finds any.
+ */
+export async function lookForPasswords(
+  { collaborators, sessionId, turn, ingest }: RunningTurn,
+  requestId: string,
+  mark: string,
+): Promise<void> {
+  const files = turn.workPushed.get(mark)?.doubtful?.slice(0, MOST_FILES) ?? [];
+  if (files.length === 0) return;
+  const texts = files.map(({ file, lines }) => [`${file}:`, ...lines.slice(0, MOST_LINES)].join("\n"));
+  const statements = files.map(({ file }) => setsPassword(file));
+  const question = { texts: { lines: texts.join("\n\n") }, statements };
+  const verdicts = await collaborators.askYesOrNo?.(sessionId, question);
+  const found = files.flatMap(({ file }, index) => (verdicts?.[index] ? file : []));
+  const [pending, work] = [turn.pendingPermissions.get(requestId), turn.workPushed.get(mark)];
+  if (!pending || !work || found.length === 0) return;
+  const secret = distinct([...work.secret, ...found]);
+  turn.workPushed.set(mark, { ...work, secret });
+  const news = { publishesSecret: secret, renewedAt: Date.now() };
+  const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
+  turn.pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
+  ingest([request]);
 }
 
 /** What the servers would lose. */

@@ -19,7 +19,7 @@ import type { YesOrNoQuestion } from "../../evidence/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import { fenceOf, LongTaskStore } from "../../store/index.ts";
 import { jobIn } from "../../store/long-tasks/jobs-fixture.ts";
-import type { PlannedPush } from "../../workspace/index.ts";
+import { NOTHING_UNSENT, type PlannedPush } from "../../workspace/index.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
@@ -1062,6 +1062,21 @@ describe("requests of the engine", () => {
         expect.anything(),
       ),
     );
+  });
+
+  it("show the card of a push again once the model has found a password among plain words", async () => {
+    const files = ["app.yml", "en.json"].map((file) => ({ file, lines: ['"password": ⟦…⟧'] }));
+    const findUnsent = async () => ({ ...NOTHING_UNSENT, secret: [".env"], doubtful: files });
+    const askYesOrNo = vi.fn(async (_id: string, { statements }: YesOrNoQuestion) =>
+      statements.map((statement) => statement.includes('"app.yml"')),
+    );
+    const keeper = { ...keeperOf([]), findUnsent };
+    const { begin, draftsOf, later } = makeRunner({}, { keeper, askYesOrNo });
+    permission(await begin("Push"), "push", "git push");
+    const cardWith = (...publishesSecret: string[]) => ({ payload: { requestId: "push", publishesSecret } });
+    const cards = [cardWith(".env"), cardWith(".env", "app.yml")];
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject(cards));
+    expect(askYesOrNo).toHaveBeenCalledOnce();
   });
 
   it("let a command commit and push at once where the user's open work stays out of the commit, and name only what would go along", async () => {

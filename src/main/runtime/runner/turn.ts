@@ -154,7 +154,7 @@ export class Turn {
   /** By the calls that push and have a card: what these send of others' work, and what may hold passwords or keys. */
   readonly workPushed = new Map<
     string,
-    Pick<UnsentWork, "commits" | "unclear" | "secret" | "unfinished" | "conflicts"> & {
+    Pick<UnsentWork, "commits" | "unclear" | "secret" | "doubtful" | "unfinished" | "conflicts"> & {
       readonly own: readonly string[];
     }
   >();

@@ -57,7 +57,7 @@ import {
   readMailNamed,
 } from "./mail-looks.ts";
 import { renewCard, sourcesOfMail, tellSources, watchSources } from "./mail-sources.ts";
-import { lookAtPush, lostByAuthor } from "./pushed-work.ts";
+import { lookAtPush, lookForPasswords, lostByAuthor } from "./pushed-work.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import { tellChangedAfterMail, tellTurnedPictures, tellUnseenPages } from "./sent-documents.ts";
 import type { CardFacts, EngineRequest, PermissionSubject } from "./types.ts";
@@ -571,6 +571,8 @@ function showCard(run: RunningTurn, effect: HostEffectOf<"permission">, subject:
 export function followCard(run: RunningTurn, requestId: string): void {
   watchSources(run);
   lookForMisplaced(run, requestId);
+  const subject = run.turn.pendingPermissions.get(requestId)?.subject;
+  if (subject) void lookForPasswords(run, requestId, markOf(subject));
   // What has changed during the look is told at once.
   void renewCard(run, requestId);
 }

@@ -7,6 +7,7 @@ import { nameSome, withoutPrivate } from "./lost-files.ts";
 import { joinParts, notePast, readCommits, type UsersPart } from "./past-contents.ts";
 import type { RepositoryCopies } from "./repository.ts";
 import type { CommandTimes } from "./rewritten-settings.ts";
+import type { DoubtfulFile } from "./secret-files.ts";
 import type { VersionStore } from "./store.ts";
 
 /** One that a command is about to make. */
@@ -40,6 +41,8 @@ export interface UnsentWork {
   readonly unclear?: readonly string[];
   /** The files with which it seems to send passwords or keys, whoever has written them. */
   readonly secret: readonly string[];
+  /** Those in which only a model can tell passwords from other words. */
+  readonly doubtful?: readonly DoubtfulFile[];
   /** The files in which it takes along what another conversation is writing right now, with that one's title. */
   readonly unfinished: readonly { readonly file: string; readonly title: string }[];
   /** The files that still hold both sides of a conflict. */

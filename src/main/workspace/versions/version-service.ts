@@ -118,7 +118,7 @@ import {
 } from "./restore-files.ts";
 import { CommandTimes, findRewrittenSettings } from "./rewritten-settings.ts";
 import { type LostContent, mayBeOfJobs, SavedMeanwhile, saveContents } from "./saved-meanwhile.ts";
-import { findOpenSecrets, findSecrets } from "./secret-files.ts";
+import { type DoubtfulFile, findOpenSecrets, findSecrets } from "./secret-files.ts";
 import {
   describeSent,
   type FindAtWork,
@@ -1010,6 +1010,7 @@ export class WorkspaceVersionService {
     const all: string[] = [];
     const committed: UsersPart[] = [];
     const [secret, open]: [string[], string[]] = [[], []];
+    const doubtful: DoubtfulFile[] = [];
     const unfinished: UnsentWork["unfinished"][number][] = [];
     const conflicts: string[] = [];
     const finding = this.#askRepositories(root, inside, async (repository, own) => {
@@ -1019,7 +1020,9 @@ export class WorkspaceVersionService {
         committed.push(...(await this.#read(root, (store) => findSweptIn(store, commits))));
         unfinished.push(...(await findUnfinishedIn(repository, project, commits, atWork)));
         const found = await findSecrets(repository, commits);
-        secret.push(...found.map((name) => path.posix.join(project, name)));
+        const named = (name: string) => path.posix.join(project, name);
+        secret.push(...found.files.map(named));
+        doubtful.push(...found.doubtful.map(({ file, lines }) => ({ file: named(file), lines })));
         const marked = await repository.withConflicts(
           await repository.changedBy(commits),
           commits[0] ?? "HEAD",
@@ -1034,13 +1037,15 @@ export class WorkspaceVersionService {
       return [];
     });
     await finding.catch(without(undefined));
-    const named = withoutPrivate(root, findPrivatePlaces(root).places, distinct(open));
+    const shown = (files: readonly string[]) => withoutPrivate(root, findPrivatePlaces(root).places, files);
+    const named = shown(distinct(open));
+    const readable = shown(doubtful.map(({ file }) => file));
     const known = [...secret, ...unfinished.map(({ file }) => file)];
     const work = joinParts(committed).filter(({ file }) => !known.includes(file));
     return {
       ...{ commits: all, committed: work.map(({ file }) => file), secret: distinct(secret) },
       ...{ unclear: work.flatMap(({ file, was }) => (was === "unclear" ? file : [])), unfinished, conflicts },
-      ...{ open: distinct(open), named },
+      ...{ open: distinct(open), named, doubtful: doubtful.filter(({ file }) => readable.includes(file)) },
     };
   }
 
@@ -1222,7 +1227,7 @@ export class WorkspaceVersionService {
         const known = await repository.commitsSince(atStart, commit.former);
         const had = [...known.filter((id) => !made.has(id)), ...(commit.open?.coming ?? [])];
         const brought = await findSecrets(repository, [...made.keys()]);
-        const secret = new Set(brought.map((name) => path.posix.join(folder, name)));
+        const secret = new Set(brought.files.map((name) => path.posix.join(folder, name)));
         const asked = {
           ...commit,
           files: changed,
