@@ -7,7 +7,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { cutWithMark, distinct, shorten } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, getLogger } from "../base/index.ts";
 import { type ChangingCall, wordsIn } from "./changing-call.ts";
-import { type Change, factsOf, nameIn } from "./file-change.ts";
+import { asOnlyMoved, type Change, type ChangeFacts, factsOf, nameIn } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
 import { contentIfReadable } from "./found-files.ts";
 import { compareContents, type DiffLine } from "./line-diff.ts";
@@ -202,14 +202,19 @@ export class ByHand {
   }
 }
 
-function ownPartOf(change: Change, { location, changedAt: writtenAt, after = null, former }: Doubt) {
+function ownPartOf(change: Change, doubt: Doubt): ChangeFacts {
+  const { location, changedAt: writtenAt, before: found, after = null, former } = doubt;
   const saved: EarlierFile & { readonly content: FileContent } = { content: after, writtenAt };
   const { userWork: _, ...facts } = factsOf(change);
   const own = former
     ? besideWork(former, saved, false)
     : { ...facts, original: saved, originalDigest: digestOf(after) };
   const original = own.original && "content" in own.original ? own.original : saved;
-  return { ...own, before: (own.accepted ?? original).content, after: contentIfReadable(location) };
+  const present = contentIfReadable(location);
+  const whole = { ...own, before: (own.accepted ?? original).content, after: present };
+  // The user has written there since it was renamed.
+  const isOnlyMoved = own.movedFrom !== undefined && digestOf(present) === own.originalDigest;
+  return isOnlyMoved ? asOnlyMoved({ ...whole, after: found ?? present }) : whole;
 }
 
 /** Each time that the file was saved, as a doubt of its own. A program may also save what stands there already. */

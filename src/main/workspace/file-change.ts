@@ -65,8 +65,17 @@ export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest
     readonly after: FileContent | undefined;
   };
 
+/** Of a file that a turn has renamed, and in which nothing is the turn's own: it goes back with all that it holds by then. */
+export function asOnlyMoved({ userWork: _, ...facts }: ChangeFacts): ChangeFacts {
+  return { ...facts, original: NO_FILE, originalDigest: null, accepted: undefined, before: undefined };
+}
+
 export function createChange(facts: ChangeFacts): Change {
-  const { location, original, originalDigest, accepted, before, after, ...named } = facts;
+  const isOnlyMoved =
+    facts.movedFrom !== undefined && facts.after && digestOf(facts.after) === facts.originalDigest;
+  const { location, original, originalDigest, accepted, before, after, ...named } = isOnlyMoved
+    ? asOnlyMoved(facts)
+    : facts;
   const revision = original && "revision" in original ? original.revision : undefined;
   const diff = before === undefined || after === undefined ? [] : compareContents(before, after);
   return {

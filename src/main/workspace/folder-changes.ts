@@ -52,7 +52,7 @@ interface Parts {
   readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "workIn">;
 }
 
-type Judged = Pick<FoundFile, "location" | "userWork" | "after">;
+type Judged = Pick<FoundFile, "location" | "userWork" | "after" | "movedFrom">;
 
 /** Finds what commands, scripts and helpers have changed in a folder without a tool that names it. */
 export class FolderChanges {
@@ -113,12 +113,13 @@ export class FolderChanges {
     const isNamed = (location: string, call: ChangingCall) =>
       namesFile(call, location) || this.#parts.makers.isNamed(turnId, folder, location);
     const savedIn = (location: string) => work.saved?.get(nameIn(folder, { location }));
-    // One that the command names, and that was saved more than once, may have been so by both.
-    const isDoubtful = ({ location, userWork, after }: Judged, call: ChangingCall) =>
+    // One that the command names, and that has changed more than once, may have been changed by both. To get its name is a change.
+    const isDoubtful = ({ location, userWork, after, movedFrom }: Judged, call: ChangingCall) =>
       userWork === "unclear" ||
       (userWork === "perhaps" &&
-        isNamed(location, call) &&
-        savedIn(location)?.some(({ content }) => !after?.equals(content)) === true);
+        (movedFrom !== undefined ||
+          (isNamed(location, call) &&
+            savedIn(location)?.some(({ content }) => !after?.equals(content)) === true)));
     const doubts: Doubt[] = [];
     const mayBeWork = workIn(folder, sessionId);
     await this.#completeChanges(
@@ -395,11 +396,12 @@ export class FolderChanges {
           calls.some(({ id }) => id === entry.toolId) &&
           !others.areAtWorkIn(sessionId, turnId, location),
       );
-    const names = perhapsUsers.map((change) => nameIn(folder, change));
-    const made = await versions.findOnlyMade(folder, turnId, names);
+    const formerNameOf = ({ location, entry }: Change) =>
+      nameIn(folder, { location: entry.movedFrom ?? location });
+    const made = await versions.findOnlyMade(folder, turnId, perhapsUsers.map(formerNameOf));
     // Meanwhile one may have been recorded anew, or taken back.
     for (const change of records.ofTurn(sessionId, turnId)) {
-      if (!perhapsUsers.includes(change) || !made.has(nameIn(folder, change))) continue;
+      if (!perhapsUsers.includes(change) || !made.has(formerNameOf(change))) continue;
       const { userWork: _, ...entry } = change.entry;
       records.noteChange(sessionId);
       records.tell(sessionId, Object.assign(change, { entry }));

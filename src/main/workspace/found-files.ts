@@ -43,7 +43,8 @@ export type VersionFiles = Pick<
   | "noteAccepted"
   | "findOutside"
   | "takeStagedBack"
-  | "findLeftInGit"
+  | "takeRestStagedBack"
+  | "findOpenInGit"
   | "keepBeside"
   | "keepReplaced"
   | "baselineAt"
@@ -324,7 +325,9 @@ export async function findChangedFiles(
       : contentIfReadable(location);
     const isEdited = isOwnRename(file);
     const stood = file.wasThere || isEdited ? earlier.get(relative)?.content : null;
-    const back = await othersWorkIn(versions, folder, file, { stood, after });
+    const isOnlyMoved = !isEdited && !file.wasThere && origins.has(relative);
+    // It has stood in its former place. What this one has held at another time tells nothing of it.
+    const back = isOnlyMoved ? undefined : await othersWorkIn(versions, folder, file, { stood, after });
     // What git has merged in is theirs, whatever else has happened to the file.
     const isTheirs = isEdited || !back?.content || noteBack(location, back.content) || !back.revision;
     const others = isTheirs ? back : undefined;
@@ -454,7 +457,9 @@ function withRenamed(
     if (movedTo) return { ...file, movedTo };
     const copy = heldAs && placeIn(revision, heldAs);
     if (heldAs && written.has(file)) return { ...file, wasThere: true, isKept: true, copy };
-    return heldAs && own.has(heldAs) ? { ...file, copy } : { ...file, heldAs: undefined };
+    // What its new place has held at another time was another file.
+    const past = { isBack: false, usersIn: undefined, readPassedOver: undefined };
+    return heldAs && own.has(heldAs) ? { ...file, ...past, copy } : { ...file, heldAs: undefined };
   });
 }
 

@@ -33,7 +33,7 @@ import {
   targetOf,
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
-import { placesOf } from "./undone-changes.ts";
+import { byPlace, placesOf } from "./undone-changes.ts";
 import { closeAsThen, isCopyOfIgnored, readPlace } from "./versions/index.ts";
 
 /** With `isTrial` nothing changes: the answer says what would. */
@@ -61,6 +61,8 @@ interface TrialOptions extends RevertOptions {
 interface Foreseen {
   readonly results: RevertedFile[];
   readonly staying: ReadonlySet<string>;
+  /** The changes of which nothing would be left. */
+  readonly taken: ReadonlySet<Change>;
 }
 
 export type UndoAnswer =
@@ -94,11 +96,15 @@ export class Rejects {
     filePaths: readonly string[],
     options: RejectOptions,
   ): Promise<RevertedFile[]> {
-    const { results: foreseen, staying } = await this.#foresee(sessionId, (trial, known) =>
+    const {
+      results: foreseen,
+      staying,
+      taken,
+    } = await this.#foresee(sessionId, (trial, known) =>
       this.#takeTurnsBack(sessionId, filePaths, { ...options, trial, staying: known }),
     );
     const results = options.turnId ? await this.#withRest(sessionId, foreseen, options) : foreseen;
-    if (options.isTrial) return this.#withLeftInGit(sessionId, results);
+    if (options.isTrial) return this.#withLeftInGit(sessionId, results, taken);
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
     const conversation = this.#parts.records.of(sessionId);
     conversation.beforeReject = distinct([...conversation.beforeReject, ...conversation.changes]);
@@ -141,33 +147,50 @@ export class Rejects {
     });
   }
 
-  /** Git goes on with more than the files that go back, and the user thinks all is as before. */
-  async #withLeftInGit(sessionId: string, results: readonly RevertedFile[]): Promise<RevertedFile[]> {
-    const folder = this.#parts.records.folderOf(sessionId);
+  /** Git goes on with more than the files that go back, and the user thinks all is as before. `taken` are the changes that go. */
+  async #withLeftInGit(
+    sessionId: string,
+    results: readonly RevertedFile[],
+    taken?: ReadonlySet<Change>,
+  ): Promise<RevertedFile[]> {
+    const { records, versions } = this.#parts;
+    const folder = records.folderOf(sessionId);
     if (!folder) return [...results];
-    const placeOf = (filePath: string) => this.#parts.records.locate(sessionId, filePath) ?? filePath;
+    const placeOf = (filePath: string) => records.locate(sessionId, filePath) ?? filePath;
     const nameOf = (filePath: string) => nameIn(folder, { location: placeOf(filePath) });
-    const namesOf = (isGoing: boolean) =>
-      results.flatMap(({ filePath, ok }) =>
-        ok === isGoing && isInsideFolder(folder, placeOf(filePath)) ? nameOf(filePath) : [],
-      );
-    const ours = new Set(
-      this.#parts.records
+    const own = results.filter(({ filePath }) => isInsideFolder(folder, placeOf(filePath)));
+    const going = own.flatMap(({ filePath, ok }) => (ok ? nameOf(filePath) : []));
+    const work = byPlace(
+      records
         .conversations()
-        .flatMap(([, { changes }]) => changes.map((change) => nameIn(folder, change))),
+        .flatMap(([, { changes }]) => changes.filter((change) => taken?.has(change) !== true)),
     );
-    const findLeft = (isGoing: boolean) =>
-      this.#parts.versions.findLeftInGit(folder, namesOf(isGoing), (file) => ours.has(file));
-    const left = await findLeft(true);
+    // What git has by now is none any more.
+    const isWork = (file: string) => {
+      const location = path.join(folder, file);
+      return (
+        work
+          .get(location)
+          ?.some(
+            (change) => isOpen(change) || digestOf(contentIfReadable(location)) === change.entry.digest,
+          ) ?? false
+      );
+    };
+    const staying = await versions.takeRestStagedBack(folder, going, isWork, {
+      isTrial: taken !== undefined,
+    });
+    const stagedBeside = staying.map((file) => path.join(folder, file));
     // To cancel what git has begun may be the way back for those that stay.
-    const staying = await findLeft(false);
+    const open = await versions.findOpenInGit(
+      folder,
+      own.map(({ filePath }) => nameOf(filePath)),
+    );
     return results.map((file) => {
-      const name = nameOf(file.filePath);
-      const { unfinished, stagedBeside } = left.get(name) ?? { unfinished: staying.get(name)?.unfinished };
+      const unfinished = open.get(nameOf(file.filePath));
       return {
         ...file,
         ...(unfinished && { unfinished }),
-        ...(stagedBeside && { stagedBeside: stagedBeside.map((one) => path.join(folder, one)) }),
+        ...(file.ok && stagedBeside.length > 0 && { stagedBeside }),
       };
     });
   }
@@ -185,7 +208,7 @@ export class Rejects {
     const results = await attempt(trial, staying);
     const found = await this.#findAtStake(sessionId, trial);
     const more = found.filter((place) => !staying.has(place));
-    if (more.length === 0) return { results, staying };
+    if (more.length === 0) return { results, staying, taken: trial.taken };
     return this.#foresee(sessionId, attempt, new Set([...staying, ...more]));
   }
 
@@ -281,8 +304,15 @@ export class Rejects {
     }));
     for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
       const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
-      const isFree = (change: Change) => !placesOf(change).some((place) => errors.has(place));
-      const attempts = await this.#rejectOfTurn(sessionId, meant.filter(isFree), options);
+      const blockedBy = (change: Change) => placesOf(change).flatMap((place) => errors.get(place) ?? [])[0];
+      const free = meant.filter((change) => !blockedBy(change));
+      // A moved file stays whole, whichever of its places is taken.
+      for (const change of meant) {
+        const error = blockedBy(change);
+        for (const place of error ? placesOf(change) : [])
+          errors.set(place, errors.get(place) ?? error ?? "");
+      }
+      const attempts = await this.#rejectOfTurn(sessionId, free, options);
       for (const { change, error } of attempts)
         for (const place of placesOf(change)) {
           places.add(place);
@@ -369,11 +399,11 @@ export class Rejects {
     const changes = this.#parts.records
       .ofTurn(sessionId, turnId)
       .filter(({ entry }) => entry.userWork !== "unclear");
-    const { results, staying } = await this.#foresee(sessionId, (trial, known) =>
+    const { results, staying, taken } = await this.#foresee(sessionId, (trial, known) =>
       this.#revert(sessionId, changes, { ...options, trial, staying: known }),
     );
     const done = options.isTrial ? results : await this.#revert(sessionId, changes, { ...options, staying });
-    return this.#withLeftInGit(sessionId, done);
+    return this.#withLeftInGit(sessionId, done, options.isTrial ? taken : undefined);
   }
 
   async #revert(

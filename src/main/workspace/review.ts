@@ -21,6 +21,7 @@ import { hasLines, isPartlyIn, standingOf } from "./standing.ts";
 import { READ_TOGETHER } from "./take-back.ts";
 import {
   byPlace,
+  findMovedOn,
   findUndone,
   goesOnWith,
   isAsBefore,
@@ -302,8 +303,8 @@ export class Review {
       const readBefore = async ({ entry }: Change) => {
         const originals = await this.#parts.earlier.of(sessionId, begun);
         const contents = begun.map((change) => originals.get(change)?.content);
-        // What a task had made is at the other place now, and nothing of the user's with it.
-        return entry.movedTo ? contents.filter((content) => content !== null) : contents;
+        // What a task had made is at the other place now, with all that the user has written there since.
+        return entry.movedTo ? contents.slice(0, 1).filter((content) => content !== null) : contents;
       };
       return changes.flatMap((change) => {
         const { entry, isSettled: wasSettled = false } = change;
@@ -337,6 +338,7 @@ export class Review {
       this.#parts.records.tell(sessionId, change, { ...(change.isSettled && { isBack: true }) });
     }
     if (turned.length > 0) this.#parts.records.noteChange(sessionId);
+    this.end(sessionId, [...findMovedOn(places)]);
   }
 
   /**

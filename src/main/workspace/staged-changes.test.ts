@@ -927,7 +927,7 @@ it("takes nothing for staged by the user that git has staged for a stash with a 
   expect(told).toContain('no longer staged as they had it, and is in no commit or stash: "both.ts". ');
 });
 
-it("takes back what a later turn has staged, and names what its command took along of the user's", async () => {
+it("takes back what a later turn has staged, with what its command took along of the user's", async () => {
   put("mine.ts", "my key\n");
   await turn("t1", () => {
     for (const name of ["price.ts", "later.ts", "new.ts"]) put(name, "14\n");
@@ -940,10 +940,13 @@ it("takes back what a later turn has staged, and names what its command took alo
   };
   // The rest of the assistant's work is still meant for the commit.
   expect(await beside([at("later.ts")])).toEqual([]);
+  expect(staged()).toContain("M\tmine.ts");
   const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  put(".git/index.lock", "");
   expect(await beside(files, true)).toEqual([at("mine.ts")]);
-  expect(await beside(files)).toEqual([at("mine.ts")]);
-  expect(staged()).toEqual(["M\tmine.ts"]);
+  rmSync(at(".git/index.lock"));
+  expect(await beside(files)).toEqual([]);
+  expect(staged()).toEqual([]);
 });
 
 it("leaves staged what holds another's work too, and says so", async () => {

@@ -28,6 +28,8 @@ export function standingOf(
     // Git may keep a text with other line ends than the disk has, unless these are all that has changed.
     const isSame = present === committed || (committed && change.diff.length === 0);
     if (isSame) return digestOf(present) === change.digest ? "committed" : "away";
+    // It has gone from there by that commit, whatever stands in its place again.
+    if (change.digest === null && committed === null) return "committed";
     // The move is there, and the user has gone on with the file.
     if (change.movedFrom && committed !== null) return "committed";
     const isOther = textAfter(change.diff) !== null && digestOf(present) !== change.digest;

@@ -100,13 +100,36 @@ export function goesOnWith(latest: Change, undone: Iterable<Change>, left: OpenC
   });
 }
 
+/**
+ * The moves of files that later turns have moved on to where git has them. That is over: what gets a name again that a file had on
+ * its way is not that file.
+ */
+export function findMovedOn(places: OpenChanges): ReadonlySet<Change> {
+  const over = new Set<Change>();
+  const isThere = (change: Change) =>
+    over.has(change) || (change.isSettled && change.lastLook?.standing === "committed");
+  const inPlace = ({ entry }: Change, place = "") =>
+    places.get(place)?.find((other) => other.entry.turnId === entry.turnId);
+  const end = (change: Change) => {
+    const here = places.get(change.location) ?? [];
+    const next = here[here.indexOf(change) + 1];
+    const target = next?.entry.movedTo ? inPlace(next, next.entry.movedTo) : undefined;
+    const origin = inPlace(change, change.entry.movedFrom);
+    if (over.has(change) || !origin || !target || !isThere(target)) return;
+    over.add(change).add(origin);
+    for (const earlier of places.get(origin.location) ?? []) end(earlier);
+  };
+  for (const change of [...places.values()].flat()) end(change);
+  return over;
+}
+
 /** Whether a change began with what the one before it had left. */
 export const isNext = ({ originalDigest }: Change, before: Change | undefined): boolean =>
   before !== undefined && originalDigest !== undefined && before.entry.digest === originalDigest;
 
 /**
- * With the other places of moved files, and with what is only away because one of these changes has moved it or written
- * over it: that would be there again without them.
+ * With the other places of moved files, also where a later turn has moved them on, and with what is only away because one of these
+ * changes has moved it or written over it: that would be there again without them.
  */
 export function withLinked(changes: readonly Change[], places: OpenChanges): ReadonlySet<Change> {
   const isAway = ({ lastLook }: Change) => lastLook?.standing === "away";
@@ -114,7 +137,8 @@ export function withLinked(changes: readonly Change[], places: OpenChanges): Rea
   for (const change of linked) {
     const { location, entry } = change;
     const here = places.get(location) ?? [];
-    const before = here[here.indexOf(change) - 1];
+    const [before, next] = [here[here.indexOf(change) - 1], here[here.indexOf(change) + 1]];
+    if (next?.entry.movedTo) linked.add(next);
     if (before && isAway(before) && isNext(change, before)) linked.add(before);
     for (const other of placesOf(change).flatMap((place) => places.get(place) ?? []))
       if (other.location !== location && (other.entry.turnId === entry.turnId || isAway(other)))

@@ -42,7 +42,7 @@ export interface RevertedFile {
   isStaged?: boolean;
   /** What git has begun where the file lies and not finished, as in `git merge`. It stays open. */
   unfinished?: string;
-  /** What else the same command has staged, and stays so: the paths of others' work. */
+  /** What else the same command has staged, and stays so since git was at work there. */
   stagedBeside?: readonly string[];
 }
 

@@ -27,6 +27,11 @@ export async function findUsersContents(
   { stored, ask }: Turn,
 ): Promise<ReadonlyMap<string, UsersContent>> {
   const present = await examineFiles(root, [...contents.keys()]);
+  let digests: ReadonlySet<string | null> | undefined;
+  const stoodElsewhere = (content: string | null) => {
+    digests ??= new Set([...stored.values()].map(({ digest }) => digest));
+    return digests.has(content);
+  };
   const looked = await mapFew(present, async (file) => {
     const { relative } = file;
     const before = stored.get(relative)?.digest;
@@ -34,6 +39,8 @@ export async function findUsersContents(
     const others = all.filter(({ digest }) => digest !== before);
     if (others.length === 0) return [];
     const now = await store.digestOfFile(file);
+    // It was made of that file, and has nothing to do with what had its name before.
+    if (before === undefined && stoodElsewhere(now)) return [];
     const back = others.find(({ digest }) => digest === now);
     const latest = back ?? others[0];
     if (!latest) return [];

@@ -78,14 +78,6 @@ export interface FileGoingBack {
   was(): Buffer | null | undefined;
 }
 
-/** What git goes on with where a file goes back. */
-export interface LeftInGit {
-  /** What it has begun there and not finished, as in `git merge`. */
-  readonly unfinished?: string;
-  /** What the same commands have staged of others' work. */
-  readonly stagedBeside?: readonly string[];
-}
-
 /** A repository in which a command has committed. */
 export interface Committed {
   /** Its place in the workspace. */
@@ -409,31 +401,60 @@ export class StagedFiles {
     return staying;
   }
 
-  /** By the files that go back. Of what a command has staged while `keepsWork` holds of any of it, the rest is still meant too. */
-  async findLeft(
+  /** By their files, what git has begun where these lie and not finished, as in `git merge`. */
+  async findOpen(files: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const open = new Map<string, string>();
+    for (const [folder, own] of this.#byRepository(files.map((file) => ({ file })))) {
+      const operation = await this.#unfinishedIn(folder);
+      for (const { file } of operation ? own : []) open.set(file, operation ?? "");
+    }
+    return open;
+  }
+
+  /**
+   * Takes back what else was staged by the commands that had staged these files, which go back: nobody would think of it at the next
+   * commit. Where any of it `isWork` of the assistant's, only the former name of a renamed file goes back, since the rest is still
+   * meant, and none while git is merging, whose commit needs it. Answers the files that stay staged. With `isTrial` nothing changes.
+   */
+  async takeRestBack(
     files: readonly string[],
-    keepsWork: (file: string) => boolean,
-  ): Promise<ReadonlyMap<string, LeftInGit>> {
+    isWork: (file: string) => boolean,
+    { isTrial = false } = {},
+  ): Promise<readonly string[]> {
     const all = await this.#recall();
     const going = new Set(files);
-    const left = new Map<string, LeftInGit>();
-    for (const [folder, own] of this.#byRepository(files.map((file) => ({ file })))) {
-      const unfinished = await this.#unfinishedIn(folder);
-      const index = unfinished ? null : await this.#indexOf(folder);
+    const staying: string[] = [];
+    for (const [folder] of this.#byRepository(files.map((file) => ({ file })))) {
+      const index = (await this.#unfinishedIn(folder)) ? null : await this.#indexOf(folder);
       const recent = all.filter(({ commit }) => commit === index?.commit);
-      for (const { file } of own) {
-        const commands = new Set(recent.flatMap((one) => (one.file === file && one.after ? one.at : [])));
-        const others = recent.filter((one) => commands.has(one.at) && !going.has(one.file));
-        for (const one of others) if (keepsWork(one.file)) commands.delete(one.at);
-        const stagedBeside = others.flatMap((one) => {
-          const isStanding = one.after && isSame(one.after, index?.staged.get(one.file) ?? null);
-          return isStanding && commands.has(one.at) ? one.file : [];
-        });
-        if (unfinished) left.set(file, { unfinished });
-        else if (stagedBeside.length > 0) left.set(file, { stagedBeside: distinct(stagedBeside) });
+      const own = recent.filter(({ file, after }) => going.has(file) && after);
+      const commands = new Set(own.map(({ at }) => at));
+      const beside = recent.filter(({ at, file, after }) => commands.has(at) && !going.has(file) && after);
+      // No work is left where a file stands that is gone to git, or the other way round.
+      const isLeft = ({ file, after }: Staging) =>
+        (after?.index !== "") === existsSync(path.join(this.#root, file));
+      for (const one of beside)
+        if (commands.has(one.at) && isLeft(one) && isWork(one.file)) commands.delete(one.at);
+      const meant = beside.filter(
+        (one) =>
+          (commands.has(one.at) ||
+            own.some(({ at, after }) => at === one.at && isRenamed(one.after, after))) &&
+          // What others had staged before, a command may only have brought back from a stash.
+          isOfCommand(all, one.file, idIn(one.after?.index ?? "")),
+      );
+      const changes = new Map<string, { readonly now: State; readonly earlier: State }>();
+      for (const file of distinct(meant.map((one) => one.file))) {
+        const now = index?.staged.get(file) ?? null;
+        const stagings = meant.filter((one) => one.file === file).reverse();
+        const { earlier } = await this.#before(folder, { now, commit: index?.commit ?? "" }, stagings);
+        if (!isSame(now, earlier)) changes.set(file, { now, earlier });
       }
+      const isDone =
+        changes.size === 0 ||
+        (await (isTrial ? this.#isFree(folder) : this.#write(folder, changes, index?.commit.length ?? 0)));
+      if (!isDone) staying.push(...changes.keys());
     }
-    return left;
+    return staying;
   }
 
   #byRepository<One extends { readonly file: string }>(files: readonly One[]): ReadonlyMap<string, One[]> {
@@ -853,6 +874,10 @@ const stagedIn = (folder: string, stashes: readonly ReturnedStash[]) =>
   );
 
 const isSame = (one: State, other: State): boolean => one?.index === other?.index;
+
+/** Whether git has given the one file the other's name. */
+const isRenamed = (gone: State, added: State): boolean =>
+  gone?.index === "" && idIn(gone.head) === idIn(added?.index ?? "");
 
 const isContent = async ({ index }: Staged, content: Buffer | null | undefined): Promise<boolean> =>
   index !== ANNOUNCED && (await idsOf(content)).includes(idIn(index));

@@ -133,7 +133,6 @@ import {
 import {
   type FileGoingBack,
   type Indexes,
-  type LeftInGit,
   type ReturnedStashes,
   StagedFiles,
   type StagedInTrial,
@@ -1610,14 +1609,20 @@ export class WorkspaceVersionService {
     return this.#workspace(folder).staged.takeBack(turnId, files, trial).catch(without(all));
   }
 
-  /** What git goes on with where these files go back, by their names. Never throws. */
-  findLeftInGit(
+  /** By the names of these files, what git has begun where they lie and not finished. Never throws. */
+  findOpenInGit(folder: string, files: readonly string[]): Promise<ReadonlyMap<string, string>> {
+    const finding = this.#workspace(folder).staged.findOpen(files);
+    return finding.catch(without(new Map<string, string>()));
+  }
+
+  /** Takes back what else was staged with files that go back, and answers what stays so. Never throws. */
+  takeRestStagedBack(
     folder: string,
-    files: readonly string[],
-    keepsWork: (file: string) => boolean,
-  ): Promise<ReadonlyMap<string, LeftInGit>> {
-    const finding = this.#workspace(folder).staged.findLeft(files, keepsWork);
-    return finding.catch(without(new Map<string, LeftInGit>()));
+    ...rest: Parameters<StagedFiles["takeRestBack"]>
+  ): Promise<readonly string[]> {
+    return this.#workspace(folder)
+      .staged.takeRestBack(...rest)
+      .catch(without([]));
   }
 
   /**

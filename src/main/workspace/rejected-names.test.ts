@@ -1,0 +1,144 @@
+import { execFileSync } from "node:child_process";
+import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { beforeAll, expect, it } from "vitest";
+import { folderForFile, folderForTest } from "../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import type { AskWhether } from "./by-hand.ts";
+import { numberedLines, recordChanges } from "./folder-fixture.ts";
+import { WorkspaceVersionService } from "./index.ts";
+
+const TYPED = "typed by hand";
+const begun = folderForFile();
+
+const run = (folder: string, line: string) =>
+  execFileSync("/bin/sh", ["-ec", line], { cwd: folder, stdio: "pipe", encoding: "utf8" });
+/** Git tells whole seconds. */
+const commit =
+  "git add -A; GIT_COMMITTER_DATE=@$(($(date +%s) - 60)) git -c user.name=A -c user.email=a@b.test commit -qm names";
+
+beforeAll(() => {
+  for (const name of ["rota", "tide"])
+    writeFileSync(path.join(begun, `${name}.txt`), numberedLines(12, name));
+  run(begun, `git init -q; ${commit}`);
+});
+
+/** Answers as a model does that knows which lines the user has typed. */
+const judge: AskWhether = async (_, { texts, statements }) => {
+  const lines = (texts.changed_meanwhile ?? "").split("\n").filter((line) => /^[+-] /.test(line));
+  return statements.map((statement) =>
+    lines.some((line) => line.includes(TYPED) === statement.startsWith("Somebody")),
+  );
+};
+
+/** A folder in which turns rename all files while the user types in one of them. */
+function desk() {
+  dataFolderForTest();
+  const folder = folderForTest();
+  cpSync(begun, folder, { recursive: true });
+  run(folder, "git status");
+  const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+  const changes = recordChanges(folder, versions, () => null, judge);
+  const options = {
+    resolvePath: (file: string) => file,
+    discard: async (files: readonly string[]) => {
+      for (const file of files) rmSync(file);
+    },
+  };
+  let count = 0;
+  const rename = async (
+    from: string,
+    to: string,
+    { by = "mv", after = "", typedIn = "", sessionId = "s1" } = {},
+  ) => {
+    const [turnId, found] = [`t${++count}`, readFileSync(path.join(folder, `rota.${from}`), "utf8")];
+    const input = { command: `for f in *.${from}; do ${by} "$f" "\${f%.*}.${to}"; done; ${after}` };
+    const baseline = await versions.captureBaseline(folder);
+    const command = { sessionId, turnId, turnStartedAt: Date.now(), id: turnId, input };
+    const end = await changes.holdUnkept(folder, [], command);
+    const startedAt = Date.now();
+    run(folder, input.command);
+    if (typedIn) {
+      // What changes in a command's first moment is the command's.
+      await pause(1100);
+      writeFileSync(path.join(folder, `rota.${typedIn}`), `${found}${TYPED} ${count}\n`);
+    }
+    await end();
+    const calls = [{ id: turnId, startedAt, endedAt: Date.now(), input }];
+    await changes.takeFolderChanges(sessionId, {
+      turnId,
+      calls,
+      baseline: () => baseline,
+      names: () => true,
+    });
+    const changed = changes.getDiffsForTurn(sessionId, turnId).map(({ filePath }) => filePath);
+    await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "", changed });
+    // What is saved in the next turn's first second would be this one's.
+    await pause(1100);
+  };
+  const rejectAll = async (sessionId = "s1") => {
+    const files = changes.openChanges(sessionId).map(({ filePath }) => filePath);
+    const foretold = await changes.rejectChanges(sessionId, files, { ...options, isTrial: true });
+    expect(foretold.filter(({ ok }) => !ok)).toEqual([]);
+    expect(await changes.rejectChanges(sessionId, files, options)).toEqual(foretold);
+  };
+  const userCommits = async () => {
+    run(folder, commit);
+    await changes.endCommitted("s1");
+  };
+  const typed = (file: string) => readFileSync(path.join(folder, file), "utf8").match(/typed by hand \d/g);
+  const status = () => run(folder, "git status --short");
+  return { rename, rejectAll, userCommits, typed, status };
+}
+
+it("keeps what the user has typed in a renamed file when the same renaming is rejected again", async () => {
+  const { rename, rejectAll, typed, status } = desk();
+  for (let times = 0; times < 2; times += 1) {
+    await rename("txt", "md", { by: "git mv", typedIn: "md" });
+    await rejectAll();
+  }
+  expect([typed("rota.txt"), status()]).toEqual([[`${TYPED} 1`, `${TYPED} 2`], " M rota.txt\n"]);
+});
+
+it("leaves no deletion staged of a file that the user has saved under its old name meanwhile", async () => {
+  const { rename, rejectAll, typed, status } = desk();
+  await rename("txt", "md", { by: "git mv", typedIn: "txt" });
+  await rejectAll();
+  expect([typed("rota.txt"), status()]).toEqual([[`${TYPED} 1`], " M rota.txt\n"]);
+});
+
+it.each(["s1", "s2"])(
+  "gives files back the names that are committed, though they had the new ones before: %s",
+  async (sessionId) => {
+    const { rename, rejectAll, userCommits, status } = desk();
+    await rename("txt", "md", { after: "sed -i 's/line 3/row 3/' tide.md" });
+    await userCommits();
+    await rename("md", "txt", { sessionId });
+    await rejectAll(sessionId);
+    expect(status()).toBe("");
+  },
+);
+
+it.each([
+  ["", "where all was undone in between"],
+  ["sed -i 's/line 3/row 3/' tide.txt", "where one file was changed in between"],
+])("takes back names that came after others: %s", async (after) => {
+  const { rename, rejectAll, status } = desk();
+  await rename("txt", "md");
+  await rename("md", "txt", { after });
+  await rename("txt", "org");
+  await rename("org", "md");
+  await rejectAll();
+  expect(status()).toBe("");
+});
+
+it("takes back to the last commit a name that the files had on their way there", async () => {
+  const { rename, rejectAll, userCommits, status } = desk();
+  await rename("txt", "md");
+  await rename("md", "org");
+  await userCommits();
+  await rename("org", "md", { by: "git mv" });
+  await rejectAll();
+  expect(status()).toBe("");
+});
