@@ -87,7 +87,7 @@ const ANSWERS: [written: string, shown?: string][] = [
     "ol(li(p(Run:)pre(code(ls | wc cat a | wc))))",
   ],
   ["- 张三 | 工程师\n- 李四 | 销售", "ul(li(张三 | 工程师)li(李四 | 销售))"],
-  // Lines, and what was only wrapped
+  // Lines
   ["Hotel Sonne\nHauptstraße 5\n80331 München"],
   ["**时间：**3月5日\n**地点：**三楼会议室", "p(strong(时间：)3月5日⏎strong(地点：)三楼会议室)"],
   [
@@ -103,9 +103,10 @@ const ANSWERS: [written: string, shown?: string][] = [
     "p(PDF：a(/home/li/Tovix Workbench/报价/李静家的报价单.pdf)⏎表格：a(/home/li/Tovix Workbench/报价/李静家的报价单.xlsx))",
   ],
   ["- Anna<br>\n  Head of Sales\n- Bob", "ul(li(Anna⏎Head of Sales)li(Bob))"],
+  ["اسم الحساب: شركة مدارس النخيل الأهلية للتعليم المحدودة\nالآيبان: SA03 8000 0000 6080 1016 7519"],
   [
-    "This was wrapped at the place where the next word did not fit,\nso it goes on in the same line when somebody reads it in a wide\nwindow.",
-    "p(This was wrapped at the place where the next word did not fit, so it goes on in the same line when somebody reads it in a wide window.)",
+    "Call the front desk of the school at <b>011 456 7890</b><br>\nfrom Sunday to Thursday<br><br>\nor write",
+    "p(Call the front desk of the school at b(011 456 7890)⏎from Sunday to Thursday⏎⏎or write)",
   ],
   // Sources
   ["As shown \\[1\\] and \\[2, 3\\] \\(see the note\\).", "p(As shown [1] and [2, 3] (see the note).)"],

@@ -10,7 +10,6 @@ import { endsLikeFile } from "./local-paths.ts";
 import { type MathRenderer, renderMath } from "./math.ts";
 import { linkToFile } from "./syntax/inline-rules.ts";
 import type { AnswerLexer } from "./syntax/lexer.ts";
-import { endsLinesOnPurpose } from "./syntax/lines.ts";
 import { createTagFilter, WRITTEN_MARK } from "./syntax/tags.ts";
 
 export interface MarkupTools {
@@ -52,11 +51,17 @@ export function roomForNumbers({ ordered, start, items }: Tokens.List): string {
   return digits > 2 ? ` style="padding-inline-start: ${digits + 1}ch"` : "";
 }
 
+/**
+ * Each line of an answer stays one. A line that was only wrapped looks the same as one of an address or of bank details, and
+ * those would be copied with the next one behind them.
+ */
+const LINE_END = "<br>\n";
+/** The answer may have written the break as well. */
+const ENDED_TWICE = /(<br\b[^<>]*>)\s*<br>\n/g;
+
 class AnswerRenderer extends Renderer {
   readonly #tools: MarkupTools;
   readonly #filterTags = createTagFilter();
-  /** The words being drawn stand in lines that were ended on purpose. */
-  #keepsLines = false;
 
   constructor(tools: MarkupTools) {
     super();
@@ -103,26 +108,12 @@ class AnswerRenderer extends Renderer {
     return this.image({ type: "image", raw: words, href, title: read("title"), text, tokens: [] });
   }
 
-  override paragraph(token: Tokens.Paragraph): string {
-    return this.#inLines(token.text, () => super.paragraph(token));
-  }
-
   override text(token: Tokens.Text | Tokens.Escape): string {
     // The words of a list item.
-    if ("tokens" in token && token.tokens) return this.#inLines(token.text, () => super.text(token));
+    if ("tokens" in token && token.tokens) return super.text(token);
     // After `<script>` or `<code>` the parser would pass text on as markup.
     const words = super.text(token.type === "text" && token.escaped ? { ...token, escaped: false } : token);
-    return this.#keepsLines ? words.replaceAll("\n", "<br>\n") : words;
-  }
-
-  #inLines(source: string, draw: () => string): string {
-    const outer = this.#keepsLines;
-    this.#keepsLines = endsLinesOnPurpose(source);
-    const markup = draw();
-    const isKept = this.#keepsLines;
-    this.#keepsLines = outer;
-    // The answer may have written the break as well.
-    return isKept ? markup.replace(/(<br\b[^<>]*>)\s*<br>/g, "$1") : markup;
+    return words.replaceAll("\n", LINE_END);
   }
 
   override link({ href, title, tokens }: Tokens.Link): string {
@@ -175,5 +166,5 @@ export function markupOf(blocks: Token[], lexer: AnswerLexer, tools: MarkupTools
   });
   const parseInline = parser.parseInline.bind(parser);
   parser.parseInline = (tokens, renderer) => parseInline(lexer.readWords(tokens), renderer);
-  return parser.parse(blocks);
+  return parser.parse(blocks).replace(ENDED_TWICE, `$1\n`);
 }
