@@ -304,12 +304,13 @@ test.skipIf(lacksPrograms("chromium"))(
   "telephone numbers on a web page stay on one line of its PDF, wherever that ends (needs Chromium)",
   async () => {
     const { at, run } = desk();
+    const numbers = ["06-5341200", "06-5341201", "01632 960 204", "+44 (0)20 79", "GB29 NWBK 6016 13"];
     // A label leaves less room beside a number, and keeps its width in a window.
-    const lines = ["auto", "32mm"].flatMap((width) =>
+    const lines = ["auto", "46mm"].flatMap((width) =>
       Array.from(
         { length: 12 },
         (_, index) =>
-          `<p style="width: ${width}">${"m".repeat(index + 1)} <b>Tel. 06-5341200, 06-5341201</b></p>`,
+          `<p style="width: ${width}">${"m".repeat(index + 1)} <b>Tel. ${numbers.join(", ")}</b></p>`,
       ),
     );
     // A text that stands in such a box by itself stays one part of it.
@@ -318,7 +319,7 @@ test.skipIf(lacksPrograms("chromium"))(
     );
     const beside = `<div style="display: flex; gap: 2mm"><b>Our new school</b>06-5341200<i>/</i></div>`;
     const style =
-      "@page { size: 60mm 500mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
+      "@page { size: 60mm 900mm; margin: 5mm } body { margin: 0; font: 12pt monospace } p { margin: 0 }";
     writeFileSync(at("a.html"), `<style>${style}</style>${[...lines, ...boxes, beside].join("")}`);
     const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
     expect(await run(convertDocument, "a.html a.pdf", env)).toMatchObject({ ok: true });
@@ -326,7 +327,9 @@ test.skipIf(lacksPrograms("chromium"))(
     const { items } = await (await document.getPage(1)).getTextContent();
     const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
     await document.destroy();
-    expect(text.match(/06-534120[01]/g)).toHaveLength(2 * (lines.length + boxes.length) + 1);
+    const counts = numbers.map((number) => text.split(number).length - 1);
+    const whole = lines.length + boxes.length;
+    expect(counts).toEqual([whole + 1, whole, lines.length, lines.length, lines.length]);
     expect(text).toMatch(/Tel\.\s*\n06/);
   },
 );

@@ -12,7 +12,7 @@ import { type Environment, runProgram, setting } from "../base/index.ts";
 import { sayLanguage } from "../web/in-page/language-of-text.ts";
 import { fitPictures, showMail } from "../web/in-page/mail-on-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
-import { keepNumbersWhole } from "../web/in-page/whole-numbers.ts";
+import { keepNumbersWhole, NUMBER_IN_GROUPS } from "../web/in-page/whole-numbers.ts";
 import { CJK_FONT, COLOURS, LATIN_FONT } from "./look.ts";
 import { refusal } from "./office-call.ts";
 import { inPoints, PAPERS, usualPaper } from "./paper.ts";
@@ -125,7 +125,7 @@ export async function printMail(
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });
     await page.evaluate(fitPictures, { width, height, usualHeight: height * USUAL_PICTURE_HEIGHT });
-    await page.evaluate(keepNumbersWhole);
+    await page.evaluate(keepNumbersWhole, NUMBER_IN_GROUPS);
     const wholeWidth = await page.evaluate<number>("document.documentElement.scrollWidth");
     const scale = Math.min(1, viewport.width / wholeWidth);
     return {

@@ -612,6 +612,27 @@ test("a page from a longer text keeps the numbers of its notes", async () => {
   expect((await pages("a.pdf")).join()).toMatch(/One\.\s*38\s+Two\.\s*39\s+38\s+Ito\s+39\s+Ott/);
 });
 
+test("a telephone number and an IBAN each stand on one line of a PDF, unless that is too short for them", async () => {
+  const numbers = ["01632 960 204", "GB29 NWBK 6016 1331 9268 19"];
+  const texts = Array.from({ length: 20 }, (_, index) => `${"m".repeat(index + 20)} ${numbers.join(" or ")}`);
+  const { run, at } = desk({
+    "a.md": texts.join("\n\n"),
+    "b.md": "---\nsize: 72\n---\n01632 960 204 555 666",
+  });
+  const linesOf = async (name: string) => {
+    await run(makePdf, `${name}.md ${name}.pdf`);
+    const { document } = await openPdf(readFileSync(at(`${name}.pdf`)));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    await document.destroy();
+    return items.flatMap((item) => ("str" in item ? item.str.replaceAll("\u00a0", " ") : []));
+  };
+  const lines = await linesOf("a");
+  for (const number of numbers)
+    expect(lines.filter((line) => line.includes(number))).toHaveLength(texts.length);
+  expect(lines.filter((line) => /^(?:01632|GB29)/.test(line)).length).toBeGreaterThan(2);
+  expect((await linesOf("b"))[0]).toMatch(/^01632 960\s*$/);
+});
+
 test("a small table stands on one page of a PDF, with the words above it", async () => {
   const table = "| Letter | Group |\n|---|---|\n| A | Clergy |\n| B | Nobles |\n| C | Others |";
   for (const title of ["## Match", "**Match**"])

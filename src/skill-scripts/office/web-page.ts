@@ -11,7 +11,7 @@ import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
 import { askedPageSizes, writeOutPapers } from "../web/in-page/page-sizes.ts";
 import { shownTexts } from "../web/in-page/shown-texts.ts";
-import { keepNumbersWhole } from "../web/in-page/whole-numbers.ts";
+import { keepNumbersWhole, NUMBER_IN_GROUPS } from "../web/in-page/whole-numbers.ts";
 import { refusal } from "./office-call.ts";
 import { PAPERS, usualPaper } from "./paper.ts";
 import { textsCut } from "./pdf/cut-texts.ts";
@@ -61,7 +61,7 @@ export async function printWebPage(
     await page.emulateMedia({ media: "print" });
     const texts = await page.evaluate(shownTexts);
     const sizes = await page.evaluate(askedPageSizes).catch(() => []);
-    await page.evaluate(keepNumbersWhole);
+    await page.evaluate(keepNumbersWhole, NUMBER_IN_GROUPS);
     const content = await page.pdf({
       format: usualPaper(),
       preferCSSPageSize: true,

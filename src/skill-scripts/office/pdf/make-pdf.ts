@@ -1,3 +1,4 @@
+import { NUMBER_IN_GROUPS } from "../../web/in-page/whole-numbers.ts";
 import { COLOURS, coloursWith, hasChinese } from "../look.ts";
 import { officeCommand, refusal, writeMade } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
@@ -199,8 +200,21 @@ class Typesetter {
     const size = this.#manuscript.size * scale;
     const place = { left: this.#left + indent, width: this.#width - indent, lineGap: this.#lineGap };
     // The library loses a line's end between two pieces of continued text, so each line is a text of its own.
-    for (const line of linesOf(spans)) this.#line(line, { ...place, size, colour, bold, align });
+    for (const line of linesOf(spans)) {
+      const whole = line.map((span) => this.#withNumbersWhole(span, { ...place, size, bold }));
+      this.#line(whole, { ...place, size, colour, bold, align });
+    }
     drawing.y += after;
+  }
+
+  /** One that is wider than its line would break within a group. */
+  #withNumbersWhole(span: Span, { width, size, bold }: Pick<LineSetting, "width" | "size" | "bold">): Span {
+    const text = span.text.replace(NUMBER_IN_GROUPS, (number) =>
+      this.#widthOf([{ ...span, text: number }], size, bold) > width
+        ? number
+        : number.replaceAll(" ", "\u00a0"),
+    );
+    return { ...span, text };
   }
 
   #line(line: readonly Span[], { size, colour, bold, align, left, width, lineGap = 0 }: LineSetting): void {

@@ -1,5 +1,12 @@
-/** Keeps each number with dashes on one line, as a telephone number: browsers end lines behind a dash. */
-export function keepNumbersWhole(): void {
+/**
+ * That of an account, or one in groups such as a telephone number. Whoever reads half of it at the end of a line takes that for the
+ * whole.
+ */
+export const NUMBER_IN_GROUPS =
+  /\p{Lu}{2}\d\d(?:[ \u00a0][\p{Lu}\d]{4}){2,}(?:[ \u00a0][\p{Lu}\d]{1,3})?(?![\p{L}\d])|(?<!\p{Nd})[+(]{0,2}\p{Nd}+(?:(?:[ \u00a0-]\(?|\)[ \u00a0-]?)\p{Nd}+)+/gu;
+
+/** Keeps each `numberInGroups` on one line: browsers end lines at a blank, and behind a dash. */
+export function keepNumbersWhole(numberInGroups: RegExp): void {
   const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
   type Place = [text: Text, start: number, end: number];
   const found: Place[] = [];
@@ -15,7 +22,7 @@ export function keepNumbersWhole(): void {
   };
   while (nodes.nextNode()) {
     const text = nodes.currentNode as Text;
-    const numbers = [...text.data.matchAll(/\+?\p{Nd}+(?:-\p{Nd}+)+/gu)].reverse();
+    const numbers = [...text.data.matchAll(numberInGroups)].reverse();
     const parent = numbers.length > 0 && text.parentElement;
     if (!parent || parent.closest("svg, textarea")) continue;
     if (/flex|grid/.test(getComputedStyle(parent).display)) inFlexible.add(text);
@@ -24,8 +31,10 @@ export function keepNumbersWhole(): void {
     for (const { 0: number, index } of numbers) {
       const place: Place = [text, index, index + number.length];
       select(...place);
-      // Of one that is on two lines already, these are its parts.
-      const width = [...range.getClientRects()].reduce((sum, part) => sum + part.width, 0);
+      // Of one that is on two lines already, these are its parts. A blank at the end of a line has no width there.
+      const parts = [...range.getClientRects()];
+      const blank = number.includes(" ") ? Number.parseFloat(getComputedStyle(parent).fontSize) / 3 : 0;
+      const width = parts.reduce((sum, part) => sum + part.width, (parts.length - 1) * blank);
       const { paddingLeft, paddingRight } = getComputedStyle(block);
       const room = block.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
       // Else it would stand out of its box.
