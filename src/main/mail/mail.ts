@@ -151,12 +151,13 @@ export function createMail(options: MailOptions): Mail {
     const text = await wordsOfMail(mail.text, mail.html, readHtml);
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
+    const written = await inWrittenOrder(mail);
     if (!sentMails.mayBegin(sender)) throw new Error("not sent, since the user has stopped the turn before");
     const messageId = `<${randomUUID()}@${account.account.split("@").at(-1)}>`;
     const note = sentMails.begin(message, sender, { messageId, answered, text });
     // Until its answer has come back, the turn knows nothing of it: the application may be closed before.
     const sending = executor
-      .send(inWrittenOrder(mail), messageId, () => note("late"))
+      .send(written, messageId, () => note("late"))
       .catch((error: unknown) => {
         if (!(error instanceof UnconfirmedSendError)) note("failed");
         throw error;

@@ -64,6 +64,8 @@ export interface MailAttachment {
   readonly contentId?: string;
   /** What it puts into the calendars of its recipients. */
   readonly calendar?: Calendar;
+  /** Goes out in place of what the file holds. */
+  readonly content?: string;
 }
 
 /** A message that has passed all checks. */

@@ -24,4 +24,5 @@ export {
   runAtAfterSetBack,
 } from "./occurrences.ts";
 export { SCHEDULE_SHAPES } from "./shapes.ts";
+export { textsOfEntries, withTextsInOrder } from "./texts.ts";
 export { findWrongWeekdays, tellWrongWeekday } from "./weekdays.ts";

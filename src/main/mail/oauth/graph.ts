@@ -189,8 +189,9 @@ const fileAttachment = async ({
   filename,
   contentId,
   calendar,
+  content,
 }: MailAttachment): Promise<GraphFile> => ({
-  content: await readFile(path),
+  content: content === undefined ? await readFile(path) : Buffer.from(content),
   fields: {
     name: filename,
     ...(contentId && { contentId, isInline: true }),

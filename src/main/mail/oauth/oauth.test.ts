@@ -238,6 +238,51 @@ test("an Arabic mail keeps its numbers in order wherever it is read, and is know
   expect(sentMails.before(message)).toMatchObject([{ subject: message.subject, isSame: true }]);
 });
 
+test("a plain Arabic mail is read from the right, and its invitation and contact keep their numbers in order", async () => {
+  const invitation = [
+    "BEGIN:VCALENDAR\r\nMETHOD:REQUEST\r\nBEGIN:VEVENT\r\nDTSTART:20270111T090000Z\r\nUID:غرفة 1-4",
+    "LOCATION:غرفة 1-4\r\nDESCRIPTION:هاتف السكرتارية 011-4567890\\, تحويلة 204\\nوالجوال\r\n  +966 55 123 4567",
+    "END:VEVENT\r\nEND:VCALENDAR",
+  ].join("\r\n");
+  const contact =
+    "BEGIN:VCARD\r\nTEL:011-4567890\r\nNOTE:مبنى 2-3\r\nNOTE;ENCODING=QUOTED-PRINTABLE:=D9 2-3\r\nEND:VCARD";
+  const text =
+    "لا يوجد خصم على دفع الـ fees كاملة، وللابن الثاني 5%.\n\nhttps://a.example/?b=1&c=2\n050 123 4567\nWe speak English, too.";
+  const sentBy = async (provider: string) => {
+    const { run, answers, requests, write } = await connected(provider);
+    answers.push({ id: "sent" });
+    const attachments = [write("a.ics", invitation), write("b.vcf", contact)];
+    await run("send", { message: { ...LETTER, text, attachments } });
+    return JSON.parse(requests[0]?.body ?? "");
+  };
+  const [google, microsoft] = [await sentBy("gmail"), (await sentBy("outlook")).message];
+  const sent = await simpleParser(Buffer.from(google.raw, "base64url"));
+  expect(sent.html).toBe(
+    [
+      '<div dir="rtl" style="font-family: Arial, sans-serif">\n<div>لا يوجد خصم على دفع الـ fees كاملة، وللابن الثاني 5%.</div>\n<div><br></div>',
+      '<div dir="ltr"><a href="https://a.example/?b=1&amp;c=2">https://a.example/?b=1&amp;c=2</a></div>',
+      '<div>050\u00a0123\u00a04567</div>\n<div dir="ltr">We speak English, too.</div>\n</div>',
+    ].join("\n"),
+  );
+  expect(microsoft.body).toEqual({ contentType: "HTML", content: sent.html });
+  const files = sent.attachments.map(({ content }) => String(content));
+  expect(files).toEqual(
+    microsoft.attachments.map((file: { contentBytes: string }) =>
+      String(Buffer.from(file.contentBytes, "base64")),
+    ),
+  );
+  expect(files[0]?.replaceAll("\r\n ", "")).toBe(
+    invitation
+      .replaceAll("\r\n ", "")
+      .replace("LOCATION:غرفة 1", "LOCATION:غرفة \u200e1")
+      .replace(" 011", " \u200e011")
+      .replace("+966", "\u200e+966"),
+  );
+  const lengths = files[0]?.split("\r\n").map((line) => Buffer.byteLength(line)) ?? [];
+  expect(Math.max(...lengths)).toBeLessThanOrEqual(75);
+  expect(files[1]).toBe(contact.replace("مبنى 2", "مبنى \u200e2"));
+});
+
 test.each([
   ["GBK", "b1a8bcdbb5a5", "报价单"],
   ['"windows-1256"', "e3d1cdc8c7", "مرحبا"],
