@@ -19,6 +19,9 @@ interface Call {
 
 const CLOCK_SLACK_MS = 1000;
 
+/** By people, in programs of theirs. */
+const READ_AS_THEY_ARE = /\.(?:html?|ics|vcf|txt)$/i;
+
 /** Checks what a tool has just produced, and tells the model in the result, so that it mends it in the same turn. */
 export const VerifyEditPlugin: Plugin = async ({ directory }) => {
   const skipsLint = process.env.TOVIX_SKIP_LINT_VERIFY === "1";
@@ -48,6 +51,25 @@ export const VerifyEditPlugin: Plugin = async ({ directory }) => {
     ).flat();
   }
 
+  /** Whether they matter there is for the model to judge, so that it hears of the same ones once. */
+  const toldOfNumbers = new Set<string>();
+
+  async function adviseOn(tool: string, args: unknown, { sessionID }: Call): Promise<string[]> {
+    if (!isFileWritingTool(tool)) return [];
+    const files = targetPaths(args, directory).filter(
+      (file) => READ_AS_THEY_ARE.test(file) && existsSync(file),
+    );
+    if (!files.length) return [];
+    // Reading Arabic takes patterns that an engine should not wait for as it starts.
+    const { turnedNumbersIn } = await import("./turned-numbers.ts");
+    const advice = (await Promise.all(files.map(turnedNumbersIn))).filter(Boolean);
+    return advice.filter((one) => {
+      const isNew = !toldOfNumbers.has(sessionID + one);
+      toldOfNumbers.add(sessionID + one);
+      return isNew;
+    });
+  }
+
   return {
     "tool.execute.before": failOpen(async ({ tool, callID }) => {
       // A file's time may be coarser than the clock.
@@ -60,6 +82,8 @@ export const VerifyEditPlugin: Plugin = async ({ directory }) => {
       const findings = (await check(tool.toLowerCase(), args, output, call)).filter(Boolean);
       if (findings.length > 0)
         result.output = `${output}\n\n[verify] ${findings.join("\n")}\nFix this before continuing.`;
+      for (const advice of await adviseOn(tool.toLowerCase(), args, call))
+        result.output += `\n\n[verify] ${advice}`;
     }),
   };
 };

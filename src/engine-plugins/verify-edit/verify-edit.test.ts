@@ -64,3 +64,24 @@ it("judges only the drawings that a command has made", async () => {
   expect(said).toMatch(/new\.svg does not contain an <svg> root/);
   expect(said).not.toMatch(/old|gone|vite/);
 });
+
+const page = (body: string) =>
+  `<html dir="rtl"><style>.tel { direction: ltr; unicode-bidi: embed }</style><title>مبنى 2-3</title>${body}</html>`;
+
+it.each([
+  ["a.html", page("<p>هاتف <b>011-4567890</b> تحويلة 204</p>"), "هاتف 011-4567890 تحويلة 204"],
+  ["b.html", page("<td>الهاتف</td><td>+966 55 123 4567</td><td>18,500 ريال</td>"), "+966 55 123 4567"],
+  ["c.html", page('<p>مبنى <i style="direction: ltr">2-3</i></p>'), "مبنى 2-3"],
+  ["d.html", page('<p>هاتف <bdi dir="ltr">011-4567890</bdi> أو &lrm;011-4567891</p>')],
+  ["e.html", page('<td dir="ltr"><div>+966 55 123 4567</div></td><p>مبنى <i class="tel">2-3</i></p>')],
+  ["f.html", "<p>Call 011-4567890</p>"],
+  ["g.ics", "BEGIN:VEVENT\r\nUID:مبنى 2-3\r\nLOCATION;LANGUAGE=ar:غرفة\r\n  1-4\r\nEND:VEVENT", "غرفة 1-4"],
+  ["h.txt", "الدوام من 7:30 إلى 13:15\nهاتف 011-4567890", "هاتف 011-4567890"],
+  ["i.txt", "هاتف \u200e011-4567890"],
+  [".tovix-work/a1/j.html", page("هاتف 011-4567890")],
+])("tells which numbers readers of %s see turned", async (name, content, line = "") => {
+  const said = await write(name, content);
+  if (line) expect(said).toContain(`Arabic words: ${JSON.stringify(line)}. `);
+  else expect(said).toBe("");
+  expect(await write(name, content)).toBe("");
+});

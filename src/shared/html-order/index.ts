@@ -1,4 +1,4 @@
-import { type Direction, directionOfLines, withSignsInLine } from "../text-direction/index.ts";
+import { type Direction, directionOfLines, turnsNumbers, withSignsInLine } from "../text-direction/index.ts";
 
 const MARKUP =
   /<!--.*?(?:-->|$)|<(title|style|script)\b.*?(?:<\/\1\s*>|$)|<[/!]?[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gis;
@@ -51,6 +51,56 @@ export function withOrderInHtml(html: string, text: string): string {
   const [head = ""] = HEAD.exec(written) ?? [];
   const [tail = ""] = TAIL.exec(written) ?? [];
   return `${head}<div dir="rtl">${written.slice(head.length, written.length - tail.length)}</div>${tail}`;
+}
+
+const HAS_NO_END = /^<(?:br|hr|img|input|link|meta|script|style|title)\b/i;
+const IS_FROM_LEFT = /(?<![\w-])direction\s*:\s*ltr/i;
+const IS_APART = /unicode-bidi\s*:|display\s*:\s*inline-/i;
+
+/** Whether what the element holds runs from the left, whatever stands around it. */
+function keepsOrder(markup: string, classes: ReadonlySet<string>): boolean {
+  if (HAS_NO_END.test(markup)) return false;
+  if (/^<bdi\b|\sdir\s*=\s*["']?(?:ltr|auto)/i.test(markup)) return true;
+  const [, names = ""] = /\sclass\s*=\s*["']?([^"'>]*)/i.exec(markup) ?? [];
+  if (names.split(/\s+/).some((name) => classes.has(name))) return true;
+  // Within a line, the direction alone changes nothing.
+  return IS_FROM_LEFT.test(markup) && (!IN_LINE.test(markup) || IS_APART.test(markup));
+}
+
+/** With a sign where an element begins that keeps the order of what it holds. */
+function shownLines(html: string): string[] {
+  const rules = (html.match(/<style\b.*?<\/style/gis) ?? []).flatMap((sheet) => sheet.split("}"));
+  const fromLeft = rules.filter((rule) => IS_FROM_LEFT.test(rule));
+  const classes = new Set(fromLeft.flatMap((rule) => rule.split("{", 1)[0]?.match(/(?<=\.)[\w-]+/g) ?? []));
+  const lines: string[] = [];
+  let line = "";
+  let end = 0;
+  let keeper = { name: "", depth: 0 };
+  for (const { 0: markup, index } of [...html.matchAll(MARKUP), { 0: "", index: html.length }]) {
+    line += (html.slice(end, index).match(ENTITY) ?? []).map(signOf).join("");
+    end = index + markup.length;
+    const [, close = "", name = ""] = /^<(\/?)([a-z][\w-]*)/.exec(markup.toLowerCase()) ?? [];
+    if (keeper.depth && name === keeper.name) keeper.depth += close ? -1 : 1;
+    const begins = !keeper.depth && !close && keepsOrder(markup, classes);
+    if (begins) keeper = { name, depth: 1 };
+    if (!IN_LINE.test(markup)) {
+      lines.push(line.replace(/ +/g, " ").trim());
+      line = keeper.depth ? "\u200e" : "";
+    } else if (begins) line += "\u200e";
+  }
+  return lines;
+}
+
+/** The lines of a page in which a browser shows a number in another order than it was written in. */
+export function turnedLinesOf(html: string): string[] {
+  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(html)) return [];
+  const isFromRight = IS_FROM_RIGHT.test(html);
+  return shownLines(html).filter((line) => {
+    if (/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line))
+      return turnsNumbers(line, isFromRight ? "rtl" : undefined);
+    // Alone in its line, a number is turned at its blanks.
+    return isFromRight && /^\+?\p{Nd}.* /u.test(line) && turnsNumbers(`أ ${line}`, "rtl");
+  });
 }
 
 /** Of texts and the markup between them, in turn. */

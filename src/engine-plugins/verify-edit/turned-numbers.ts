@@ -1,0 +1,46 @@
+/* Arabic words turn a number behind them, as in "هاتف 011-4567890". Whoever writes the file doesn't see that. */
+import { readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { textsOfEntries } from "../../shared/calendar/index.ts";
+import { turnedLinesOf } from "../../shared/html-order/index.ts";
+import { asTyped, directionOfLines, turnsNumbers } from "../../shared/text-direction/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import { WORK_FOLDER } from "../work-folder.ts";
+import { extensionOf } from "./structure.ts";
+
+/** Judging a long page would hold the engine. */
+const MAX_BYTES = 256 * 1024;
+const MOST_LINES = 10;
+const MOST_SIGNS = 120;
+
+function turnedIn(texts: readonly string[]): string[] {
+  const around = directionOfLines(texts.join("\n"));
+  return texts.flatMap((text) => text.split("\n")).filter((line) => turnsNumbers(line, around));
+}
+
+const IN_MARKUP =
+  'Put each such number into <bdi dir="ltr">…</bdi>, unless a script or a style sheet of its own keeps it in order.';
+const IN_TEXT =
+  "Where people will read the file in programs of theirs, write the sign U+200E right before each such number. Leave it out of what programs read, and of what is to be copied into forms.";
+const IN_ENTRIES = `${IN_TEXT} A mail to which the file is attached does that by itself.`;
+
+type Reader = readonly [readTurned: (content: string) => string[], mend: string];
+const PAGE: Reader = [turnedLinesOf, IN_MARKUP];
+const ENTRIES: Reader = [(content) => turnedIn(textsOfEntries(content)), IN_ENTRIES];
+const READERS: Readonly<Record<string, Reader>> = {
+  ...{ ".html": PAGE, ".htm": PAGE },
+  ...{ ".ics": ENTRIES, ".vcf": ENTRIES },
+  ".txt": [(content) => turnedIn([content]), IN_TEXT],
+};
+
+/** What the model is told of a file that people may read as it is. Our own programs mend what they make of one in the work folder. */
+export async function turnedNumbersIn(file: string): Promise<string> {
+  const [readTurned, mend] = READERS[extensionOf(file)] ?? [];
+  if (!readTurned || file.split(path.sep).includes(WORK_FOLDER)) return "";
+  if ((await stat(file)).size > MAX_BYTES) return "";
+  const lines = distinct(readTurned(await readFile(file, "utf8")).map((line) => asTyped(line).trim()));
+  if (!lines.length) return "";
+  const shown = lines.slice(0, MOST_LINES).map((line) => JSON.stringify(line.slice(0, MOST_SIGNS)));
+  const more = lines.length > MOST_LINES ? `, and ${lines.length - MOST_LINES} more lines` : "";
+  return `Readers of ${file} see numbers turned, as 003-2027 for 2027-003, since they stand among Arabic words: ${shown.join(", ")}${more}. ${mend} Mend only what you have written, and tell the user of what stood there before.`;
+}
