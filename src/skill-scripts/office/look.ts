@@ -25,10 +25,19 @@ export function isDark(colour: string): boolean {
   return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
 }
 
-/** Whether black letters are harder to read on it than white ones, by the light that it gives. */
-export function hidesBlack(colour: string): boolean {
+/** The light that it gives, from 0 to 1. */
+function lightOf(colour: string): number {
   const [red = 1, green = 1, blue = 1] = shadesOf(colour).map((shade) => (shade / 255) ** 2.2);
-  return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 0.18;
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+}
+
+/** Whether black letters are harder to read on it than white ones. */
+export const hidesBlack = (colour: string): boolean => lightOf(colour) < 0.18;
+
+/** From 1, where they are alike, to 21 for black and white. */
+export function contrastOf(one: string, other: string): number {
+  const [dark = 0, light = 0] = [lightOf(one), lightOf(other)].sort((first, second) => first - second);
+  return (light + 0.05) / (dark + 0.05);
 }
 
 /** After the accent. They differ in brightness too, for grey print and colour-blind readers. */

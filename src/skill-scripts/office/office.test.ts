@@ -1430,7 +1430,7 @@ test("a title that is too long for the template's size is set smaller, and one t
   await run(makePresentation, "t.json t.pptx");
   expect(await run(makePresentation, "long.json o.pptx --template t.pptx")).toMatchObject({ warnings: [] });
   const [slide] = (await part("o.pptx", "ppt/_rels/presentation.xml.rels")).match(/slides\/[^"]+/) ?? [];
-  expect(await part("o.pptx", `ppt/${slide}`)).toMatch(/sz="\d+"\/><a:t>Sales grew/);
+  expect(await part("o.pptx", `ppt/${slide}`)).toMatch(/ sz="\d+"(?:(?!<a:t>).)*<a:t>Sales grew/s);
   expect(await run(makePresentation, "endless.json e.pptx --template t.pptx")).toMatchObject({
     warnings: [expect.stringContaining("Slide 1 is too full")],
   });

@@ -1,7 +1,7 @@
 import type { Element } from "@xmldom/xmldom";
 import type { Direction } from "../../../shared/text-direction/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { isText, isTitle, linksTo, masterOf, placeholdersOf } from "./form.ts";
+import { isText, isTitle, linksTo, masterOf, placeholdersOf } from "./parts-of-deck.ts";
 
 /** What a text in `shape` gets its place and look from, the nearest first: the shape, the slide's layout and its master. */
 export async function stylesOfShape(file: OfficePackage, slide: string, shape: Element): Promise<Element[]> {

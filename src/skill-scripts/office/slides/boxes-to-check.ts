@@ -8,7 +8,8 @@ import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/para
 import { stylesOfShape } from "./alignment.ts";
 import { heightOf } from "./contents.ts";
 import type { Box } from "./deck.ts";
-import { boxOf, EMU, slideNames } from "./form.ts";
+import { slideNames } from "./form.ts";
+import { boxOf, EMU } from "./parts-of-deck.ts";
 
 /** Of a text whose styles name none. */
 const USUAL_POINTS = 18;

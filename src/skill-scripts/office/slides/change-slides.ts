@@ -15,10 +15,11 @@ import { turnText } from "../templates/turned-text.ts";
 import { boxesToCheck } from "./boxes-to-check.ts";
 import { copySlide } from "./copied-slide.ts";
 import { exchangePicture } from "./exchanged-picture.ts";
-import { linksTo, listSlide, slideNames } from "./form.ts";
+import { listSlide, slideNames } from "./form.ts";
 import { settleLines } from "./lines-of-slides.ts";
 import { writeNotes } from "./notes.ts";
 import { orderSlides } from "./order-of-slides.ts";
+import { linksTo } from "./parts-of-deck.ts";
 
 const slide = z.int().min(1);
 /** 0 is the place before all slides. */

@@ -5,7 +5,8 @@ import { addLink, declareType, freeName, linksOf } from "../package-links.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import { stylesOfShape } from "./alignment.ts";
 import type { Box } from "./deck.ts";
-import { boxOf, EMU, RELATIONSHIPS } from "./form.ts";
+import { RELATIONSHIPS } from "./form.ts";
+import { boxOf, EMU } from "./parts-of-deck.ts";
 
 interface Placed {
   readonly shape: Element;

@@ -17,18 +17,24 @@ import {
 } from "../package-links.ts";
 import { nearest, paragraphsIn, textOfParagraph } from "../templates/paragraphs.ts";
 import { countedLevel, pointsFor, titlesIn } from "./contents.ts";
-import type { Box, Frame, SlidePlan } from "./deck.ts";
+import type { Frame, SlidePlan } from "./deck.ts";
 import { roomAboveCaption, typeOfLayout } from "./layouts.ts";
+import { keepLegible } from "./legible-texts.ts";
+import { colourIn, type Looks, lettersAlone, looksOn, sizeIn, wearLooks } from "./looks-by-hand.ts";
+import { boxOf, EMU, isText, isTitle, linksTo, masterOf, placeholdersOf, themeOf } from "./parts-of-deck.ts";
 
 export const DECK = "ppt/presentation.xml";
 const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
 export const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
-export const EMU = 914_400;
 /** Of a slide, as PowerPoint wants it. */
 const LEAST_ID = 256;
 /** Of a title whose template names no size. */
 const USUAL_TITLE_POINTS = 44;
 const LEAST_TITLE_POINTS = 24;
+/** Of a text with what lies behind it. */
+const LEAST_CONTRAST = 3;
+/** Where the user's own slides have the colour there, such as gold on white. */
+const LEAST_OF_OWN = 1.5;
 
 interface Layout {
   readonly name: string;
@@ -47,31 +53,14 @@ interface DeckForm {
   readonly accent: string | undefined;
   /** Of its texts. */
   readonly typeface: string;
+  /** In points, where its slides say so themselves. */
+  readonly textSize: number | undefined;
   /** Puts these slides in place of its own, or behind them, and answers their names. */
   take(
     made: OfficePackage,
     plans: readonly SlidePlan[],
     options: { footer: string | undefined; keepsSlides: boolean },
   ): Promise<string[]>;
-}
-
-export const placeholdersOf = (part: Document | Element) =>
-  elementsIn(part, "sp").flatMap((shape) => {
-    const [place] = elementsIn(shape, "ph");
-    return place
-      ? [{ shape, type: place.getAttribute("type") || "obj", index: place.getAttribute("idx") }]
-      : [];
-  });
-export const isTitle = ({ type }: { type: string }) => type === "title" || type === "ctrTitle";
-export const isText = ({ type }: { type: string }) => ["obj", "body", "subTitle"].includes(type);
-
-export function boxOf(shape: Element | undefined): Box | null {
-  const [place] = shape ? elementsIn(shape, "xfrm") : [];
-  const [[from], [size]] = place ? [elementsIn(place, "off"), elementsIn(place, "ext")] : [[], []];
-  const inches = (element: Element | undefined, name: string) => Number(element?.getAttribute(name)) / EMU;
-  return size
-    ? { x: inches(from, "x"), y: inches(from, "y"), w: inches(size, "cx"), h: inches(size, "cy") }
-    : null;
 }
 
 export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
@@ -93,15 +82,17 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   const find = (...types: string[]) =>
     types.flatMap((type) => withTitle.filter((one) => one.type === type))[0];
   // Many programs name no types. Then the presentation's own slides show what each layout is for.
-  const [first, ...others] = (await layoutsInUse(form)).flatMap(
-    (name) => withTitle.find((one) => one.name === name) ?? [],
+  const slides = await slidesWithLayouts(form);
+  const [first, ...others] = slides.flatMap(
+    ({ layout }) => withTitle.find(({ name }) => name === layout) ?? [],
   );
   const timesUsed = (layout: Layout | undefined) => others.filter((one) => one === layout).length;
   const usual = others.reduce(
     (most, one) => (timesUsed(one) > timesUsed(most) ? one : most),
     others[0] ?? withTitle.at(-1),
   );
-  const opening = find("title") ?? first ?? withTitle[0];
+  const hasSubtitle = ({ part }: Layout) => placeholdersOf(part).some(({ type }) => type === "subTitle");
+  const opening = find("title") ?? first ?? withTitle.find(hasSubtitle) ?? withTitle[0];
   const [cover, section, text, bare] = [
     opening,
     find("secHead") ?? opening,
@@ -115,13 +106,26 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       'The template has no layout with a title. Make the slides without it, or copy one of its own with "copyOf".',
     );
 
+  const ofOtherKinds = [cover, section, picture].filter((one) => one !== text && one !== bare);
+  const isUsual = ({ layout }: (typeof slides)[number], index: number) =>
+    !ofOtherKinds.some((one) => one?.name === layout) &&
+    // The first one is a cover where no other has its layout.
+    (index > 0 || slides.length < 2 || slides.slice(1).some((one) => one.layout === layout));
+  const looks = looksOn(slides.filter(isUsual).map(({ part }) => part));
+  const slidesOn = (layout: Layout) => slides.flatMap((one) => (one.layout === layout.name ? one.part : []));
+  const isNewKind = (layout: Layout) => ofOtherKinds.includes(layout) && !slidesOn(layout).length;
+  const looksFor = (layout: Layout): Looks => {
+    if (!ofOtherKinds.includes(layout)) return looks;
+    return isNewKind(layout) ? lettersAlone(looks) : looksOn(slidesOn(layout));
+  };
   const master = await masterOf(form, text.name);
   const boxFor = (layout: Layout, isWanted: (one: { type: string }) => boolean) =>
     boxOf(placeholdersOf(layout.part).find(isWanted)?.shape) ??
     boxOf(placeholdersOf(master.part).find(isWanted)?.shape);
-  const title = boxFor(bare, isTitle) ?? { x: 0.5, y: 0.4, w: width - 1, h: 1 };
+  const title = boxOf(looks.title.place) ?? boxFor(bare, isTitle) ?? { x: 0.5, y: 0.4, w: width - 1, h: 1 };
   const top = title.y + title.h + 0.15;
-  const body = boxFor(text, isText) ?? { x: title.x, y: top, w: title.w, h: height - top - 0.7 };
+  const body = boxOf(looks.texts[0].place) ??
+    boxFor(text, isText) ?? { x: title.x, y: top, w: title.w, h: height - top - 0.7 };
   const titlePointsOf = (layout: Layout): Frame["titlePoints"] => {
     const styles = [layout.part, master.part].flatMap((part) =>
       placeholdersOf(part)
@@ -132,7 +136,8 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       .flatMap((style) => elementsIn(style, "lvl1pPr"))
       .flatMap((level) => elementsIn(level, "defRPr"))
       .flatMap((run) => Number(run.getAttribute("sz")) / 100 || []);
-    return { usual, least: Math.min(usual, LEAST_TITLE_POINTS) };
+    const own = sizeIn(looksFor(layout).title) ?? usual;
+    return { usual: own, least: Math.min(own, LEAST_TITLE_POINTS) };
   };
   const frame = {
     title,
@@ -143,7 +148,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   };
   // What every new text of the template is written in.
   const [textStyle] = elementsIn(master.part, "bodyStyle").flatMap((one) => elementsIn(one, "lvl1pPr"));
-  const [textColour] = textStyle ? elementsIn(textStyle, "solidFill") : [];
+  const textColour = colourIn(looks.texts[0]) ?? (textStyle && elementsIn(textStyle, "solidFill")[0]);
   const theme = await themeOf(form, master.name);
   const [accent] = elementsIn(theme, "accent1").flatMap((one) => elementsIn(one, "srgbClr"));
   const [typeface] = elementsIn(theme, "minorFont").flatMap((one) => elementsIn(one, "latin"));
@@ -153,9 +158,12 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     frame,
     hasPictureLayout: picture !== undefined,
     accent:
-      shownColour([...(await slidesOf(form)), ...layouts.map(({ part }) => part), master.part], width) ??
-      accent?.getAttribute("val")?.toUpperCase(),
+      shownColour(
+        [...slides, ...layouts, master].map(({ part }) => part),
+        width,
+      ) ?? accent?.getAttribute("val")?.toUpperCase(),
     typeface: typeface?.getAttribute("typeface") ?? "",
+    textSize: sizeIn(looks.texts[0]),
     async take(made, plans, { footer, keepsSlides }) {
       if (!keepsSlides) await dropSlides(form);
       const copier = new PartCopier(form, made);
@@ -163,7 +171,8 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       const smallerTitles = (kind: SlidePlan["layout"]) => {
         const layout = layoutOf[kind];
         const sizes = titlePointsOf(layout);
-        const points = pointsFor(titlesIn(plans, kind), sizes, boxFor(layout, isTitle) ?? title);
+        const box = boxOf(looksFor(layout).title.place) ?? boxFor(layout, isTitle) ?? title;
+        const points = pointsFor(titlesIn(plans, kind), sizes, box);
         return points < sizes.usual ? points : undefined;
       };
       const titlePoints = {
@@ -178,11 +187,19 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
         const isList = list !== undefined && countedLevel(list) < 0;
         const layout = isList ? text : layoutOf[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
-        dress(await form.part(name), layout, { isList, footer });
-        const points = titlePoints[plan.layout];
-        if (points) setTitleSize(await form.part(name), points);
-        for (const colour of elementsIn(await form.part(name), "srgbClr"))
+        const slide = await form.part(name);
+        dress(slide, layout, { isList, footer, keepsSize: sizeIn(looks.texts[0]) !== undefined });
+        const parts = [
+          slide,
+          ...(await Promise.all((await linksTo(form, name, "chart")).map((one) => form.part(one)))),
+        ];
+        for (const colour of parts.flatMap((part) => elementsIn(part, "srgbClr")))
           useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
+        await keepLegible(form, name, LEAST_CONTRAST);
+        wearLooks(slide, looksFor(layout), plan.source);
+        const points = titlePoints[plan.layout];
+        if (points) setTitleSize(slide, points);
+        await keepLegible(form, name, isNewKind(layout) ? LEAST_CONTRAST : LEAST_OF_OWN);
         await listSlide(form, name);
         names.push(name);
       }
@@ -204,11 +221,6 @@ function setTitleSize(slide: Document, points: number): void {
 
 const hasExhibit = ({ figures, columns, table, chart, image }: SlidePlan) =>
   Boolean(figures ?? columns ?? table ?? chart ?? image);
-
-export const linksTo = async (form: OfficePackage, part: string, kind: string) =>
-  elementsIn(await linksOf(form, part), "Relationship")
-    .filter((link) => link.getAttribute("Type")?.endsWith(`/${kind}`))
-    .map((link) => targetOf(part, link));
 
 /** Those of the master that most slides have, in its order. Some programs give the cover a master of its own. */
 async function layoutNames(form: OfficePackage): Promise<string[]> {
@@ -238,8 +250,13 @@ async function layoutsInUse(form: OfficePackage): Promise<string[]> {
   return layouts.flat();
 }
 
-const slidesOf = async (form: OfficePackage) =>
-  Promise.all((await slideNames(form)).map((name) => form.part(name)));
+const slidesWithLayouts = async (form: OfficePackage) =>
+  Promise.all(
+    (await slideNames(form)).map(async (name) => {
+      const [layout] = await linksTo(form, name, "slideLayout");
+      return { part: await form.part(name), layout };
+    }),
+  );
 
 /**
  * Many companies set their colour by hand, over a theme that still has the office program's. It shows in titles, and in
@@ -273,11 +290,6 @@ function isStrong(colour: string): boolean {
   return !isGrey && 0.3 * red + 0.6 * green + 0.1 * blue < 150;
 }
 
-export async function masterOf(form: OfficePackage, layout: string) {
-  const [name = ""] = await linksTo(form, layout, "slideMaster");
-  return { name, part: await form.part(name) };
-}
-
 /** What the layouts and masters write on these slides, such as the name of who spoke before. */
 export async function wordsKept(form: OfficePackage, slides: readonly string[]): Promise<string[]> {
   const parts = new Set<Document>();
@@ -291,11 +303,6 @@ export async function wordsKept(form: OfficePackage, slides: readonly string[]):
   const isShown = (line: Element) => !elementsIn(nearest(line, ["sp"]) ?? line, "ph").length;
   const lines = [...parts].flatMap(paragraphsIn).filter(isShown).map(textOfParagraph);
   return distinct(lines.map((line) => line.trim()).filter((line) => /\p{L}/u.test(line)));
-}
-
-async function themeOf(form: OfficePackage, master: string): Promise<Document> {
-  const [name = ""] = await linksTo(form, master, "theme");
-  return form.part(name);
 }
 
 async function dropSlides(form: OfficePackage): Promise<void> {
@@ -407,16 +414,20 @@ export class PartCopier {
 function dress(
   slide: Document,
   layout: Layout,
-  { isList, footer }: { isList: boolean; footer: string | undefined },
+  {
+    isList,
+    footer,
+    keepsSize,
+  }: { readonly isList: boolean; readonly footer: string | undefined; readonly keepsSize: boolean },
 ): void {
   const places = placeholdersOf(layout.part);
   const [title, text] = [places.find(isTitle), places.find(isText)];
   // The layout has the number's place, and may have none.
   for (const { shape, type } of placeholdersOf(slide))
     if (type === "sldNum") remove(shape);
-    else fillPlace(shape, type === "title" ? title : text, layout.isOwn);
+    else fillPlace(shape, type === "title" ? title : text, { keepsEdge: layout.isOwn });
   const [list] = isList ? elementsIn(slide, "sp").filter((shape) => !elementsIn(shape, "ph").length) : [];
-  if (list && text) fillPlace(list, text);
+  if (list && text) fillPlace(list, text, { keepsSize });
   remove(...["latin", "ea", "cs", "sym"].flatMap((name) => elementsIn(slide, name)));
   for (const place of places) {
     const isWanted = layout.type !== "title" && (place.type === "sldNum" || (place.type === "ftr" && footer));
@@ -464,7 +475,7 @@ const OF_THE_LIST = [
 function fillPlace(
   shape: Element,
   place: { type: string; index: string | null } | undefined,
-  keepsEdge = false,
+  { keepsEdge = false, keepsSize = false } = {},
 ): void {
   const [properties] = elementsIn(shape, "nvPr");
   remove(...elementsIn(shape, "ph"));
@@ -483,7 +494,7 @@ function fillPlace(
     remove(...OF_THE_LIST.flatMap((name) => elementsIn(paragraph, name)));
   }
   for (const run of ["rPr", "endParaRPr"].flatMap((name) => elementsIn(shape, name))) {
-    for (const name of ["sz", "b"]) run.removeAttribute(name);
+    for (const name of keepsSize ? ["b"] : ["sz", "b"]) run.removeAttribute(name);
     remove(...elementsIn(run, "solidFill"));
   }
 }

@@ -98,11 +98,12 @@ export const makePresentation = officeCommand(
     const footerText = footer === NO_FOOTER ? "" : (footer ?? usualFooter ?? "");
     const accent = givenAccent ?? form?.accent ?? ACCENT;
     const isForRoom = textSize !== undefined && textSize >= SEEN_FROM_AFAR;
-    const most = isForRoom ? Math.max(textSize, MOST_FOR_ROOM) : (textSize ?? MOST_TEXT);
+    const mayGrow = isForRoom && !form?.textSize;
+    const most = mayGrow ? Math.max(textSize, MOST_FOR_ROOM) : (textSize ?? form?.textSize ?? MOST_TEXT);
     const caption = captionPointsFor(textSize);
     const frame = form?.frame ?? usualFrame(most, caption);
     const titlePoints = pointsFor(titlesIn(slides), frame.titlePoints, frame.title);
-    const points = Math.min(textSize ?? USUAL_TEXT, SEEN_FROM_AFAR);
+    const points = Math.min(textSize ?? form?.textSize ?? USUAL_TEXT, SEEN_FROM_AFAR);
     // Long titles have smaller letters, and what stands below them weighs less.
     const largest = Math.max(textSize ?? 0, Math.min(most, Math.round(titlePoints * LIGHTER)));
     const isChinese = hasChinese(JSON.stringify(slides));

@@ -6,8 +6,9 @@ import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, piecesOf, textOfParagraph, usualOf } from "../templates/paragraphs.ts";
 import { keepNumbers, settingsOf } from "../templates/turned-text.ts";
-import { linksTo, PartCopier, placeholdersOf } from "./form.ts";
+import { PartCopier } from "./form.ts";
 import { settleLines } from "./lines-of-slides.ts";
+import { linksTo, placeholdersOf } from "./parts-of-deck.ts";
 
 /** Gives the slide these notes, in the look of those that it had. Answers the old ones. */
 export async function writeNotes(file: OfficePackage, slide: string, text: string): Promise<string> {
