@@ -29,7 +29,7 @@ const OFF_LINE = ["vertAlign", "baseline"];
 /** These have their part in it. */
 const ALSO_OF_LOOK = ["rStyle", "bCs", "iCs", "hlinkClick", "hlinkMouseOver"];
 /** In which Word and PowerPoint want them. */
-const ORDER: Readonly<Record<string, readonly string[]>> = {
+export const ORDER: Readonly<Record<string, readonly string[]>> = {
   w: [
     ..."rStyle rFonts b bCs i iCs caps smallCaps strike dstrike outline shadow emboss imprint".split(" "),
     ..."noProof snapToGrid vanish webHidden color spacing w kern position sz szCs highlight u".split(" "),

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import type { Element } from "@xmldom/xmldom";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
@@ -103,4 +104,39 @@ test("a chapter at the end takes the next number, and one below another heading 
     error: "PART_NOT_FOUND",
     headings: ["# 1 Hills", "# 2 Lakes", "## 2.1 Depth", "# 3 Seas"],
   });
+});
+
+test("tables of a chapter take on the look of the report's, and keep what marks single cells or only sets things side by side", async () => {
+  const table = "| Lake | Depth | Area |\n|---|---|---|\n| Como | 410 m | 146 |\n| Iseo | 251 m | 65 |";
+  const { cwd, run, open } = await desk({
+    report: document("# Rivers", table, "# End", "Done."),
+    source: document("# Hills", "High.", "# Lakes", table, "Beside:", table),
+  });
+  const file = path.join(cwd, "source.docx");
+  const zip = await JSZip.loadAsync(readFileSync(file));
+  const xml = (await zip.file("word/document.xml")?.async("string")) ?? "";
+  const [, first = "", , second = ""] = xml.split(/(<w:tbl>.*?<\/w:tbl>)/s);
+  const strange = first
+    .replaceAll("1F4E79", "C00000")
+    .replaceAll("D5DAE1", "C00000")
+    .replace(/<w:tcPr>(?=(?:(?!<w:tcPr>).)*251 m)/s, '<w:tcPr><w:shd w:val="clear" w:fill="FFEE00"/>')
+    .replace(/<w:r>(?!(?:(?!<w:r>).)*251 m)/gs, '<w:r><w:rPr><w:color w:val="FFFFFF"/></w:rPr>');
+  const bare = second.replace(/w:val="single"/g, 'w:val="none"').replaceAll("1F4E79", "EEEEEE");
+  zip.file(
+    "word/document.xml",
+    xml.replace(first, strange).replace(new RegExp(`${second}(?!.*<w:tbl>)`, "s"), bare),
+  );
+  writeFileSync(file, await zip.generateAsync({ type: "uint8array" }));
+  await run(
+    joinDocuments,
+    ...["report.docx", "source.docx", "new.docx", "--chapter", "Lakes", "--before", "End"],
+  );
+  const tables = elementsIn(await (await open("new.docx")).part("word/document.xml"), "tbl");
+  const coloursOf = (one: Element | undefined) =>
+    new Set(one?.toString().match(/(?<=w:(?:fill|color)=")\w+|(?<=<w:color w:val=")\w+/g));
+  expect(tables.map(coloursOf)).toEqual([
+    new Set(["D5DAE1", "1F4E79"]),
+    new Set(["D5DAE1", "1F4E79", "FFEE00"]),
+    new Set(["D5DAE1", "EEEEEE"]),
+  ]);
 });

@@ -5,7 +5,18 @@ import { removeComments } from "../templates/final-text.ts";
 import { blocksOf, headingNamed, headingsIn } from "../templates/named-parts.ts";
 import { linesOfParagraph, replaceInParagraph, setText } from "../templates/paragraphs.ts";
 import { append } from "./appended-text.ts";
-import { bodyOf, childOf, childrenOf, isListed, MAIN, piecesOf, styleOf, textOf } from "./blocks.ts";
+import {
+  basesIn,
+  bodyOf,
+  childOf,
+  childrenOf,
+  isListed,
+  MAIN,
+  piecesOf,
+  styleOf,
+  textOf,
+  valOf,
+} from "./blocks.ts";
 import { captionWordsOf, headingsOf, isSequence, sequenceOf } from "./captions.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
 import { type Field, fieldsIn } from "./fields.ts";
@@ -16,6 +27,7 @@ import { numberAsBefore } from "./own-numbers.ts";
 import { linesIn } from "./pictures.ts";
 import { placeNamedBy } from "./places.ts";
 import { type ToCheck, watchReferences } from "./references.ts";
+import { dressLikeOthers } from "./table-form.ts";
 import { liesAcross, pagesLike, takeHeaders, watchPages } from "./turned-pages.ts";
 import { arabicOf, HAN_NUMBER, writtenLike } from "./typed-numbers.ts";
 
@@ -128,6 +140,14 @@ async function wearStylesOf(
   const isText = (block: Element) =>
     block.localName === "p" && !levels.has(styleOf(block)) && !isListed(block) && !captionWordsOf(block);
   const [usual = "", theirs = ""] = [own, all].map((some) => usualStyleOf(some.filter(isText)));
+  const basesOf = basesIn(await book.part("word/styles.xml"));
+  const isRuled = (table: Element) => {
+    const [style] = elementsIn(table, "tblStyle");
+    const lines = [table, ...(style ? basesOf(valOf(style)) : [])].map(linesOf).find(({ length }) => length);
+    return Boolean(lines?.some((line) => !["nil", "none"].includes(valOf(line))));
+  };
+  const tablesIn = (some: readonly Element[]) => some.filter(({ localName }) => localName === "tbl");
+  for (const table of tablesIn(blocks)) dressLikeOthers(table, tablesIn(own), isRuled);
   for (const block of blocks) {
     const level = levels.get(styleOf(block));
     const [ranked] = [...levels].find(([, one]) => level && one === level + lower) ?? [];
@@ -135,6 +155,10 @@ async function wearStylesOf(
     else if (usual !== theirs && isText(block) && styleOf(block) === theirs) setStyle(block, usual);
   }
 }
+
+/** Those that a table or style draws, or takes away. */
+const linesOf = (tableOrStyle: Element): Element[] =>
+  ["tblBorders", "tcBorders"].flatMap((name) => elementsIn(tableOrStyle, name)).flatMap(childrenOf);
 
 async function areNumbersTyped(file: OfficePackage, headings: readonly Element[]): Promise<boolean> {
   const counted = await clauseNumbersIn(file);

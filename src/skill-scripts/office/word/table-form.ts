@@ -1,7 +1,8 @@
 import type { Element } from "@xmldom/xmldom";
-import { isFigureColumn, narrowedTable } from "../look.ts";
+import { isDark, isFigureColumn, narrowedTable } from "../look.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { textOfParagraph } from "../templates/paragraphs.ts";
+import { ORDER } from "../templates/looks.ts";
+import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import type { TableBlock } from "../text/manuscript.ts";
 import { beside, captionWordsOf } from "./captions.ts";
 import { picturesIn } from "./pictures.ts";
@@ -18,40 +19,39 @@ const TABLE = {
     "tblLook",
   ],
   order: [
-    ...[
-      "tblStyle",
-      "bidiVisual",
-      "tblStyleRowBandSize",
-      "tblStyleColBandSize",
-      "tblW",
-      "jc",
-      "tblBorders",
-      "shd",
-    ],
-    ...["tblLayout", "tblCellMar", "tblLook"],
+    ...["tblStyle", "tblpPr", "tblOverlap", "bidiVisual", "tblStyleRowBandSize", "tblStyleColBandSize"],
+    ...["tblW", "jc", "tblCellSpacing", "tblInd", "tblBorders", "shd", "tblLayout", "tblCellMar", "tblLook"],
+    ...["tblCaption", "tblDescription", "tblPrChange"],
   ],
 };
 const CELL = {
   taken: ["tcBorders", "shd", "vAlign"],
-  order: ["tcW", "gridSpan", "vMerge", "tcBorders", "shd", "tcMar", "vAlign"],
+  order: [
+    ...["cnfStyle", "tcW", "gridSpan", "hMerge", "vMerge", "tcBorders", "shd", "noWrap", "tcMar"],
+    ...["textDirection", "tcFitText", "vAlign", "hideMark", "cellIns", "cellDel", "cellMerge", "tcPrChange"],
+  ],
 };
 const PARAGRAPH = {
   taken: ["pStyle", "spacing", "ind"],
   order: [
-    "pStyle",
-    "keepNext",
-    "keepLines",
-    "widowControl",
-    "bidi",
-    "spacing",
-    "ind",
-    "contextualSpacing",
-    "jc",
+    ...["pStyle", "keepNext", "keepLines", "pageBreakBefore", "framePr", "widowControl", "numPr"],
+    ...["suppressLineNumbers", "pBdr", "shd", "tabs", "suppressAutoHyphens", "kinsoku", "wordWrap"],
+    ...["overflowPunct", "topLinePunct", "autoSpaceDE", "autoSpaceDN", "bidi", "adjustRightInd"],
+    ...["snapToGrid", "spacing", "ind", "contextualSpacing", "mirrorIndents", "suppressOverlap", "jc"],
+    ...["textDirection", "textAlignment", "textboxTightWrap", "outlineLvl", "divId", "cnfStyle", "rPr"],
+    ...["sectPr", "pPrChange"],
   ],
+};
+const LETTERS = {
+  /** Bold and coloured ones may stand out in other rows. */
+  ofHeader: ["rFonts", "b", "bCs", "color", "sz", "szCs"],
+  taken: ["rFonts", "sz", "szCs"],
+  order: ORDER.w ?? [],
 };
 const AFTER_INDENT = ["tblBorders", "shd", "tblLayout", "tblCellMar", "tblLook"];
 const OF_ONE_WORD = ["i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
+const NO_GROUND = "auto";
 const TWIPS = 20;
 const PADDING_POINTS = 5.5;
 
@@ -100,6 +100,54 @@ export function followTable(
     });
   });
 }
+
+/**
+ * Dresses a table that comes from another document like those of this one. Its columns stay, and grounds that mark some cells of a
+ * row. `isRuled` tells tables from what only sets things side by side.
+ */
+export function dressLikeOthers(
+  table: Element,
+  others: readonly Element[],
+  isRuled: (table: Element) => boolean,
+): void {
+  const isOfData = (one: Element) => rowsIn(one).length > 1 && isRuled(one) && !picturesIn(one).length;
+  const old = isOfData(table) ? usualTable(table, others.filter(isOfData)) : undefined;
+  if (!old) return;
+  takeSettings(table, old, "tblPr", { ...TABLE, taken: [...TABLE.taken, "jc"] });
+  const [rows, oldRows] = [rowsIn(table), rowsIn(old)];
+  const headers = Math.max(1, rows.filter((row) => elementsIn(row, "tblHeader").length).length);
+  for (const [index, row] of rows.entries()) {
+    const isHeader = index < headers;
+    const cells = cellsIn(row);
+    const oldCells = cellsIn(oldRows[isHeader ? 0 : 1]);
+    const marksSome = !isHeader && new Set(cells.slice(1).map(groundOf)).size > 1;
+    for (const [column, cell] of cells.entries()) {
+      const oldCell = oldCells[Math.min(column, oldCells.length - 1)];
+      if (!oldCell) continue;
+      const keepsGround = marksSome && groundOf(cell) !== NO_GROUND;
+      takeSettings(cell, oldCell, "tcPr", marksSome ? { ...CELL, taken: ["tcBorders", "vAlign"] } : CELL);
+      // The line below a table often belongs to its last row.
+      const [lowest] = row === rows.at(-1) ? cellsIn(oldRows.at(-1)) : [];
+      if (lowest) takeSettings(cell, lowest, "tcPr", { ...CELL, taken: ["tcBorders"] });
+      const [oldText] = elementsIn(oldCell, "p");
+      for (const paragraph of elementsIn(cell, "p").filter((one) => !elementsIn(one, "numPr").length))
+        if (oldText) takeSettings(paragraph, oldText, "pPr", PARAGRAPH);
+      const oldRun = oldText && elementsIn(oldText, "r")[0];
+      for (const run of oldRun ? elementsIn(cell, "r").filter((one) => !nearest(one, ["oMath"])) : []) {
+        const [colour] = elementsIn(run, "color");
+        // White letters stand on a ground that has gone.
+        const isLost = !keepsGround && colour !== undefined && !isDark(colour.getAttribute("w:val") ?? "");
+        const taken = isHeader ? LETTERS.ofHeader : [...LETTERS.taken, ...(isLost ? ["color"] : [])];
+        takeSettings(run, oldRun as Element, "rPr", { ...LETTERS, taken });
+      }
+    }
+  }
+}
+
+const rowsIn = (table: Element) => childrenOf(table).filter(({ localName }) => localName === "tr");
+const cellsIn = (row: Element | undefined) => childrenOf(row).filter(({ localName }) => localName === "tc");
+const groundOf = (cell: Element) =>
+  childOf(childOf(cell, "tcPr"), "shd")?.getAttribute("w:fill") || NO_GROUND;
 
 /** That with the same heading, or else one of figures for figures and one of words for words. -1 without any. */
 function columnLike(
