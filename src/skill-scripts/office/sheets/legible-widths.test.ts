@@ -60,6 +60,38 @@ test("a plan for the wall fills its page, with letters that can be read there", 
   expect(alone.workbook.worksheets[0]?.pageSetup.scale).toBeGreaterThan(140);
 });
 
+const SHIFTS = Array.from({ length: 31 }, (_, day) => `${["Fr", "Sa", "Su", "Mo"][day % 4]} ${day + 1}`);
+
+test.each([
+  { plan: "a month's shifts", heads: SHIFTS, cell: "E", paper: "A3", least: 180 },
+  {
+    plan: "a month's shifts in Chinese",
+    heads: SHIFTS.map((_, day) => `${day + 1}`),
+    cell: "早",
+    least: 110,
+  },
+  { plan: "a year in per cent", heads: SHIFTS.slice(0, 12), cell: 0.894, format: "0.0%", least: 115 },
+])("the columns of $plan are as narrow as what stands in them, and all letters larger", async (one) => {
+  const { heads, cell, format, paper = "A4", least } = one;
+  const columns = [{ header: "Who" }, ...heads.map((header) => ({ header, format }))];
+  const rows = Array.from({ length: 10 }, () => ["Piotr", ...heads.map(() => cell)]);
+  const { workbook } = await madeWorkbook([{ name: "S", heading: "Plan", columns, rows }], {}, { paper });
+  const [sheet] = workbook.worksheets;
+  expect(sheet?.pageSetup.scale).toBeGreaterThan(least);
+  // Its headings can be read too.
+  const size = sheet?.getCell("C2").font.size ?? 0;
+  expect((size * (sheet?.pageSetup.scale ?? 0)) / 100).toBeGreaterThan(9);
+});
+
+test("a list for the wall has close rows where these leave larger letters, and is told where it stays narrow", async () => {
+  const rows = Array.from({ length: 39 }, (_, row) => [row + 1, "欧阳慧敏", `${8000 + row}`]);
+  const columns = ["序号", "姓名", "证号后四位"].map((header) => ({ header }));
+  const list = { name: "名单", heading: "换证读者名单", columns, rows };
+  const { workbook, told } = await madeWorkbook([list], {}, { paper: "A3" });
+  expect(workbook.worksheets[0]?.pageSetup.scale).toBeGreaterThan(150);
+  expect(told.pagesHalfEmpty.sheets).toEqual(["名单"]);
+});
+
 test("a long list that leaves half of its pages empty is told, with what fills them on a wall", async () => {
   const list = (name: string, names: readonly string[]) => ({
     ...{ name, heading: name, columns: names.map((header) => ({ header })) },

@@ -5,6 +5,7 @@
 import { textWidth } from "../look.ts";
 import { LEGIBLE_SCALE } from "./page-width.ts";
 import {
+  BESIDE_IN_NARROW,
   drawnWidth,
   LETTERS,
   linesIn,
@@ -42,6 +43,10 @@ export interface Need {
   readonly texts: readonly string[];
   /** A tick needs more room than its heading. */
   readonly isToFillIn?: boolean;
+  /** Such as the letter of a shift, which stands in the middle of its cell. */
+  readonly isOfCodes?: boolean;
+  /** Of its heading's letters, as a part of the others' size. */
+  readonly sizeOfHeading?: number;
 }
 
 export const areTooWide = (widths: readonly number[]): boolean => sumOf(widths) > LEGIBLE_WIDTH;
@@ -73,27 +78,34 @@ export function legibleWidths(
 }
 
 /**
- * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, short headings where that
- * makes them much larger, and names only where nobody could read them else. `lettersWith` answers how large these are, or 0 where
- * there are several pages. Answers how large they get while all names stay whole, since a page that has room for these is the
+ * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, short headings and names of
+ * several words where that makes them much larger, and single words only where nobody could read them else. `lettersWith` answers how large these are, or 0 where
+ * there are several pages. Answers how large they get, also while all names stay whole, since a page that has room for these is the
  * better one.
  */
 export function widthsForLargeLetters(
   widths: readonly number[],
   needOf: (column: number) => Need,
   lettersWith: (widths: readonly number[]) => number,
-): { widths: number[]; letters: number } {
+  /** Its rows may have more lines then. A list to write in has its rows for those who write. */
+  mayPartNames: boolean,
+): { widths: number[]; letters: number; withNames: number } {
   let best = [...widths];
   let letters = lettersWith(best);
   let withNames = letters;
-  if (!letters) return { widths: best, letters };
-  const needs = widths.map((width, column) => roomFor(width, needOf(column), drawnWidth, BESIDE_DRAWN));
+  if (!letters) return { widths: best, letters, withNames };
+  const needs = widths.map((width, column) => {
+    const need = needOf(column);
+    return roomFor(width, need, drawnWidth, need.isOfCodes ? BESIDE_IN_NARROW : BESIDE_DRAWN);
+  });
   for (const [least, worthIt, enough] of [
     ["withHeadings", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
     ["withLines", MUCH_NARROWER, Number.POSITIVE_INFINITY],
+    ["withWords", MUCH_NARROWER, Number.POSITIVE_INFINITY],
     ["least", MUCH_NARROWER, LEGIBLE_SCALE],
   ] as const) {
     if (letters >= enough) break;
+    if (least === "withWords" && !mayPartNames) continue;
     const each = needs.map((need) => ({ ...need, least: need[least] }));
     const tried = Array.from({ length: MAX_LINES }, (_, index) =>
       inLines(each, index + 1).map((width, column) => widthForLines(width, each[column]?.texts ?? [])),
@@ -105,34 +117,58 @@ export function widthsForLargeLetters(
     const chosen = sizes.findIndex((size) => size >= LITTLE_SMALLER * largest);
     letters = sizes[chosen] ?? letters;
     best = tried[chosen] ?? best;
-    if (least !== "least") withNames = letters;
+    if (least === "withHeadings" || least === "withLines") withNames = letters;
   }
-  return { widths: best, letters: withNames };
+  return { widths: best, letters, withNames };
 }
 
-function roomFor(width: number, { least, texts }: Need, widthOf: WidthOf, beside: number) {
-  const widestOf = (some: readonly string[], measure = widthOf) =>
-    some.reduce((most, text) => Math.max(most, measure(text)), 0);
-  const lines = texts.flatMap((text) => text.split("\n"));
+function roomFor(
+  width: number,
+  { least, texts, sizeOfHeading = 1 }: Need,
+  widthOfText: WidthOf,
+  beside: number,
+) {
   const isName = (line: string) => textWidth(line) <= NAME_WIDTH;
-  const names = lines.filter(isName);
-  const broken = Math.max(
-    // A telephone number is read whole.
-    widestOf(lines.flatMap((line) => (/\p{L}/u.test(line) ? (line.match(UNBROKEN) ?? []) : line))),
-    Math.ceil(widestOf(names) / 2),
-  );
-  // What is longer than a name gets no shorter lines than one. Headings do.
-  const [heading = [], ...entries] = texts.map((text) => text.split("\n"));
-  const keptWith = (ofHeading: readonly string[]) => [...ofHeading.filter(isName), ...entries.flat()];
-  const lineOf = (text: string) => widthOf(text) * Math.min(1, NAME_WIDTH / textWidth(text));
-  const leastWith = (whole: readonly string[]) =>
-    Math.max(least, Math.max(broken, widestOf(whole, lineOf)) + beside);
+  /** What is longer than a name gets no shorter lines than one. */
+  const lineOf = (text: string) => widthOfText(text) * Math.min(1, NAME_WIDTH / textWidth(text));
+  const widthsOf = (some: readonly string[], size: number) => {
+    const widestOf = (parts: readonly string[], measure = widthOfText) =>
+      size * parts.reduce((most, part) => Math.max(most, measure(part)), 0);
+    const lines = some.flatMap((text) => text.split("\n"));
+    const names = lines.filter(isName);
+    const broken = Math.max(
+      // A telephone number is read whole.
+      widestOf(lines.flatMap((line) => (/\p{L}/u.test(line) ? (line.match(UNBROKEN) ?? []) : line))),
+      Math.ceil(widestOf(names) / 2),
+    );
+    // "4 Jan" and "Room 12" are read whole too.
+    const words = lines.flatMap((line) => (isName(line) && !/\p{Nd}/u.test(line) ? line.split(/\s+/) : line));
+    return {
+      ...{ text: widestOf(lines), broken, names: Math.max(broken, widestOf(names)) },
+      lines: Math.max(broken, widestOf(lines, lineOf)),
+      words: Math.max(broken, widestOf(words, lineOf)),
+      parts: Math.max(
+        broken,
+        widestOf(
+          lines.flatMap((line) => line.split(/\s+/)),
+          lineOf,
+        ),
+      ),
+    };
+  };
+  const heading = widthsOf(texts.slice(0, 1), sizeOfHeading);
+  const entries = widthsOf(texts.slice(1), 1);
+  const leastWith = (ofHeading: number, ofEntries: number) =>
+    Math.max(least, Math.max(ofHeading, ofEntries) + beside);
   return {
-    ...{ width, text: widestOf(lines), texts, beside },
-    withNames: leastWith(names),
-    withHeadings: leastWith(keptWith(heading)),
-    withLines: leastWith(keptWith(heading.flatMap((line) => line.split(/\s+/)))),
-    least: leastWith([]),
+    ...{ width, text: Math.max(heading.text, entries.text), beside },
+    // Its letters are measured as large as the others.
+    texts: sizeOfHeading === 1 ? texts : texts.slice(1),
+    withNames: leastWith(heading.names, entries.names),
+    withHeadings: leastWith(heading.names, entries.lines),
+    withLines: leastWith(heading.parts, entries.lines),
+    withWords: leastWith(heading.parts, entries.words),
+    least: leastWith(heading.broken, entries.broken),
   };
 }
 

@@ -79,7 +79,7 @@ test("a page is turned for those who write on it, where it has too little room f
   const list = (name: string, more = {}) => ({
     ...{ name, heading: "逾期图书联系表", columns, rows: Array.from({ length: 79 }, () => row), ...more },
   });
-  const narrow = { columns: columns.slice(1), rows: [row.slice(1)] };
+  const narrow = { columns: columns.slice(1), rows: Array.from({ length: 79 }, () => row.slice(1)) };
   const sheets = [list("Full"), list("Asked", { orientation: "portrait" }), list("Narrow", narrow)];
   const { workbook } = await madeWorkbook(sheets);
   const pages = workbook.worksheets.map(({ pageSetup }) => pageSetup.orientation);
@@ -114,7 +114,7 @@ test("a list is laid out for the letters that the longest of its series leaves i
   const names = list("滨河馆", 5, "合计");
   const sheets = [list("城东馆", 5, "12月"), list("总馆", 40, "12月"), names, list("三馆", 5, "全年", 1687)];
   const [short, , alone, amounts] = await looksOf(...sheets);
-  expect([short, amounts?.isInOneLine]).toEqual([{ scale: 100, isInOneLine: true }, true]);
+  expect([short, amounts?.isInOneLine]).toEqual([{ scale: 103, isInOneLine: true }, true]);
   expect([alone]).toEqual(await looksOf(names));
   expect(alone?.scale).toBeGreaterThan(125);
 });
@@ -155,9 +155,9 @@ test("a list to sign keeps to one page where it can be read, and leaves the rest
     { scale: 82, hasFilter: false, hasRoom: true },
     { scale: fitted, hasFilter: false, hasRoom: true },
     { scale: fitted, hasFilter: false, hasRoom: true },
-    { scale: 90, hasFilter: false, hasRoom: false },
+    { scale: fitted, hasFilter: false, hasRoom: false },
     { scale: fitted, hasFilter: true, hasRoom: false },
-    { scale: 161, hasFilter: false, hasRoom: false },
+    { scale: 192, hasFilter: false, hasRoom: false },
   ]);
 });
 
@@ -223,6 +223,16 @@ test.each([
   },
 );
 
+test("a list to read from behind the counter has large letters, also with an empty column for remarks", async () => {
+  const columns = ["客户", "联系人", "电话", "邮箱", "备注"].map((header) => ({ header, format: "text" }));
+  const rows = Array.from({ length: 7 }, () => ["阳光托管班", "小林", "13666601123", "zhang@example.test"]);
+  const { workbook } = await madeWorkbook([{ name: "S", heading: "客户电话", columns, rows }]);
+  const [sheet] = workbook.worksheets;
+  const scale = sheet?.pageSetup.scale ?? 0;
+  expect(scale).toBeGreaterThan(130);
+  expect((0.19 * scale * (sheet?.getColumn(5).width ?? 0)) / 100).toBeGreaterThan(5);
+});
+
 test("beside two columns for words, a mark's heading has two lines, and that of the sheet one where it fits", async () => {
   const list = (heading: string, heads: string, row: readonly string[], count: number) => ({
     ...{ name: heading.slice(0, 9), heading },
@@ -267,7 +277,7 @@ test("a list to sign that takes two pages has rows as high as these allow", asyn
   for (const count of [50, 68])
     heights.push((await madeWorkbook([list(count)])).workbook.worksheets[0]?.getRow(9).height);
   // The second page is full.
-  expect(heights).toEqual([22.75, 19]);
+  expect(heights).toEqual([24.625, 19]);
 });
 
 test("no long heading makes the letters of a plan for the wall smaller, nor turns one page of a series", async () => {
@@ -281,7 +291,7 @@ test("no long heading makes the letters of a plan for the wall smaller, nor turn
   const [short] = await looksOf("Helpers");
   const long = "Who helps where, 12 to 14 June";
   for (const look of [...(await looksOf(long)), ...(await looksOf("Helpers", long, `${long}, by the sea`))]) {
-    expect(look.orientation).toBe("portrait");
+    expect(look.orientation).toBe(short?.orientation);
     expect(look.scale).toBeGreaterThan(0.94 * (short?.scale ?? 0));
   }
 });
@@ -312,7 +322,7 @@ test("a list of marks stays on its page, with averages that can be told apart, a
   const wide = marks("Wide", "Ann Lee, who came in spring from another school");
   expect(await printed(wide)).toEqual(["#,##0.0", "portrait", { pages: 1 }]);
   expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 180]);
-  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 120]);
+  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 181]);
 });
 
 const PERIODS = ["عربي", "رياضيات", "إنجليزي", "علوم", "عربي", "رياضة", "فن", "دين"];

@@ -39,6 +39,7 @@ import {
   LETTERS,
   LINE_HEIGHT,
   linesIn,
+  NARROW_COLUMN,
   PART_OF_LINE,
   roomyWidth,
   rowHeight,
@@ -90,8 +91,12 @@ const LEAST_HAND_WIDTH = 15;
 const MOST_FOR_HANDS = 2 * HAND_WIDTH;
 /** For what somebody has said. */
 const NOTE_WIDTH = 24;
-/** Of the page's width, for each column to write in, before letters grow. So with two of them they don't. */
-const LEAST_FOR_HANDS = 0.4;
+/** On paper, in characters of the usual size, for each column to write in, before letters grow: about 6.5 cm. */
+const ENOUGH_FOR_HANDS = 34;
+/** The same for a single one, such as for remarks: the list beside it is there to be read. */
+const ENOUGH_FOR_REMARKS = 27;
+/** For all of them together, where they are more than two. */
+const ENOUGH_FOR_ALL_HANDS = 90;
 /** For a figure by hand, beside columns for words. */
 const MARK_WIDTH = 12;
 /** Of a row to write in, as a share of the page. */
@@ -102,6 +107,7 @@ const HEADING_POINTS = 16;
 const HEADING_SIZES = [HEADING_POINTS, 15, 14, 13, 12];
 /** In characters. */
 const BESIDE_HEADING = 4;
+const LINES_OF_HEADING = [1, 2, 3];
 /** Of the room that a page on its side leaves to those who write, to turn it. */
 const WORTH_TURNING = 0.9;
 /** The same for an upright page, which people expect of a narrow table. */
@@ -120,12 +126,20 @@ const WORTH_ANOTHER_PAGE = 70;
 const MOST_ROWS_ON_WALL = 60;
 /** In each row of a plan that is shorter than its page. */
 const MOST_LINES_FREE = 2;
+/** Of a line, which each row of a plan gives up for larger letters, and gets back where its page has room left. */
+const CLOSER = 0.25;
+/** Of the letters above a plan's columns, as a part of the others' size, where those gain more than these lose. */
+const SIZES_ABOVE_COLUMNS = [0.85, 0.7, 0.6];
+/** In characters. Codes such as those of shifts are no longer. */
+const CODE_WIDTH = 3;
 /** Of its height. */
 const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
   "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, part the table, or take larger paper, such as A3.";
 /** Of a page's width. With its columns a little closer, a list that takes no more has room for a second column. */
 const NARROW = 0.6;
+/** In rows. A shorter one has large letters in a single column too. */
+const LONG_LIST = 30;
 const NARROW_LISTS =
   "On paper, these lists leave much of each page empty. To hang one up, print it from HTML in two columns, with larger letters (`tovix-pdf`).";
 /** Below the header, with a row of totals. */
@@ -512,6 +526,14 @@ function addSheet(
     return { cells, width, format, side, isFigures, isNumbers, isWords };
   });
   const isLast = (index: number) => index === columns.length - 1;
+  const areCodes = filled.map(
+    ({ cells, isWords }, index) =>
+      isForWall &&
+      !boxes.length &&
+      isWords &&
+      index > 0 &&
+      cells.slice(1).every(({ value }) => textWidth(String(value ?? "")) <= CODE_WIDTH),
+  );
   const needOf = (index: number) => {
     const { cells = [], width = 0 } = filled[index] ?? {};
     const isText = (cell: Cell) => typeof cell.value === "string" && !isFormula(cell) && !momentOf(cell);
@@ -524,7 +546,8 @@ function addSheet(
       (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
       widthWithUnit(columns[index]?.header ?? ""),
     );
-    return { least: figures + (isLast(index) ? AT_EDGE : 0), texts, isToFillIn: boxes.includes(index) };
+    const least = figures + (isLast(index) ? AT_EDGE : 0);
+    return { least, texts, isToFillIn: boxes.includes(index), isOfCodes: areCodes[index] };
   };
   /** What the longest heading of a section lacks beside its own cell goes to that one. On a wall, a long one has several lines. */
   const withSections = (widths: readonly number[]) => {
@@ -543,9 +566,10 @@ function addSheet(
     return roomy;
   };
   const given = withSections(filled.map(({ width }) => width));
-  const linesAt = (row: number, index: number, widths: readonly number[]) => {
+  const linesAt = (row: number, index: number, widths: readonly number[], sizeOfHeading = 1) => {
     const cell = filled[index]?.cells[row];
     if (!cell) return 1;
+    if (row === 0 && sizeOfHeading < 1) return linesOf(cell, (widths[index] ?? 0) / sizeOfHeading);
     const room = sumOf(widths.slice(index, endOfCell(row - 1, index)));
     const lines = linesOf(cell, room);
     // In several lines, a text stays in its own cell, unless that is joined to those beside it.
@@ -577,16 +601,59 @@ function addSheet(
   };
   // The longest of a series decides how large all of them print.
   const mostRows = Math.max(...look.series.map((one) => one.rows.length));
-  const lettersWith = (tried: readonly number[], isAcross: boolean) => {
+  /** Nobody writes on it or files it, so nothing counts but how large its letters are. */
+  const isPoster = isForWall && !boxes.length && !hasAmounts;
+  const closer = isPoster && sheet.lines === 1 ? CLOSER : 0;
+  const heightOfHeader = (lines: number, size: number) =>
+    rowHeight(top, Math.ceil((size * lines) / PART_OF_LINE) * PART_OF_LINE);
+  const heightWith = (tried: readonly number[], sizeOfHeading = 1, ofTitle = headingHeight(sumOf(tried))) => {
     const heights = Array.from({ length: mostRows + (hasTotals ? 2 : 1) }, (_, row) => {
-      const lines = filled.map((_, index) => linesAt(row, index, tried));
-      return rowHeight(top + row, Math.max(...lines, row ? sheet.lines : 1));
+      const lines = Math.max(...filled.map((_, index) => linesAt(row, index, tried, sizeOfHeading)));
+      return row
+        ? rowHeight(top + row, Math.max(lines, sheet.lines) - closer)
+        : heightOfHeader(lines, sizeOfHeading);
     });
-    const width = sumOf(tried);
-    return scaleToFillPage(width, headingHeight(width) + sumOf(heights), isAcross, look.paper).letters;
+    return ofTitle + sumOf(heights);
   };
-  const largest = (isAcross: boolean) =>
-    widthsForLargeLetters(legible, needOf, (tried) => lettersWith(withSections(tried), isAcross));
+  const lettersWith = (tried: readonly number[], isAcross: boolean, sizeOfHeading = 1) =>
+    scaleToFillPage(sumOf(tried), heightWith(tried, sizeOfHeading), isAcross, look.paper).letters;
+  const layoutWith = (isAcross: boolean, size: number) => {
+    const needWith = (index: number): Need => {
+      const need = needOf(index);
+      return size === 1 || columns[index]?.width ? need : { ...need, sizeOfHeading: size };
+    };
+    const lettersOf = (tried: readonly number[]) => {
+      const roomy = withSections(tried);
+      if (!isPoster) return lettersWith(roomy, isAcross);
+      // Its heading gets its room later: in as many lines as leave the largest letters.
+      const height = heightWith(roomy, size, 0);
+      const sizes = LINES_OF_HEADING.map((lines) => {
+        const width = Math.max(
+          sumOf(roomy),
+          widthForHeading(heading ?? "", lines, Math.min(...headingSizes)),
+        );
+        const ofHeading = HEADING_ROOM * HEADING_POINTS * lines;
+        return scaleToFillPage(width, ofHeading + height, isAcross, look.paper).letters;
+      });
+      return Math.max(...sizes);
+    };
+    return { ...widthsForLargeLetters(legible, needWith, lettersOf, isPoster), size };
+  };
+  const layouts = new Map<boolean, ReturnType<typeof layoutWith>>();
+  const largest = (isAcross: boolean) => {
+    const known = layouts.get(isAcross);
+    if (known) return known;
+    const plain = layoutWith(isAcross, 1);
+    let best = plain;
+    // What the entries gain must be more than what their headings lose.
+    const worthOf = ({ letters, size }: typeof plain) => letters * letters * size;
+    for (const size of isPoster ? SIZES_ABOVE_COLUMNS : []) {
+      const tried = layoutWith(isAcross, size);
+      if (HARDLY_SMALLER * worthOf(tried) > worthOf(best)) best = tried;
+    }
+    layouts.set(isAcross, best);
+    return best;
+  };
   /** In characters of the usual size. */
   const pageWidth = (isAcross: boolean) => scaleToFillPage(1, 1, isAcross, look.paper).room(100);
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
@@ -615,11 +682,36 @@ function addSheet(
       const given = widthsOn(isAcross);
       return Math.min(...freeBoxes.map((index) => given[index] ?? 0));
     }
-    return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).letters : 0;
+    return isForWall && !boxes.length && (isWide || !hasAmounts) ? largest(isAcross).withNames : 0;
   };
   const worthIt = !freeBoxes.length ? HARDLY_SMALLER : isWide ? WORTH_TURNING : WORTH_LAYING_ON_SIDE;
   // More of them are for ticks.
   const isForWriting = forWords.length > 0 && freeBoxes.length * LEAST_HAND_WIDTH <= pageWidth(false);
+  const moreForHands = (room: number, width: number) =>
+    Math.max(0, Math.floor((2 * (room - width)) / freeBoxes.length) / 2);
+  const isToRead = toFillIn.length === 1;
+  const enoughForHands = isToRead
+    ? ENOUGH_FOR_REMARKS
+    : Math.min(ENOUGH_FOR_HANDS, ENOUGH_FOR_ALL_HANDS / freeBoxes.length);
+  /** Letters grow only as far as those who write keep the room that they need. */
+  const pageWith = (tried: readonly number[], points: number, isAcross: boolean) => {
+    const width = sumOf(tried);
+    const page = scaleToFillPage(width, points, isAcross, look.paper);
+    const narrowest = Math.min(...freeBoxes.map((index) => tried[index] ?? 0));
+    let { scale } = page;
+    const isTooNarrow = () =>
+      (narrowest + moreForHands(page.room(scale), width)) * scale < 100 * enoughForHands;
+    while (isForWriting && scale > 100 && (scale < HARDLY_LARGER || isTooNarrow())) scale -= 1;
+    return { ...page, scale };
+  };
+  /** On its side, a short list has larger letters beside that room. */
+  const isLargerAcross = () => {
+    const [upright = 0, across = 0] = [false, true].map((isAcross) => {
+      const tried = widthsOn(isAcross);
+      return pageWith(tried, heightWith(tried), isAcross).scale;
+    });
+    return across > 100 && WORTH_LAYING_ON_SIDE * Math.min(LARGE_LETTERS, across) > upright;
+  };
   // What is too short to fill an upright page has more room for words on its side.
   const wantedWidth = mostRows * MOST_OF_PAGE <= 1 && !hasAmounts ? NOTE_WIDTH : HAND_WIDTH;
   /** An upright page has too little room to write in, and on its side the list fits one page too. */
@@ -630,14 +722,15 @@ function addSheet(
   };
   const isTurned =
     worthIt * givenBy(!isWide) > (givenBy(isWide) || WORTH_ANOTHER_PAGE) ||
-    (isForWriting && !isWide && isCramped());
+    (isForWriting && !isWide && (isCramped() || (isToRead && !hasAmounts && isLargerAcross())));
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
+  const sizeOfHeading = isPoster ? largest(isOnSide).size : 1;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
   const widths = withRoomForHeading(withNarrowMarks(widthsOn(isOnSide)), heading ?? "", {
     ...{ columns: freeBoxes.length ? freeBoxes : free, page: pageWidth(isOnSide) },
     sizes: headingSizes,
     worthIt: freeBoxes.length ? SMALLER_BESIDE_HANDS : HARDLY_SMALLER,
-    lettersWith: (tried) => (isToFile ? 0 : lettersWith(tried, isOnSide)),
+    lettersWith: (tried) => (isToFile ? 0 : lettersWith(tried, isOnSide, sizeOfHeading)),
   });
   for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
   const sheetWidth = sumOf(widths);
@@ -694,7 +787,7 @@ function addSheet(
       // How many entries a column of words has stands below these.
       const isRight =
         role === "header" ? isFigures : !isName && ((isFigure(cell) && !isWords) || isForFigure);
-      const needed = linesAt(row, index, widths);
+      const needed = linesAt(row, index, widths, sizeOfHeading);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
       const typed = typeof cell.value === "string" ? cell.value : "";
@@ -715,24 +808,33 @@ function addSheet(
       const sideLines = isForm
         ? SIDES.filter((side) => !(side === "left" ? isBesideHeading : isHeadingBeside))
         : null;
+      const isInMiddle = areCodes[index] === true;
+      // The filter's button covers the right end of a header. In a reversed sheet it is on the left, and LibreOffice
+      // sets back only some of the texts there.
+      const isSetBack = !rightToLeft && !isInMiddle && (widths[index] ?? 0) >= NARROW_COLUMN;
+      const indentOnRight = role === "header" && hasFilter ? 2 : besideEdge;
+      const indent = isRight ? (rightToLeft ? 0 : indentOnRight) : isSetBack ? 1 : 0;
       const kind = [
-        ...[role, dress, cell.format, isRight, wrapText, isFromRight, isFromLeft, besideEdge],
+        ...[role, dress, cell.format, isRight, isInMiddle, indent],
+        ...[wrapText, isFromRight, isFromLeft, besideEdge],
         ...(sideLines ?? []),
       ].join();
       styles[kind] ??= {
         ...styleOf(dress, look, sideLines),
-        // LibreOffice sets a text back only where it looks otherwise than the one on its left.
-        ...(role === "header" &&
-          besideEdge &&
-          !isForm && { font: { ...styleOf(dress, look, null).font, color: NEARLY_WHITE } }),
+        ...(role === "header" && {
+          font: {
+            ...styleOf(dress, look, null).font,
+            size: LETTERS * sizeOfHeading,
+            // LibreOffice sets a text back only where it looks otherwise than the one on its left.
+            ...(besideEdge && !isForm && { color: NEARLY_WHITE }),
+          },
+        }),
         ...numberFormatOf(cell.format),
         alignment: {
           vertical: "middle",
           // Figures line up on the right in every sheet, and texts begin there in a reversed one.
-          horizontal: isRight || rightToLeft ? "right" : "left",
-          // The filter's button covers the right end of a header. In a reversed sheet it is on the left, and LibreOffice
-          // sets back only some of the texts there.
-          indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : besideEdge) : 1,
+          horizontal: isInMiddle ? "center" : isRight || rightToLeft ? "right" : "left",
+          indent,
           // LibreOffice takes every text for one from the left.
           ...(isFromRight && { readingOrder: "rtl" }),
           ...(isFromLeft && { readingOrder: "ltr" }),
@@ -754,23 +856,16 @@ function addSheet(
       if (isForWall && wrapText && isHeadingBeside)
         worksheet.mergeCells(top + row, index + 1, top + row, endOfHeading);
     }
-    if (role === "body") linesOfRows.push(lines);
-    target.height = rowHeight(top + row, role === "body" ? Math.max(lines, sheet.lines) : lines);
+    if (role === "body") linesOfRows.push(lines - closer);
+    target.height =
+      role === "header"
+        ? heightOfHeader(lines, sizeOfHeading)
+        : rowHeight(top + row, (role === "body" ? Math.max(lines, sheet.lines) : lines) - closer);
     height += target.height;
     if (role === "header") above = height;
     target.commit();
   }
-  const moreForHands = (room: number) =>
-    Math.max(0, Math.floor((2 * (room - sheetWidth)) / freeBoxes.length) / 2);
-  const narrowest = Math.min(...freeBoxes.map((index) => widths[index] ?? 0));
-  const pageOf = (points: number) => {
-    if (!heading) return null;
-    const page = scaleToFillPage(sheetWidth, points, isOnSide, look.paper);
-    let { scale } = page;
-    const isTooNarrow = () => narrowest + moreForHands(page.room(scale)) < LEAST_FOR_HANDS * page.room(scale);
-    while (isForWriting && scale > 100 && (scale < HARDLY_LARGER || isTooNarrow())) scale -= 1;
-    return { ...page, scale };
-  };
+  const pageOf = (points: number) => (heading ? pageWith(widths, points, isOnSide) : null);
   if (below.length > 0) {
     const { scale = 100, room } = pageOf(height) ?? {};
     const width = room && freeBoxes.length > 0 ? room(scale) : sheetWidth;
@@ -809,7 +904,8 @@ function addSheet(
         return;
       }
       for (const index of freeBoxes)
-        worksheet.getColumn(index + 1).width = (widths[index] ?? 0) + moreForHands(page.room(scale));
+        worksheet.getColumn(index + 1).width =
+          (widths[index] ?? 0) + moreForHands(page.room(scale), sheetWidth);
       const heightsWith = (least: number) =>
         linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least)));
       const others = height - above - sumOf(heightsWith(sheet.lines));
@@ -839,7 +935,11 @@ function addSheet(
       widths,
       sidesOfSheet(SHEET_PAPERS[look.paper])[1] / sidesOfSheet(SHEET_PAPERS.A4)[1],
     ),
-    isNarrowList: heading && !isForWall && !boxes.length && sheetWidth <= NARROW * pageWidth(isOnSide),
+    isNarrowList:
+      heading &&
+      !boxes.length &&
+      rows.length >= LONG_LIST &&
+      sheetWidth * (page?.scale ?? 100) <= 100 * NARROW * pageWidth(isOnSide),
     // On paper, room that they do not need makes all letters smaller. Without a format, a formula may give words, which begin
     // on the left.
     needsResults: filled.some(({ cells }) =>
@@ -916,18 +1016,23 @@ function withRoomForHeading(
 ): readonly number[] {
   const present = sumOf(widths);
   const enough = hasChinese(heading) ? LARGE_LETTERS : Number.POSITIVE_INFINITY;
-  const least = worthIt * Math.min(enough, lettersWith(widths));
   const growing = sumOf(columns.map((index) => widths[index] ?? 0));
-  for (let lines = 1; growing && lines < linesOfHeading(heading, present, HEADING_POINTS); lines += 1)
-    for (const points of sizes) {
-      const needed = ((textWidth(heading) / lines + BESIDE_HEADING) * points) / LETTERS;
-      if (needed <= present) return widths;
-      const share = (needed - present) / growing;
+  const most = growing ? linesOfHeading(heading, present, HEADING_POINTS) : 1;
+  const tried = Array.from({ length: most - 1 }, (_, index) => index + 1).flatMap((lines) =>
+    sizes.flatMap((points) => {
+      const needed = widthForHeading(heading, lines, points);
+      if (needed > page) return [];
+      const share = Math.max(0, needed - present) / growing;
       const wider = widths.map((width, index) => (columns.includes(index) ? width * (1 + share) : width));
-      if (needed <= page && lettersWith(wider) >= least) return wider;
-    }
-  return widths;
+      return [{ wider, letters: lettersWith(wider) }];
+    }),
+  );
+  const largest = Math.max(lettersWith(widths), ...tried.map(({ letters }) => letters));
+  return tried.find(({ letters }) => letters >= worthIt * Math.min(enough, largest))?.wider ?? widths;
 }
+
+const widthForHeading = (heading: string, lines: number, points: number) =>
+  ((textWidth(heading) / lines + BESIDE_HEADING) * points) / LETTERS;
 
 const linesOfHeading = (heading: string, width: number, points: number) =>
   linesIn(heading, (width * LETTERS) / points);
@@ -1001,19 +1106,23 @@ function countsRows(cells: readonly Cell[]): boolean {
   return numbers.length > 1 && numbers.every((value, index) => value === index + 1);
 }
 
+/** With what stands before and behind its digits, such as a currency or "%". */
+const FIGURE_CODE = /^((?:"[^"]*"|[\p{Sc} ])*)[#,0]+(?:\.(0+))?((?:"[^"]*"|[\p{Sc}% ])*)$/u;
+
 /** Of its column, without room for what may be written there later. */
 function leastWidthOf(cell: Cell): number {
   const { value, format = "", result = value } = cell;
   const code = NUMBER_FORMATS[format] ?? format;
   if (typeof result === "number" && showsTime(code) && !showsDays(code)) return widthOf(cell) + BESIDE_FIGURE;
-  const shown = /^[#,0]+(?:\.(0+))?$/.exec(code);
+  if (!code && typeof value === "number") return textWidth(String(value)) + BESIDE_FIGURE;
+  const shown = FIGURE_CODE.exec(code);
   if (!shown || typeof result !== "number") return columnWidth(widthOf(cell));
-  const digits = shown[1]?.length ?? 0;
-  const figure = result.toLocaleString("en", {
+  const [, before = "", { length: digits } = "", unit = ""] = shown;
+  const figure = (unit.includes("%") ? 100 * result : result).toLocaleString("en", {
     minimumFractionDigits: digits,
     maximumFractionDigits: digits,
   });
-  return textWidth(figure) + BESIDE_FIGURE;
+  return textWidth(figure + (before + unit).replaceAll('"', "")) + BESIDE_FIGURE;
 }
 
 const linesOf = (cell: Cell, width: number) =>

@@ -17,7 +17,7 @@ import {
 } from "./sheet-text.ts";
 
 export const LINE_HEIGHT = 15;
-export const PART_OF_LINE = 0.25;
+export const PART_OF_LINE = 0.125;
 /** Excel allows no more. */
 export const MAX_ROW_HEIGHT = 409;
 const COLUMNS = /<(?:[\w.-]+:)?col(?=\s)([^>]*)>/g;
@@ -77,10 +77,17 @@ export const drawnWidth: WidthOf = (text) =>
 
 /** In a column of that width. */
 export const linesIn = (text: string, width: number): number =>
-  text.split("\n").reduce((sum, line) => sum + linesOfText(line, Math.max(1, width - BESIDE_TEXT)), 0);
+  text.split("\n").reduce((sum, line) => sum + linesOfText(line, Math.max(1, width - besideText(width))), 0);
 
 /** In a cell, for its margins and for what sets its text back. */
 const BESIDE_TEXT = 2;
+/** In characters. A narrower column, such as one of a month's days, has no room to set its texts back. */
+export const NARROW_COLUMN = 6;
+export const BESIDE_IN_NARROW = 0.5;
+const besideText = (width: number) => (width < NARROW_COLUMN ? BESIDE_IN_NARROW : BESIDE_TEXT);
+/** Of the column that has just that room. */
+const widthInCell = (text: number) =>
+  text + (text + BESIDE_IN_NARROW < NARROW_COLUMN ? BESIDE_IN_NARROW : BESIDE_TEXT);
 /** Chinese breaks anywhere, and other words and numbers do not. */
 const PARTS = /[!-\u2e7f]+|[^!-\u2e7f]/g;
 
@@ -105,7 +112,7 @@ const HARDLY_LONGER = 1.2;
  */
 export const widthForLines = (width: number, texts: readonly string[]) =>
   texts.reduce((most, text) => {
-    const needed = text && !text.includes("\n") ? Math.ceil(2 * widthOfLetters(text)) / 2 + BESIDE_TEXT : 0;
+    const needed = text && !text.includes("\n") ? widthInCell(Math.ceil(2 * widthOfLetters(text)) / 2) : 0;
     return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
   }, width);
 
