@@ -322,6 +322,19 @@ test("whom a certificate addresses and a line for names stand at the margin", as
 });
 
 test.each([
+  { above: ["客户：实验小学　日期：1月2日", "合计大写：壹仟元整", "请当面点清。"], style: "Normal" },
+  { above: ["今收到押金贰仟元整，租期结束后退还。"], style: "BodyTextFirstIndent" },
+])(
+  "what stands above a line to sign on begins at its edge, unless it is running text: $above",
+  async (slip) => {
+    const lines = [...slip.above, "送货人：____　收货人：____"];
+    const { paragraphs } = await paragraphsOf(`---\ntitle: none\nfooter: none\n---\n${lines.join("\n\n")}`);
+    const styles = paragraphs.map((one) => elementsIn(one, "pStyle")[0]?.getAttribute("w:val"));
+    expect(styles).toEqual([...slip.above.map(() => slip.style), "Normal"]);
+  },
+);
+
+test.each([
   ["✂- - - - - - -\n\n# 回　执", "回　执"],
   ["# 家长回执", "家长回执"],
   ["---\n\n**回执**", "回执"],

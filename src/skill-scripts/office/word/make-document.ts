@@ -857,6 +857,17 @@ const isSign = ({ style, size, page }: Manuscript) =>
 const isForNames = (text: string) => /^(?:\s*\p{L}+\s*[：:]?\s*_{2,}){2,}\s*$/u.test(text);
 
 /**
+ * Such as a delivery note: above a line to sign on, it has mostly names and sums, which are no sentences. All of them begin at the
+ * edge, as that line does.
+ */
+function isSlip(page: readonly Block[]): boolean {
+  const lines = page.flatMap((block) => (block.kind === "paragraph" && !block.align ? [wordsOf(block)] : []));
+  const others = lines.slice(0, -1);
+  const sentences = others.filter((line) => /[。！？!?…]\s*$/u.test(line));
+  return isForNames(lines.at(-1) ?? "") && 2 * sentences.length <= others.length;
+}
+
+/**
  * On a Chinese page each paragraph begins two characters in, also a sum or an English sentence among them: they have one
  * edge. Only whom a certificate addresses, below its title, and a line for names are no running text. An English letter may
  * name a Chinese person.
@@ -876,10 +887,12 @@ function indentedIn(blocks: readonly Block[]): ReadonlySet<Block> {
     return chinese.length > latin.length && directionOfLines(words) === "ltr";
   };
   return new Set(
-    pages.filter(isChinese).flatMap((page) => {
-      const address = addressBelowTitle(page);
-      return page.filter((block) => block !== address && !isForNames(wordsOf(block)));
-    }),
+    pages
+      .filter((page) => isChinese(page) && !isSlip(page))
+      .flatMap((page) => {
+        const address = addressBelowTitle(page);
+        return page.filter((block) => block !== address && !isForNames(wordsOf(block)));
+      }),
   );
 }
 
