@@ -2,6 +2,7 @@ import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { createGate } from "../bench/story.ts";
+import { pdfFile } from "../documents/samples.ts";
 import { beginConversation } from "../page/desk.ts";
 import { Scene } from "../trouble/scene.ts";
 
@@ -79,6 +80,22 @@ test("a conversation that outgrows its window is compacted, within a job and bet
   await scene.app.client("deleteSession", activeSessionId ?? "");
   expect(existsSync(dataPath("session-summaries", `${activeSessionId}.json`))).toBe(false);
   expect(readdirSync(dataPath("opencode-compaction-memory"))).toHaveLength(2);
+});
+
+test("a locked file still opens with its password once the message in which that stands is summarised", async () => {
+  const { gateway } = scene;
+  const papers = path.join(scene.app.folders.home, "Tovix Workbench", "papers.pdf");
+  writeFileSync(papers, await pdfFile((pdf) => pdf.text("Built in Kiel"), { userPassword: "blue cat" }));
+  gateway.replyAside((request) => (summaries().includes(request) ? "Notes" : "A title"));
+  await scene.ask("The papers of our ship open with “blue cat”", "Done.");
+  gateway.reply([{ text: "Nearly full." }, { promptTokens: WINDOW * 0.8 }]);
+  await scene.ask("Our harbour is Kiel", "Nearly full.");
+  await expect.poll(async () => (await activeSummary())?.compactionCount).toBe(1);
+  const read = { tool: "bash", input: { command: 'node "$TOVIX_EXTRACT_SCRIPT" --text papers.pdf' } };
+  gateway.reply([read], "So it is.");
+  await scene.ask("Where was she built?", "So it is.");
+  expect(scene.known()).not.toContain("blue cat");
+  expect(scene.known()).toContain("Built in Kiel");
 });
 
 test("a summary that fails takes nothing of the conversation from the model", async () => {

@@ -37,7 +37,7 @@ import {
   type WrittenList,
   withoutTokens,
 } from "../../shared/engine-plugins/index.ts";
-import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
+import { PASSWORD_TEXT_VARIABLE, passwordTextOf } from "../../shared/locked-files/index.ts";
 import {
   isFileWritingTool,
   readToolInput,
@@ -442,13 +442,15 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
       else if (verdict.launch) {
         const conversation = conversationOf(sessionID);
+        const sent = userTextsIn(conversations.use(conversation).messages).map(requestIn);
+        // After a compaction the model is sent less than the user has written.
+        const earlier = (verdict.userTexts ?? []).filter((text) => !sent.includes(text));
         const told = verdict.launch.runsOwnProgram && {
-          [PASSWORD_TEXT_VARIABLE]: [
+          [PASSWORD_TEXT_VARIABLE]: passwordTextOf([
             ...secrets.valuesFound(conversation),
-            ...userTextsIn(conversations.use(conversation).messages).map(requestIn),
-          ]
-            .join("\n")
-            .slice(-MAX_PASSWORD_TEXT),
+            ...earlier,
+            ...sent,
+          ]),
           [CALL_TIME_VARIABLE]: String(Number(args.timeout) || USUAL_CALL_TIME_MS),
         };
         const variables = { ...verdict.launch.variables, ...told };

@@ -96,7 +96,8 @@ it("gives what may open a locked file to our own programs, and to no other", asy
   const read = { tool: "read", sessionID: "ses_6", callID: "r", args: { filePath: "/project/notes.txt" } };
   await hooks["tool.execute.after"]?.(read, note);
   const environmentOf = async (command: string, runsOwnProgram: boolean) => {
-    verdict = { allow: true, launch: { ...launch, runsOwnProgram } };
+    const userTexts = ["The plan opens with blue cat", "The password is 4711"];
+    verdict = { allow: true, launch: { ...launch, runsOwnProgram }, userTexts };
     const call = { tool: "bash", sessionID: "ses_6", callID: command };
     await hooks["tool.execute.before"]?.(call, { args: { command } });
     const output = { env: {} };
@@ -104,9 +105,9 @@ it("gives what may open a locked file to our own programs, and to no other", asy
     return JSON.stringify(output);
   };
   expect(await environmentOf("node $S/lock_file.cjs", true)).toMatch(
-    /Qz7-hPl-31.*The password is 4711.*TOVIX_CALL_TIME_MS=\W*120000/,
+    /Qz7-hPl-31\W+nThe plan opens with blue cat\W+nThe password is 4711' TOVIX_CALL_TIME_MS=\W*120000/,
   );
-  expect(await environmentOf("env", false)).not.toMatch(/Qz7|4711/);
+  expect(await environmentOf("env", false)).not.toMatch(/Qz7|4711|blue cat/);
 });
 
 it("knows after a restart and a compaction which pages its own search has found", async () => {

@@ -5,7 +5,7 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { withLocalTimes } from "../../shared/calendar/index.ts";
 import type { FileContents } from "../../shared/channels/index.ts";
-import { LOCKED_FILE, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
+import { LOCKED_FILE, PASSWORD_TEXT_VARIABLE, passwordTextOf } from "../../shared/locked-files/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
@@ -274,7 +274,7 @@ async function runScript(
   const options = {
     env: {
       ...scriptVariables(),
-      [PASSWORD_TEXT_VARIABLE]: told.slice(-MAX_PASSWORD_TEXT),
+      [PASSWORD_TEXT_VARIABLE]: passwordTextOf([told]),
       ...(onScanProgress && { [PROGRESS_VARIABLE]: "1" }),
       ...env,
     },

@@ -145,6 +145,10 @@ export class ConversationMessages {
     return this.#open(session).firstOfRole(session.id, "user");
   }
 
+  textsOfUser(session: SessionRecord): string[] {
+    return this.#open(session).textsOfRole(session.id, "user");
+  }
+
   hasTurnMessage(session: SessionRecord, turnId: string, role: MessageRole): boolean {
     return this.#open(session).hasTurnMessage(session.id, turnId, role);
   }

@@ -396,6 +396,12 @@ export class SessionManager {
     return session && this.#messages.lastOfUser(session);
   }
 
+  /** All that the user has written in the conversation, without a look at the answers. */
+  getUserTexts(sessionId: string): string[] {
+    const session = this.findById(sessionId);
+    return session ? this.#messages.textsOfUser(session) : [];
+  }
+
   hasTurnMessage(sessionId: string, turnId: string, role: MessageRole): boolean {
     const session = this.findById(sessionId);
     return session !== null && this.#messages.hasTurnMessage(session, turnId, role);

@@ -159,6 +159,8 @@ export interface GateVerdict {
   readonly allow: boolean;
   /** For a call that runs a command. */
   readonly launch?: CommandLaunch;
+  /** All that the user has written in the conversation, where a program of ours may look for the password of a file. */
+  readonly userTexts?: readonly string[];
   /** For the model: why not, or what a command has brought about. */
   readonly message?: string;
   /** Of a private file that the conversation may read. */

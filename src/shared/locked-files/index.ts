@@ -7,8 +7,8 @@ import { namesPassword } from "../secret-values/index.ts";
 
 /** The environment variable in which the programs that open documents find that text. */
 export const PASSWORD_TEXT_VARIABLE = "TOVIX_PASSWORD_TEXT";
-/** A longer variable may keep a program from starting. What was written last counts. */
-export const MAX_PASSWORD_TEXT = 20_000;
+/** A longer variable may keep a program from starting. */
+const MAX_PASSWORD_TEXT = 20_000;
 
 /** Of a PDF, each takes a few milliseconds. */
 const MOST_TRIES = 1000;
@@ -20,6 +20,18 @@ const NOT_OPENED =
   `${LOCKED}, and no password was found in what the user has written in this conversation that opens it. If they gave one in ` +
   "a message of its own, tell them that it is a wrong one. If it stood among other words, ask them to write it alone. " +
   `Otherwise ${ASK} Then run this again, without the password in the command: it is found in their words.`;
+
+/** What a program gets of all these messages: the last ones and, where they are too long, the earlier lines around a password. */
+export function passwordTextOf(messages: readonly string[]): string {
+  const text = messages.join("\n");
+  if (text.length <= MAX_PASSWORD_TEXT) return text;
+  const lines = text.split(/[\r\n]+/);
+  // It may stand on the next line, or in the next message.
+  const isNear = (at: number) => [at - 1, at, at + 1].some((near) => namesPassword(lines[near] ?? ""));
+  const named = lines.filter((_, at) => isNear(at)).join("\n");
+  const early = named.slice(-MAX_PASSWORD_TEXT / 2);
+  return `${early}\n${text.slice(early.length + 1 - MAX_PASSWORD_TEXT)}`;
+}
 
 /** Where not the whole conversation was tried. */
 export const LOCKED_FILE =

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { passwordsIn } from "./index.ts";
+import { passwordsIn, passwordTextOf } from "./index.ts";
 
 test.each([
   ["Kennwort ist 4711.", "4711"],
@@ -32,5 +32,19 @@ test.each([
   "%s: found within two seconds, though numbers follow and a workbook takes long for each try",
   (said, later, password) => {
     expect(passwordsIn(`${said}\n${later}\n现在合计多少？`, 20)).toContain(password);
+  },
+);
+
+test.each([
+  ["on its line", ["Lock the copy with a password. Take blue cat"], "blue cat"],
+  ["in the next message", ["给总表加个密码", "青石沟"], "青石沟"],
+])(
+  "a password that stands %s is found behind all that a long conversation says later",
+  (_, said, password) => {
+    const later = Array.from({ length: 3000 }, (_, index) => `Trip ${index} was late again.`);
+    const text = passwordTextOf([...said, ...later, "Open it"]);
+    expect(text.length).toBeLessThanOrEqual(20_000);
+    expect(passwordsIn(text)).toContain(password);
+    expect(text).toMatch(/Trip 2999 was late again\.\nOpen it$/);
   },
 );

@@ -131,6 +131,7 @@ export function wireEngine(
       assessWorkspaceWrite,
       askYesOrNo: (...question) => askForRulings({ ask: askOfCards }, ...question),
       rulesOf: (sessionId) => rulesInForce(sessions.findById(sessionId)?.projectId ?? ""),
+      userTextsOf: (sessionId) => sessions.getUserTexts(sessionId),
       findSecrets: async (engineSessionId, read, signal) => {
         const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));
         const runner = runners.find((each) => each?.agentResumeId === engineSessionId);

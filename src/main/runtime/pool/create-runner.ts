@@ -10,14 +10,16 @@ export const answersOf = ({
   keeper,
   findSecrets,
   grantStore,
+  userTextsOf,
 }: RunnerServices): Pick<
   ServeProfile,
-  "describeLossSince" | "copyEarlier" | "findSecrets" | "openedFolders"
+  "describeLossSince" | "copyEarlier" | "findSecrets" | "openedFolders" | "userTextsOf"
 > => ({
   describeLossSince: keeper && ((...loss) => keeper.describeLossSince(...loss)),
   copyEarlier: keeper && ((...file) => keeper.copyEarlier(...file)),
   findSecrets,
   openedFolders: (sessionId) => listOf(fieldsOf(grantStore?.read(sessionId)).private).map(String),
+  userTextsOf,
 });
 
 /** A runner on the shared engine server of its settings. */
@@ -46,6 +48,7 @@ export function createRunner(
     answeredBy: services.answeredBy,
     askYesOrNo: services.askYesOrNo,
     rulesOf: services.rulesOf,
+    userTextsOf: services.userTextsOf,
     changedCardOf: services.changedCardOf,
     lookAtForm: services.lookAtForm,
     workspaceAccessCheck: services.workspaceAccessCheck,

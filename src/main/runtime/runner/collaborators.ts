@@ -101,6 +101,8 @@ export interface RunnerCollaborators {
   readonly askYesOrNo?: (sessionId: string, question: YesOrNoQuestion) => Promise<readonly Ruling[] | null>;
   /** What the user has asked to remember in the conversation's workspace. Empty for nothing. */
   readonly rulesOf?: (sessionId: string) => string;
+  /** All that the user has written in the conversation, also what the model is sent no more. */
+  readonly userTextsOf?: (sessionId: string) => readonly string[];
   /** The name of the character that has answered as this revision, if the user has changed its card since. */
   readonly changedCardOf?: (revisionId: string) => string | undefined;
   /** Undefined for a call that sends no form of a learned system. */

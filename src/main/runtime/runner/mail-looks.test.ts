@@ -54,22 +54,29 @@ it("reads a mail's scans to their end, also once it is allowed, unless its card 
   await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(2));
 });
 
-it("reads a copy that was just locked with the password in the user's words, as one that can be checked", async () => {
-  dataFolderForTest();
-  vi.mocked(readEveryPart).mockImplementation(async (_file, _bytes, _signal, told) =>
-    told?.includes("Nada2027") ? { text: "Fees of January" } : { text: "", isUnread: true },
-  );
-  const askYesOrNo = vi.fn(async (_id: string, { statements }: { statements: readonly string[] }) =>
-    statements.map(() => false),
-  );
-  const { begin, later } = makeRunner({ permissionMode: "full" }, { askYesOrNo });
-  const view = await begin("Send the fees to the accountant, with the password Nada2027");
-  const file = path.join(WORKSPACE, "fees.xlsx");
-  writeFileSync(file, "Locked");
-  const metadata = { to: "accountant@example.test", text: "The fees", attachments: [{ path: file }] };
-  view.engineSays("permission.asked", { id: "fees", permission: "mail_send_mail", metadata });
-  await later(() => expect(JSON.stringify(askYesOrNo.mock.calls)).toContain("Fees of January"));
-});
+it.each([
+  ["the request", "Send the fees to the accountant, with the password Nada2027", []],
+  ["an earlier message", "Now send them to the accountant", ["Lock the fees with Nada2027"]],
+])(
+  "reads a file that is locked with a password from %s, as one that can be checked",
+  async (_, request, earlier) => {
+    dataFolderForTest();
+    vi.mocked(readEveryPart).mockImplementation(async (_file, _bytes, _signal, told) =>
+      told?.includes("Nada2027") ? { text: "Fees of January" } : { text: "", isUnread: true },
+    );
+    const askYesOrNo = vi.fn(async (_id: string, { statements }: { statements: readonly string[] }) =>
+      statements.map(() => false),
+    );
+    const userTextsOf = () => earlier;
+    const { begin, later } = makeRunner({ permissionMode: "full" }, { askYesOrNo, userTextsOf });
+    const view = await begin(request);
+    const file = path.join(WORKSPACE, "fees.xlsx");
+    writeFileSync(file, "Locked");
+    const metadata = { to: "accountant@example.test", text: "The fees", attachments: [{ path: file }] };
+    view.engineSays("permission.asked", { id: "fees", permission: "mail_send_mail", metadata });
+    await later(() => expect(JSON.stringify(askYesOrNo.mock.calls)).toContain("Fees of January"));
+  },
+);
 
 it.each(["", "Why?"])(
   "says to user and model, whatever they answer, that a mail could not be checked",

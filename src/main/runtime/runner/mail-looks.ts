@@ -278,21 +278,26 @@ async function findPrivateIn(run: RunningTurn, input: PermissionSubject["input"]
 const requestOf = ({ userRequest, added }: RunningTurn["turn"]): string =>
   [userRequest, ...added.words].join("\n\n");
 
-/** Also of a copy that the assistant has just locked with the password in their request. */
-const partsReader = (turn: RunningTurn["turn"], due?: AbortSignal) => (place: string) =>
-  readEveryPart(place, Infinity, due, requestOf(turn));
+/** Also of a copy that the assistant has locked with a password that the user has written in this conversation. */
+const partsReader =
+  ({ sessionId, turn, collaborators }: RunningTurn, due?: AbortSignal) =>
+  (place: string) => {
+    const told = [...(collaborators.userTextsOf?.(sessionId) ?? []), requestOf(turn)].join("\n");
+    return readEveryPart(place, Infinity, due, told);
+  };
 
 /** What the model judges a mail's files by. */
-const mailedBy = ({ sessionId, turn, collaborators }: RunningTurn, input: PermissionSubject["input"]) => ({
-  sessionId,
+const mailedBy = (run: RunningTurn, input: PermissionSubject["input"]) => ({
+  sessionId: run.sessionId,
   files: recordsOf(input.attachments).map((file) => ({
     ...{ path: textOf(file.path), filename: textOf(file.filename) },
   })),
   words: wordsOfMail(input),
-  request: requestOf(turn),
-  rules: collaborators.rulesOf?.(sessionId) ?? "",
-  readParts: partsReader(turn),
-  judge: async (question: YesOrNoQuestion) => (await collaborators.askYesOrNo?.(sessionId, question)) ?? null,
+  request: requestOf(run.turn),
+  rules: run.collaborators.rulesOf?.(run.sessionId) ?? "",
+  readParts: partsReader(run),
+  judge: async (question: YesOrNoQuestion) =>
+    (await run.collaborators.askYesOrNo?.(run.sessionId, question)) ?? null,
 });
 
 /**
@@ -369,7 +374,7 @@ async function judgedIn(
     const attached = await readOpen(run, attachmentsAnswered(mailsRead, input));
     const known = [...mailsRead, ...attached.map(({ file, text }) => ({ place: file, text }))];
     const recipients = people.map((one) => spellCorrespondents([one]));
-    const read = partsReader(run.turn, due);
+    const read = partsReader(run, due);
     // The card reads its files for the same, and has mostly done so by then.
     const readParts = async (place: string) => ({ ...(await read(place)), makers: await findMakers(place) });
     const mail = { ...mailedBy(run, input), recipients, readParts };

@@ -126,6 +126,7 @@ export function makeRunner(
     | "lookAtForm"
     | "askYesOrNo"
     | "rulesOf"
+    | "userTextsOf"
   > = {},
 ) {
   const views: ScriptedView[] = [];

@@ -105,7 +105,11 @@ export async function openToolGate(
     copyEarlier = async () => ({ allow: true }),
     findSecrets = async () => null,
     openedFolders = () => [],
-  }: Pick<ServeProfile, "describeLossSince" | "copyEarlier" | "findSecrets" | "openedFolders"> = {},
+    userTextsOf = () => [],
+  }: Pick<
+    ServeProfile,
+    "describeLossSince" | "copyEarlier" | "findSecrets" | "openedFolders" | "userTextsOf"
+  > = {},
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
   /** By the calls of commands that may run. The engine tells of no end where a command was stopped. */
@@ -263,10 +267,12 @@ export async function openToolGate(
         onlyMoves,
         readsServers: readsGitServers(request.metadata, directory),
       };
+      const runsOwnProgram = mayRunOwnProgram(request.metadata, directory);
       return {
+        ...(runsOwnProgram && sessionId && { userTexts: userTextsOf(sessionId) }),
         launch: {
           ...launches.launchFor({ reach, keys, ...places }),
-          runsOwnProgram: mayRunOwnProgram(request.metadata, directory),
+          runsOwnProgram,
           printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
           answersByExitCode: answersByExitCode(request.metadata),
         },

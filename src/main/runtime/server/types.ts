@@ -23,6 +23,8 @@ export interface ServeProfile {
   readonly findSecrets?: FindSecrets | undefined;
   /** The private folders into which the user lets a conversation look, by their real paths. */
   readonly openedFolders?: ((sessionId: string) => readonly string[]) | undefined;
+  /** All that the user has written in a conversation. */
+  readonly userTextsOf?: ((sessionId: string) => readonly string[]) | undefined;
 }
 
 export interface ReadByCall {

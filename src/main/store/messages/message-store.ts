@@ -9,6 +9,7 @@ import {
   hotColumns,
   type MessageEnvelope,
   type MessageRole,
+  messageText,
   type NewMessage,
   newMessageId,
   packEnvelope,
@@ -130,6 +131,15 @@ export class MessageStore {
 
   lastOfRole(sessionId: string, role: MessageRole): MessageEnvelope | null {
     return this.#oneOfRole(sessionId, role, "DESC");
+  }
+
+  textsOfRole(sessionId: string, role: MessageRole): string[] {
+    const rows = this.#db.all<EnvelopeRow>(
+      `SELECT ${ENVELOPE_COLUMNS} FROM messages WHERE session_id = ? AND +role = ? ORDER BY seq`,
+      sessionId,
+      role,
+    );
+    return rows.map((row) => messageText(readEnvelope(this.#db, row)));
   }
 
   hasTurnMessage(sessionId: string, turnId: string, role: MessageRole): boolean {
