@@ -1631,6 +1631,27 @@ test("lines that lie close together are drawn near their values, and columns fro
   ]);
 });
 
+test("measured values are shown as dots where their numbers say, and thousands of them as small ones", async () => {
+  const chart = (values: (number | null)[], more = {}) => {
+    const labels = values.map((_, index) => index / 10);
+    return [{ chart: { type: "scatter", labels, series: [{ name: "U", values }], ...more } }];
+  };
+  const place = desk({
+    "few.json": chart([1.5, null, 0], { axes: ["I / A", "U / V"] }),
+    "many.json": chart(Array.from({ length: 5000 }, (_, index) => index % 7)),
+    "fitted.json": chart([1, 2], { line: "linear" }),
+  });
+  const { option } = (await showIn(place, "few.json")).blocks[0];
+  expect(option).toMatchObject({ xAxis: { type: "value", name: "I / A" }, yAxis: { name: "U / V" } });
+  const dots = [
+    [0, 1.5],
+    [0.2, 0],
+  ];
+  expect(option.series).toEqual([{ name: "U", type: "scatter", symbolSize: 10, data: dots }]);
+  expect((await showIn(place, "many.json")).blocks[0].option.series[0].symbolSize).toBe(2);
+  expect(await showIn(place, "fitted.json")).toMatchObject({ ok: false });
+});
+
 test("the amounts of a shown table have the same decimals, and its years and codes stay", async () => {
   const table = [
     ["Item", "Year", "Sum", "Mean"],

@@ -1,5 +1,6 @@
 /* The lines of a chart, most of all of a scatter chart. A fitted one follows its figures when somebody changes them. */
 import * as z from "zod";
+import { clamp } from "../../shared/values/index.ts";
 
 const FITTED = {
   linear: '<c:trendlineType val="linear"/>',
@@ -38,6 +39,10 @@ export const NO_LINE_TO_BEGIN = `"line" is for a scatter chart, and "lineFrom" f
  */
 export const hidesLine = (points: number): boolean => points > 31;
 export const THIN_MARK = 2;
+
+/** Thousands of dots would be one block. As small as this, they cover no more of a chart than a hundred usual ones. */
+export const dotSize = (usual: number, dots: number): number =>
+  clamp(Math.round((10 * usual) / Math.sqrt(dots)), THIN_MARK, usual);
 
 /** Else LibreOffice writes "Polynomial (U)" beside the line, in the language of the machine. */
 const NO_NAME = "\u00a0";

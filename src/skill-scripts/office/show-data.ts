@@ -1,7 +1,8 @@
 import * as z from "zod";
 import { textWidth } from "./look.ts";
 import { officeCommand, readJson, refusal, showBelowAnswer } from "./office-call.ts";
-import { chartSchema } from "./slides/deck.ts";
+import { dotSize } from "./scatter-lines.ts";
+import { type Chart, chartSchema } from "./slides/deck.ts";
 import { languageNamed } from "./templates/spelling.ts";
 
 const tableSchema = z.strictObject({
@@ -11,7 +12,11 @@ const tableSchema = z.strictObject({
     .min(2)
     .max(501),
 });
-const dataSchema = z.array(z.union([z.strictObject({ chart: chartSchema }), tableSchema])).max(6);
+const shownChartSchema = chartSchema.refine(
+  ({ line }) => !line,
+  '"line" is for the charts of workbooks and slides',
+);
+const dataSchema = z.array(z.union([z.strictObject({ chart: shownChartSchema }), tableSchema])).max(6);
 
 const NOT_SHOWN =
   "Nothing was shown. This works only in a command of the assistant that the user talks to, not in a background job or " +
@@ -74,7 +79,7 @@ function decimalsOf(cell: unknown): number {
 /** In pixels, as the page draws the names of the series below a chart. */
 const [LETTER_WIDTH, MARK_WIDTH, ROW_HEIGHT, CHART_WIDTH] = [7, 42, 24, 640];
 
-function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSchema>, language: string) {
+function chartBlock({ type, title = "", labels, series, axes = ["", ""] }: Chart, language: string) {
   const block = { type: "chart", chartType: type, title, language };
   if (type === "pie")
     return { ...block, rows: labels.map((label, index) => [label, series[0]?.values[index] ?? 0]) };
@@ -89,12 +94,19 @@ function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSc
   const isLying = type === "bar";
   const widthOfNames = series.reduce((sum, { name }) => sum + textWidth(name) * LETTER_WIDTH + MARK_WIDTH, 0);
   const rowsOfNames = series.length > 1 ? Math.ceil(widthOfNames / CHART_WIDTH) : 0;
+  const legend = series.length > 1 && { legend: { bottom: 0 } };
+  const grid = { left: 16, right: 24, top: 28, bottom: 16 + rowsOfNames * ROW_HEIGHT, containLabel: true };
+  if (type === "scatter") {
+    const dots = dotsOf({ labels, series, axes }, dotSize(10, figures.length));
+    const room = { ...grid, bottom: grid.bottom + (axes[0] ? ROW_HEIGHT : 0) };
+    return { ...block, option: { tooltip: { trigger: "item" }, ...legend, grid: room, ...dots } };
+  }
   return {
     ...block,
     option: {
       tooltip: { trigger: "axis" },
-      ...(series.length > 1 && { legend: { bottom: 0 } }),
-      grid: { left: 16, right: 24, top: 28, bottom: 16 + rowsOfNames * ROW_HEIGHT, containLabel: true },
+      ...legend,
+      grid,
       xAxis: isLying ? values : categories,
       // Else the first label would stand at the bottom.
       yAxis: isLying ? { ...categories, inverse: true } : values,
@@ -104,5 +116,21 @@ function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSc
         type: type === "line" ? "line" : "bar",
       })),
     },
+  };
+}
+
+/** Each stands where its two figures say. */
+function dotsOf(
+  { labels, series, axes = ["", ""] }: Pick<Chart, "labels" | "series" | "axes">,
+  size: number,
+) {
+  const [along, up] = axes.map((name) => ({ type: "value", scale: true, name }));
+  return {
+    xAxis: { ...along, nameLocation: "middle", nameGap: 28 },
+    yAxis: up,
+    series: series.map(({ name, values }) => ({
+      ...{ name, type: "scatter", symbolSize: size },
+      data: values.flatMap((value, index) => (value === null ? [] : [[Number(labels[index]), value]])),
+    })),
   };
 }

@@ -94,6 +94,17 @@ test("a scatter chart keeps its shape with many points below a wide table, and t
 });
 
 test.each([
+  [40, "", "7"],
+  [3000, "", "2"],
+  [12, "joined", "5"],
+  [3000, "joined", "2"],
+])("%i measured values %s have marks that leave their scatter in sight", async (count, line, size) => {
+  const { set, part } = await book([["x", "y"], ...Array.from({ length: count }, (_, x) => [x, x % 7])]);
+  await set({ D1: { chart: "scatter", of: `A1:B${count + 1}`, ...(line && { line }) } });
+  expect((await part(CHART)).match(/(?<=<c:size val=")\d+/g)).toEqual([size]);
+});
+
+test.each([
   [
     "texts along the axis",
     [
@@ -112,6 +123,27 @@ test.each([
     ok: false,
     ...told,
   });
+});
+
+const SITES = ["Finnmyra 2025", "Finnmyra 2026", "Storvatnet 2025", "Storvatnet 2026", "Myrtjern 2026"];
+test.each([
+  ["months", ["Jun", "Jul", "Aug"], SITES, "column"],
+  ["months, not shops in one year", ["六月", "七月"], ["北店 2026", "南店 2026", "东店 2026"], "column"],
+  ["weeks", ["Week 23", "Week 24", "Week 25", "Week 26", "Week 27", "Week 28"], SITES, "column"],
+  ["seasons", ["Leeds", "Hull", "York"], ["Spring 2025", "Autumn 2025"], "row"],
+  ["quarters", ["Leeds 2025", "Hull 2025", "York 2025"], ["Q3 2025", "Q4 2025"], "row"],
+  [
+    "months of several languages",
+    ["يناير 2026", "فبراير 2026"],
+    ["جدة 2026", "مكة 2026", "ينبع 2026"],
+    "column",
+  ],
+])("lines run through %s, also where other headings have a year in them", async (_, rows, columns, along) => {
+  const { set, part } = await book([["", ...columns], ...rows.map((row) => [row, ...columns.map(() => 5)])]);
+  const last = String.fromCharCode(65 + columns.length);
+  await set({ H1: { chart: "line", of: `A1:${last}${rows.length + 1}` } });
+  const [, labels] = /<c:cat>.*?!([^<]*)/.exec(await part(CHART)) ?? [];
+  expect(labels).toBe(along === "row" ? `$B$1:$${last}$1` : `$A$2:$A$${rows.length + 1}`);
 });
 
 test("a colour for a name that is not in the chart is refused with those that are", async () => {

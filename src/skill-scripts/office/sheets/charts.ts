@@ -8,6 +8,7 @@ import type { OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber } from "../package-links.ts";
 import {
   areJoined,
+  dotSize,
   fittedLine,
   hasLineToBegin,
   hidesLine,
@@ -21,7 +22,7 @@ import type { CellStyles } from "./cell-styles.ts";
 import { endsAlong } from "./ends-of-lines.ts";
 import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-charts.ts";
 import { readRange } from "./growing-ranges.ts";
-import { namesTime } from "./names-of-times.ts";
+import { timesIn } from "./names-of-times.ts";
 import { widthBefore } from "./page-width.ts";
 import { fitChart } from "./page-with-chart.ts";
 import { partOfSheet, pathFrom } from "./parts-of-sheets.ts";
@@ -109,7 +110,7 @@ export async function addChart(
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
   const cells = await workbook.text(parts.get(figures.sheet) ?? "");
-  const [least, most] = extremesOf(cells, figures.includes);
+  const [least, most, points] = extremesOf(cells, figures.includes);
   const ofFigures = ["column", "bar"].includes(chart.chart) ? beginningOfBars(least, most) : "";
   const beginning =
     (chart.min === undefined ? ofFigures : `<c:min val="${chart.min}"/>`) +
@@ -125,7 +126,10 @@ export async function addChart(
   const hasTheme = workbook.names(/^xl\/theme\//).length > 0;
   workbook.write(
     name,
-    chartText(chart, figures, { beginning, step, along, format, isOfCells: format === ofCells, hasTheme }),
+    chartText(chart, figures, {
+      ...{ points, beginning, step, along, format, hasTheme },
+      isOfCells: format === ofCells,
+    }),
   );
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
@@ -205,10 +209,8 @@ async function figuresOf(
     labels: isByRow ? cells(start, head, end, head) : cells(label, top, label, last),
     colours: coloursFor(colours, { chart, series: ofSeries, labels: ofLabels }),
     axes: [
-      names?.corner.shown ? { cell: cells(label, head), shown: names.corner.shown } : null,
-      series[0] && !series[1] && ofSeries?.[0]?.shown
-        ? { cell: series[0].name, shown: ofSeries[0].shown }
-        : null,
+      names?.corner ? { cell: cells(label, head), shown: names.corner } : null,
+      series[0] && !series[1] && ofSeries?.[0] ? { cell: series[0].name, shown: ofSeries[0] } : null,
     ],
     marks: columns.length * rows.length,
     includes: ({ column, row }) => inRows.has(row) && inColumns.has(column),
@@ -222,7 +224,7 @@ async function figuresOf(
   async function namesOfLines(): Promise<Names> {
     const shared = await textsInCommon(workbook);
     const xml = await workbook.text(parts.get(sheet) ?? "");
-    const found = new Map<string, Name>();
+    const found = new Map<string, string>();
     scanSheet(xml, {
       cell: (cell) => {
         const isName =
@@ -231,12 +233,10 @@ async function figuresOf(
         if (!isName || cell.isBlank) return;
         const isDay = styles.isOfDays(attributeOf(cell, "s"));
         const text = textOfCell(cell, xml, shared);
-        const shown = isDay && Number(text) ? styles.dayOf(text) : text.trim();
-        found.set(cellName(cell.column, cell.row), { shown, isTime: isDay || namesTime(text) });
+        found.set(cellName(cell.column, cell.row), isDay && Number(text) ? styles.dayOf(text) : text.trim());
       },
     });
-    const nameAt = (column: number, row: number) =>
-      found.get(cellName(column, row)) ?? { shown: "", isTime: false };
+    const nameAt = (column: number, row: number) => found.get(cellName(column, row)) ?? "";
     return {
       row: columns.map((column) => nameAt(column, head)),
       column: rows.map((row) => nameAt(label, row)),
@@ -245,20 +245,15 @@ async function figuresOf(
   }
 }
 
-interface Name {
-  readonly shown: string;
-  readonly isTime: boolean;
-}
-interface Names extends Readonly<Record<"row" | "column", readonly Name[]>> {
-  readonly corner: Name;
+/** Days as "2026-11-30". */
+interface Names extends Readonly<Record<"row" | "column", readonly string[]>> {
+  readonly corner: string;
 }
 
 function sideWithTimes(names: Names): Chart["labels"] {
-  const [inRow, inColumn] = [names.row, names.column].map((all) => {
-    const filled = all.filter(({ shown }) => shown);
-    return filled.length > 1 && filled.every(({ isTime }) => isTime);
-  });
-  return inRow === inColumn ? undefined : inRow ? "row" : "column";
+  const [inRow, inColumn] = [names.row, names.column].map((all) => timesIn(all.filter(Boolean)));
+  if (inRow === inColumn) return undefined;
+  return inRow === "alone" || inColumn === "none" ? "row" : "column";
 }
 
 function coloursFor(
@@ -269,16 +264,13 @@ function coloursFor(
     labels = [],
   }: {
     readonly chart: Chart["chart"];
-    readonly series: readonly Name[] | undefined;
-    readonly labels: readonly Name[] | undefined;
+    readonly series: readonly string[] | undefined;
+    readonly labels: readonly string[] | undefined;
   },
 ): Colours {
   const named = {
-    series: chart === "pie" ? [] : series.map(({ shown }) => shown),
-    labels:
-      chart === "pie" || (!["line", "scatter"].includes(chart) && series.length === 1)
-        ? labels.map(({ shown }) => shown)
-        : [],
+    series: chart === "pie" ? [] : series,
+    labels: chart === "pie" || (!["line", "scatter"].includes(chart) && series.length === 1) ? labels : [],
   };
   const all = [...named.series, ...named.labels];
   const unknown = Object.keys(asked).filter((name) => !all.includes(name));
@@ -292,8 +284,11 @@ function coloursFor(
   return { series: named.series.map(colourOf), labels: named.labels.map(colourOf) };
 }
 
-function extremesOf(xml: string, includes: Figures["includes"]): [least: number, most: number] {
-  let [least, most] = [Number.POSITIVE_INFINITY, 0];
+function extremesOf(
+  xml: string,
+  includes: Figures["includes"],
+): [least: number, most: number, count: number] {
+  let [least, most, count] = [Number.POSITIVE_INFINITY, 0, 0];
   scanSheet(xml, {
     cell: (cell) => {
       // A formula without a result may turn out to be anything.
@@ -301,9 +296,10 @@ function extremesOf(xml: string, includes: Figures["includes"]): [least: number,
       if (!includes(cell) || Number.isNaN(value)) return;
       least = Math.min(least, value);
       most = Math.max(most, value);
+      count += 1;
     },
   });
-  return [least, most];
+  return [least, most, count];
 }
 
 /** Excel would count the points instead, 1, 2, 3, where a text stands among the figures of their axis. */
@@ -383,6 +379,8 @@ export const drawingOf = (workbook: OfficePackage, sheet: string): Promise<strin
   });
 
 interface ChartSetting {
+  /** How many values it has. */
+  readonly points: number;
   /** Of the axis of the values, if not where the program wants. */
   readonly beginning: string;
   /** With one, the points stand as far apart as their days: at equal distances, a line would bend where nothing changed. */
@@ -423,8 +421,9 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
   const straight = isLine ? '<c:smooth val="0"/>' : "";
   const pointsText = (index: number, values: string) => {
     const colour = colours.series[index] ?? usualColour(index);
+    const isJoined = areJoined(asked);
     return (
-      pointsLook(colour, areJoined(asked) ? markSize : undefined) +
+      pointsLook(colour, isJoined ? markSize : dotSize(7, setting.points), isJoined) +
       fittedLine(asked, colour, setting.along?.beginnings[index] ?? 0) +
       `<c:xVal>${numbers(labels)}</c:xVal><c:yVal>${numbers(values)}</c:yVal><c:smooth val="${Number(asked.line === "smooth")}"/>`
     );
@@ -482,10 +481,9 @@ const lookText = (colour: string): string => `<c:spPr>${filled(colour)}</c:spPr>
 const marksText = (size: number, filling = ""): string =>
   `<c:marker><c:symbol val="circle"/><c:size val="${size}"/><c:spPr>${filling}<a:ln><a:noFill/></a:ln></c:spPr></c:marker>`;
 
-/** `sizeOnLine` is that of their marks, where a line joins them. */
-const pointsLook = (colour: string, sizeOnLine?: number): string =>
-  `<c:spPr><a:ln w="28575">${sizeOnLine ? filled(colour) : "<a:noFill/>"}</a:ln></c:spPr>` +
-  marksText(sizeOnLine ?? 7, filled(colour));
+const pointsLook = (colour: string, markSize: number, isJoined = true): string =>
+  `<c:spPr><a:ln w="28575">${isJoined ? filled(colour) : "<a:noFill/>"}</a:ln></c:spPr>` +
+  marksText(markSize, filled(colour));
 
 /** Follows its cell. The text is for programs that draw only what stands here. */
 const axisTitle = (name: AxisName | null | undefined, turned = "") =>

@@ -14,14 +14,57 @@ const LOOKS: readonly Intl.DateTimeFormatOptions[] = [
 const NONE: ReadonlySet<number> = new Set();
 
 let months: ReadonlyMap<string, ReadonlySet<number>> | undefined;
+let halves: ReadonlyMap<string, number> | undefined;
 
 export const namesTime = (heading: string): boolean =>
   YEAR.test(withPlainDigits(heading)) || monthsNamed(heading).size > 0;
+
+/** "alone" where headings differ only in their times, "among words" where others may differ too, as "Leeds 2025" and "Hull 2025" do. */
+export type Times = "none" | "among words" | "alone";
+
+export function timesIn(headings: readonly string[]): Times {
+  if (headings.length < 2 || !headings.every(namesTime)) return "none";
+  if (new Set(headings.map(wordsBesideTime)).size === 1) return "alone";
+  const years = headings.map((heading) => Number(YEAR.exec(withPlainDigits(heading))));
+  const steps = years.slice(1).map((year, index) => year - (years[index] ?? 0));
+  // Time does not go to and fro, as in "Leeds 2025", "Leeds 2026", "Hull 2025".
+  return steps.some((step) => step > 0) && steps.some((step) => step < 0) ? "none" : "among words";
+}
+
+/** Nothing in "12 May 2026", and "Leeds" in "Leeds 2026". */
+function wordsBesideTime(heading: string): string {
+  const words = heading.match(/[\p{L}\p{M}]+/gu) ?? [];
+  if (monthsNamed(words.join("")).size > 0) return "";
+  return words.filter((word) => monthsNamed(word).size === 0).join(" ");
+}
 
 /** From 1. Several where languages differ: "listopad" is October to some and November to others. */
 export function monthsNamed(name: string): ReadonlySet<number> {
   months ??= monthsOfAllLanguages();
   return months.get(plainName(name)) ?? NONE;
+}
+
+/** The hour with which the half of a day begins that is called so, as "PM", "下午" and "م" are: 0 or 12. */
+export function halfOfDay(name: string): number | undefined {
+  halves ??= halvesOfAllLanguages();
+  return halves.get(plainName(name));
+}
+
+function halvesOfAllLanguages(): ReadonlyMap<string, number> {
+  const names = new Map<string, number>();
+  for (const language of Intl.DateTimeFormat.supportedLocalesOf(TWO_LETTERS)) {
+    const format = new Intl.DateTimeFormat(language, { hour: "numeric", hourCycle: "h12", timeZone: "UTC" });
+    for (const [hour, start] of [
+      [9, 0],
+      [14, 12],
+    ] as const) {
+      const parts = format.formatToParts(Date.UTC(2026, 0, 1, hour));
+      const name = plainName(parts.find(({ type }) => type === "dayPeriod")?.value ?? "");
+      // A single letter may stand for minutes, metres or noon.
+      if (!/^[a-z]?$/.test(name)) names.set(name, start);
+    }
+  }
+  return names;
 }
 
 const plainName = (name: string) => withPlainDigits(name).toLowerCase().replace(/[\s.]/g, "");

@@ -20,21 +20,25 @@ const FORMAT_ALONG = /<c:numFmt formatCode="[^"]*" sourceLinked="1"\/>/;
 
 function withLines(xml: string, chart: Chart): string {
   const toDraw = [...chart.series];
-  return xml
-    .replace(OF_LABELS, "")
-    .replace(FORMAT_ALONG, '<c:numFmt formatCode="General" sourceLinked="0"/>')
-    .replace(/(<c:ser>.*?)(<c:xVal>.*?<\/c:xVal>)/gs, (_, look: string, along: string) => {
-      const [, colour = ""] = /srgbClr val="(\w+)"/.exec(look) ?? [];
-      const { values = [] } = toDraw.shift() ?? {};
-      const own = chart.labels.filter((_, place) => values[place] !== null);
-      const line = fittedLine(chart, colour, Math.min(...(own.length ? own : chart.labels).map(Number)));
-      // LibreOffice draws it along all figures here, also those that only other series have a value for.
-      const ownAlong = along.replace(/<c:pt idx="(\d+)">.*?<\/c:pt>/g, (point, place) =>
-        values[place] === null ? "" : point,
-      );
-      return look + line + (line ? ownAlong : along);
-    })
-    .replace(/<c:legendPos [^>]*>/, (place) => place + legendWithoutLines(chart, chart.series.length));
+  return (
+    xml
+      .replace(OF_LABELS, "")
+      .replace(FORMAT_ALONG, '<c:numFmt formatCode="General" sourceLinked="0"/>')
+      // Where values lie below zero, the figures of the axis would stand among the points.
+      .replace(/(?<=<c:tickLblPos val=")nextTo/g, "low")
+      .replace(/(<c:ser>.*?)(<c:xVal>.*?<\/c:xVal>)/gs, (_, look: string, along: string) => {
+        const [, colour = ""] = /srgbClr val="(\w+)"/.exec(look) ?? [];
+        const { values = [] } = toDraw.shift() ?? {};
+        const own = chart.labels.filter((_, place) => values[place] !== null);
+        const line = fittedLine(chart, colour, Math.min(...(own.length ? own : chart.labels).map(Number)));
+        // LibreOffice draws it along all figures here, also those that only other series have a value for.
+        const ownAlong = along.replace(/<c:pt idx="(\d+)">.*?<\/c:pt>/g, (point, place) =>
+          values[place] === null ? "" : point,
+        );
+        return look + line + (line ? ownAlong : along);
+      })
+      .replace(/<c:legendPos [^>]*>/, (place) => place + legendWithoutLines(chart, chart.series.length))
+  );
 }
 
 /** The library leaves a 0 out there, and writes an empty number for a missing value. Arabic words need their order. */

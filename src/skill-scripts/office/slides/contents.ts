@@ -16,7 +16,7 @@ import {
   withoutShortLastLine,
 } from "../look.ts";
 import type { Picture } from "../picture.ts";
-import { areJoined, hidesLine, THIN_MARK } from "../scatter-lines.ts";
+import { areJoined, dotSize, hidesLine, THIN_MARK } from "../scatter-lines.ts";
 import type { Box, Bullets, Chart, DeckLook, Frame, SlidePlan } from "./deck.ts";
 
 type Slide = PptxGenJS.Slide;
@@ -512,7 +512,9 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
       }),
       lineSize: areJoined(chart) ? 2.25 : 0,
       lineSmooth: chart.line === "smooth",
-      lineDataSymbolSize: 9,
+      lineDataSymbolSize: dotSize(9, values.length),
+      // The border of each would make it larger again.
+      lineDataSymbolLineSize: 0.1,
       catGridLine: { color: COLOURS.line, size: 0.5 },
     }),
     ...((chart.type === "line" || areJoined(chart)) &&

@@ -88,6 +88,14 @@ test("measured values stand where their numbers say, with a line fitted to them"
   expect(await chartIn({ title: "Cell", chart: { ...chart, labels: ["a", "b", "c"] } })).toBeNull();
 });
 
+test("thousands of measured values on a slide are dots so small that their scatter shows, and no figure of an axis stands among them", async () => {
+  const labels = Array.from({ length: 3000 }, (_, index) => index);
+  const series = [{ name: "Delay", values: labels.map((label) => (label % 7) - 2) }];
+  const drawn = await chartIn({ title: "Trips", chart: { type: "scatter", labels, series } });
+  expect(new Set(drawn?.match(/(?<=<c:size val=")\d+/g))).toEqual(new Set(["2"]));
+  expect(drawn?.match(/(?<=<c:tickLblPos val=")\w+/g)).toEqual(["low", "low"]);
+});
+
 test.each([
   ["to fill in", ["", ""], true],
   ["of results", [1.37, 1.28], false],
