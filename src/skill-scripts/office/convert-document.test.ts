@@ -698,6 +698,32 @@ test("a workbook made of a CSV file shows what that says, whatever its encoding,
   ]);
 });
 
+test("times of a CSV file with AM and PM are times in any language, and days in other writings are told", async () => {
+  const { at, run } = desk();
+  const moment = (time: string) => new Date(`2026-10-31T${time}Z`);
+  const columns: [header: string, written: string, value: unknown, format?: string][] = [
+    ["US", "10/31/2026 02:00 PM", moment("14:00"), "mm/dd/yyyy hh:mm AM/PM"],
+    ["UK", "31/10/2026 12:05:09 am", moment("00:05:09"), "dd/mm/yyyy hh:mm:ss AM/PM"],
+    ["中国", "2026/10/31 下午2:30", moment("14:30"), "yyyy/mm/dd hh:mm"],
+    ["جدة", "٣١/١٠/٢٠٢٦ ١٢:٣٠ م", moment("12:30")],
+    ["Clock", "9:15 p.m.", new Date("1899-12-30T21:15Z"), "h:mm AM/PM"],
+    ["Named", "Sat 31 Oct 2026 2:00 PM", "Sat 31 Oct 2026 2:00 PM"],
+    ["UTC", "2026-10-31T14:00:00Z", "2026-10-31T14:00:00Z"],
+    ["Short", "31.10.26", "31.10.26"],
+    ["Ratio", "16:9 in", "16:9 in"],
+    ["Room", "B 12-10", "B 12-10"],
+  ];
+  writeFileSync(at("a.csv"), [0, 1].map((row) => columns.map((one) => one[row]).join()).join("\n"));
+  const answer = await run(convertDocument, "a.csv a.xlsx");
+  expect(answer).toMatchObject({ ok: true, datesNotRead: { columns: ["F", "G", "H"] } });
+  const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"))).worksheets;
+  for (const [index, [header, , value, format]] of columns.entries()) {
+    const cell = sheet?.getCell(2, index + 1);
+    expect(cell?.value, header).toEqual(value);
+    if (format) expect(cell?.numFmt, header).toBe(format);
+  }
+});
+
 test("amounts of a CSV file are numbers that show their currency, and what may be a name stays as it is and is told", async () => {
   const { at, run } = desk();
   const columns: [...cells: (readonly [written: string, value: unknown, format?: string])[]][] = [

@@ -11,8 +11,10 @@ import { readTable } from "../../../shared/text-files/index.ts";
 import { withPlainDigits } from "../../../shared/values/index.ts";
 import { CJK_FONT, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
+import { datesIn } from "../templates/dates.ts";
 import { type Amounts, amountsIn, readAmount } from "./amounts-with-marks.ts";
 import { areWithComma, areWithThousands, figureIn, isAmount, isUnclear } from "./figures-as-text.ts";
+import { halfOfDay } from "./names-of-times.ts";
 import { columnWidth } from "./row-heights.ts";
 import { streamed } from "./streamed-workbook.ts";
 import { DAY_MS, FIRST_DAY, momentIn, timeNumber } from "./times.ts";
@@ -34,6 +36,11 @@ const KEPT_AS_TEXT = /^="([^"]*)"$/;
 const SCIENTIFIC = /^-?\d(?:\.(\d+))?e[+-]\d{2,3}$/i;
 const DATE = /^(\d{1,4})([./-])(\d{1,2})\2(\d{1,4})(?:([ T])((\d\d?):\d\d(:\d\d)?)(\.\d+)?)?$/;
 const ORDERS = ["ymd", "dmy", "mdy"] as const;
+/** As in "10/31/2026 02:00 PM", "2:00 p.m." and "2026/10/31 下午2:00". */
+const HALVED_CLOCK =
+  /^((?:[\d./-]+(?:\s+|(?=\p{L})))?)((?:\p{L}[\p{L}\p{M}.\s]*)?)(\d\d?)(:\d\d(?::\d\d)?(?:\.\d+)?)\s*((?:\p{L}[\p{L}\p{M}.\s]*)?)$/u;
+/** Which Excel writes so. */
+const HALF_IN_ENGLISH = /^[ap]\.?\s*m\b/i;
 
 type Order = (typeof ORDERS)[number];
 interface Cell {
@@ -46,6 +53,8 @@ const MAY_BE_EITHER =
   "In these columns either the day or the month may stand first, so that their dates stay texts, and no formula counts with them. Where that matters, find out which it is, and write them as 2026-11-30 with set_cells.cjs.";
 const TOO_EARLY =
   "Excel has no dates before March 1900, so those of these columns are texts, and no formula counts with them.";
+const IN_OTHER_WAYS =
+  "In these columns, days stay texts, since they are written in other ways than as 2026-11-30, 30.11.2026 or 11/30/2026, with or without a time behind them. Excel then can't filter by month, and no formula counts with them. Where that matters, write them as 2026-11-30 or 2026-11-30 14:05 with set_cells.cjs.";
 const MAY_BE_AMOUNTS =
   "In these columns, some figures stay texts, and no formula counts with them: they may be names, as Room 12 is, be in different units, or have a sign or point of unclear meaning. Where they are amounts, write them as numbers with set_cells.cjs before you add them up.";
 const WITH_THEIR_UNIT =
@@ -87,7 +96,7 @@ export async function workbookOfTable(
   const readers = columns.map((column, index) => readerOf(column, amounts[index], usualMark));
   const named = (kind: Reader["datesLeft"]) =>
     readers.flatMap(({ datesLeft }, index) => (datesLeft === kind ? columnLetters(index + 1) : []));
-  const [either, early] = [named("either"), named("early")];
+  const [either, early, unread] = [named("either"), named("early"), named("unread")];
   const unsure = readers.flatMap(({ leavesAmounts }, index) =>
     leavesAmounts ? columnLetters(index + 1) : [],
   );
@@ -133,6 +142,7 @@ export async function workbookOfTable(
     content: made,
     toCheck: {
       ...(either.length > 0 && { datesAsText: { columns: either, note: MAY_BE_EITHER } }),
+      ...(unread.length > 0 && { datesNotRead: { columns: unread, note: IN_OTHER_WAYS } }),
       ...(early.length > 0 && { datesTooEarly: { columns: early, note: TOO_EARLY } }),
       ...(unsure.length > 0 && { amountsAsText: { columns: unsure, note: MAY_BE_AMOUNTS } }),
       ...(grouped.length > 0 && { pointsBetweenThousands: { columns: grouped, note: WITH_THOUSANDS } }),
@@ -154,7 +164,7 @@ const marksOf = (column: readonly string[], amounts: Amounts | undefined) =>
 interface Reader {
   readonly read: (text: string) => Cell;
   /** Why a column's dates are texts. */
-  readonly datesLeft?: "either" | "early";
+  readonly datesLeft?: "either" | "early" | "unread";
   readonly leavesAmounts: boolean;
   /** Only the column tells that its points are no decimal ones. */
   readonly takesThousands?: boolean;
@@ -183,22 +193,22 @@ function readerOf(
     column.some((text) => !SHORT_NUMBER.test(text) && isCode(text)) &&
     !column.some((text) => WITH_MARK.test(text) && numberIn(text, isWithComma));
   if (isOfNames) return { read: (text) => ({ value: wordsOf(text), format: "@" }), leavesAmounts: false };
-  const dates = column.filter((text) => DATE.test(text));
+  const dates = column.map((text) => clockOf(text)?.text ?? text).filter((text) => DATE.test(text));
   const fitting = ORDERS.map((order) => dates.filter((text) => dateIn(text, order)).length);
   const most = Math.max(...fitting);
   const [order, ...others] = ORDERS.filter((_, index) => most > 0 && fitting[index] === most);
   const isEarly = order && dates.some((text) => Number(dateIn(text, order)?.value) < FIRST_NUMBER);
-  const datesLeft = others.length > 0 ? "either" : isEarly ? "early" : undefined;
+  const isUnsure = others.length > 0 ? "either" : isEarly ? "early" : undefined;
   const known = new Map<string, Cell>();
   const look = (text: string): Cell => {
     if (SHORT_NUMBER.test(text)) return { value: Number(text) };
     if (!DIGIT.test(text)) return { value: text };
-    const date = order && !datesLeft ? dateIn(text, order) : null;
+    const clock = clockOf(text);
+    const plain = clock?.text ?? text;
+    const time = (order && !isUnsure ? dateIn(plain, order) : null) ?? timeIn(plain);
+    if (time) return { ...time, format: time.format?.replace(/h+(:.*)/, clock?.format ?? "$&") };
     return (
-      date ??
-      timeIn(text) ??
-      numberIn(text, isWithComma) ??
-      amountIn(text, amounts?.mark, isWithComma) ?? { value: wordsOf(text) }
+      numberIn(text, isWithComma) ?? amountIn(text, amounts?.mark, isWithComma) ?? { value: wordsOf(text) }
     );
   };
   const read = (text: string): Cell => {
@@ -212,7 +222,40 @@ function readerOf(
   const leavesAmounts =
     amounts?.texts.some(isLeft) ||
     figures.some((text) => isLeft(text) && (hasNumbers ? isAmount(text) : isUnclear(text)));
+  const datesLeft =
+    isUnsure ?? (leavesDays(column.slice(1).filter((text) => text && isLeft(text))) ? "unread" : undefined);
   return { read, leavesAmounts, takesThousands, ...(datesLeft && { datesLeft }) };
+}
+
+const MOST_TRIED = 100;
+/** Such as its weekday, its time zone or "o'clock". */
+const MOST_LETTERS_BESIDE = 9;
+
+/** Whether most texts that are left in a column say a day, in any writing. */
+function leavesDays(left: readonly string[]): boolean {
+  const tried = left.slice(0, MOST_TRIED);
+  const days = tried.filter((text) => {
+    const [date] = datesIn(text);
+    const beside = date ? text.slice(0, date.start) + text.slice(date.end) : text;
+    return date && (beside.match(/\p{L}/gu) ?? []).length <= MOST_LETTERS_BESIDE;
+  });
+  return 2 * days.length > tried.length;
+}
+
+/** A clock of twelve hours as one of 24, with what its format is to say. Null for any other text. */
+function clockOf(text: string): { readonly text: string; readonly format: string } | null {
+  // Most cells have no clock, or no words beside it.
+  if (!/\p{Nd}:\p{Nd}/u.test(text) || !/\p{L}/u.test(text)) return null;
+  const [, day = "", before = "", hour = "", rest = "", behind = ""] =
+    HALVED_CLOCK.exec(withPlainDigits(text)) ?? [];
+  const start = Boolean(before) === Boolean(behind) ? undefined : halfOfDay(before || behind);
+  if (start === undefined || Number(hour) > 12) return null;
+  const hours = String((Number(hour) % 12) + start).padStart(2, "0");
+  const isEnglish = HALF_IN_ENGLISH.test(behind);
+  return {
+    text: `${day.trim()} ${hours}${rest}`.trim(),
+    format: isEnglish ? `${"h".repeat(hour.length)}$1 AM/PM` : "$&",
+  };
 }
 
 const numberOfDay = (day: string) => DAYS_BEFORE_1970 + Date.parse(day) / DAY_MS;
