@@ -301,6 +301,33 @@ test.skipIf(lacksPrograms("chromium"))(
 );
 
 test.skipIf(lacksPrograms("chromium"))(
+  "texts of a web page and of its drawings have the letters of their own country (needs Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    const drawn = async (page: string, traditional: string, japanese: string) => {
+      const svg = (text: string) =>
+        `<svg xmlns="http://www.w3.org/2000/svg" width="300" height="40">${text}</svg>`;
+      writeFileSync(
+        at("a.svg"),
+        svg(`<text y="30" font-size="20" ${traditional && 'xml:lang="zh-TW"'}>價目表：直骨</text>`),
+      );
+      writeFileSync(
+        at("a.html"),
+        `<html lang="${page}"><meta charset="utf-8"><title>A</title><p>歡迎光臨，請看我們的價目表：直骨令<p ${japanese}>駅前の広場で：直骨令</p><img src="a.svg">`,
+      );
+      await run(convertDocument, "a.html a.pdf", env);
+      const { document, paint } = await openPdf(readFileSync(at("a.pdf")));
+      const { canvas } = await paint(await document.getPage(1), 1);
+      await document.destroy();
+      return canvas.encode("png");
+    };
+    const right = await drawn("zh-TW", "said", 'lang="ja"');
+    expect((await drawn("zh-CN", "", "")).equals(right)).toBe(true);
+  },
+);
+
+test.skipIf(lacksPrograms("chromium"))(
   "telephone numbers on a web page stay on one line of its PDF, wherever that ends (needs Chromium)",
   async () => {
     const { at, run } = desk();

@@ -9,10 +9,10 @@ import { asPrintedLine, blockDirections, directionOf } from "../../shared/text-d
 import { decodePercents } from "../../shared/values/index.ts";
 import { escapeXml } from "../../shared/xml-text/index.ts";
 import { type Environment, runProgram, setting } from "../base/index.ts";
-import { sayLanguage } from "../web/in-page/language-of-text.ts";
 import { fitPictures, showMail } from "../web/in-page/mail-on-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
 import { keepNumbersWhole, NUMBER_IN_GROUPS } from "../web/in-page/whole-numbers.ts";
+import { sayLanguages } from "./language-of-text.ts";
 import { CJK_FONT, COLOURS, LATIN_FONT } from "./look.ts";
 import { refusal } from "./office-call.ts";
 import { inPoints, PAPERS, usualPaper } from "./paper.ts";
@@ -120,7 +120,7 @@ export async function printMail(
       direction: directionOf(mail.body),
     });
     await page.evaluate(`document.title = ${JSON.stringify(mail.fields.Subject ?? "")}`);
-    await page.evaluate(sayLanguage);
+    await sayLanguages(page);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });

@@ -82,7 +82,9 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
   if (isSvg) {
     const isMeasured = await saysItsSizeOnPaper(file);
     if (inches) {
-      const { width, height } = await sharp()(drawableSvg(file)).metadata().catch(unreadable);
+      const { width, height } = await sharp()(drawableSvg(file), { unlimited: true })
+        .metadata()
+        .catch(unreadable);
       const edge = Math.min(MAX_EDGE_OF_LIGHT, Math.round(inches * PRINT_DPI));
       const growth = edge / Math.max(width, height);
       const density = 72 * (isMeasured ? Math.sqrt(growth) : growth);
@@ -134,7 +136,8 @@ function packed(
   density = 72 * SVG_SCALE,
   turn = 0,
 ) {
-  return sharp()(readable, { density })
+  // A drawing may hold a whole photo.
+  return sharp()(readable, { density, unlimited: true })
     .autoOrient()
     .rotate(turn)
     .resize(most, most, { fit: "inside", withoutEnlargement: true })
@@ -154,17 +157,17 @@ export async function pngOfSvg(file: string, dpi?: number): Promise<{ data: Buff
   if (dpi && !isMeasured)
     throw refusal("USAGE", `For --dpi, ${file} must say how wide it is on paper, as in width="85mm".`);
   try {
-    const { width, height } = await sharp()(readable).metadata();
+    const { width, height } = await sharp()(readable, { unlimited: true }).metadata();
     if (isMeasured) {
       const onPaper = dpi ?? PRINT_DPI;
-      return await sharp()(readable, { density: densityForPaper(onPaper) })
+      return await sharp()(readable, { density: densityForPaper(onPaper), unlimited: true })
         .withMetadata({ density: onPaper })
         .png()
         .toBuffer({ resolveWithObject: true });
     }
     const isSmall = Math.max(width, height) < PICTURE_EDGE_PIXELS;
     const density = isSmall ? 72 * SVG_SCALE : 72;
-    return await sharp()(readable, { density }).png().toBuffer({ resolveWithObject: true });
+    return await sharp()(readable, { density, unlimited: true }).png().toBuffer({ resolveWithObject: true });
   } catch (error) {
     throw refusal("WRONG_FORMAT", `${file} cannot be drawn: ${errorText(error)}`);
   }

@@ -1,8 +1,9 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { DOMParser, type Document, type Element, onErrorStopParsing, XMLSerializer } from "@xmldom/xmldom";
 import { asDrawnLine, directionOf, directionOfLines } from "../../shared/text-direction/index.ts";
 import { decodePercents } from "../../shared/values/index.ts";
+import { hasSharedLetters, isSharedLanguage, languageOfText } from "./language-of-text.ts";
 import { hasReversedLetter } from "./look.ts";
 import { elementsIn } from "./office-package.ts";
 
@@ -11,14 +12,23 @@ const TURNED: Readonly<Record<string, string>> = { start: "end", end: "start" };
 
 /**
  * An SVG file as it is drawn. The library reads every text from the left, so a telephone number behind an Arabic word would be
- * turned around. All others stay as they are.
+ * turned around, and takes the letters of whichever country it finds first. All others stay as they are.
  */
 export function drawableSvg(file: string): string | Buffer {
   const written = readFileSync(file, "utf8");
-  if (!hasReversedLetter(written)) return file;
-  const svg = parsed(written);
+  if (!hasReversedLetter(written) && !hasSharedLetters(written)) return file;
+  const svg = readableSvg(file);
   // The library will say what is wrong with it.
   if (!svg) return file;
+  for (const image of elementsIn(svg, "image")) takeAlong(image, path.dirname(file));
+  return Buffer.from(new XMLSerializer().serializeToString(svg));
+}
+
+/** With texts that say their language, and their numbers in order. Null for what is damaged. */
+export function readableSvg(file: string): Document | null {
+  const svg = parsed(readFileSync(file, "utf8"));
+  if (!svg) return null;
+  sayLanguagesIn(svg);
   const texts = elementsIn(svg, "text").map((text) => ({ text, lines: linesOf(text) }));
   const around = directionOfLines(texts.flatMap(({ lines }) => lines.map(wordsOf)).join("\n"));
   for (const { text, lines } of texts) {
@@ -26,8 +36,33 @@ export function drawableSvg(file: string): string | Buffer {
     // The library sets the parts of a line side by side, from where the element begins.
     if (turned.some((line) => line.length > 1)) beginOnTheRight(text);
   }
-  for (const image of elementsIn(svg, "image")) takeAlong(image, path.dirname(file));
-  return Buffer.from(new XMLSerializer().serializeToString(svg));
+  return svg;
+}
+
+/** One that a web page shows: a browser gives it no language from there. Null for one that is missing or damaged. */
+export function svgWithLanguages(file: string): string | null {
+  const svg = existsSync(file) ? parsed(readFileSync(file, "utf8")) : null;
+  if (!svg) return null;
+  sayLanguagesIn(svg);
+  return new XMLSerializer().serializeToString(svg);
+}
+
+/** Texts, and parts of them. */
+export const elementsWithWords = (svg: Document): Element[] =>
+  ["text", "tspan"].flatMap((name) => elementsIn(svg, name)).filter((one) => ownWords(one).trim());
+
+const ownWords = (element: Element): string =>
+  Array.from(element.childNodes, (node) => (node.nodeType === node.TEXT_NODE ? node.nodeValue : "")).join("");
+
+function sayLanguagesIn(svg: Document): void {
+  const texts = elementsWithWords(svg);
+  const around = languageOfText(texts.map(ownWords).join("\n"));
+  if (!around) return;
+  const saidOf = (text: Element) => closest(text, (one) => one.getAttribute("xml:lang") ?? "");
+  for (const text of texts.filter((one) => !isSharedLanguage(saidOf(one)))) {
+    const language = languageOfText(ownWords(text), around);
+    if (language) text.setAttribute("xml:lang", language);
+  }
 }
 
 function parsed(svg: string): Document | null {

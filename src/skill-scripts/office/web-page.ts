@@ -6,12 +6,12 @@ import type { Browser, BrowserContextOptions, Page } from "playwright-core";
 import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
 import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
-import { sayLanguage } from "../web/in-page/language-of-text.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
 import { lettersShownAsBoxes } from "../web/in-page/missing-letters.ts";
 import { askedPageSizes, writeOutPapers } from "../web/in-page/page-sizes.ts";
 import { shownTexts } from "../web/in-page/shown-texts.ts";
 import { keepNumbersWhole, NUMBER_IN_GROUPS } from "../web/in-page/whole-numbers.ts";
+import { sayLanguages } from "./language-of-text.ts";
 import { refusal } from "./office-call.ts";
 import { PAPERS, usualPaper } from "./paper.ts";
 import { textsCut } from "./pdf/cut-texts.ts";
@@ -20,6 +20,7 @@ import { pagesOf } from "./pdf/page-ends.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 import { COLOURS_OF_SCREEN, sharp, toldChanges } from "./picture.ts";
 import { shortList } from "./short-list.ts";
+import { svgWithLanguages } from "./svg-words.ts";
 
 export const WEB_PAGES = [".html", ".htm"];
 
@@ -51,10 +52,14 @@ export async function printWebPage(
     page.on("requestfailed", (request) => notLoaded.add(request.url()));
     const pictures = new Set<string>();
     page.on("request", (request) => request.resourceType() === "image" && pictures.add(request.url()));
+    await page.route(/^file:.*\.svg$/i, (route) => {
+      const svg = svgWithLanguages(fileURLToPath(route.request().url()));
+      return svg ? route.fulfill({ body: svg, contentType: "image/svg+xml" }) : route.continue();
+    });
     await page.goto(pathToFileURL(path.resolve(file)).href);
     // Else the browser would take the name of the page's own file.
     await page.evaluate(`document.title ||= ${JSON.stringify(path.parse(output).name)}`);
-    await page.evaluate(sayLanguage);
+    await sayLanguages(page);
     await page.evaluate(writeOutPapers, PAPERS);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     await keepOrder(page);
