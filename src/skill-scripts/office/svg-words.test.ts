@@ -35,6 +35,54 @@ test.each([
   expect(String(drawableSvg(file))).toBe(svgOf(drawn));
 });
 
+test("texts of a picture have the letters of their own country, and short ones those of the texts around them", () => {
+  const file = path.join(scratchFolder(), "a.svg");
+  const languagesOf = (...texts: string[]) => {
+    writeFileSync(file, svgOf(texts.map((text) => `<text>${text}</text>`).join("")));
+    return Array.from(
+      String(drawableSvg(file)).matchAll(/<t(?:ext|span)(?: xml:lang="(.*?)")?>/g),
+      ([, said]) => said,
+    );
+  };
+  expect(languagesOf("报价单：头像", "直角", "Price", "駅前の広場")).toEqual([
+    "zh-CN",
+    "zh-CN",
+    undefined,
+    "ja",
+  ]);
+  expect(languagesOf("가격 안내를 꼭 확인해 주세요: 價格", "歡迎光臨")).toEqual(["ko", "zh-TW"]);
+  expect(languagesOf("歡迎光臨，價目表", "直角<tspan>欢迎光临</tspan>")).toEqual(["zh-TW", "zh-TW", "zh-CN"]);
+  expect(languagesOf("営業時間のご案内", "東京", "直角")).toEqual(["ja", "ja", "ja"]);
+  writeFileSync(file, svgOf('<g xml:lang="ja"><text>直角</text></g>'));
+  expect(String(drawableSvg(file))).toBe(svgOf('<g xml:lang="ja"><text>直角</text></g>'));
+});
+
+test("texts that run over the edge of a picture or of their box are named, and no others", async () => {
+  const overIn = async (content: string, size?: string) => {
+    const cwd = scratchFolder();
+    writeFileSync(path.join(cwd, "a.svg"), svgOf(content, size));
+    const { stdout } = await runCommand(drawSvg, { cwd, args: ["a.svg", "a.png"], env: {} });
+    const { textsCut, textsOverShape } = JSON.parse(stdout);
+    return [textsCut?.texts ?? [], textsOverShape?.texts ?? []];
+  };
+  const ground = '<rect width="100%" height="100%" fill="#fff"/>';
+  const box = '<g transform="translate(20 20)"><rect width="90" height="30" fill="none" stroke="#000"/>';
+  const fitting = `${ground}${box}<text x="5" y="20" font-size="14">Fits</text></g>
+    <path d="M0 0 L300 150" stroke="#000"/><text x="150" y="80" text-anchor="middle">Across a line</text>`;
+  expect(await overIn(fitting)).toEqual([[], []]);
+  expect(
+    await overIn(`${fitting}<text x="270" y="140">Over the edge</text>
+      ${box}<text x="5" y="20" font-size="14">Longer than its box</text></g>`),
+  ).toEqual([["Over the edge"], ["Longer than its box"]]);
+  const lines = ["Short", "A much longer line of a long picture"].map(
+    (line, index) => `<text x="20" y="${6900 + 40 * index}" font-size="24">${line}</text>`,
+  );
+  expect(await overIn(`${ground}${lines.join("")}`, 'viewBox="0 0 300 7000"')).toEqual([
+    ["A much longer line of a long picture"],
+    [],
+  ]);
+});
+
 test("an SVG becomes a picture of the size that it names, or a sharper one, with the logo beside it", async () => {
   const cwd = scratchFolder();
   mkdirSync(path.join(cwd, "my logo"));
