@@ -630,8 +630,9 @@ const userTextsIn = (messages: Parameters<typeof unnamedAddresses>[1]): string[]
 const fitPictures = failOpen(async (result: LooseRecord) => {
   const pictures = recordsOf(result.attachments).filter(({ mime }) => textOf(mime).startsWith("image/"));
   const fit = async (shown: LooseRecord) => {
-    const { picture } = await askHost({ picture: textOf(shown.url) });
+    const { picture, message } = await askHost({ picture: textOf(shown.url) });
     if (picture) Object.assign(shown, { url: picture, mime: /^data:([^;]+)/.exec(picture)?.[1] });
+    if (message) appendNote(result, message);
   };
   await Promise.all(pictures.map(fit));
 });

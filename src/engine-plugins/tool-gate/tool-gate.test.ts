@@ -674,10 +674,13 @@ it("shows the model the smaller picture that the host has made, and the original
       args: { filePath: "/project/a.png" },
     };
     await hooks["tool.execute.after"]?.(call, result);
-    return result.attachments;
+    return result;
   };
   isAnswering = true;
   const smaller = "data:image/jpeg;base64,QQ==";
-  expect(await shown({ picture: smaller })).toEqual([{ type: "file", mime: "image/jpeg", url: smaller }]);
-  expect(await shown({})).toMatchObject([{ mime: "image/png" }]);
+  expect(await shown({ picture: smaller, message: "Much smaller." })).toMatchObject({
+    output: "Image read successfully\n\nMuch smaller.",
+    attachments: [{ type: "file", mime: "image/jpeg", url: smaller }],
+  });
+  expect(await shown({})).toMatchObject({ attachments: [{ mime: "image/png" }] });
 });

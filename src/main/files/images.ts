@@ -10,12 +10,19 @@ const LARGEST_THUMBNAIL_BYTES = 32 * 1024;
 
 /** In either direction. The engine makes a larger one smaller. */
 const MOST_PICTURE_PIXELS = 2000;
+/** Letters of a usual size can't be read in one that was made so much smaller. A phone's photo is made half as large. */
+const TOLD_REDUCTION = 2.5;
 /** In Base64. */
 export const MOST_PICTURE_BYTES = 2 * 1024 * 1024;
 
 interface Picture {
   readonly type: string;
   readonly bytes: Buffer;
+}
+
+interface PictureForModel extends Picture {
+  /** For the model, where it can't see all that the file shows. */
+  readonly note?: string;
 }
 
 /** A small copy as a data URL; null for what is no picture, is too large or cannot be read. */
@@ -40,7 +47,7 @@ export const dataUrl = ({ type, bytes }: Picture) => `data:${type};base64,${byte
  * Upright, and no larger than the engine sends it; null for a picture that is so already, or that cannot be read. The engine
  * makes a photo smaller in seconds, in which no other conversation goes on, and forgets that it was stored on its side.
  */
-export async function pictureForModel(image: Buffer): Promise<Picture | null> {
+export async function pictureForModel(image: Buffer): Promise<PictureForModel | null> {
   try {
     const { default: sharp } = await import("sharp");
     const { autoOrient, orientation = 1, format } = await sharp(image).metadata();
@@ -51,13 +58,25 @@ export async function pictureForModel(image: Buffer): Promise<Picture | null> {
     const fitting = sharp(image).autoOrient().resize(MOST_PICTURE_PIXELS, MOST_PICTURE_PIXELS, limits);
     // A page of text stays sharp, and a photo does not take many times its size to send.
     const png = format === "jpeg" ? null : await fitting.clone().png().toBuffer();
-    if (png && fits(png)) return { type: "image/png", bytes: png };
+    const note = noteOnReduction(autoOrient);
+    if (png && fits(png)) return { type: "image/png", bytes: png, ...note };
     // In a long conversation each request carries all photos.
     const jpeg = fitting.flatten({ background: "#ffffff" }).jpeg({ quality: isSmall ? 92 : 80 });
-    return { type: "image/jpeg", bytes: await jpeg.toBuffer() };
+    return { type: "image/jpeg", bytes: await jpeg.toBuffer(), ...note };
   } catch {
     return null;
   }
+}
+
+function noteOnReduction({ width, height }: Readonly<Record<"width" | "height", number>>): { note?: string } {
+  const reduction = Math.max(width, height) / MOST_PICTURE_PIXELS;
+  if (reduction < TOLD_REDUCTION) return {};
+  const [shownWidth, shownHeight] = [width, height].map((side) => Math.round(side / reduction));
+  return {
+    note:
+      `[Tovix: This picture is ${width} × ${height} pixels large, and you see it at ${shownWidth} × ${shownHeight}. Small letters and what is cut off at an edge can't be judged like that. ` +
+      'To look at a part in full size, cut it out in a `.cjs` script with `require("sharp")(FILE).autoOrient().extract({ left, top, width, height }).toFile(PART)`, and `read` that.]',
+  };
 }
 
 export async function getDimensions(filePath: string): Promise<{ width: number; height: number } | null> {

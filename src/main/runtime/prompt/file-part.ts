@@ -25,6 +25,8 @@ export interface FilePartOptions {
   readonly allowImageFileParts?: boolean;
   readonly allowedFilePartMimes?: readonly string[] | null;
   readonly onSkip: (skip: AttachmentSkip) => void;
+  /** What the model must know of a part. */
+  readonly onNote: (note: string) => void;
 }
 
 /** The attachment as a part that carries its bytes; null for what the model must not or cannot take so. */
@@ -78,7 +80,9 @@ async function localFilePart(
   if (!bytes) return null;
   const type = mime.toLowerCase().startsWith("image/") ? imageTypeOf(bytes) : mime;
   if (!type) return skip("no readable image inside; use the source path with local tools", found.size);
-  const shown = (type.startsWith("image/") && (await pictureForModel(bytes))) || { type, bytes };
+  const smaller = type.startsWith("image/") ? await pictureForModel(bytes) : null;
+  if (smaller?.note) options.onNote(`${filename}: ${smaller.note}`);
+  const shown = smaller ?? { type, bytes };
   return { type: "file", mime: shown.type, filename, url: dataUrl(shown) };
 }
 

@@ -132,15 +132,17 @@ test("images and listed types travel with their bytes, texts inside the prompt",
 });
 
 test.each([
-  { width: 40, height: 20, sent: { width: 20, height: 40 } },
-  { width: 4000, height: 3000, sent: { width: 1500, height: 2000 } },
+  { width: 40, height: 20, sent: { width: 20, height: 40 }, isTold: false },
+  { width: 4000, height: 3000, sent: { width: 1500, height: 2000 }, isTold: false },
+  { width: 7000, height: 1080, sent: { width: 309, height: 2000 }, isTold: true },
 ])(
-  "a photo of $width dots that a phone stored on its side travels upright, and no larger than needed",
+  "a photo of $width dots that a phone stored on its side travels upright, no larger than needed, and with a word where it was much larger",
   async (one) => {
-    const { width, height, sent } = one;
+    const { width, height, sent, isTold } = one;
     const black = { create: { width, height, channels: 3, background: "#000" } } as const;
     const stored = await sharp(black).withMetadata({ orientation: 6 }).jpeg().toBuffer();
-    const { fileParts } = await build([{ path: file("photo.jpg", stored) }], image);
+    const { fileParts, text } = await build([{ path: file("photo.jpg", stored) }], image);
+    expect(text.includes("photo.jpg: [Tovix: This picture is 1080 × 7000 pixels large")).toBe(isTold);
     const [part] = fileParts;
     const bytes = Buffer.from((part?.type === "file" ? part.url : "").split(",")[1] ?? "", "base64");
     expect(await sharp(bytes).metadata()).toMatchObject({ format: "jpeg", ...sent });

@@ -77,7 +77,11 @@ async function readContents(
   const texts: string[] = [];
   const fileParts: FilePart[] = [];
   const skips: AttachmentSkip[] = [];
-  const limits = { ...options, onSkip: (skip: AttachmentSkip) => void skips.push(skip) };
+  const limits = {
+    ...options,
+    onSkip: (skip: AttachmentSkip) => void skips.push(skip),
+    onNote: (note: string) => void texts.push(note),
+  };
   // One after the other: the contents stay in the user's order, and only one file is read at a time.
   for (const attachment of attachments) {
     const skipsBefore = skips.length;

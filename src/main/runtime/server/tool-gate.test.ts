@@ -25,16 +25,22 @@ async function openGate() {
   };
 }
 
-it("makes a large scan smaller for the model", async () => {
+it("makes a large scan smaller for the model, and tells it where it can't read that any more", async () => {
   dataFolderForTest();
   const ask = await openGate();
   const raw = { width: 2400, height: 2400, channels: 3 } as const;
   const scan = await sharp(randomBytes(2400 * 2400 * 3), { raw })
     .png({ compressionLevel: 0 })
     .toBuffer();
-  const { picture } = await ask({ picture: `data:image/png;base64,${scan.toString("base64")}` });
+  const { picture, message } = await ask({ picture: `data:image/png;base64,${scan.toString("base64")}` });
   const sent = Buffer.from(textOf(picture).split(",")[1] ?? "", "base64");
   expect(await sharp(sent).metadata()).toMatchObject({ width: 2000, height: 2000 });
+  expect(message).toBeUndefined();
+  const long = sharp({ create: { width: 1080, height: 7000, channels: 3, background: "red" } });
+  const poster = (await long.png().toBuffer()).toString("base64");
+  expect((await ask({ picture: `data:image/png;base64,${poster}` })).message).toContain(
+    "1080 × 7000 pixels large, and you see it at 309 × 2000",
+  );
 });
 
 it("names many lists without what became private by their folder and columns, once", async () => {

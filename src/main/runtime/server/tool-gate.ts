@@ -218,6 +218,7 @@ export async function openToolGate(
         sendJson(response, {
           allow: true,
           ...(picture && { picture: dataUrl(picture) }),
+          ...(picture?.note && { message: picture.note }),
         } satisfies GateVerdict),
       );
       return;
