@@ -34,7 +34,7 @@ import {
 import { checked, readText, refusal } from "../office-call.ts";
 import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldChanges } from "../picture.ts";
-import { captionIn, SENTENCE_END } from "../word/captions.ts";
+import { captionIn, NAME_OF_FIGURE, SENTENCE_END } from "../word/captions.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
 import { CELL_PADDING_POINTS, listIndentOf, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
@@ -627,8 +627,10 @@ function withLinesBelowPictures(blocks: readonly Block[]): readonly Block[] {
     if (block.kind !== "paragraph" || block.align || above?.kind !== "picture") return block;
     if (above.caption || (above.align ?? "center") !== "center") return block;
     const words = plainText(block.spans);
-    const isCaption = captionIn(words)?.[2] && blocks[index + 1]?.kind !== "table";
     const isOfText = block.isGoingOn || block.itemLevel !== undefined;
+    const [, label = "", number] = captionIn(words) ?? [];
+    const isCaption =
+      number && (!isOfText || NAME_OF_FIGURE.test(label)) && blocks[index + 1]?.kind !== "table";
     return isCaption || (block.isOfPicture && !isOfText && !SENTENCE_END.test(words))
       ? { ...block, align: "center" }
       : block;

@@ -377,6 +377,34 @@ test("captions of a new document are counted by Word where that leaves their num
   ]);
 });
 
+test("choices, answers and measured values below pictures keep their figures when others come, go or change places", async () => {
+  const question = (name: string, line: string) => `${name}\n\n![](p.png)\n\n${line}`;
+  const choices = ["A. 1 Ω　　B. 2 Ω", "A. 2 A　　B. 4 A"];
+  const lines = [...choices, "Day 1: Seed", "Day 2: Leaf", "Time 1 s", "答案 1 Ω", "R1 = 2 Ω"];
+  const { run, put, xml, texts } = desk({
+    "a.md": lines.map((line, at) => question(`Text ${"abcdefg"[at]}.`, line)).join("\n\n"),
+    "new.md": `---\ntitle: none\nbefore: Text a.\n---\n${question("New.", "A. 6 A　　B. 3 A")}`,
+    "gone.json": JSON.stringify({ [`Text a.\n[Picture]\n${choices[0]}`]: "", "[Picture]\nDay 1: Seed": "" }),
+    "p.png": PNG,
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await xml("a.docx")).not.toContain("SEQ");
+  // So earlier versions made them.
+  await put("a.docx", (text) =>
+    text.replace(
+      />A\. (\d)( [^<]*)<\/w:t><\/w:r>/g,
+      '>A. </w:t></w:r><w:fldSimple w:instr=" SEQ A \\* ARABIC "><w:r><w:t>$1</w:t></w:r></w:fldSimple><w:r><w:t xml:space="preserve">$2</w:t></w:r>',
+    ),
+  );
+  expect((await xml("a.docx")).match(/SEQ A/g)).toHaveLength(2);
+  await run(makeWordDocument, "new.md b.docx --template a.docx");
+  for (const line of ["A. 6 A　　B. 3 A", ...lines]) expect(await texts("b.docx")).toContain(line);
+  const answer = await run(replaceText, "a.docx gone.json c.docx");
+  expect(answer).not.toHaveProperty("numbersToRenew");
+  for (const line of lines.filter((one) => !/1 Ω　|Seed/.test(one)))
+    expect(await texts("c.docx")).toContain(line);
+});
+
 test.each([
   ["chapters that changed places", "", [2, 1], "2, 1"],
   ["the same below a letterhead", " --template form.docx", [2, 1], "2, 1"],

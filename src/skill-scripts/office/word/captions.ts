@@ -6,10 +6,24 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { withPlainDigits } from "../../../shared/values/index.ts";
 import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { hasOtherThanText, isOn, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import {
+  hasOtherThanText,
+  isOn,
+  linesOfParagraph,
+  nearest,
+  textOfParagraph,
+} from "../templates/paragraphs.ts";
 import type { Tracking } from "../templates/tracked-changes.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN, withoutNumbers } from "./clause-numbers.ts";
-import { type Field, fieldsIn, placeOfField, textOfField, wantedNumber, writeField } from "./fields.ts";
+import {
+  type Field,
+  fieldsIn,
+  placeOfField,
+  startOf,
+  textOfField,
+  wantedNumber,
+  writeField,
+} from "./fields.ts";
 import { labelOfFormula } from "./formula-numbers.ts";
 import { HAN_NUMBER, JOINT_SIGN, plainNumber } from "./typed-numbers.ts";
 
@@ -33,17 +47,32 @@ export const typedLabels = new WeakMap<Element, string>();
 
 const COUNT = String.raw`(?:\d+|${HAN_NUMBER})`;
 const NUMBER = String.raw`(?:\p{Lu}${JOINT_SIGN}?)?${COUNT}(?:${JOINT_SIGN}${COUNT})*`;
+/** A sign alone may be a word, as "图" and "표" are. A letter alone is that of a choice or a quantity: "A. 1 Ω", "U: 6 V". */
+const WORD = String.raw`(?:[\p{sc=Han}\p{sc=Hangul}]|\p{L}(?=\p{M}*\p{L}))[\p{L}\p{M}]*`;
 
 /**
  * "Table 2. Codes", "Table: Codes", "表1 各区", "表1各区", "表1pH", "Table A-1", "Table S1", "图四—2 湖". Only a document with
  * such captions tells that the second is one, and that those without a blank are. "图1a" is a part of one.
  */
 export const CAPTION = new RegExp(
-  String.raw`^\s*(\p{L}[\p{L}\p{M}]*)(?<!\p{L}${HAN_NUMBER})\.?\s*` +
+  String.raw`^\s*(${WORD})(?<!\p{L}${HAN_NUMBER})\.?\s*` +
     String.raw`(?:(?:[(（](?=${NUMBER}[)）]))?(${NUMBER})(?:(?<=[(（]${NUMBER})[)）])?\s*)?` +
     String.raw`(?:([.:：|–—-])(?!\d|${HAN_NUMBER}(?!\p{L}))|(?=\s|$)|(?<=[\d)）])(?=[\p{Lu}\p{Lo}\p{Ps}\p{Pi}])|` +
     String.raw`(?<=^\s*(?!\p{sc=Latin})\p{L}.*\d)(?=\p{Ll}(?![\s.,;:、，。)）~–-])))\s*`,
   "u",
+);
+/**
+ * What may be a number of something else stays as it is typed, as in "Day 2: Leaves", "Time 1 s" and "Answer 2", or it would change
+ * with the figures around it. Where an unusual word does name figures, whoever changes their order is told of it.
+ */
+export const NAME_OF_FIGURE = new RegExp(
+  `^(?:${[
+    "[附插续續]?[图圖図表]|照片|地图|그림|표|(?:ال)?(?:شكل|جدول|صورة|خريطة|رسم|مخطط)",
+    "fig(?:s|ure|ura|uur|ur)?|tab(?:le|leau|elle|el|la|ela|ella|lo|ulka)?|abb(?:ildung)?|obr(?:ázek)?|rys(?:unek)?",
+    "рис(?:унок)?|табл(?:ица)?|şekil|hình|bảng|gambar",
+    "chart|diagram|graph|illustration|image|map|photo|picture|scheme",
+  ].join("|")})$`,
+  "iu",
 );
 /** Parts two that stand side by side, as their pictures do. */
 export const NEXT_CAPTION = /\n|(?:\t|[^\S\n]{2,})(?=\s*\p{L})/u;
@@ -91,6 +120,15 @@ const inFile = ({ instruction, pieces, struck }: Field) =>
 const isDrawnAgain = ({ mark }: Field) => nearest(mark, ["Fallback"]) !== null;
 
 const isInserted = ({ mark }: Field) => nearest(mark, ["ins", "moveTo"]) !== null;
+
+/** Earlier versions had Word count "A. 1 Ω" below a picture, whose figure then changed with the questions around it. */
+export const choicesCounted = (text: Document): Field[] =>
+  fieldsIn(text).filter((field) => {
+    const [, letter = ""] = SEQUENCE.exec(field.instruction) ?? [];
+    const [paragraph, start] = startOf(field);
+    const before = paragraph && linesOfParagraph(paragraph).slice(0, start).trim();
+    return /^[\p{Lu}\p{Ll}]$/u.test(letter) && before === `${letter}.`;
+  });
 
 export interface CaptionLine {
   readonly paragraph: Element;

@@ -223,7 +223,7 @@ function release(paragraph: Element, field: Field, was: string): void {
   } else makeText(field);
 }
 
-function makeText({ mark, code }: Field): void {
+export function makeText({ mark, code }: Field): void {
   if (mark.localName === "sdt") {
     for (const field of fieldsIn(mark)) makeText(field);
     const content = childOf(mark, "sdtContent");

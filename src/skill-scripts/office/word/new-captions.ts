@@ -24,6 +24,7 @@ import {
   isPicture,
   isSequence,
   isThing,
+  NAME_OF_FIGURE,
   otherLanguageOf,
   secondLineOf,
   styleNamed,
@@ -110,7 +111,8 @@ export async function countNewCaptions(
     const other = otherLanguageOf(line.paragraph);
     const isCaption = lines.some((one) => (one === line || one.paragraph === other) && isNamed(one));
     const model = modelOf(line);
-    const more = isOfSupplement(line.number) ? undefined : switches.get(line.label);
+    const isCounted = !isOfSupplement(line.number) && NAME_OF_FIGURE.test(line.label);
+    const more = isCounted ? switches.get(line.label) : undefined;
     const look = model ?? (more === undefined ? undefined : anyModel);
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);

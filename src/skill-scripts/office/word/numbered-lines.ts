@@ -22,7 +22,8 @@ const LONGEST = 40;
 /** A number stands behind two words at most, or is one with a few letters, as in "第三条" and "제3조". */
 const LONGEST_START = 80;
 const LEAD = /^[^\p{L}\p{N}]*(?:[\p{L}\p{M}]{1,4}|(?:[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2})$/u;
-const IS_JOINT = new RegExp(String.raw`^\s?${JOINT_SIGN}\s?$`, "u");
+/** Not in "A. 2 Ω", which is a choice. */
+const IS_JOINT = new RegExp(String.raw`^(?!\.\s)\s?${JOINT_SIGN}\s?$`, "u");
 /** One number may follow another by chance. */
 const LEAST = 2;
 

@@ -15,8 +15,8 @@ import {
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
 import { watchCaptionRows } from "./caption-rows.ts";
-import { watchCaptions } from "./captions.ts";
-import { bringBackStretches } from "./changed-fields.ts";
+import { choicesCounted, watchCaptions } from "./captions.ts";
+import { bringBackStretches, makeText } from "./changed-fields.ts";
 import { watchChapterNumbers } from "./chapter-numbers.ts";
 import {
   articlesOf,
@@ -271,6 +271,7 @@ export async function watchReferences(
   leavesContents = false,
 ): Promise<(tracking?: Tracking | null) => Promise<ToCheck>> {
   if (!file.has(MAIN)) return async () => ({});
+  for (const field of choicesCounted(await file.part(MAIN))) makeText(field);
   const before = await stateOf(file);
   const looks = looksIn(before.texts.keys());
   const columns = columnsOf(before.texts.keys());
