@@ -88,6 +88,19 @@ test.each([
     ["1． Why?", "2． Where?", "3． Who?", "4． When?", "5． How?"],
   ],
   ["are typed as the paper shows them", "3． Who?", ["1． Why?", "2． Where?", "3． Who?", "4． How?"]],
+  [
+    "are written otherwise",
+    "3、Who?\n\n（1）Ann\n\n（2）Bo\n\n（3）Cy\n\n（4）Di\n\n第4题 When?",
+    [
+      ...["1． Why?", "2． Where?", "3． Who?", "（1）Ann", "（2）Bo", "（3）Cy", "（4）Di"],
+      ...["4． When?", "5． How?"],
+    ],
+  ],
+  [
+    "are parts of the one above",
+    "（1）Ann （2）Bo\n\n（3）Cy\n\n第3题见下。",
+    ["1． Why?", "2． Where?", "（1）Ann （2）Bo", "（3）Cy", "第3题见下。", "3． How?"],
+  ],
   ["begin anew", "1. Who?", ["1． Why?", "2． Where?", "1. Who?", "3． How?"]],
   [
     "go on from numbers typed by hand",

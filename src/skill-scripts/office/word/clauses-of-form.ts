@@ -3,7 +3,7 @@
  * text and types them, where Word has counted them.
  */
 import type { Element } from "@xmldom/xmldom";
-import { escapeRegExp } from "../../../shared/values/index.ts";
+import { escapeRegExp, withPlainDigits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { nearest, replaceInParagraph, textOfParagraph } from "../templates/paragraphs.ts";
 import { bodyOf, childOf, childrenOf, isListed, piecesOf, shortened, styleOf } from "./blocks.ts";
@@ -29,8 +29,15 @@ const keyOf = ({ list, level }: Pick<Kind, "list" | "level">) => `${list} ${leve
 
 const MAX_SHOWN = 4;
 
-/** Markdown has "3." alone for a clause that the template calls "3．", "3、" or "(3)". */
-const numberIn = (label: string) => label.replace(/[^\p{L}\p{N}]+/gu, "");
+/** Markdown has "3." alone for a clause that the template calls "3．", "3、", "(3)" or "第3题". */
+const numberIn = (label: string) =>
+  withPlainDigits(label)
+    .replace(/[^\p{L}\p{N}]+/gu, "")
+    .replace(/^第(\d+)[题題]$/u, "$1");
+
+/** "3.", "3．", "3、", "(3)" and "第3题", but not "3.5". */
+const OF_QUESTION =
+  /^\s*(?:第\s*\p{Nd}{1,3}\s*[题題](?:[.．、:：]|(?=[\s(（]|$))|[(（]\p{Nd}{1,3}[)）]|\p{Nd}{1,3}(?:[．、)）]|\.(?=\s|$|\p{sc=Han})))(?!\p{Nd})\s*/gu;
 
 const NOT_NUMBERED = (labels: readonly string[]) =>
   `Word numbers the clauses of the template, as ${labels.map((label) => `"${label}"`).join(", ")}, and not the new ones. ` +
@@ -45,6 +52,27 @@ const formOf = (text: string) =>
     .exec(text)?.[1]
     ?.replace(/\p{N}+/gu, "0")
     .replace(/\p{L}/gu, "a");
+
+/**
+ * To be asked for each line in turn: the kind whose next clause a new one is, though its number is written otherwise. A "(3)" goes on
+ * from the "(2)" above it instead, and what begins with "1" may do so by itself.
+ */
+function kindsWrittenOtherwise(labelOf: (kind: Kind) => string) {
+  const above: string[] = [];
+  return (line: string, kinds: readonly Kind[], isCounted: boolean): Kind | undefined => {
+    const text = withPlainDigits(line);
+    const [label = ""] = text.match(OF_QUESTION) ?? [];
+    const number = Number(numberIn(label));
+    const former = label.trim().replace(/\d+/, `${number - 1}`);
+    const isNext = (kind: Kind) =>
+      labelOf(kind).search(OF_QUESTION) === 0 && Number(numberIn(labelOf(kind))) === number;
+    const isMeant = number > 1 && !above.some((one) => one.includes(former));
+    const kind = isMeant ? kinds.find(isNext) : undefined;
+    if (kind || isCounted) above.length = 0;
+    else if (label) above.push(text);
+    return kind;
+  };
+}
 
 /** To be called before a new text comes in. Its answer after that has Word count the clauses of that text like the old ones. */
 export async function watchClauses(
@@ -86,12 +114,20 @@ export async function watchClauses(
     );
     const leftTyped: string[] = [];
     const contents = wordsOfContents(bodyOf(await form.part(MAIN)));
+    const kindOtherwise = kindsWrittenOtherwise(labelOf);
     for (const paragraph of await paragraphs()) {
       const text = textOfParagraph(paragraph);
       const isOfContents = piecesOf(paragraph).some((piece) => contents.has(piece));
       const isNew = !old.has(paragraph) && text.trim() !== "" && !isOfContents;
       let kind = isNew ? kindFor((label) => text.search(typed(label)) === 0) : undefined;
+      const other = kindOtherwise(
+        text,
+        isNew && !kind ? [...kinds.values()] : [],
+        Boolean(kind) || isListed(paragraph),
+      );
       if (kind) replaceInParagraph(paragraph, typed(labelOf(kind)), () => "");
+      else if (other) replaceInParagraph(paragraph, OF_QUESTION, () => "");
+      kind ??= other;
       const own = kind ? null : numberOf(paragraph);
       if (isNew && own && isListed(paragraph) && !lists.has(own.list)) {
         if (!own.level)
@@ -146,15 +182,15 @@ function countQuestions(
   const labelOf = ({ probe }: Kind) => numberOf(probe)?.label.trim() ?? "";
   /** What each new list goes on from. */
   const models = new Map<string, Kind | TypedNumber | undefined>(kinds.map(({ list }) => [list, undefined]));
+  const kindOtherwise = kindsWrittenOtherwise(labelOf);
   let above: TypedNumber | null = null;
   for (const paragraph of paragraphs) {
     const isNew = !old.has(paragraph);
     const due = kinds.filter((kind) => isNew && !kind.isHeading && Number(numbersOf(labelOf(kind))[0]) > 1);
-    const own = due.find(
-      (kind) =>
-        /\p{P}$/u.test(labelOf(kind)) && textOfParagraph(paragraph).search(typed(labelOf(kind))) === 0,
-    );
-    if (own) replaceInParagraph(paragraph, typed(labelOf(own)), () => "");
+    const text = textOfParagraph(paragraph);
+    const same = due.find((kind) => /\p{P}$/u.test(labelOf(kind)) && text.search(typed(labelOf(kind))) === 0);
+    const own = same ?? kindOtherwise(text, due, isListed(paragraph));
+    if (own) replaceInParagraph(paragraph, same ? typed(labelOf(own)) : OF_QUESTION, () => "");
     const { list = "", label = "", level = 0 } = (own ? null : numberOf(paragraph)) ?? {};
     const number = numberIn(label);
     if (list && !models.has(list)) {
