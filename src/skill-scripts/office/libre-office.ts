@@ -13,7 +13,7 @@ import { type Environment, errorText, setting } from "../base/index.ts";
 import { hasReversedLetter } from "./look.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
-import { pagesOfPlaces } from "./pdf/shown-pages.ts";
+import { pagesOfPlaces, placesIn } from "./pdf/shown-pages.ts";
 import { setChineseNumerals } from "./sheets/chinese-numerals.ts";
 import { endLinesWithPoints } from "./sheets/ends-of-lines.ts";
 import { setLanguageOfDates } from "./sheets/language-of-dates.ts";
@@ -31,7 +31,7 @@ import {
   tellCommentsFromNotes,
 } from "./word/notes.ts";
 import { withPagesCounted } from "./word/page-references.ts";
-import { endColumnsBelowFormulas } from "./word/printed-columns.ts";
+import { endColumnsBelowFormulas, keepTogetherInColumns } from "./word/printed-columns.ts";
 import { printFields } from "./word/printed-fields.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
@@ -110,6 +110,8 @@ interface Print {
   readonly content: Uint8Array;
   /** Its pages tell how to write it anew. */
   readonly isDraft?: boolean;
+  /** What to tell where there is no time for that. */
+  readonly openInDraft?: string;
   readonly hasBlankPages?: boolean;
   /** Of its dates, where that is known. */
   readonly language?: string | undefined;
@@ -183,13 +185,13 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   partMarksOfNotes(await file.part(MAIN_TEXT));
   await keepSums(file);
   const fields = await printFields(file);
-  const { isDraft, unknown } = await writeRunningHeads(
-    file,
-    draft && pagesOfText(await pagesOfPlaces(draft)),
-  );
+  const places = draft && (await placesIn(draft));
+  const heads = await writeRunningHeads(file, places && pagesOfText(places));
+  const columns = await keepTogetherInColumns(file, places);
   const numbers = await printNumbers(file);
   const hasPlainLinks = await keepLinks(file);
   const isMended = [
+    columns.isChanged,
     await endColumnsBelowFormulas(file),
     await keepSidesOfRuns(file),
     await keepNumbersOutOfMargin(file),
@@ -197,13 +199,19 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
     await keepLastRows(file),
   ].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
-  const hints = [...unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
+  const hints = [...heads.unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
   const toCheck = hints.filter(Boolean).join(" ");
   const hasBlankPages = BEGINS_ON_ONE_SIDE.test(text);
   if (marked === text && !fields.isChanged && !hasPlainLinks && !isMended && !formulasLeft)
     return { content, hasBlankPages, toCheck };
   file.write(MAIN_TEXT, marked);
-  return { content: await file.save(), isDraft, hasBlankPages, toCheck };
+  return {
+    content: await file.save(),
+    isDraft: heads.isDraft || columns.isDraft,
+    openInDraft: heads.isDraft ? HEADS_OF_DRAFT : "",
+    hasBlankPages,
+    toCheck,
+  };
 }
 
 /** Each program takes dates and numbers in words in its own way. */
@@ -435,18 +443,19 @@ async function convertAll(
     let language = documents.some(({ from }) => OLD_WORKBOOKS.includes(from))
       ? languageOfUser(env)
       : undefined;
-    const files: (ToConvert & { draft: string; isDraft: boolean; toCheck: string })[] = [];
+    const files: (ToConvert & { draft: string; isDraft: boolean; openInDraft: string; toCheck: string })[] =
+      [];
     let withBlankPages = false;
     for (const [index, document] of documents.entries()) {
       const name = `document${index || ""}`;
       const source = path.join(folder, name + document.from);
       const print: Print = (await prepare(document)?.(document.content)) ?? { content: document.content };
-      const { content, isDraft = false, toCheck = "" } = print;
+      const { content, isDraft = false, openInDraft = "", toCheck = "" } = print;
       withBlankPages ||= print.hasBlankPages === true;
       language ??= print.language;
       await writeFile(source, content);
       const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
-      files.push({ source, result, draft, isDraft, toCheck });
+      files.push({ source, result, draft, isDraft, openInDraft, toCheck });
     }
     const isLarge = documents.some(({ content }) => content.length > MAX_BYTES_WITH_WHOLE_PICTURES);
     const ownFolder = await makeProfile(path.join(folder, "profile"), program, [
@@ -477,7 +486,7 @@ async function convertAll(
       const pages = await readFile(file.draft).catch(() => null);
       const print = pages && (await prepare(document)?.(document.content, pages).catch(() => null));
       if (print && !print.isDraft) await writeFile(file.source, print.content);
-      else file.toCheck = `${file.toCheck} ${HEADS_OF_DRAFT}`.trim();
+      else file.toCheck = `${file.toCheck} ${file.openInDraft}`.trim();
     }
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
     const filter = hasPlaces ? withPlaces : to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");

@@ -93,8 +93,20 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
   };
 }
 
+export interface PlaceOnPage {
+  /** Counted from 0. */
+  readonly page: number;
+  /** In points, from the left and the lower edge of the page. */
+  readonly x: number;
+  readonly y: number;
+}
+
 /** By the names of its places, counted from 0. */
-export async function pagesOfPlaces(pdf: Buffer): Promise<Map<string, number>> {
+export const pagesOfPlaces = async (pdf: Buffer): Promise<Map<string, number>> =>
+  new Map([...(await placesIn(pdf))].map(([name, { page }]) => [name, page]));
+
+/** By their names. */
+export async function placesIn(pdf: Buffer): Promise<Map<string, PlaceOnPage>> {
   const { document } = await openPdf(pdf);
   try {
     const numbers = new Map<string, number>();
@@ -106,7 +118,7 @@ export async function pagesOfPlaces(pdf: Buffer): Promise<Map<string, number>> {
     return new Map(
       places.flatMap(([name, place]) => {
         const page = Array.isArray(place) && numbers.get(`${place[0]?.num} ${place[0]?.gen}`);
-        return typeof page === "number" ? [[name, page]] : [];
+        return typeof page === "number" ? [[name, { page, x: Number(place[2]), y: Number(place[3]) }]] : [];
       }),
     );
   } finally {

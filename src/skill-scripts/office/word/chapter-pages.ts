@@ -3,7 +3,7 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { beginPage } from "../templates/new-pages.ts";
 import { headingsOf, styleOf } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { pageBreaksBefore } from "./running-heads.ts";
+import { paragraphsWith } from "./running-heads.ts";
 
 const EACH_ON_ITS_PAGE =
   'In this template each chapter begins a page, and so do these. If the text is to run on, as in a memo, write "newPages: none" in the head and make it again.';
@@ -18,7 +18,7 @@ export async function watchChapterPages(
   const text = await form.part(MAIN);
   const old = new Set(elementsIn(text, "p"));
   return async (runsOn) => {
-    const [headings, isBroken] = [await headingsOf(form), await pageBreaksBefore(form)];
+    const [headings, isBroken] = [await headingsOf(form), await paragraphsWith(form, "pageBreakBefore")];
     const chapters = elementsIn(text, "p").filter(
       (one) =>
         !old.has(one) &&

@@ -5,6 +5,7 @@
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import type { PlaceOnPage } from "../pdf/shown-pages.ts";
 import { childOf, isOn, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { numberAlone, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
@@ -98,9 +99,9 @@ export async function writeRunningHeads(
 }
 
 /** Of a PDF in which `places` are named. */
-export function pagesOfText(places: ReadonlyMap<string, number>): PagesOfText {
+export function pagesOfText(places: ReadonlyMap<string, PlaceOnPage>): PagesOfText {
   const pages = new Map<number, { start: number; end: number }>();
-  for (const [name, page] of places) {
+  for (const [name, { page }] of places) {
     const [, at, edge] = PLACE.exec(name) ?? [];
     if (!at) continue;
     const known = pages.get(Number(at)) ?? { start: page, end: page };
@@ -180,8 +181,9 @@ function leadTo({ mark, code }: Field, variable: string): void {
   for (const one of others) one.textContent = "";
 }
 
-function insertFirst(paragraph: Element, ...elements: Element[]): void {
-  const next = childOf(paragraph, "pPr")?.nextSibling ?? paragraph.firstChild;
+export function insertFirst(paragraph: Element, ...elements: Element[]): void {
+  const format = childOf(paragraph, "pPr");
+  const next = format ? format.nextSibling : paragraph.firstChild;
   for (const one of elements) paragraph.insertBefore(one, next);
 }
 
@@ -206,7 +208,7 @@ function setVariable(paragraph: Element, variable: string, value: string): void 
   insertFirst(paragraph, ...runs);
 }
 
-function bookmark(like: Element, id: number, name: string): [start: Element, end: Element] {
+export function bookmark(like: Element, id: number, name: string): [start: Element, end: Element] {
   const marks = ["bookmarkStart", "bookmarkEnd"].map((kind) => elementLike(like, kind));
   for (const one of marks) one.setAttribute("w:id", String(id));
   marks[0]?.setAttribute("w:name", name);
@@ -232,27 +234,28 @@ const settingIn = (one: Element | undefined, name: string) =>
   (one && childOf(one, name)?.getAttribute("w:val")) ?? "";
 const formatOf = (one: Element | undefined) => one && childOf(one, "pPr");
 
-/** Whether a paragraph begins a page by its own format or by its style. */
-export async function pageBreaksBefore(
+/** Whether a paragraph has this setting by its own format or by its style. */
+export async function paragraphsWith(
   file: OfficePackage,
+  name: "pageBreakBefore" | "keepNext",
 ): Promise<(paragraph: Element | undefined) => boolean> {
   const styles = file.has(STYLES) ? elementsIn(await file.part(STYLES), "style") : [];
-  const isBroken = (format: Element | undefined, style: string, most = 9): boolean => {
-    const own = format && childOf(format, "pageBreakBefore");
+  const isSet = (format: Element | undefined, style: string, most = 9): boolean => {
+    const own = format && childOf(format, name);
     if (own) return isOn(own);
     const base = styles.find((one) => one.getAttribute("w:styleId") === style);
     return (
-      base !== undefined && most > 0 && isBroken(childOf(base, "pPr"), settingIn(base, "basedOn"), most - 1)
+      base !== undefined && most > 0 && isSet(childOf(base, "pPr"), settingIn(base, "basedOn"), most - 1)
     );
   };
-  return (paragraph) => isBroken(formatOf(paragraph), settingIn(formatOf(paragraph), "pStyle"));
+  return (paragraph) => isSet(formatOf(paragraph), settingIn(formatOf(paragraph), "pStyle"));
 }
 
 /** Whether a paragraph surely stands first on its page. */
 async function beginsPage(
   file: OfficePackage,
 ): Promise<(paragraph: Element | undefined, before: Element | undefined) => boolean> {
-  const isBroken = await pageBreaksBefore(file);
+  const isBroken = await paragraphsWith(file, "pageBreakBefore");
   const sections = elementsIn(await file.part(MAIN), "sectPr");
   return (paragraph, before) => {
     const section = formatOf(before) && childOf(formatOf(before) as Element, "sectPr");
