@@ -11,6 +11,15 @@ export const isBlank = (block: Element | null | undefined): boolean =>
   !textOfParagraph(block).trim() &&
   !OTHER_CONTENT.some((name) => elementsIn(block, name).length);
 
+/** In twentieths of a point. A lower line has no room for letters: it only carries a rule, or ends a section. */
+const LEAST_HEIGHT = 100;
+
+function isRoom(block: Element | null): boolean {
+  const isTooLow = (spacing: Element) =>
+    spacing.getAttribute("w:lineRule") === "exact" && Number(spacing.getAttribute("w:line")) < LEAST_HEIGHT;
+  return block !== null && isBlank(block) && !elementsIn(block, "spacing").some(isTooLow);
+}
+
 function blockBelow({ nextSibling }: Element): Element | null {
   let next = nextSibling;
   while (next && !["p", "tbl", "sdt", "sectPr"].includes(next.localName ?? "")) next = next.nextSibling;
@@ -20,7 +29,7 @@ function blockBelow({ nextSibling }: Element): Element | null {
 /** The empty lines below a heading whose section has nothing else, as their looks tell. */
 export function emptySectionBelow(heading: Element): Element | null {
   const room = blockBelow(heading);
-  if (!room || !isBlank(room) || isBlank(heading) || styleOf(heading) === styleOf(room)) return null;
+  if (!room || !isRoom(room) || isBlank(heading) || styleOf(heading) === styleOf(room)) return null;
   let next = blockBelow(room);
   while (next && isBlank(next)) next = blockBelow(next);
   const isNextHeading = next?.localName === "p" && styleOf(next) !== styleOf(room);
@@ -30,6 +39,6 @@ export function emptySectionBelow(heading: Element): Element | null {
 /** What may be the place of an answer. */
 export function roomBelow(line: Element): Element | null {
   const room = blockBelow(line);
-  const asks = /[?？؟]/.test(textOfParagraph(line)) && isBlank(room);
+  const asks = /[?？؟]/.test(textOfParagraph(line)) && isRoom(room);
   return asks ? room : emptySectionBelow(line);
 }

@@ -1018,6 +1018,16 @@ test.each([
   ]);
 });
 
+test("the line below a title stays above what is added as the first question", async () => {
+  const { make, part } = desk({
+    "old.md": "---\ntitle: Quiz\n---\n\n1. Name a metal.\n2. Name a gas.",
+    "new.md": "---\ntitle: none\nafter: Quiz\nbefore: Name a metal.\n---\n\n1. Name a salt.",
+  });
+  await make("old.md old.docx");
+  await make("new.md new.docx --template old.docx");
+  expect(await part("new.docx", "word/document.xml")).toMatch(/Quiz<.*"Byline".*Name a salt.*Name a metal/s);
+});
+
 test("a page break alone goes between two paragraphs, which both stay", async () => {
   const { make, lines, part } = desk({
     "new.md": "---\nafter: It ends\nbefore: Signatures\n---\n<!-- pagebreak -->",
