@@ -253,6 +253,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
             },
           ]
         : []),
+      { fault: "inconsistent" as const, name, statement: `\`file_${index + 1}\` ${CONTRADICTS_ITSELF}` },
     ]),
     ...(files.length > 1 ? [{ fault: "differ" as const, name: "", statement: FILES_DIFFER }] : []),
     { fault: "missing", name: "", statement: LACKS_FILE },
@@ -358,6 +359,13 @@ const IS_MEANT =
 const CONTRADICTS =
   "and the words of `mail` contradict each other: they give another sum, date, name or number for the same thing. (False for what only one " +
   "of them tells, for another way to write the same, and where `mail` itself speaks of the difference.)";
+
+/** The model may have copied a slip from the user's own text. */
+const CONTRADICTS_ITSELF =
+  "contradicts itself: two places in it give another sum, date, name or number for the very same thing, and its readers can't tell which is right, as " +
+  "where a text has 3.41 and the table below it 3.14. (False for what they would shrug off, as a rounded number, another way to write the same or a slip " +
+  "in spelling, where both can be true, as of another time, place, person, part or unit, where one is an earlier state, as in a tracked change, a comment " +
+  "or a history, and where the file, `mail` or `user_request` speaks of the difference.)";
 
 const BESIDE_PAGES =
   "Not on its pages, but in files within it or in its properties, comments or tracked changes stands:";

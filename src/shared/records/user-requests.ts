@@ -97,6 +97,7 @@ export type MisplacedFile = {
   readonly fault:
     | "forOthers"
     | "contradicts"
+    | "inconsistent"
     | "signed"
     | "otherState"
     | "differ"

@@ -50,6 +50,7 @@ const HAS_WRITTEN =
 const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   forOthers: "seems to hold something that its recipients should not see, or to be meant for others",
   contradicts: "seems to contradict the mail's words, as in a sum, a date or a name",
+  inconsistent: "seems to contradict itself, as in a sum, a date or a name that stands there twice",
   signed: "seems to be meant to be anonymous, but tells in its properties, comments or changes who made it",
   otherState: "seems to be the wrong one of two files with this name",
   differ: "two of its files seem to contradict each other, as in a sum, a date or a name",

@@ -431,6 +431,7 @@ test("a mail's card says what it tells of private files, and which file of one c
   const misplaced = [
     { fault: "forOthers", name: "Letter Dev.docx", why: "Dev’s hours" },
     { fault: "contradicts", name: "Invoice.pdf" },
+    { fault: "inconsistent", name: "Report.pdf", why: "3.41, but 3.14 in the table" },
     { fault: "signed", name: "Manuscript.docx", why: "Farah Nasser" },
     { fault: "otherState", name: "Lease.docx", folder: "Leases" },
     { fault: "differ", name: "" },
@@ -446,6 +447,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     "You keep costs.xlsx private, and some of that stands here: table.xlsx, the text of the mail.",
     "The file Letter Dev.docx seems to show something that these recipients aren’t meant to see. What is meant: Dev’s hours",
     "The mail and the file Invoice.pdf seem to contradict each other, perhaps in a sum, a date or a name.",
+    "The file Report.pdf seems to contradict itself, perhaps in a sum, a date or a name. What is meant: 3.41, but 3.14 in the table",
     "The file Manuscript.docx seems to be meant to stay anonymous. If you refuse, Tovix can take out whom it still names where no page shows it, as in its properties. What is meant: Farah Nasser",
     "There are two different files called Lease.docx. The mail seems to mean the other one, in the folder Leases.",
     "Two of the attached files seem to contradict each other, perhaps in a sum, a date or a name.",
@@ -460,7 +462,7 @@ test("a mail's card says what it tells of private files, and which file of one c
     "Please check jon.mile@a.test: your emails know only jon.miles@a.test, which looks almost the same.",
   ]);
   // Whoever presses a button below a long mail doesn't see its top.
-  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(15);
+  expect(await bench.page.locator("pre ~ .assistant-prompt-stake").count()).toBe(16);
   const [unsure] = await mails(
     { amal: [] },
     { toldPrivate: { of: ["costs.xlsx"], files: [], inWords: false } },
