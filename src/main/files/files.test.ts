@@ -1587,6 +1587,37 @@ it("names what was made of a list before that became private, and closes the dra
   });
 });
 
+it("names the archives that already held what becomes private, also when that is a whole folder, and closes the drafts to others", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Work");
+  const at = (name: string) => path.join(folder, name);
+  for (const name of ["Wells", "old", ".tovix-work"]) mkdirSync(at(name), { recursive: true });
+  const wells = "Owner,Mercury\nAnn Lee,0.41\n";
+  const scan = "PNG\0\x01\x02";
+  writeFileSync(at("Wells/list.csv"), wells);
+  writeFileSync(at("Wells/scan.png"), scan);
+  writeFileSync(at("Wells/empty.txt"), "");
+  const archives = {
+    "old/backup.zip": { "mercury/renamed.csv": wells, "logo.txt": "Soil" },
+    "old/scans.ZIP": { "scan.png": scan },
+    "old/other.zip": { "list.csv": wells.replace("0.41", "0.14"), "empty.txt": "" },
+    ".tovix-work/for Jonas.zip": { "list.csv": wells },
+  };
+  for (const [name, files] of Object.entries(archives)) writeFileSync(at(name), await zipOf(files));
+  writeFileSync(at("old/damaged.zip"), "PK");
+  await look(folder);
+  writeFileSync(at(".ignore"), "# private\nWells\n");
+  const found = await findToldOfListed(folder, "here");
+  const named = ["old/backup.zip", "old/scans.ZIP"];
+  expect(found.map(({ name }) => name).sort()).toEqual(named);
+  const isClosedTo = (sessionId: string) =>
+    findPrivatePlaces(folder, sessionId).places.includes(realPathOf(at(".tovix-work/for Jonas.zip")));
+  expect([isClosedTo("here"), isClosedTo("elsewhere")]).toEqual([false, true]);
+  // The user is told of them as well, unless they are closed by then.
+  writeFileSync(at(".ignore"), "# private\nWells\nold/scans.ZIP\n");
+  await followPrivatePlaces(folder);
+  expect(await findToldOf(folder, takeListedPlaces(folder), NO_WORK)).toEqual(["old/backup.zip"]);
+});
+
 it("names the letters that tell small wages, and no list with classes, numbers or pages beside the same names", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Work");
   const at = (name: string) => path.join(folder, name);
@@ -2159,14 +2190,15 @@ it("names on a mail's card only the private file that it tells of, and none wher
   await findMisplaced(folder, { ...scan, rules });
   expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([
     rules,
-    [true, false, true, false, false, true],
+    [true, false, false, true, false, false, true],
   ]);
   await findMailedPrivate(folder, { ...scan, rules });
   expect(asked.at(-1)?.texts.earlier_requests).toBe(rules);
   // One question for all: of each of two files, of both together, of what is missing, and of who was to get nothing.
-  const verdicts = [false, false, false, false, true, false, true];
+  const verdicts = [false, false, true, false, false, false, true, false, true];
   const two = mailWith(copy, verdicts);
   expect(await findMisplaced(folder, { ...two, ...nobody, files: [...two.files, ...two.files] })).toEqual([
+    { fault: "inconsistent", name: "Yours" },
     { fault: "differ", name: "" },
     { fault: "leftOut", name: "" },
   ]);

@@ -140,8 +140,10 @@ export function secretsIn(
   return secrets;
 }
 
+export const isZip = (place: string): boolean => /\.zip$/i.test(place);
+
 /** Those that were packed since, each with one of the contents. What has a password opens to nobody else either. */
-async function archivesWith(
+export async function archivesWith(
   all: readonly FoundFile[],
   { secrets, sizes, reader }: Sought,
 ): Promise<(FoundFile & { readonly holds: string })[]> {
@@ -149,7 +151,7 @@ async function archivesWith(
   const oldest = Math.min(...secrets.values());
   for (const archive of all) {
     const { place, stats } = archive;
-    if (!/\.zip$/i.test(place) || stats.ctimeMs <= oldest) continue;
+    if (!isZip(place) || stats.ctimeMs <= oldest) continue;
     const finding = withZipArchive(place, MOST_LOOKED_AT, async (entries) => {
       for (const entry of entries.values()) {
         const digest = sizes.has(entry.declaredBytes) ? await reader.digestIn(archive, entry) : "";

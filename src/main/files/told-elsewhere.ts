@@ -1,8 +1,8 @@
 /*
  * What was made of a file before the user called that private says the same, and stands openly: the letters to all on a list of donors, and
  * their draft. Only the user knows which of it is meant for others, as a price list is that was worked out from their costs. So their own
- * files are named, to them and to the model, and those that are put on no list then are meant for others. Working files nobody else
- * needs, and these are closed.
+ * files are named, to them and to the model, and those that are put on no list then are meant for others. So are archives that were packed
+ * with it. Working files nobody else needs, and these are closed.
  */
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
@@ -24,7 +24,8 @@ import {
   saysSameAs,
   wordsIn,
 } from "./phrases.ts";
-import { type FoundFile, filesIn, leaveOpen } from "./private-contents.ts";
+import { type FoundFile, filesIn, leaveOpen, Reader } from "./private-contents.ts";
+import { archivesWith, isZip } from "./private-copies.ts";
 import { noteFresh } from "./private-lists.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 import { SKIPPED_NAMES } from "./renamed-private-places.ts";
@@ -66,20 +67,46 @@ export async function findTold(
   const places = listed.map((name) => realPathOf(path.join(folder, name)));
   const { places: closed } = findPrivatePlaces(folder);
   const isLeftOut = (place: string) => closed.includes(place);
-  const secret = await readAll(await filesIn(places, { skipped: SKIPPED_NAMES }));
-  const users = await readAll(await filesIn([folder], { skipped: SKIPPED_NAMES, isLeftOut }));
-  const working = await readAll((await findWorkingFiles(folder)).filter(({ place }) => !isLeftOut(place)));
+  const secretFiles = await filesIn(places, { skipped: SKIPPED_NAMES });
+  const usersFiles = await filesIn([folder], { skipped: SKIPPED_NAMES, isLeftOut });
+  const workingFiles = (await findWorkingFiles(folder)).filter(({ place }) => !isLeftOut(place));
+  const secret = await readAll(secretFiles);
+  const users = await readAll(usersFiles);
+  const working = await readAll(workingFiles);
   const told = await findTelling(secret, [...users, ...working]);
-  const drafts = working.flatMap((file) => (told.has(file) ? file.place : []));
+  const packed = await findPacked(secretFiles, usersFiles);
+  const drafts = [
+    ...working.flatMap((file) => (told.has(file) ? file.place : [])),
+    ...(await findPacked(secretFiles, workingFiles)),
+  ];
   noteCopies(drafts, places, ["", sessionId]);
   for (const draft of drafts) noteFresh(draft);
   const open = [...told].filter(([file]) => users.includes(file));
   for (const [{ place }, { marks }] of open) await leaveOpen(place, keptOf(marks));
-  return open.map(([{ place, text }, { columns, said }]) => {
+  for (const place of packed) await leaveOpen(place, null);
+  const texts = open.map(([{ place, text }, { columns, said }]) => {
     const headings = columns.length > 0 || said ? [] : columnsOf(text);
     const name = path.relative(folder, place);
     return { name, columns, ...(said && { said }), ...(headings.length > 0 && { headings }) };
   });
+  return [...texts, ...packed.map((place) => ({ name: path.relative(folder, place), columns: [] }))];
+}
+
+/** The archives among these that hold one of the private files as it is, whenever they were packed. */
+async function findPacked(
+  secret: readonly FoundFile[],
+  among: readonly FoundFile[],
+): Promise<readonly string[]> {
+  const archives = newestFirst(among.filter(({ place }) => isZip(place))).slice(0, MOST_READ);
+  if (archives.length === 0) return [];
+  const reader = new Reader();
+  const secrets = new Map<string, number>();
+  // Empty files are all the same.
+  const filled = secret.filter(({ stats }) => stats.size > 0);
+  for (const { place, stats } of filled) secrets.set(await reader.digestOf(place, stats), 0);
+  secrets.delete("");
+  const sizes = new Set(filled.map(({ stats }) => stats.size));
+  return (await archivesWith(archives, { secrets, sizes, reader })).map(({ place }) => place);
 }
 
 /** What the model is asked of a file. Nobody has let it read what is private, so it learns a table's columns, and of a text what stands openly. */
@@ -116,9 +143,12 @@ export interface ReadFile {
   readonly text: string;
 }
 
+const newestFirst = (files: readonly FoundFile[]): readonly FoundFile[] =>
+  files.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+
 /** The newest. */
 export async function readAll(files: readonly FoundFile[]): Promise<readonly ReadFile[]> {
-  const newest = files.toSorted((one, other) => other.stats.mtimeMs - one.stats.mtimeMs);
+  const newest = newestFirst(files);
   const pages = newest.filter(areQuick).slice(0, MOST_PAGES_READ);
   const others = newest.filter(({ place }) => !isPages(place)).slice(0, MOST_READ);
   // All by one program, and a scan, which is larger than typed pages, keeps those behind it waiting.
