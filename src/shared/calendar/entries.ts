@@ -134,8 +134,14 @@ export function endsBeforeStart({ start, end }: Pick<CalendarEntry, "start" | "e
   return end !== "" && start.endsWith("Z") === end.endsWith("Z") && Date.parse(end) < Date.parse(start);
 }
 
-/** What, when by this machine's clock, and where. */
-export function tellEntry({ title, place, start, end, zone }: CalendarEntry, locale: string): string {
+const sideBySide = (parts: readonly string[]): string => parts.join(" · ");
+
+/** What, when by this machine's clock, and where. A page joins them so that each keeps its own direction. */
+export function tellEntry(
+  { title, place, start, end, zone }: CalendarEntry,
+  locale: string,
+  joinParts = sideBySide,
+): string {
   const isTimed = start.includes("T");
   const format = new Intl.DateTimeFormat(locale, {
     ...{ weekday: "short", day: "numeric", month: "long", year: "numeric" },
@@ -149,5 +155,5 @@ export function tellEntry({ title, place, start, end, zone }: CalendarEntry, loc
     ? `${format.format(from)} – ${format.format(Date.parse(end))}`
     : format.formatRange(from, until);
   const time = shown + (zone ? ` (${zone})` : "");
-  return [title, time, place].filter(Boolean).join(" · ");
+  return joinParts([title, time, place].filter(Boolean));
 }

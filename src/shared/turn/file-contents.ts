@@ -67,6 +67,7 @@ export function tellUnseen(
   }: FileContents,
   mail: string,
   locale: string,
+  joinParts?: Parameters<typeof tellEntry>[2],
 ): UnseenPart[] {
   const told = (code: UnseenPart["code"], params: UnseenPart["params"] = {}) => [{ code, params }];
   const hiddenOf = (all: readonly { name: string; isHidden?: boolean }[]) =>
@@ -86,7 +87,9 @@ export function tellUnseen(
   const areBeside = domains.every((domain) => known.map(domainOf).includes(domain));
   const entriesOf = (code: UnseenPart["code"]) =>
     firstNames(
-      entries.filter((entry) => codeOfEntry(entry) === code).map((entry) => tellEntry(entry, locale)),
+      entries
+        .filter((entry) => codeOfEntry(entry) === code)
+        .map((entry) => tellEntry(entry, locale, joinParts)),
     );
   return [
     ...distinct(entries.map(codeOfEntry)).flatMap((code) => told(code, { entries: entriesOf(code) })),

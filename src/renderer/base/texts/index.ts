@@ -22,6 +22,7 @@ export {
   type TextTable,
   t,
   tellNames,
+  tellSideBySide,
 } from "./locale.ts";
 export {
   type Named,

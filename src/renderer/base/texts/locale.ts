@@ -2,7 +2,7 @@ import { fillPlaceholders, LOCALES, type Locale } from "../../../shared/locales/
 import { firstNames } from "../../../shared/values/index.ts";
 import { client } from "../client.ts";
 import { createLatest } from "../latest.ts";
-import { eachIsolated, hasArabic, isolatedPath } from "./direction.ts";
+import { eachIsolated, hasArabic, isolated, isolatedPath } from "./direction.ts";
 
 export type TextTable = Readonly<Record<string, string>>;
 type Loader = () => Promise<{ default: TextTable }>;
@@ -56,6 +56,10 @@ export function t(key: string, values?: Readonly<Record<string, unknown>>): stri
 export function tellNames(names: readonly string[], most?: number): string {
   return firstNames(isRtl() || names.some(hasArabic) ? names.map(isolatedPath) : names, most);
 }
+
+/** What stands side by side, as a title and its time: each in its own direction where that may differ. */
+export const tellSideBySide = (parts: readonly string[]): string =>
+  (isRtl() || parts.some(hasArabic) ? parts.map(isolated) : parts).join(" · ");
 
 export const hasText = (key: string): boolean => t(key) !== key;
 export const getLocale = (): Locale => locale;

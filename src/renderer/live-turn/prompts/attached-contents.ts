@@ -2,7 +2,16 @@ import type { FileContents, SheetContents } from "../../../shared/channels/index
 import type { KnownMarks } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../../shared/turn/index.ts";
-import { client, el, formatFileSize, getLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
+import {
+  client,
+  el,
+  formatFileSize,
+  getLocale,
+  sentenceFor,
+  t,
+  tellNames,
+  tellSideBySide,
+} from "../../base/index.ts";
 import { ofFile } from "./warnings-of-mails.ts";
 
 /** Whoever has allowed a mail waits for it. */
@@ -104,7 +113,7 @@ function tellUnseenOf(
 ): void {
   const hidden = sheets.filter(({ isHidden }) => isHidden);
   const open = sheets.filter(({ isHidden }) => !isHidden);
-  const unseen = tellUnseen({ ...others, sheets: open }, words, getLocale());
+  const unseen = tellUnseen({ ...others, sheets: open }, words, getLocale(), tellSideBySide);
   const told = [...hidden.map(tellSheet), ...unseen.map((part) => sentenceFor(part) ?? "")];
   if (told.length === 0) return;
   const usual = [...USUAL, ...(sheets.length === 0 ? [OF_CORRESPONDENTS] : [])];

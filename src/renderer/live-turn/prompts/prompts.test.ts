@@ -817,6 +817,37 @@ test("a page is asked about by its address, unless the command does more, and a 
   expect(await warning.count()).toBe(0);
 });
 
+test.each([
+  ["en", "اجتماع السائقين", ["calendar", "السائقين", "January", "10:00", "11:30", "قاعة"]],
+  ["ar", "Board", ["التقويم", "Board", "يناير", "قاعة", "2-"]],
+])("a card in '%s' shows the parts of an invitation to %s in their order", async (locale, title, words) => {
+  await bench.page.evaluate((wanted) => globalThis.base.setLocale(wanted), locale);
+  await change((base, _host, given) => {
+    const times = { start: "2027-01-10T10:00", end: "2027-01-10T11:30" };
+    const entries = [{ title: given, place: "قاعة 2-1", ...times }];
+    globalThis.fakeMain.answer = (member) =>
+      member === "readFileContents" ? { ok: true, contents: { entries } } : undefined;
+    base.askPermission("p", "mail_send_mail", { to: "li@a.test", attachments: [{ path: "/a.ics" }] });
+  }, title);
+  const line = bench.page.locator(".assistant-prompt-stake", { hasText: title });
+  const places = await line.evaluate((shown, wanted) => {
+    const texts = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
+    const found: Record<string, number> = {};
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text;
+      for (const word of wanted.filter((one) => text.data.includes(one))) {
+        const range = document.createRange();
+        range.setStart(text, text.data.indexOf(word));
+        range.setEnd(text, text.data.indexOf(word) + word.length);
+        found[word] = range.getBoundingClientRect().left;
+      }
+    }
+    return found;
+  }, words);
+  const fromLeft = words.toSorted((one, other) => (places[one] ?? 0) - (places[other] ?? 0));
+  expect(locale === "ar" ? fromLeft.reverse() : fromLeft).toEqual(words);
+});
+
 test("the Arabic words of a mail run from the right, and a command never does", async () => {
   await change((base) => {
     // As it is quoted from a mail that came with signs.

@@ -7,7 +7,7 @@ import type {
 } from "../../../shared/records/index.ts";
 import { mailRecipients, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
 import { distinct, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { el, getDateLocale, sentenceFor, t, tellNames } from "../../base/index.ts";
+import { el, getDateLocale, sentenceFor, t, tellNames, tellSideBySide } from "../../base/index.ts";
 
 /** What a card says above its buttons, since it wants a second look. */
 export interface Warning {
@@ -91,7 +91,7 @@ export function warningsOf(request: PermissionRequest): Warning[] {
     ...(namesakes ? [{ key: "code.MAIL_NAMESAKES", params: { names: namesakes } }] : []),
     ...movedFrom.map((entry) => ({
       key: "permission.movedFrom",
-      params: { entry: tellEntry({ ...entry, place: "", end: "" }, getDateLocale()) },
+      params: { entry: tellEntry({ ...entry, place: "", end: "" }, getDateLocale(), tellSideBySide) },
     })),
     ...(changedCard ? [{ key: "permission.changedCard", params: { name: changedCard } }] : []),
     ...(changedSources
