@@ -20,7 +20,7 @@ interface Call {
 const CLOCK_SLACK_MS = 1000;
 
 /** By people, in programs of theirs. */
-const READ_AS_THEY_ARE = /\.(?:html?|ics|vcf|txt)$/i;
+const READ_AS_THEY_ARE = /\.(?:html?|svg|ics|vcf|txt)$/i;
 
 /** Checks what a tool has just produced, and tells the model in the result, so that it mends it in the same turn. */
 export const VerifyEditPlugin: Plugin = async ({ directory }) => {
@@ -62,7 +62,7 @@ export const VerifyEditPlugin: Plugin = async ({ directory }) => {
     if (!files.length) return [];
     // Reading Arabic takes patterns that an engine should not wait for as it starts.
     const { turnedNumbersIn } = await import("./turned-numbers.ts");
-    const advice = (await Promise.all(files.map(turnedNumbersIn))).filter(Boolean);
+    const advice = (await Promise.all(files.map(turnedNumbersIn))).flat();
     return advice.filter((one) => {
       const isNew = !toldOfNumbers.has(sessionID + one);
       toldOfNumbers.add(sessionID + one);

@@ -67,6 +67,7 @@ it("judges only the drawings that a command has made", async () => {
 
 const page = (body: string) =>
   `<html dir="rtl"><style>.tel { direction: ltr; unicode-bidi: embed }</style><title>مبنى 2-3</title>${body}</html>`;
+const script = (code: string) => page(`<script>${code}</script>`);
 
 it.each([
   ["a.html", page("<p>هاتف <b>011-4567890</b> تحويلة 204</p>"), "هاتف 011-4567890 تحويلة 204"],
@@ -75,6 +76,12 @@ it.each([
   ["d.html", page('<p>هاتف <bdi dir="ltr">011-4567890</bdi> أو &lrm;011-4567891</p>')],
   ["e.html", page('<td dir="ltr"><div>+966 55 123 4567</div></td><p>مبنى <i class="tel">2-3</i></p>')],
   ["f.html", "<p>Call 011-4567890</p>"],
+  ["in-data.html", script(`add({ phone: "011-4567890", day: "2027-01-10" }); // "2-3"`), "011-4567890"],
+  ["in-text.html", script(`say('غرفة <bdi>1-4</bdi>', 'هاتف 011-4567890')`), "هاتف 011-4567890"],
+  ["in-order.html", script(`say("011-4567890", (tel) => \`هاتف <b class="tel">\${tel}</b>\`)`)],
+  ["in-element.html", script('add("011-4567890", document.createElement("bdi"))')],
+  ["a.svg", svg('<text>هاتف <tspan font-size="9">011-4567890</tspan></text>'), "هاتف 011-4567890"],
+  ["b.svg", svg('<text>هاتف <tspan direction="ltr" unicode-bidi="embed">011-4567890</tspan></text>')],
   ["g.ics", "BEGIN:VEVENT\r\nUID:مبنى 2-3\r\nLOCATION;LANGUAGE=ar:غرفة\r\n  1-4\r\nEND:VEVENT", "غرفة 1-4"],
   ["h.txt", "الدوام من 7:30 إلى 13:15\nهاتف 011-4567890", "هاتف 011-4567890"],
   ["i.txt", "هاتف \u200e011-4567890"],

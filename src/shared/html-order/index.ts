@@ -2,10 +2,10 @@ import { type Direction, directionOfLines, turnsNumbers, withSignsInLine } from 
 
 const MARKUP =
   /<!--.*?(?:-->|$)|<(title|style|script)\b.*?(?:<\/\1\s*>|$)|<[/!]?[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gis;
-/** What they mark goes on in the line around it. */
+/** What they mark goes on in the line around it. In a drawing, a part with a place of its own begins another. */
 const IN_LINE =
-  /^<\/?(?:a|abbr|b|bd[io]|big|code|del|em|font|i|ins|mark|q|s|small|span|strong|su[bp]|u|wbr)\b/i;
-const IS_FROM_RIGHT = /\sdir\s*=\s*["']?rtl|(?<![\w-])direction\s*:\s*rtl/i;
+  /^<\/?(?:a|abbr|b|bd[io]|big|code|del|em|font|i|ins|mark|q|s|small|span|strong|su[bp]|tspan(?![^>]*\s[xy]\s*=)|u|wbr)\b/i;
+const IS_FROM_RIGHT = /\sdir\s*=\s*["']?rtl|(?<![\w-])direction\s*[:=]\s*["']?rtl/i;
 
 /** What stands around the words. Some mails have no body of their own, and an answer may quote one that has. */
 const HEAD = /^(?:\s+|<!--.*?-->|<!doctype\b[^>]*>|<(?:html|body)\b[^>]*>|<head\b.*?<\/head\s*>)*/is;
@@ -54,8 +54,8 @@ export function withOrderInHtml(html: string, text: string): string {
 }
 
 const HAS_NO_END = /^<(?:br|hr|img|input|link|meta|script|style|title)\b/i;
-const IS_FROM_LEFT = /(?<![\w-])direction\s*:\s*ltr/i;
-const IS_APART = /unicode-bidi\s*:|display\s*:\s*inline-/i;
+const IS_FROM_LEFT = /(?<![\w-])direction\s*[:=]\s*["']?ltr/i;
+const IS_APART = /unicode-bidi\s*[:=]|display\s*:\s*inline-/i;
 
 /** Whether what the element holds runs from the left, whatever stands around it. */
 function keepsOrder(markup: string, classes: ReadonlySet<string>): boolean {
@@ -67,11 +67,15 @@ function keepsOrder(markup: string, classes: ReadonlySet<string>): boolean {
   return IS_FROM_LEFT.test(markup) && (!IN_LINE.test(markup) || IS_APART.test(markup));
 }
 
-/** With a sign where an element begins that keeps the order of what it holds. */
-function shownLines(html: string): string[] {
-  const rules = (html.match(/<style\b.*?<\/style/gis) ?? []).flatMap((sheet) => sheet.split("}"));
+/** Those by which the page's style sheets let an element run from the left. */
+function classesFromLeft(page: string): Set<string> {
+  const rules = (page.match(/<style\b.*?<\/style/gis) ?? []).flatMap((sheet) => sheet.split("}"));
   const fromLeft = rules.filter((rule) => IS_FROM_LEFT.test(rule));
-  const classes = new Set(fromLeft.flatMap((rule) => rule.split("{", 1)[0]?.match(/(?<=\.)[\w-]+/g) ?? []));
+  return new Set(fromLeft.flatMap((rule) => rule.split("{", 1)[0]?.match(/(?<=\.)[\w-]+/g) ?? []));
+}
+
+/** With a sign where an element begins that keeps the order of what it holds. */
+function shownLines(html: string, classes: ReadonlySet<string>): string[] {
   const lines: string[] = [];
   let line = "";
   let end = 0;
@@ -91,15 +95,49 @@ function shownLines(html: string): string[] {
   return lines;
 }
 
-/** The lines of a page in which a browser shows a number in another order than it was written in. */
+/** The lines of a page or a drawing in which a browser shows a number in another order than it was written in. */
 export function turnedLinesOf(html: string): string[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(html)) return [];
   const isFromRight = IS_FROM_RIGHT.test(html);
-  return shownLines(html).filter((line) => {
+  return shownLines(html, classesFromLeft(html)).filter((line) => {
     if (/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line))
       return turnsNumbers(line, isFromRight ? "rtl" : undefined);
     // Alone in its line, a number is turned at its blanks.
     return isFromRight && /^\+?\p{Nd}.* /u.test(line) && turnsNumbers(`أ ${line}`, "rtl");
+  });
+}
+
+/** But for those with facts for search engines. */
+const SCRIPT = /<script\b(?![^>]*ld\+json)[^>]*>(.*?)(?:<\/script\s*>|$)/gis;
+/** Comments are matched too, so that no quotation mark in them begins a text. */
+const TEXT_OR_COMMENT =
+  /\/\/[^\n]*|\/\*.*?(?:\*\/|$)|"([^"\\\n]*(?:\\.[^"\\\n]*)*)"|'([^'\\\n]*(?:\\.[^'\\\n]*)*)'|`([^`\\]*(?:\\.[^`\\]*)*)`/gs;
+const ESCAPED = /\\(?:u([\da-f]{4})|(.))/gis;
+const FILLED_IN = /\$\{[^{}]*\}/g;
+
+const textsIn = (script: string): string[] =>
+  Array.from(script.matchAll(TEXT_OR_COMMENT), ([, double, single, template]) =>
+    (double ?? single ?? template?.replace(FILLED_IN, "") ?? "").replace(ESCAPED, (_, code, sign) =>
+      code ? String.fromCharCode(Number.parseInt(code, 16)) : sign.replace("n", "\n"),
+    ),
+  );
+
+/**
+ * The texts in a page's scripts with a number that a browser turns where it stands among Arabic words. Whether one that is alone in its
+ * text will stand there isn't known, so a script that keeps any order is trusted with those.
+ */
+export function turnedTextsInScripts(page: string): string[] {
+  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(page)) return [];
+  const around = IS_FROM_RIGHT.test(page) ? "rtl" : undefined;
+  const classes = classesFromLeft(page);
+  return Array.from(page.matchAll(SCRIPT), ([, script = ""]) => textsIn(script)).flatMap((texts) => {
+    const lines = texts.flatMap((text) => shownLines(text, classes));
+    const keepsSome = lines.some((line) => /[\u200e\u2066\u2068]|^(?:bdi|ltr)$/.test(line));
+    return lines.filter((line) =>
+      /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line)
+        ? turnsNumbers(line, around)
+        : !keepsSome && /^\+?\p{Nd}\P{L}*$/u.test(line) && turnsNumbers(`أ ${line}`, "rtl"),
+    );
   });
 }
 
