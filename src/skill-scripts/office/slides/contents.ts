@@ -53,6 +53,8 @@ const SIZES = [28, 25, 22, 20, 18, 16, 14, 12];
 const MOST_VALUE_LABELS = 16;
 /** In inches for each point. A line of Chinese is taller by it than others. */
 const TALLER = 0.003;
+/** What plain Arabic letters may take of the width that the widest ones in bold do. */
+const NARROW_ARABIC = 0.75;
 
 const widthOf = (text: string, points: number) => (textWidth(text) * points * 0.52) / 72;
 
@@ -315,7 +317,10 @@ export function addColumns(
   return fitting.every(Boolean);
 }
 
-/** In the largest letters that leave its words whole. */
+const heightOfLines = (count: number, points: number) =>
+  (count * points * 1.25) / 72 + (count - 1) * TALLER * points;
+
+/** In the largest letters that leave its words whole. `height` has room for the widest typeface that may be there. */
 function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: DeckLook) {
   const columnCount = Math.max(...rows.map(({ length }) => length));
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
@@ -327,8 +332,7 @@ function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: De
       widths.map((width) => width * 72),
       points,
     );
-    const heights = lines.map((count) => (count * points * 1.25) / 72 + (count - 1) * TALLER * points);
-    return { widths, heights, height: heights.reduce((sum, height) => sum + height) };
+    return { widths, height: lines.reduce((sum, count) => sum + heightOfLines(count, points), 0) };
   };
   // Large letters matter more than the room around them.
   const leastPadding = (points: number) => CELL_MARGINS + TALLER * points;
@@ -341,9 +345,18 @@ function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: De
     );
   });
   const fontSize = fitting ?? 12;
-  const { widths, heights, height } = at(fontSize);
+  const { widths, height } = at(fontSize);
   const padding = Math.max(leastPadding(fontSize), Math.min(fontSize / 70, (box.h - height) / texts.length));
-  return { texts, fitting, fontSize, widths, rowHeights: heights.map((one) => one + padding) };
+  // Programs make a row higher for a line that it has no room for, but none lower.
+  const rowHeights = texts.map((row, index) => {
+    const rooms = row.map((text, column) => {
+      const isPlainArabic = index > 0 && hasReversedLetter(text);
+      return ((widths[column] ?? 1) * 72) / (isPlainArabic ? NARROW_ARABIC : 1);
+    });
+    const [count = 1] = linesOfRows([row], rooms, fontSize);
+    return heightOfLines(count, fontSize) + padding;
+  });
+  return { texts, fitting, fontSize, widths, rowHeights, height: height + padding * texts.length };
 }
 
 /**
@@ -359,8 +372,8 @@ export function roomAboveList(
   const { fitting: narrow = 0 } = fitTable(rows, beside, look);
   if (narrow >= Math.min(look.points, look.largest)) return null;
   const room = { ...whole, h: whole.h - heightOfBullets(bullets, look.points, whole.w) - GAP };
-  const { fitting: points = 0, rowHeights } = fitTable(rows, room, look);
-  const taken = rowHeights.reduce((sum, height) => sum + height) + GAP;
+  const { fitting: points = 0, height } = fitTable(rows, room, look);
+  const taken = height + GAP;
   return points > narrow
     ? { room, below: { ...whole, y: whole.y + taken, h: whole.h - taken }, points }
     : null;

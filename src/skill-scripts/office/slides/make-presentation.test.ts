@@ -183,6 +183,18 @@ test("what stands alone on a slide grows with its room: a number fills it, a sma
   expect((await sizesIn({ slides, textSize: 16 }, texts)).slice(1)).toEqual([16, 16]);
 });
 
+test("no row of an Arabic table is higher for a line that its texts don't need", async () => {
+  const table = [
+    ["الجهة", "الهاتف", "المكان"],
+    ["السكرتارية", "011-4567890", "غرفة 1-4"],
+    ["الإرشاد الطلابي", "011-4567802", "غرفة 1-2"],
+  ];
+  const deck = await madeFrom(JSON.stringify({ slides: [{ title: "تواصلوا معنا", table }], textSize: 28 }));
+  const slide = await deck?.file("ppt/slides/slide1.xml")?.async("string");
+  const heights = Array.from(slide?.matchAll(/<a:tr h="(\d+)"/g) ?? [], ([, height]) => height);
+  expect(heights).toEqual(table.map(() => heights[0]));
+});
+
 test("a range of days stays on its line, with the gaps that programs set beside its dash", async () => {
   const figures = [{ value: "2月5日—12日", label: "放假" }];
   const [size = 0] = await sizesIn({ slides: [{ title: "春节", figures }] }, ["2月5日—12日"]);
