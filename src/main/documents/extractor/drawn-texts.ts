@@ -11,6 +11,7 @@ import {
 } from "../../../shared/pdf-glyphs/index.ts";
 import { AnnotationMode, normalizeUnicode, OPS, Util } from "./pdf-library.ts";
 import { joined, type PlacedText } from "./placed-text.ts";
+import { type WrittenText, withScriptsJoined } from "./script-changes.ts";
 
 /** In font sizes. A text that begins so far behind the one before it, with no blank drawn, stands apart. */
 const LEAST_JUMP = 0.05;
@@ -40,15 +41,9 @@ export async function drawnOn(page: PDFPageProxy): Promise<Drawn> {
   return { glyphs, boxes };
 }
 
-/** With the blanks at its ends, where the pen stood. */
-interface DrawnText extends PlacedText {
-  readonly start: number;
-  readonly end: number;
-}
-
 /** The texts as the page draws them, each up to where the pen jumps. */
 export function drawnTexts(glyphs: readonly DrawnGlyph[]): PlacedText[] {
-  const texts: { -readonly [Key in keyof DrawnText]: DrawnText[Key] }[] = [];
+  const texts: { -readonly [Key in keyof WrittenText]: WrittenText[Key] }[] = [];
   const smalls = smallTexts(glyphs);
   const written = withSmallWritten(
     glyphs.map(({ text }) => text),
@@ -58,46 +53,50 @@ export function drawnTexts(glyphs: readonly DrawnGlyph[]): PlacedText[] {
     const last = texts.at(-1);
     const text = written[at] ?? "";
     const isVisible = glyph.text.trim() !== "";
+    const goesOn =
+      last !== undefined && last.end - left <= MOST_KERNING * fontSize && Math.abs(y - last.y) < fontSize / 2;
+    const jump = last ? (left - last.end) / fontSize : 0;
     if (last && isOfOneBefore(smalls, at)) {
       last.text += text;
       last.right = Math.max(last.right, right);
       if (fontSize > last.fontSize) Object.assign(last, { y, lastY: y, fontSize });
-    } else if (
-      last &&
-      left - last.end <= (changesScript(last.text, text) ? SCRIPT_GAP : LEAST_JUMP) * fontSize &&
-      last.end - left <= MOST_KERNING * fontSize &&
-      Math.abs(y - last.y) < fontSize / 2
-    ) {
+    } else if (last && goesOn && jump <= LEAST_JUMP) {
       last.text += text;
       if (isVisible) last.left = Math.min(last.left, left);
       if (isVisible) last.right = right;
     } else {
       const shown = isVisible ? { left, right } : { left: Number.POSITIVE_INFINITY, right: left };
-      texts.push({ text, ...shown, y, lastY: y, lineCount: 1, fontSize, start: left, end: wordEnd });
+      const isNear = goesOn && jump <= SCRIPT_GAP && changesScript(last?.text ?? "", text);
+      const place = { ...shown, y, lastY: y, lineCount: 1, fontSize, start: left, end: wordEnd };
+      texts.push({ text, ...place, changesScript: isNear });
     }
     const current = texts.at(-1);
     if (current) current.end = wordEnd;
   }
-  return withTouchingJoined(texts)
+  return withTouchingJoined(withScriptsJoined(texts))
     .filter(({ text }) => text.trim())
-    .map(({ start: _start, end: _end, ...text }) => ({ ...text, text: normalizeUnicode(text.text) }));
+    .map(({ start: _start, end: _end, changesScript: _change, ...text }) => ({
+      ...text,
+      text: normalizeUnicode(text.text),
+    }));
 }
 
 const changesScript = (before: string, next: string): boolean =>
   CHINESE.test(before.slice(-1)) !== CHINESE.test(next);
 
 /** An Arabic line is drawn in parts, each left of the one before it, and a date's figures before the strokes between them. */
-function withTouchingJoined(texts: readonly DrawnText[]): DrawnText[] {
-  const lines = new Map<number, DrawnText[]>();
+function withTouchingJoined(texts: readonly WrittenText[]): WrittenText[] {
+  const lines = new Map<number, WrittenText[]>();
   for (const text of texts) {
     const y = Math.round(text.y);
     const line = lines.get(y) ?? [];
-    const touches = (left: DrawnText, right: DrawnText) =>
+    const touches = (left: WrittenText, right: WrittenText) =>
       Math.abs(right.start - left.end) <= LEAST_JUMP * text.fontSize;
     const [before, behind] = [line.find((one) => touches(one, text)), line.find((one) => touches(text, one))];
     const parts = [before, text, behind].filter((part) => part !== undefined);
     const whole = parts.reduce((left, right) => ({
       ...joined(left, right, ""),
+      changesScript: left.changesScript,
       start: left.start,
       end: right.end,
     }));

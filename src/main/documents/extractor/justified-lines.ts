@@ -66,8 +66,9 @@ function kindOf(line: Line, around: readonly (Line | undefined)[]): Kind {
   if (line.filter(({ isCell, text }) => isCell && FIGURE.test(text)).length > 1) return "row";
   if (line.length === 2 && (!line.some(hasBlank) || around.some((other) => other && goesOn(line, other))))
     return undefined;
-  // The mark of a list has room of its own.
-  if (!hasEvenGaps(line) && !hasEvenGaps(line.slice(1))) return "row";
+  // The mark of a list has room of its own. A single gap behind it tells nothing where all three stand in columns.
+  const areCells = line.length === 3 && line.every(({ isCell, cellText }) => isCell || cellText);
+  if (!hasEvenGaps(line) && (areCells || !hasEvenGaps(line.slice(1)))) return "row";
   return around.some((other) => other && hasGapsOf(line, other)) ? undefined : "text";
 }
 

@@ -986,6 +986,43 @@ test("rows of a table whose columns are as wide as their figures are no justifie
   expect((await read(drawn)).split("\n").at(-1)).toBe("| 300 | 3 | 30 | 300 | 10 |  | 1040 |");
 });
 
+test.each([
+  ["alone", "", StandardFonts.Helvetica],
+  ["with units in another font", " kg", StandardFonts.TimesRoman],
+])("numbers at the right edge of their column stand apart from the remarks, %s", async (_, unit, other) => {
+  const rows = [
+    ["Item", "Qty", "Note"],
+    ["Chalk", `20${unit}`, ""],
+    ["HB pencils", `6${unit}`, "with eraser"],
+    ["Eraser", `8${unit}`, ""],
+    ["Card", `4${unit}`, "white"],
+    ["Glue", `10${unit}`, "small bottle"],
+  ] as const;
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage();
+  const fonts = [await pdf.embedFont(StandardFonts.Helvetica), await pdf.embedFont(other)] as const;
+  for (const [row, [item, count, remark]] of rows.entries()) {
+    const draw = (text: string, edge: number, isRight = false) => {
+      const words = text.split(/(?= )/).map((word, index) => {
+        const font = fonts[index ? 1 : 0];
+        return { word, font, width: font.widthOfTextAtSize(word, 11) };
+      });
+      let x = isRight ? edge - words.reduce((sum, { width }) => sum + width, 0) : edge;
+      for (const { word, font, width } of words) {
+        page.drawText(word, { x, y: 700 - 14 * row, size: 11, font });
+        x += width;
+      }
+    };
+    draw(item, 50);
+    draw(count, 195, true);
+    if (remark) draw(remark, 197);
+  }
+  writeFileSync(path.join(folder, "remarks.pdf"), await pdf.save());
+  const { text } = await readPdf(path.join(folder, "remarks.pdf"));
+  const shown = text.split("\n").filter((line) => !line.includes("---"));
+  expect(shown).toEqual(rows.map((cells) => `| ${cells.join(" | ")} |`));
+});
+
 test("a table that goes on over the page keeps its columns, however few rows are left", async () => {
   const head = ["NO", "PAY", "INCOME", "SUM"];
   const rows = [head, ["1", "20", "", "30"], ["2", "", "50", "80"]];

@@ -343,8 +343,13 @@ function cutIntoCells(
 ): Piece[] {
   const parts = drawn.filter((text) => isSameLine(text, placed) && overlap(text, placed));
   const letters = (texts: readonly PlacedText[]) => texts.map(({ text }) => text.replace(/\s/g, "")).join("");
-  if (!parts.some((part) => cells.has(part)) || letters(parts) !== letters([placed]))
-    return [{ placed, endsLine }];
+  if (!parts.some((part) => cells.has(part))) return [{ placed, endsLine }];
+  if (letters(parts) !== letters([placed])) {
+    const cellText = parts.find(
+      (part) => cells.has(part) && part.left <= placed.left + SLACK && part.right >= placed.right - SLACK,
+    );
+    return [{ placed: { ...placed, ...(cellText && { cellText }) }, endsLine }];
+  }
   return parts.map((part, position) => ({
     placed: { ...part, text: part.text.trim(), ...(cells.has(part) && { isCell: true }) },
     endsLine: endsLine && position === parts.length - 1,

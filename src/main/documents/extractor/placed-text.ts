@@ -16,6 +16,8 @@ export interface PlacedText {
   readonly direction?: readonly [right: number, down: number];
   /** Never one text with what stands beside it, however near that is. */
   readonly isCell?: true;
+  /** The same for the parts of such a text, however near those of the next one are. */
+  readonly cellText?: object;
   /** The same for texts that are parts of one, however far apart they stand. */
   readonly line?: object;
   /** Where the page draws the nearest line, or edge of an area, below it that reaches beyond it, as between two rows. */
@@ -59,7 +61,8 @@ export function cellsOf(texts: readonly PlacedText[]): PlacedText[] {
   for (const text of texts) {
     const cell = cells.at(-1);
     const gap = gapBetween(text, cell?.whole);
-    const isApart = gap > CELL_GAP && !(text.line && text.line === cell?.whole.line);
+    const isOfNext = text.cellText && cell?.whole.cellText && text.cellText !== cell.whole.cellText;
+    const isApart = isOfNext || (gap > CELL_GAP && !(text.line && text.line === cell?.whole.line));
     if (!cell || text.isCell || cell.whole.isCell || isApart || !isSameLine(text, cell.whole))
       cells.push({ whole: text, parts: [text] });
     else {
