@@ -321,16 +321,21 @@ test("whom a certificate addresses and a line for names stand at the margin", as
   expect(styles).toEqual(["Normal", "Heading1", "Normal", "BodyTextFirstIndent"]);
 });
 
+const SIGNED = "送货人：____　收货人：____　日期：____";
+const SIGNED_SIDE_BY_SIDE = "| | |\n|---|---|\n| 客户签字： | 供货方签字： |";
 test.each([
-  { above: ["客户：实验小学　日期：1月2日", "合计大写：壹仟元整", "请当面点清。"], style: "Normal" },
-  { above: ["今收到押金贰仟元整，租期结束后退还。"], style: "BodyTextFirstIndent" },
+  { page: ["客户：实验小学　日期：1月2日", "合计大写：壹仟元整", "请当面点清。", SIGNED], style: "Normal" },
+  { page: ["部门：总务处", "合计大写：贰佰元整", SIGNED, "备注：____"], style: "Normal" },
+  { page: ["客户：小太阳画室", "联系电话：13757599001", SIGNED_SIDE_BY_SIDE], style: "Normal" },
+  { page: ["今收到押金贰仟元整，租期结束后退还。", SIGNED], style: "BodyTextFirstIndent" },
+  { page: ["姓名：____　班级：____", "用时：90 分钟", "满分：100 分"], style: "BodyTextFirstIndent" },
 ])(
-  "what stands above a line to sign on begins at its edge, unless it is running text: $above",
-  async (slip) => {
-    const lines = [...slip.above, "送货人：____　收货人：____"];
-    const { paragraphs } = await paragraphsOf(`---\ntitle: none\nfooter: none\n---\n${lines.join("\n\n")}`);
-    const styles = paragraphs.map((one) => elementsIn(one, "pStyle")[0]?.getAttribute("w:val"));
-    expect(styles).toEqual([...slip.above.map(() => slip.style), "Normal"]);
+  "what stands around the signatures of a slip begins at their edge, and running text does not: $page",
+  async ({ page, style }) => {
+    const { paragraphs } = await paragraphsOf(`---\ntitle: none\nfooter: none\n---\n${page.join("\n\n")}`);
+    const others = paragraphs.filter((one) => !/签字|____　/.test(one.textContent ?? ""));
+    const styles = others.map((one) => elementsIn(one, "pStyle")[0]?.getAttribute("w:val"));
+    expect(new Set(styles)).toEqual(new Set([style]));
   },
 );
 

@@ -856,15 +856,19 @@ const isSign = ({ style, size, page }: Manuscript) =>
 /** "班级____ 姓名____" above a test. */
 const isForNames = (text: string) => /^(?:\s*\p{L}+\s*[：:]?\s*_{2,}){2,}\s*$/u.test(text);
 
+/** It may set two signatures side by side. */
+const isWithoutLines = (block: Block) => block.kind === "table" && !block.hasHeader && !block.isGrid;
+
 /**
- * Such as a delivery note: above a line to sign on, it has mostly names and sums, which are no sentences. All of them begin at the
- * edge, as that line does.
+ * Such as a delivery note: above where people sign, it has mostly names and sums, which are no sentences. All of them begin at the
+ * edge, as the signatures do. Below them may stand a remark, and below the line for names of a test its questions.
  */
 function isSlip(page: readonly Block[]): boolean {
-  const lines = page.flatMap((block) => (block.kind === "paragraph" && !block.align ? [wordsOf(block)] : []));
-  const others = lines.slice(0, -1);
-  const sentences = others.filter((line) => /[。！？!?…]\s*$/u.test(line));
-  return isForNames(lines.at(-1) ?? "") && 2 * sentences.length <= others.length;
+  const lines = page.filter((block) => (block.kind === "paragraph" && !block.align) || isWithoutLines(block));
+  const place = lines.findLastIndex((block) => isWithoutLines(block) || isForNames(wordsOf(block)));
+  const others = lines.toSpliced(place, 1);
+  const sentences = others.filter((block) => /[。！？!?…]\s*$/u.test(wordsOf(block)));
+  return place >= others.length / 2 && 2 * sentences.length <= others.length;
 }
 
 /**
@@ -1215,6 +1219,8 @@ function tableOf(
   const staysWithNext = isWhole ? () => true : rowsKeeper(table);
   const hasTexts = rows.some((cells) => cells.filter((one) => plainText(one).length > LONG_TEXT).length > 1);
   const isCentred = hasHeader || (hasAllLines && isForm);
+  const beginsAtEdge =
+    isWithoutLines(table) && direction === "ltr" && columns.every(({ align }) => align === "left");
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const isWrittenIn = hasAllLines && !isHeader && cells.some(isToWriteIn);
@@ -1257,7 +1263,8 @@ function tableOf(
     width: { size: width, type: "dxa" },
     columnWidths: widths,
     layout: "fixed",
-    margins: { top: down, bottom: down, left: across, right: across },
+    // Where no line is drawn, the texts begin at the edge of those around.
+    margins: { top: down, bottom: down, left: beginsAtEdge ? 0 : across, right: across },
     borders: {
       top: edge,
       bottom: edge,
