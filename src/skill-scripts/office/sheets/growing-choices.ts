@@ -2,9 +2,9 @@ import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { type IsNew, lastRowOf, readRange } from "./growing-ranges.ts";
 
-const LISTS = /<(?:\w+:)?dataValidation\b[^>]*\stype="list".*?<\/(?:\w+:)?dataValidation>/gs;
+export const LISTS = /<(?:\w+:)?dataValidation\b[^>]*\stype="list".*?<\/(?:\w+:)?dataValidation>/gs;
 export const CELLS = /\bsqref(?:="|>)([^"<]*)/;
-const OFFERED = /(?<=formula1>(?:<(?:\w+:)?f>)?)[^<]+/;
+export const OFFERED = /(?<=formula1>(?:<(?:\w+:)?f>)?)[^<]+/;
 
 /**
  * What is written right below the entries that cells offer for a choice, on whatever sheet, can be chosen too. Answers the

@@ -26,9 +26,9 @@ export interface Summary {
   readonly lacking: readonly string[];
 }
 
-const ADDING = /\bSUM(?:IFS?|PRODUCT)\(/i;
+export const ADDING = /\bSUM(?:IFS?|PRODUCT)\(/i;
 /** A name for cells, or a table's column. Texts and sheets in quotes are none. */
-const NAMED =
+export const NAMED =
   /"(?:[^"]|"")*"|'(?:[^']|'')*'|[\p{L}_\\][\p{L}\p{N}_.\\]*(?:\[[^[\]]*\])?(?![\p{L}\p{N}_.\\[(!])/gu;
 /** It asks for more than one code, or for what is none. */
 const PATTERN = /^[<>=]|[*?~]/;
@@ -42,7 +42,7 @@ interface Question {
 }
 
 /** As in `SUMIF(Bill!A:A,A4,Bill!G:G)` and `SUMPRODUCT((Bill!A2:A90="K")*Bill!G2:G90)`. */
-function questionsIn(formula: string, own: string): Question[] {
+export function questionsIn(formula: string, own: string): Question[] {
   const tokens = [...formula.matchAll(TOKENS)];
   return tokens.flatMap((token, index): Question[] => {
     const [next, following] = [tokens[index + 1], tokens[index + 2]];

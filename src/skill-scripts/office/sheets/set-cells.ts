@@ -83,10 +83,12 @@ import { formulasPartedByLines } from "./paired-lists.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
+import { cellsWithOldName } from "./renamed-entries.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { resultsOfOtherOrder } from "./results-by-order.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts, withRowsLikeOthers } from "./row-heights.ts";
+import { entryFinder } from "./rows-elsewhere.ts";
 import { leftByRewrittenRows } from "./rows-rewritten.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -292,7 +294,7 @@ async function changeAll(
   const before = new Map<string, string>();
   for (const [sheet, part] of count ? parts : []) before.set(sheet, await workbook.text(part));
   // A chart alone changes no result.
-  const written = await writeValues(workbook, count ? parts : new Map(), requests, styles, added);
+  const written = await writeValues(workbook, before, count ? parts : new Map(), requests, styles, added);
   for (const sheet of added)
     await holdHeader(workbook, parts.get(sheet) ?? "", sheet, requests.get(sheet)?.changes ?? []);
   const values = [...requests.values()].flatMap((request) => request.changes.map(({ value }) => value));
@@ -384,6 +386,7 @@ async function changeAll(
     ...listed("totalsWithoutNewSubtotal", formulasOf(sections.lacking)),
     ...listed("codesWithoutSum", codesLacking(summaries)),
     ...(toCheck.length && { formulasToCheck: listedCells(toCheck) }),
+    ...listed("cellsWithOldName", await cellsWithOldName(workbook, parts, before, changes)),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && listed("formulasReplaced", formulasReplaced(before, requests))),
     ...(written.unitsToCheck.length && { unitsToCheck: listedCells(written.unitsToCheck) }),
@@ -501,6 +504,7 @@ type Told =
 
 async function writeValues(
   workbook: OfficePackage,
+  before: ReadonlyMap<string, string>,
   parts: ReadonlyMap<string, string>,
   requests: Requests,
   styles: CellStyles,
@@ -521,6 +525,8 @@ async function writeValues(
     inLockedSheets: [],
     textsCutOff: [],
   };
+  const shared = parts.size ? await textsInCommon(workbook) : [];
+  const entryIn = entryFinder(before, (sheet) => requests.get(sheet)?.changes ?? [], shared);
   for (const [sheet, part] of parts) {
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
@@ -542,11 +548,12 @@ async function writeValues(
       );
     const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
     const ofAll = rowsAfter(wanted.insertions);
-    const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
+    const { changes, looks } = wanted;
+    const done = new Sheet(xml, sheet, styles, changes, looks, firstRows, ofAll, entryIn).changed();
     const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
     const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
-    const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, await textsInCommon(workbook));
+    const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, shared);
     const fitted = withRoomInUsualColumns(even, wanted.changes, styles);
     const besideNew = await withRoomBesideNew(workbook, fitted, free, wanted.changes, styles);
     const whole = readRemarksInOrder(besideNew, wanted.changes, styles);

@@ -8,6 +8,7 @@ import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { readRange, totalLines } from "./growing-ranges.ts";
 import { areasIn, isBalance, readingRow, rowsReadBy } from "./moved-cells.ts";
+import { type EntryFinder, readsAnotherEntry } from "./rows-elsewhere.ts";
 import {
   attributeOf,
   cellName,
@@ -152,6 +153,7 @@ export class Sheet {
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
   #merges: SheetElement | undefined;
+  readonly #entryIn: EntryFinder;
   /** How cells look that are not there yet. */
   readonly #columns: { first: number; last: number; element: SheetElement }[] = [];
   readonly #formulas: SheetFormulas;
@@ -208,7 +210,10 @@ export class Sheet {
     rowsBelow: ReadonlyMap<number, number> = new Map(),
     /** For each row that was put in, the next one that was there before. */
     rowsAfter: ReadonlyMap<number, number> = new Map(),
+    /** In the rows of all sheets. */
+    entryIn: EntryFinder,
   ) {
+    this.#entryIn = entryIn;
     this.#rowsAfter = rowsAfter;
     this.#xml = xml;
     this.#name = name;
@@ -442,7 +447,8 @@ export class Sheet {
       for (const column of (like && this.#cells.get(like)?.keys()) || []) {
         const own = given.get(cellName(column, row));
         const text = (own ?? null) === null && !totals.has(row) && like ? this.#formulaIn(column, like) : "";
-        const next = text && like && rowsReadBy(text).has(like) && shiftedFormula(text, 0, row - like);
+        const shifted = text && like && rowsReadBy(text).has(like) && shiftedFormula(text, 0, row - like);
+        const next = shifted && !this.#readsAnotherEntry(column, row, shifted, [like]) && shifted;
         // Its subtotal, which only the new rows tell.
         if (text && !next) unclear.push({ column, row });
         if (next || own === undefined) continued.push({ column, row, value: next ? `=${next}` : null });
@@ -459,7 +465,10 @@ export class Sheet {
         const isContinued = this.#isContinued(column, row);
         if ((own ?? null) !== null) continue;
         const mayHaveFormula = !totals.has(row) && (isContinued || this.#rowsAfter.has(row));
-        const next = mayHaveFormula && this.#formulaFor(column, row, last);
+        const filled = mayHaveFormula && this.#formulaFor(column, row, last);
+        const around = [last, after, this.#beyond(last, row), this.#below(after)];
+        const isOfAnother = filled && this.#readsAnotherEntry(column, row, filled, around);
+        const next = !isOfAnother && filled;
         // Its colour does not end with its figures.
         const hasLook =
           isContinued ||
@@ -467,7 +476,8 @@ export class Sheet {
           (this.#styleBelow(column, row) ?? this.#usualStyle(column, row));
         if (next || (own === undefined && hasLook))
           continued.push({ column, row, value: next ? `=${next}` : null });
-        if (!mayHaveFormula || !this.#isUnclear(column, row, last, next || "")) continue;
+        if (isOfAnother) unclear.push({ column, row });
+        if (isOfAnother || !mayHaveFormula || !this.#isUnclear(column, row, last, next || "")) continue;
         unclear.push({ column, row });
         // What stands below may have to go on from it.
         if (after === row + 1 && this.#readsItsRow(column, after)) unclear.push({ column, row: after });
@@ -475,6 +485,14 @@ export class Sheet {
     }
     const toCheck = [...unclear, ...this.#amountsLacking(continued), ...this.#formulasLacking(continued)];
     return { continued, unclear: [...new Map(toCheck.map((one) => [nameOf(one), one])).values()] };
+  }
+
+  #readsAnotherEntry(column: number, row: number, formula: string, around: readonly number[]): boolean {
+    const neighbours = [...new Set(around)].flatMap((one) => {
+      const text = this.#formulaIn(column, one);
+      return text ? { row: one, formula: text } : [];
+    });
+    return readsAnotherEntry(formula, { sheet: this.#name, row }, neighbours, this.#entryIn);
   }
 
   /** The places that new entries left to their column's formula, and that got none. */

@@ -1,0 +1,93 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { setCells } from "./set-cells.ts";
+
+/** Hours with the pay from the rate in the same row of another sheet, where one more person stands. */
+async function payAfter(cells: object, rateOf = (row: number) => `Staff!C${row}`) {
+  const [cwd, workbook] = [scratchFolder(), new ExcelJS.Workbook()];
+  const file = path.join(cwd, "a.xlsx");
+  const people = ["Ahmed", "Brown", "Clarke", "Doyle"].map((name, index) => [name, index % 2 ? "N" : "S"]);
+  const rows = people.map(([name, depot], index) => [
+    ...[name, depot, 8],
+    { formula: `C${index + 2}*${rateOf(index + 2)}`, result: 1 },
+  ]);
+  workbook.addWorksheet("Hours").addRows([["Name", "Depot", "Hours", "Pay"], ...rows]);
+  const staff = [...people, ["Irwin", "S"], ["Cole", "S"]].map((one, index) => [...one, 17 + index]);
+  workbook.addWorksheet("Staff").addRows([["Name", "Depot", "Rate"], ...staff]);
+  await workbook.xlsx.writeFile(file);
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+  const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const hours = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Hours");
+  const { formulasFilledDown: filled, formulasToCheck: toCheck } = JSON.parse(stdout);
+  return { filled, toCheck, payIn: (row: number) => hours?.getCell(row, 4).formula };
+}
+
+const COLE = ["Cole", "S", 10, null];
+const IRWIN = ["Irwin", "S", 10, null];
+
+test.each([
+  { what: "between others", row: 4, cells: { "Hours!A4": { insert: [COLE] } } },
+  { what: "first", row: 2, cells: { "Hours!A2": { insert: [COLE] } } },
+  { what: "below the last", row: 6, cells: { "Hours!A6": [COLE] } },
+  {
+    what: "who stands nowhere else yet",
+    row: 8,
+    cells: { "Hours!A6": [IRWIN, COLE, ["Fox", "S", 1, null]] },
+  },
+  {
+    what: "put in elsewhere on the other sheet",
+    row: 4,
+    cells: { "Hours!A4": { insert: [COLE] }, "Staff!A3": { insert: [["Cole", "S", 30]] } },
+  },
+])("a new person $what gets nobody else's rate, and the place is named", async ({ row, cells }) => {
+  const { toCheck, payIn } = await payAfter(cells);
+  expect([toCheck, payIn(row)]).toEqual([[`Hours!D${row}`], undefined]);
+});
+
+test.each([
+  { what: "put into both lists", cells: { "Hours!A4": { insert: [COLE] }, "Staff!A4": { insert: [COLE] } } },
+  {
+    what: "put into both lists, with a name that is left to its column's formula there",
+    cells: { "Hours!A4": { insert: [COLE] }, "Staff!A4": { insert: [[null, null, 30]] } },
+  },
+  { what: "who stands in that row already", row: 6, cells: { "Hours!A6": [IRWIN] }, rate: "Staff!C6" },
+  {
+    what: "with the rate of all",
+    cells: { "Hours!A4": { insert: [COLE] } },
+    rateOf: () => "Staff!C2",
+    rate: "Staff!C2",
+  },
+])("the pay of a new person $what goes on", async ({ cells, row = 4, rate = "Staff!C4", rateOf }) => {
+  const { filled, toCheck, payIn } = await payAfter(cells, rateOf);
+  expect([filled, toCheck, payIn(row)]).toEqual([[`Hours!D${row}`], undefined, `C${row}*${rate}`]);
+});
+
+test("a row that takes its name from the other sheet too goes on, unless the next row reads the same there", async () => {
+  const cwd = scratchFolder();
+  const formulasIn = async (place: string, change: object) => {
+    const [file, workbook] = [path.join(cwd, "b.xlsx"), new ExcelJS.Workbook()];
+    const names = ["Ahmed", "Brown", "Clarke", "Doyle"];
+    workbook
+      .addWorksheet("Hours")
+      .addRows(
+        names
+          .slice(0, 3)
+          .map((name, index) => [
+            { formula: `Staff!A${index + 1}`, result: name },
+            8,
+            { formula: `B${index + 1}*Staff!B${index + 1}`, result: 1 },
+          ]),
+      );
+    workbook.addWorksheet("Staff").addRows(names.map((name) => [name, 17]));
+    await workbook.xlsx.writeFile(file);
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ [place]: change }));
+    await runCommand(setCells, { cwd, args: ["b.xlsx", "c.json"] });
+    const hours = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Hours");
+    return ["A", "C"].map((column) => hours?.getCell(place.replace("Hours!A", column)).formula);
+  };
+  expect(await formulasIn("Hours!A4", [[null, 10, null]])).toEqual(["Staff!A4", "B4*Staff!B4"]);
+  expect(await formulasIn("Hours!A3", { insert: [[null, 10, null]] })).toEqual([undefined, undefined]);
+});
