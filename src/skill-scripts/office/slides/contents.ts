@@ -35,6 +35,12 @@ const CELL_MARGINS = 0.1;
 /** On each side of it. */
 const CELL_PADDING = 0.125;
 const LEAST_CHART_POINTS = 14;
+/** Beside bars below each other. A bar without its name says nothing, so many of them have smaller letters. */
+const LEAST_BAR_POINTS = 10;
+/** Else nobody can read them at all. */
+const SMALLEST_BAR_POINTS = 8;
+/** Of the letters. Programs leave out every second name whose line is higher than its bar's place. */
+const LINE_OF_NAMES = 1.45;
 /** Of its box, above and below a key figure with its label. */
 const FIGURE_MARGINS = 0.12;
 /** In inches. A higher box would look empty. */
@@ -450,7 +456,10 @@ function valuePoints(chart: Chart, box: Box, format: string, most: number): numb
       value === null ? [] : { value, x: label * place + index * bar, width: labelWidth(value, format) },
     ),
   );
-  if (type === "bar") return sizes.find((points) => points <= (box.h * 0.8 * 72) / all.length);
+  if (type === "bar") {
+    const points = Math.min(most, Math.floor(heightOfBars(chart, box, most) / all.length));
+    return points < LEAST_BAR_POINTS ? undefined : points;
+  }
   const values = all.map(({ value }) => value);
   const height = (box.h * 0.7 * 72) / (Math.max(0, ...values) - Math.min(0, ...values));
   const areClear = (one: (typeof all)[0], other: (typeof all)[0], points: number) => {
@@ -468,28 +477,37 @@ function valuePoints(chart: Chart, box: Box, format: string, most: number): numb
   );
 }
 
-/** A real chart with its data, which the user can edit. */
-export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): void {
+/** Of all that stand below each other, in points. A legend takes the room of two lines, and an axis too. */
+const heightOfBars = ({ series }: Chart, box: Box, points: number, hasAxis = false): number =>
+  box.h * 0.8 * 72 - 2 * points * (Number(series.length > 1) + Number(hasAxis));
+
+/** A real chart with its data, which the user can edit. Answers whether the names of its bars can be read. */
+export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): boolean {
   const { accent, type } = look;
   const { labels, series, title, colours } = chart;
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
   const isScatter = chart.type === "scatter";
+  const isAcross = chart.type === "bar";
   const values = series.flatMap((one) => one.values.filter((value) => value !== null));
   const format = chart.format ?? numberFormatOf(values);
   const labelPoints =
-    isPie || isScatter || values.length > MOST_VALUE_LABELS
+    isPie || isScatter || (values.length > MOST_VALUE_LABELS && !isAcross)
       ? undefined
       : valuePoints(chart, box, format, chartSizeFor(look));
   const hasValueLabels = labelPoints !== undefined;
   const widest = Math.max(...labels.map(textWidth));
-  const categoryPoints =
-    (chart.type === "bar" ? (box.h * 0.8) / values.length : (box.w * 0.9) / labels.length / widest / 0.52) *
-    72;
+  const categoryPoints = Math.floor(
+    isAcross
+      ? heightOfBars(chart, box, chartSizeFor(look), !hasValueLabels) / labels.length / LINE_OF_NAMES
+      : ((box.w * 0.9) / labels.length / widest / 0.52) * 72,
+  );
+  const leastPoints = isAcross ? SMALLEST_BAR_POINTS : LEAST_CHART_POINTS;
+  const namePoints = Math.max(leastPoints, Math.min(chartSizeFor(look), categoryPoints));
   const sizes = {
     title: chartSizeFor(look),
     legend: chartSizeFor(look),
-    dataLabel: labelPoints ?? chartSizeFor(look),
-    catAxisLabel: Math.max(LEAST_CHART_POINTS, Math.min(chartSizeFor(look), Math.floor(categoryPoints))),
+    dataLabel: Math.min(labelPoints ?? chartSizeFor(look), isAcross ? namePoints : Number.POSITIVE_INFINITY),
+    catAxisLabel: namePoints,
     valAxisLabel: chartSizeFor(look),
     catAxisTitle: chartSizeFor(look),
     valAxisTitle: chartSizeFor(look),
@@ -557,6 +575,7 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
     catAxisLabelPos: "low",
     displayBlanksAs: "gap",
   });
+  return !isAcross || categoryPoints >= LEAST_BAR_POINTS;
 }
 
 /** Boxes from their common corner, and the size of them all. */

@@ -138,6 +138,24 @@ test.each([
   expect(/<c:valAx>.*?<c:delete val="(\d)"/s.exec(drawn ?? "")?.[1]).toBe(hidden);
 });
 
+test.each([
+  { count: 12, series: 1 },
+  { count: 17, series: 1 },
+  { count: 14, series: 2 },
+])("$count bars below each other with $series values each have room for all their names", async (given) => {
+  const labels = Array.from({ length: given.count }, (_, index) => `Line ${index}`);
+  const series = Array.from({ length: given.series }, (_, year) => ({
+    name: `${year}`,
+    values: labels.map((_, index) => 70 + index),
+  }));
+  const drawn = await chartIn({ title: "On time", chart: { type: "bar", labels, series } });
+  const size = Number(/<c:catAx>.*?<a:defRPr sz="(\d+)"/s.exec(drawn ?? "")?.[1]) / 100;
+  // The chart is about 290 points high, less its legend and the axis of its values.
+  const height = 290 - (given.series > 1 ? 70 : 0);
+  expect(size).toBeGreaterThanOrEqual(10);
+  expect(size * 1.36).toBeLessThan(height / given.count);
+});
+
 /** Of the letters in which each of these texts stands. */
 async function sizesIn(deck: object, texts: readonly string[], template?: JSZip | null): Promise<number[]> {
   const made = await madeFrom(JSON.stringify(deck), template);

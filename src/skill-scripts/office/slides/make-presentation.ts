@@ -308,7 +308,7 @@ function addContents(
   } else if (list) fitting.push(addBullets(slide, list, room, below, { hasMarks }));
   if (columns) fitting.push(addColumns(slide, columns, room, below));
   if (table) fitting.push(addTable(slide, table, room, below));
-  if (chart) addChart(slide, chart, room, below);
+  if (chart) fitting.push(addChart(slide, chart, room, below));
   if (pictures.length > 0) addPictures(slide, pictures, room, { altText: title, look });
   return fitting.every(Boolean);
 }
