@@ -412,7 +412,13 @@ export class FolderChanges {
   #takeSayings(sessionId: string, { turnId, calls }: EndedWork): void {
     for (const change of this.#parts.records.ofTurn(sessionId, turnId)) {
       const { userWork, toolId, status, ...entry } = change.entry;
-      const isNamed = calls.some((call) => call.id === toolId && namesFile(call, change.location));
+      // Of one that it was given by name, it was known from the start.
+      const isNamed = calls.some(
+        ({ id, input, saying }) =>
+          id === toolId &&
+          namesFile({ input, ...(saying && { saying }) }, change.location) &&
+          !namesFile({ input }, change.location),
+      );
       if (userWork !== "unclear" || !isNamed) continue;
       const known = { ...entry, toolId, status, ...(status !== "added" && { userWork: "perhaps" as const }) };
       this.#parts.records.noteChange(sessionId);

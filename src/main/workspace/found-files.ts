@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileChange, WorkspaceVersionBaseline } from "../../shared/records/index.ts";
-import { errorMessage, getLogger, statOrNull } from "../base/index.ts";
+import { decodeText, errorMessage, getLogger, isPlainText, statOrNull } from "../base/index.ts";
 import { userFolders } from "../config/index.ts";
 import { findUsersParts, type MarkedChange, markChange, tellsOfPlace } from "./alike-changes.ts";
 import {
@@ -15,7 +15,7 @@ import {
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import { closestWork, othersWorkIn } from "./users-work.ts";
-import { placeIn, type TouchedFile, type WorkspaceVersionService } from "./versions/index.ts";
+import { MOMENT_MS, placeIn, type TouchedFile, type WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<
   WorkspaceVersionService,
@@ -303,6 +303,8 @@ export async function findChangedFiles(
   const isGone = ({ location, wasThere, movedTo }: (typeof touched)[number]) =>
     wasThere && !movedTo && !existsSync(location);
   const departed = isRunning ? [] : touched.filter(isGone).map((file) => file.path);
+  // A new file may be what somebody has made of it under another name.
+  const isAnyGone = touched.some((file) => file.isKept && isGone(file));
   const elsewhere = await versions.findOutside(folder, revision, departed, {
     folders: [...outside.keys(), ...userFolders()],
     since: begun,
@@ -350,8 +352,10 @@ export async function findChangedFiles(
       usersPartIn(call, location, isOwn) !== undefined && !(isOwn && spellsOut(call, { before, after }));
     const unnamed = mayHoldUsers && isInOthersHands(location) ? "unclear" : usersParts.get(location);
     const users = mayHoldUsers ? (isOwn ? "perhaps" : unnamed) : undefined;
-    // A new file that a call speaks of is that call's.
-    const perhapsUsers = mayBeUsers && (wasThere || users !== "perhaps") ? users : undefined;
+    // A new file that a call speaks of is that call's, unless something speaks for a second hand.
+    const mayBeShared = (isAnyGone || isWrittenAgain(location)) && isText(after);
+    const inNew = users === "perhaps" ? (mayBeShared ? "unclear" : undefined) : users;
+    const perhapsUsers = mayBeUsers ? (wasThere ? users : inNew) : undefined;
     const userWork = isUnclear ? "unclear" : perhapsUsers;
     // The user may go on under the new name. What comes back from a stash does so while no call runs.
     const mayWait = !isPaired(file) && (isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES));
@@ -394,6 +398,15 @@ function bytesWritten(location: string, before: FileContent | undefined, after: 
   if (!before || !after) return 0;
   return after.length - (after.subarray(0, before.length).equals(before) ? before.length : 0);
 }
+
+/** A while after it was made. */
+function isWrittenAgain(location: string): boolean {
+  const { mtimeMs = 0, birthtimeMs = 0 } = statOrNull(location) ?? {};
+  return birthtimeMs > 0 && mtimeMs - birthtimeMs >= MOMENT_MS;
+}
+
+const isText = (content: FileContent | undefined): boolean =>
+  content ? isShort(content) && isPlainText(decodeText(content)) : false;
 
 const isShort = (content: FileContent | undefined): boolean =>
   (content?.length ?? Number.POSITIVE_INFINITY) <= MAX_TEXT_BYTES;

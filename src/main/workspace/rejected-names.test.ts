@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, it } from "vitest";
@@ -50,7 +50,7 @@ function desk() {
   const rename = async (
     from: string,
     to: string,
-    { by = "mv", after = "", typedIn = "", sessionId = "s1" } = {},
+    { by = "mv", after = "", typedIn = "", lines = 1, isSavedAnew = false, sessionId = "s1" } = {},
   ) => {
     const [turnId, found] = [`t${++count}`, readFileSync(path.join(folder, `rota.${from}`), "utf8")];
     const input = { command: `for f in *.${from}; do ${by} "$f" "\${f%.*}.${to}"; done; ${after}` };
@@ -62,7 +62,11 @@ function desk() {
     if (typedIn) {
       // What changes in a command's first moment is the command's.
       await pause(1100);
-      writeFileSync(path.join(folder, `rota.${typedIn}`), `${found}${TYPED} ${count}\n`);
+      const file = path.join(folder, `rota.${typedIn}`);
+      // Many editors write another file, and give it the name of the first.
+      const written = isSavedAnew ? `${file}~` : file;
+      writeFileSync(written, `${found}${`${TYPED} ${count}\n`.repeat(lines)}`);
+      renameSync(written, file);
     }
     await end();
     const calls = [{ id: turnId, startedAt, endedAt: Date.now(), input }];
@@ -78,7 +82,9 @@ function desk() {
     await pause(1100);
   };
   const rejectAll = async (sessionId = "s1") => {
-    const files = changes.openChanges(sessionId).map(({ filePath }) => filePath);
+    // What may be the user's altogether is listed apart.
+    const own = changes.openChanges(sessionId).filter(({ userWork }) => userWork !== "unclear");
+    const files = own.map(({ filePath }) => filePath);
     const foretold = await changes.rejectChanges(sessionId, files, { ...options, isTrial: true });
     expect(foretold.filter(({ ok }) => !ok)).toEqual([]);
     expect(await changes.rejectChanges(sessionId, files, options)).toEqual(foretold);
@@ -100,6 +106,29 @@ it("keeps what the user has typed in a renamed file when the same renaming is re
   }
   expect([typed("rota.txt"), status()]).toEqual([[`${TYPED} 1`, `${TYPED} 2`], " M rota.txt\n"]);
 });
+
+it.each([
+  ["a plain move, saved in place", { by: "mv" }],
+  ["git, saved as a new file", { by: "git mv", isSavedAnew: true }],
+])(
+  "brings a file back with all that was typed there, though that is most of it by now: %s",
+  async (_, how) => {
+    const { rename, rejectAll, typed, status } = desk();
+    await rename("txt", "md", { ...how, typedIn: "md", lines: 40 });
+    await rejectAll();
+    expect([typed("rota.txt")?.length, status()]).toEqual([40, " M rota.txt\n"]);
+  },
+);
+
+it.each(["", ": rota.md"])(
+  "throws away no file in which the user has typed, though nothing tells any more that it was renamed: %s",
+  async (after) => {
+    const { rename, rejectAll, typed } = desk();
+    await rename("txt", "md", { after, typedIn: "md", lines: 40, isSavedAnew: true });
+    await rejectAll();
+    expect(typed("rota.md")?.length).toBe(40);
+  },
+);
 
 it("leaves no deletion staged of a file that the user has saved under its old name meanwhile", async () => {
   const { rename, rejectAll, typed, status } = desk();

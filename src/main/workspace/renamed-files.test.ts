@@ -539,3 +539,10 @@ it("rejects a file that a task has made in the place of a folder", async () => {
   expect(await rejectAll()).toEqual({ crew: undefined, "day.md": undefined });
   expect(sh("git status --short")).toBe("");
 });
+
+it("takes a file for renamed however much was written to it while a later command ran", async () => {
+  await turn("t1", "mkdir wiki; mv runbook.md wiki/quay.md", "seq 100 >> wiki/quay.md");
+  expect(listed()).toEqual([["quay.md", "runbook.md", 100, 0]]);
+  await rejectAll();
+  expect([read("wiki/quay.md"), read("runbook.md")]).toEqual([null, text()]);
+});

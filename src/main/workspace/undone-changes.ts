@@ -56,7 +56,7 @@ function changesToNothing({ location }: Change, open: OpenChanges): ReadonlySet<
   const places = new Set([location]);
   for (const place of places) {
     const here = open.get(place) ?? [];
-    if (!isAsBefore(here)) return new Set();
+    if (!isAsBefore(here, open)) return new Set();
     for (const change of here) {
       changes.add(change);
       for (const other of placesOf(change)) places.add(other);
@@ -66,12 +66,20 @@ function changesToNothing({ location }: Change, open: OpenChanges): ReadonlySet<
 }
 
 /** Whether the changes of one file have come to nothing, and nobody has written there in between. */
-export function isAsBefore(changes: readonly Change[]): boolean {
+export function isAsBefore(changes: readonly Change[], open: OpenChanges = new Map()): boolean {
   const isUnbroken = changes.every(
     ({ originalDigest }, index) => index === 0 || changes[index - 1]?.entry.digest === originalDigest,
   );
-  const [first, last] = [changes[0]?.originalDigest, changes.at(-1)?.entry.digest];
-  return isUnbroken && first !== undefined && first === last;
+  const first = changes[0] && foundBy(changes[0], open);
+  return isUnbroken && first !== undefined && first === changes.at(-1)?.entry.digest;
+}
+
+/** What stood in the place of a change before it. Of a file that was renamed and written to, the change of its new place tells. */
+function foundBy(change: Change, open: OpenChanges): string | null | undefined {
+  if (isEditedMove(change)) return null;
+  const { turnId, movedTo = "" } = change.entry;
+  const renamed = open.get(movedTo)?.find((other) => other.entry.turnId === turnId && isEditedMove(other));
+  return renamed ? renamed.originalDigest : change.originalDigest;
 }
 
 /** Whether a change has only taken back the lines of the one before it, also where somebody has written among them. */

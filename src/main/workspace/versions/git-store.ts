@@ -311,6 +311,14 @@ export class WorkspaceGit implements VersionStore {
     );
   }
 
+  async diskIds(paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
+    const places = paths.map((one) => `:(literal)${one}`);
+    const listed = await this.#vault.run(["ls-files", "--debug", "-z", "--", ...places]);
+    // Below each name stand five lines, and the third tells the file's number.
+    const entries = listed.matchAll(/([^\0]+)\0.*\n.*\n.*\tino: (\d+)\n.*\n.*\n/g);
+    return new Map([...entries].map(([, path = "", id]) => [path, Number(id)]));
+  }
+
   /** With an index that has a version, and of these files what stands in `tree` now. */
   async #withStaged<Result>(
     id: string,

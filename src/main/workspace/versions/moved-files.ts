@@ -9,6 +9,8 @@ import { examineFiles } from "./walk.ts";
 const MOST_COMPARED = 200;
 /** Of what is larger, such as a photo, an edit leaves hardly any bytes as they were. */
 const COMPARED_BYTES = 2 ** 20;
+/** Git keeps only so much of a file's number. */
+const DISK_IDS = 2 ** 32;
 /** What git gives for `renamesIn`. */
 export const RENAMES = ["-r", "-z", "-M", `-l${MOST_COMPARED}`, "--diff-filter=R", "--name-status"];
 
@@ -27,6 +29,14 @@ interface Then {
   readonly savedAt: number;
 }
 
+/** The former names by the new ones. */
+export interface RenamesInGit {
+  /** Others' commits have brought these. */
+  readonly byGit?: ReadonlyMap<string, string>;
+  /** Somebody here has, as with `git mv`: what is written there later changes nothing in that. */
+  readonly staged?: ReadonlyMap<string, string>;
+}
+
 /**
  * Which names of then and now are those of one file: where its content has `moved`, by the old name, and what was `renamed` and
  * written to, by the new one. Of what git itself has renamed it is known.
@@ -36,7 +46,7 @@ export async function pairNames(
   root: string,
   touched: readonly string[],
   { id, stored, savedAt }: Then,
-  byGit: ReadonlyMap<string, string>,
+  { byGit = new Map(), staged = new Map() }: RenamesInGit,
 ) {
   const known = new Set([...byGit].flat());
   const take = (pairs: Iterable<[string, string]>) => {
@@ -46,8 +56,12 @@ export async function pairNames(
   };
   const moved = new Map(take(await findMoved(store, root, touched, stored)));
   const inFolders = take(await findInRenamed(root, touched, { stored, savedAt }));
-  const similar = await findRenamed(store, root, { id, stored, touched, known });
-  return { moved, renamed: new Map([...inFolders.map(([from, to]) => [to, from] as const), ...similar]) };
+  const inGit = take([...staged].map(([to, from]) => [from, to]));
+  const others = await findRenamed(store, root, { id, stored, savedAt, touched, known });
+  return {
+    moved,
+    renamed: new Map([...[...inFolders, ...inGit].map(([from, to]) => [to, from] as const), ...others]),
+  };
 }
 
 /** The files of a version that have other names now and may have been written to, by the new names. */
@@ -57,11 +71,10 @@ export async function findRenamed(
   {
     id,
     stored,
+    savedAt,
     touched,
     known,
-  }: {
-    readonly id: string;
-    readonly stored: StoredFiles["stored"];
+  }: Then & {
     readonly touched: readonly string[];
     /** Of these it is known already, by both names. */
     readonly known: ReadonlySet<string>;
@@ -70,22 +83,59 @@ export async function findRenamed(
   const open = touched.filter((one) => !known.has(one));
   const present = new Map((await examineFiles(root, open)).map((file) => [file.relative, file]));
   const sizeOf = (one: string) => stored.get(one)?.size ?? 0;
-  const gone = open.filter((one) => !present.has(one) && sizeOf(one) > 0 && sizeOf(one) <= COMPARED_BYTES);
-  if (gone.length > MOST_COMPARED) return new Map();
-  const added = open.filter((one) => {
+  const missing = open.filter((one) => !present.has(one) && sizeOf(one) > 0 && sizeOf(one) <= COMPARED_BYTES);
+  const fresh = open.filter((one) => {
     const { size = 0, isClosed = true } = present.get(one) ?? {};
+    return !stored.has(one) && !isClosed && size <= COMPARED_BYTES;
+  });
+  if (missing.length === 0 || missing.length > MOST_COMPARED || fresh.length === 0) return new Map();
+  const same = await findOnDisk(store, root, { missing, fresh, savedAt });
+  const found = new Set([...same].flat());
+  const gone = missing.filter((one) => !found.has(one));
+  const added = fresh.filter((one) => {
+    const size = present.get(one)?.size ?? 0;
     // Half of the longer one has to be in the other.
     const isAlike = (other: string) => size <= 2 * sizeOf(other) && sizeOf(other) <= 2 * size;
-    return !stored.has(one) && !isClosed && size <= COMPARED_BYTES && gone.some(isAlike);
+    return !found.has(one) && gone.some(isAlike);
   });
   const isPossible = added.length > 0 && gone.length * added.length <= MOST_COMPARED ** 2;
-  if (!isPossible || !store.findRenamed) return new Map();
+  if (!isPossible || !store.findRenamed) return same;
   // Git gives up on all of them when one changes meanwhile.
   const renames = await store.findRenamed(id, [...gone, ...added]).catch((error) => {
     getLogger("workspace-version").warn("renamed files are not compared: %s", errorMessage(error));
     return new Map<string, string>();
   });
-  return new Map([...renames].map(([from, to]) => [to, from]));
+  return new Map([...same, ...[...renames].map(([from, to]) => [to, from] as const)]);
+}
+
+/**
+ * The former names of what is still the same file on the disk, whatever was written to it since. A new file may get the number of one
+ * that was deleted, but it is born later.
+ */
+async function findOnDisk(
+  store: VersionStore,
+  root: string,
+  {
+    missing,
+    fresh,
+    savedAt,
+  }: { readonly missing: readonly string[]; readonly fresh: readonly string[]; readonly savedAt: number },
+): Promise<Map<string, string>> {
+  const looked = await mapFew(fresh, async (to) => ({ to, stats: await examine(path.join(root, to)) }));
+  const older = looked.filter(({ stats }) => stats && stats.birthtimeMs > 0 && stats.birthtimeMs < savedAt);
+  if (older.length === 0 || !store.diskIds) return new Map();
+  const ids = await store.diskIds(missing).catch((error) => {
+    getLogger("workspace-version").warn("renamed files are not known: %s", errorMessage(error));
+    return new Map<string, number>();
+  });
+  // Some systems tell none.
+  const places = new Map([...ids].flatMap(([from, id]) => (id ? [[id, from]] : [])));
+  return new Map(
+    older.flatMap(({ to, stats }) => {
+      const from = places.get((stats?.ino ?? 0) % DISK_IDS);
+      return from ? [[to, from]] : [];
+    }),
+  );
 }
 
 /** Where the content of a version's files stands that are gone from their place, by that place. */

@@ -602,6 +602,11 @@ export class RepositoryCopies {
     return new Map([...renames].filter(([from]) => !gone.has(from)));
   }
 
+  /** The files that have other names than in the last commit, as after `git mv`, by the old ones. */
+  async renamedInIndex(): Promise<ReadonlyMap<string, string>> {
+    return renamesIn(await this.#run(this.#live, ["diff-index", "--cached", ...RENAMES, "HEAD", "--"]));
+  }
+
   /** Those of the files into which others' commits have brought some of the lines within a time, or what has none. */
   async broughtInto<Losing extends { readonly file: string; readonly lines: ReadonlySet<string> }>(
     files: readonly Losing[],

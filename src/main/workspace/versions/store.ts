@@ -125,6 +125,8 @@ export interface VersionStore {
   touchedSince(id: string): Promise<string[]>;
   /** Where files of the version stand now under another name, as git pairs them by what most of their lines are. */
   findRenamed?(id: string, touched: readonly string[]): Promise<ReadonlyMap<string, string>>;
+  /** By which the disk knew the files in these places when a version last took them in. */
+  diskIds?(paths: readonly string[]): Promise<ReadonlyMap<string, number>>;
   /** What this version of the history and those before it had found in these places, the latest first. */
   pastContents(paths: ReadonlySet<string>, id: string): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
   /** The files that versions have found in a folder and below it. */

@@ -1411,7 +1411,10 @@ export class WorkspaceVersionService {
       if (hasRun) {
         const { stored } = await filesIn(workspace, store, revision);
         const then = { id: revision, stored, savedAt: found.capturedAt };
-        const { moved, renamed } = await pairNames(store, root, touched, then, new Map());
+        const staged = await this.#renamedInGit(root, touched, stored, (repository) =>
+          repository.renamedInIndex(),
+        );
+        const { moved, renamed } = await pairNames(store, root, touched, then, { staged });
         for (const place of [...moved.values(), ...renamed.keys()]) newPlaces.add(place);
       }
       const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
@@ -1667,11 +1670,16 @@ export class WorkspaceVersionService {
       const { stored, leftOut, inHistory } = await filesIn(workspace, store, revision);
       const touched = await withoutSecondNames(root, all, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
-      const byGit = await this.#renamedByGit(root, touched, { stored, capturedAt });
+      const byGit = await this.#renamedInGit(root, touched, stored, (repository) =>
+        repository.renamedSince(capturedAt),
+      );
       const then = { id: revision, stored, savedAt: capturedAt };
       // What is put aside has only gone or come for now, whatever it looks like.
       const here = touched.filter((one) => !aside.has(one));
-      const { moved, renamed } = await pairNames(store, root, here, then, byGit);
+      const staged = await this.#renamedInGit(root, here, stored, (repository) =>
+        repository.renamedInIndex(),
+      );
+      const { moved, renamed } = await pairNames(store, root, here, then, { byGit, staged });
       const past =
         touched.length > 0
           ? await store.pastContents(new Set(touched), inHistory).catch(without(NOTHING))
@@ -1877,11 +1885,12 @@ export class WorkspaceVersionService {
     return aside;
   }
 
-  /** The files of a version to which git has given other names since, by the new ones. */
-  async #renamedByGit(
+  /** The files of a version that have other names in git since, by the new ones. */
+  async #renamedInGit(
     root: string,
     files: readonly string[],
-    { stored, capturedAt }: { readonly stored: StoredFiles["stored"]; readonly capturedAt: number },
+    stored: StoredFiles["stored"],
+    renamesOf: (repository: RepositoryCopies) => Promise<ReadonlyMap<string, string>>,
   ): Promise<ReadonlyMap<string, string>> {
     const present = new Set((await examineFiles(root, files)).map(({ relative }) => relative));
     const renamed = new Map<string, string>();
@@ -1889,7 +1898,7 @@ export class WorkspaceVersionService {
     const asked = files.map((file) => ({ file }));
     await this.#askRepositories(root, asked, async (repository, own) => {
       const places = new Map(own.map(({ file, given }) => [file, given.file]));
-      for (const pair of await repository.renamedSince(capturedAt)) {
+      for (const pair of await renamesOf(repository)) {
         const [from = "", to = ""] = pair.map((file) => places.get(file));
         if (stored.has(from) && !present.has(from) && present.has(to) && !stored.has(to))
           renamed.set(to, from);
