@@ -70,9 +70,12 @@ const FROM_REMOTES = ", but for what Git reads from the workspace's own remotes,
 const noteWith = (openFolders: readonly string[], temp: string, readsServers: boolean) =>
   `[Tovix: this command ran without network access${readsServers ? FROM_REMOTES : ""} and could change files only in ` +
   `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
-  `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; if it has to ` +
+  `If it has to change other files, run it again with ${ASK_VARIABLE}='FOLDER' written before it; if it has to ` +
   `change \`.git/config\` or \`.git/hooks\`, with ${ASK_VARIABLE}=.git; if it needs the network, or programs that run ` +
   `outside it, with ${MORE_REACH}. The user is then asked.]`;
+/** Whose a file there is, nobody remembers from one start of the application to the next. */
+const SHARED_TEMP =
+  "the temp folder. What other programs keep there, or commands had made before Tovix was last started, it could only read";
 const NAMED_FILES = 5;
 const noteAbout = (largeFiles: readonly string[]) => {
   if (largeFiles.length === 0) return "";
@@ -329,7 +332,7 @@ function confine(
       ...watched,
       ...toServers?.variables,
     },
-    ...notesFor(isFull ? "$TMPDIR" : "the temp folder"),
+    ...notesFor(isFull ? "$TMPDIR" : foreign.length > 0 ? SHARED_TEMP : "the temp folder"),
     ...bounds,
     endsAll: true,
     unseenPorts: shared?.unseenPorts().filter((port) => !toServers?.ports.includes(port)) ?? [],
