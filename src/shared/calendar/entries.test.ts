@@ -35,6 +35,10 @@ it.each([
     ["DTSTART;TZID=Head Office:20270113T110000", "DTEND:20270113T080000Z"],
     "Wed, January 13, 2027 at 11:00 AM (Head Office)",
   ],
+  [
+    ["DTSTART;TZID=Tokyo Standard Time:20270113T170000", "DTEND;TZID=Pacific Standard Time:20270113T100000"],
+    "Wed, January 13, 2027 at 5:00 PM (Tokyo Standard Time)",
+  ],
 ])("%j is told by the reader's clock", (times, time) => expect(told(...times)).toEqual([time]));
 
 it("gives a model the times of an invitation as the reader's clock shows them", () => {

@@ -12,7 +12,7 @@ export interface CalendarEntry {
   readonly title: string;
   readonly place: string;
   readonly start: string;
-  /** Empty where the file has none. */
+  /** Empty where the file has none, or by another clock that only it knows, as a flight may have: nobody can compare these. */
   readonly end: string;
   readonly zone?: string;
   readonly isCanceled?: true;
@@ -74,6 +74,7 @@ function entryOf(event: ReadonlyMap<string, Property>, method: string): Calendar
     oneLine((event.get(name)?.value ?? "").replace(/\\(.)/g, (_, sign) => (/n/i.test(sign) ? " " : sign)));
   const start = timeIn(event.get("DTSTART"));
   if (!start) return [];
+  const end = timeIn(event.get("DTEND"));
   const uid = event.get("UID")?.value.trim();
   const isCanceled = method === "CANCEL" || textIn("STATUS").toUpperCase() === "CANCELLED";
   const sequence = Number.parseInt(textIn("SEQUENCE"), 10) || 0;
@@ -82,7 +83,7 @@ function entryOf(event: ReadonlyMap<string, Property>, method: string): Calendar
   return [
     {
       ...{ title: textIn("SUMMARY"), place: textIn("LOCATION") },
-      ...{ ...start, end: timeIn(event.get("DTEND"))?.start ?? "" },
+      ...{ ...start, end: end?.zone === start.zone ? (end?.start ?? "") : "" },
       ...(uid && { uid }),
       ...(isCanceled && { isCanceled }),
       ...(sequence && { sequence }),
