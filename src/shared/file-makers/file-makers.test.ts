@@ -18,6 +18,11 @@ test("a photo's notes name who took it, whose camera that was and who holds the 
   expect(readPhotoNotes({ exif: bytes("Exif\0\0MM\0*\0\0\xff") })).toEqual({ hasPlace: false, makers: [] });
 });
 
+test("a camera's long code does not hold up the look at a photo's notes", () => {
+  const xmp = bytes(`<x GCamera:HdrPlusMakernote="${"A".repeat(300_000)}" tiff:Artist="Éva Nagy"/>`);
+  expect(readPhotoNotes({ xmp }).makers).toEqual(["Éva Nagy"]);
+});
+
 test.each([
   ["file:///C:\\Users\\Farah%20Nasser\\a.dotm", "C:\\Users\\Farah Nasser\\", "a.dotm"],
   ["file:///Users/farah/a.xlsx", "/Users/farah/", "a.xlsx"],

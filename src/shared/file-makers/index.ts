@@ -22,7 +22,7 @@ const [ARTIST, COPYRIGHT, OWNER] = [0x013b, 0x8298, 0xa430];
 /** As Windows writes it where somebody fills in a photo's properties, with two bytes for each letter. */
 const AUTHOR_OF_WINDOWS = 0x9c9d;
 const MAKERS_IN_XMP =
-  /<(\w+:(?:creator|rights|Artist|Copyright|Owner|OwnerName|CameraOwnerName|Credit|CaptionWriter))\b[^>]*>(.*?)<\/\1>|\w+:(?:Artist|Copyright|OwnerName|CameraOwnerName|Credit|CaptionWriter)="([^"]*)"/gs;
+  /<(\w+:(?:creator|rights|Artist|Copyright|Owner|OwnerName|CameraOwnerName|Credit|CaptionWriter))\b[^>]*>(.*?)<\/\1>|\b\w+:(?:Artist|Copyright|OwnerName|CameraOwnerName|Credit|CaptionWriter)="([^"]*)"/gs;
 /** By-line, credit, copyright, contact and writer of the caption. */
 const MAKERS_IN_IPTC = [80, 110, 116, 118, 122];
 
