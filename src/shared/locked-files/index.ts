@@ -23,7 +23,8 @@ const NOT_OPENED =
 
 /** What a program gets of all these messages: the last ones and, where they are too long, the earlier lines around a password. */
 export function passwordTextOf(messages: readonly string[]): string {
-  const text = messages.join("\n");
+  // No program starts with this sign in a variable. Pasted text may hold it.
+  const text = messages.join("\n").replaceAll("\0", "");
   if (text.length <= MAX_PASSWORD_TEXT) return text;
   const lines = text.split(/[\r\n]+/);
   // It may stand on the next line, or in the next message.

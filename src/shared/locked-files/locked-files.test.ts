@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { expect, test } from "vitest";
 import { passwordsIn, passwordTextOf } from "./index.ts";
 
@@ -48,3 +49,9 @@ test.each([
     expect(text).toMatch(/Trip 2999 was late again\.\nOpen it$/);
   },
 );
+
+test("a program starts with whatever somebody has pasted into a message", () => {
+  const env = { TOLD: passwordTextOf(["P\0a\0i\0d\0", "Open it with Nada2027"]) };
+  const args = ["-e", "process.stdout.write(process.env.TOLD)"];
+  expect(execFileSync(process.execPath, args, { env, encoding: "utf8" })).toBe("Paid\nOpen it with Nada2027");
+});
