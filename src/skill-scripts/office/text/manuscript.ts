@@ -217,6 +217,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly text: string;
   /** Author and date. */
   readonly byline: string;
+  /** Where author and date stand at the end of a letter: at the right margin, or the one in the middle above the other. */
+  readonly signedOn?: "right" | "center";
   /** The number of the first footnote. */
   readonly firstNote: number;
   /** Title and subtitle with their pinyin, which no other place of the document can show. */

@@ -80,6 +80,11 @@ const AFTER_DIRECTION =
 /** In their order. */
 const OF_PAGES = ["keepNext", "keepLines", "pageBreakBefore"];
 
+const BEFORE_TABS = [
+  ...["pStyle", ...OF_PAGES, "framePr", "widowControl", "numPr"],
+  ...["suppressLineNumbers", "pBdr", "shd"],
+];
+
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
 /** What a new paragraph says of its place by itself, before it has worn any look. */
@@ -113,6 +118,16 @@ export function wear(
         fromTheRight,
         childrenOf(copy).find(({ localName }) => AFTER_DIRECTION.test(localName ?? "")) ?? null,
       );
+    // Names in columns, and in the middle above a date, begin where they were set.
+    const [columns, indent] = [childOf(own, "tabs"), childOf(own, "ind")];
+    const [left, right] = ["w:left", "w:right"].map((side) => Number(indent?.getAttribute(side)));
+    if (indent && (columns || (alignment === "center" && Number(left) > Number(right))))
+      copy.replaceChild(indent.cloneNode(true), indentOf(copy));
+    if (columns) {
+      remove(...childrenOf(copy).filter(({ localName }) => localName === "tabs"));
+      const next = childrenOf(copy).find(({ localName }) => !BEFORE_TABS.includes(localName ?? ""));
+      copy.insertBefore(columns.cloneNode(true), next ?? null);
+    }
     // It may belong to a picture below it, or begin a page.
     for (const [place, name] of OF_PAGES.entries()) {
       const own = childOf(old, name);

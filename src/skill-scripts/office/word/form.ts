@@ -94,7 +94,7 @@ import {
   withoutColour,
 } from "./look-of-text.ts";
 import { isInFile } from "./marks-in-text.ts";
-import { countNewCaptions, partCaptions } from "./new-captions.ts";
+import { countNewCaptions, keepWithNext, partCaptions } from "./new-captions.ts";
 import { countNewFormulas } from "./new-formula-numbers.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes } from "./notes.ts";
 import { setLikeOthers } from "./numbered-formulas.ts";
@@ -115,6 +115,7 @@ import { referToNew } from "./references-to-new.ts";
 import { INDENTED } from "./styles.ts";
 import { followTable, isAtMargin, keepAtMargin } from "./table-form.ts";
 import { turnPages } from "./turned-pages.ts";
+import { lengthOfLetterhead } from "./typed-letterhead.ts";
 
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
 
@@ -167,12 +168,15 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
   return old.length > 0;
 }
 
-/** Answers what it left out of the template's text, and which new lines it took for captions, for the agent to see. */
+/**
+ * Answers what it left out of the template's text, which new lines it took for captions, and what the head above the title still
+ * says, for the agent to see.
+ */
 export async function putInto(
   form: OfficePackage,
   made: OfficePackage,
   whole: Manuscript,
-): Promise<{ leftOut: string[]; captions: readonly string[] }> {
+): Promise<{ leftOut: string[]; captions: readonly string[]; letterhead: readonly string[] }> {
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
   refuseNamesAlone(whole.blocks);
@@ -197,7 +201,7 @@ export async function putInto(
     );
     numberDrawings(document);
     await forgetOldText(form, document);
-    return { leftOut: goneAtEnd, captions: [] };
+    return { leftOut: goneAtEnd, captions: [], letterhead: [] };
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
@@ -205,13 +209,21 @@ export async function putInto(
   const [first] = manuscript.blocks;
   const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
   const isOpening = Boolean(manuscript.title || manuscript.contents);
-  const { replaced, figures, pictures, neighbours, unitOf, ...found } = placeIn(
+  const { figures, pictures, neighbours, unitOf, ...found } = placeIn(
     body,
     manuscript,
     endsOf(manuscript.blocks),
     (below) => isOpening || styleOf(below) === chapter,
   );
   const { lastOfPages } = found;
+  const { style, redHead, number, signer } = manuscript;
+  const hasOwnHead = style === "公文" && Boolean(redHead || number || signer);
+  const isWhole = !manuscript.after && !manuscript.before;
+  const letterhead =
+    isWhole && !hasOwnHead
+      ? found.replaced.slice(0, lengthOfLetterhead(found.replaced, await form.part("word/styles.xml")))
+      : [];
+  const replaced = found.replaced.slice(letterhead.length);
   const place = exchanged?.place ?? (lastOfPages ? partFromEnd(lastOfPages) : found.place);
   const [line, ...lines] = replaced.filter((block) => textOf(block).trim());
   // One line may hold the place of the figure, or several that of an old one.
@@ -269,6 +281,7 @@ export async function putInto(
     rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
+  const headings = copies.filter(isSection);
   for (const block of replaced) leavingBlocks.add(block);
   keepBreaks(copies, replaced, manuscript.blocks, place);
   if (isWithEndnotes) await makeEndnotes(form, copies);
@@ -344,6 +357,8 @@ export async function putInto(
   );
   if (manuscript.lineSpacing && manuscript.named.has("lineSpacing"))
     for (const copy of texts) spaceLines(copy, manuscript.lineSpacing);
+  // One that looks like a heading made by hand has lost the style that kept it with its text.
+  for (const heading of headings) if (!isHeading(heading, styles)) keepWithNext(heading);
   await keepLinesTogether(copies, form);
   await keepLettersJoined(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
@@ -412,7 +427,11 @@ export async function putInto(
     ...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)),
     ...goneAtEnd,
   ];
-  return { leftOut: wordsGone.filter(Boolean).slice(0, 40), captions };
+  return {
+    leftOut: wordsGone.filter(Boolean).slice(0, 40),
+    captions,
+    letterhead: letterhead.map((line) => shortened(textOf(line).trim())).filter(Boolean),
+  };
 }
 
 /** What each page and the floating boxes still say, such as the file number of an earlier matter. */

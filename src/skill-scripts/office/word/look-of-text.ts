@@ -379,16 +379,21 @@ export async function rightSideIn(form: OfficePackage): Promise<(line: Element) 
   };
 }
 
-/** Whether whoever wrote it is named on the right below its last sentence. The date of many letters stands there above the first. */
-export async function isSignedOnRight(form: OfficePackage): Promise<boolean> {
-  const standsRight = await rightSideIn(form);
+/**
+ * Where whoever wrote it is named below its last sentence: at the right margin, or in the middle above the date. Null elsewhere: the
+ * date of many letters stands on the right above the first.
+ */
+export async function signedSide(form: OfficePackage): Promise<"right" | "center" | null> {
+  const [standsRight, alignmentOf] = [await rightSideIn(form), await alignmentsIn(form)];
   const lines = childrenOf(bodyOf(await form.part(MAIN))).filter((one) => textOf(one).trim());
   const isSentence = (line: Element) =>
     line.localName === "p" && /^.{20,}[.!?。！？]\s*$/su.test(textOf(line));
   const last = lines.findLastIndex(isSentence);
   const isOnRight = (line: Element) =>
     line.localName === "p" && standsRight(line) && !elementsIn(line, "bidi").length;
-  return last >= 0 && lines.slice(last + 1).some(isOnRight);
+  const signature = last < 0 ? undefined : lines.slice(last + 1).find(isOnRight);
+  if (!signature) return null;
+  return alignmentOf(signature) === "center" ? "center" : "right";
 }
 
 /**

@@ -89,8 +89,9 @@ import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents, wordsKept } from "./form.ts";
 import { imprintOf, isImprint, withoutImprint } from "./imprint.ts";
 import { wordsIn } from "./length-of-text.ts";
-import { isSignedOnRight } from "./look-of-text.ts";
+import { signedSide } from "./look-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
+import { namesInColumns } from "./names-in-columns.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { fillContents, NO_HEADINGS } from "./new-contents.ts";
 import {
@@ -175,8 +176,8 @@ export const makeWordDocument = officeCommand(
     const former = await readFile(template);
     const form = await OfficePackage.open(former, template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
-    const isSignedBelow = await isSignedOnRight(form);
-    const fitted = await fittedTo(form, isSignedBelow ? withSignatureBelow(manuscript) : manuscript);
+    const side = await signedSide(form);
+    const fitted = await fittedTo(form, side ? withSignatureBelow(manuscript, side) : manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
     const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
@@ -186,7 +187,7 @@ export const makeWordDocument = officeCommand(
     const numberClauses = await watchClauses(form);
     const setPages = await watchChapterPages(form);
     const nameUsersWords = watchUsersWords(output, await form.part("word/document.xml"));
-    const { leftOut, captions } = await putInto(form, made, fitted);
+    const { leftOut, captions, letterhead } = await putInto(form, made, fitted);
     const clauses = await numberClauses();
     const pages = await setPages(manuscript.newPages === "none");
     countSecondLines(await form.part("word/document.xml"));
@@ -200,7 +201,7 @@ export const makeWordDocument = officeCommand(
     // Its contents are filled once the chapters stand behind it.
     const isTitlePage = !isWithinText && !manuscript.blocks.length;
     const text = await form.part("word/document.xml");
-    const keptFromTemplate = isWithinText ? [] : await wordsKept(form);
+    const keptFromTemplate = isWithinText ? [] : [...letterhead, ...(await wordsKept(form))];
     const isTracked = isWithinText && CHANGED.some((name) => elementsIn(text, name).length);
     const written = await writeMade(output, await form.save(), { source: input, form: former });
     return {
@@ -305,6 +306,7 @@ export async function packed(manuscript: Manuscript, name: string): Promise<Buff
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns } = manuscript;
   const [isOfficial, isBook] = [manuscript.style === "公文", manuscript.style === "book"];
+  const isSigned = isOfficial || manuscript.signedOn !== undefined;
   const { text: blocks, imprint } = isOfficial
     ? withoutImprint(officialBlocks(manuscript.blocks))
     : { text: manuscript.blocks, imprint: [] };
@@ -313,7 +315,7 @@ function documentOf(manuscript: Manuscript): Document {
     references: referencesIn(blocks),
     indented: isBook ? new Set(blocks) : isSign(manuscript) ? new Set() : indentedIn(blocks),
     titles: isOfficial ? titlesBelowLetter(blocks, endOfLetter(blocks), manuscript) : new Map(),
-    signed: isOfficial ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
+    signed: isSigned ? lastOfLetter(blocks.slice(0, endOfLetter(blocks))) : new Set(),
     keptAtPictures: blocksKeptAtPictures(blocks),
     aboveFormulas: blocksAboveFormulas({ ...manuscript, blocks }),
     aboveAnswers: linesAboveAnswers({ ...manuscript, blocks }),
@@ -355,7 +357,7 @@ function documentOf(manuscript: Manuscript): Document {
   const parts = blocks.map((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, kinds, directions[index] ?? "ltr"),
   );
-  if (isOfficial) {
+  if (isSigned) {
     const end = endOfLetter(blocks);
     parts.splice(end, 0, signatureOf(manuscript, isNoteBelow(blocks[end])));
   }
@@ -435,13 +437,11 @@ const isNoteBelow = (block: Block | undefined): boolean =>
   block?.kind === "paragraph" && isNote(plainText(block.spans)) && !isSlipMark(plainText(block.spans));
 
 /** As a letter has it, where its author and date would else stand below the title. */
-function withSignatureBelow(manuscript: Manuscript): Manuscript {
-  const { author, date, style, after, before, blocks } = manuscript;
-  if (style !== "plain" || after || before) return manuscript;
-  const lines = [author, date]
-    .filter(Boolean)
-    .map((text): Block => ({ kind: "paragraph", spans: [{ text }], align: "right" }));
-  return { ...manuscript, byline: "", blocks: blocks.toSpliced(endOfLetter(blocks), 0, ...lines) };
+function withSignatureBelow(manuscript: Manuscript, side: "right" | "center"): Manuscript {
+  const { style, title, after, before } = manuscript;
+  // Text below a place has the old signature among what it replaces, but a chapter is not signed.
+  if (style !== "plain" || before || (after && !title)) return manuscript;
+  return { ...manuscript, byline: "", signedOn: side };
 }
 
 /** What stands above its signature, with the list of its annexes. */
@@ -711,9 +711,11 @@ function partsOf(
         const [first, ...others] = spans;
         // Many type the two characters too.
         const begun = first ? [{ ...first, text: first.text.replace(/^\u3000+/, "") }, ...others] : spans;
+        const names = namesInColumns(begun, manuscript);
+        const style = isAddress || isWish ? "Normal" : INDENTED;
         return paragraph(
-          begun,
-          { ...place, spacing, keepNext, style: isAddress || isWish ? "Normal" : INDENTED },
+          names?.spans ?? begun,
+          { ...place, spacing, keepNext, style, ...names?.look },
           around,
         );
       });
@@ -1017,6 +1019,9 @@ const ROOM = /([(（](?:\u3000|\s{2})\s*[)）])/;
 const unbroken = (room: string) =>
   room.replace(/\s+/, (spaces) => "\u2007".repeat(Math.ceil(spaces.replaceAll("\u3000", "    ").length / 2)));
 
+const withTabs = (text: string) =>
+  text.split("\t").flatMap((part, index) => (index ? [new Tab(), part] : [part]));
+
 /** In Chinese, LibreOffice ends a line after any of them. */
 const UNBROKEN = { eastAsia: "en-US" };
 
@@ -1107,7 +1112,8 @@ function paragraph(
             const room = piecePlace % 2 === 1 && { text: unbroken(piece), language: UNBROKEN };
             const breaks = row && !piecePlace ? 1 : 0;
             const rightToLeft = isReversed && !isKept;
-            return new TextRun({ ...marks, text: piece, break: breaks, rightToLeft, ...room });
+            const tabbed = piece.includes("\t") && { text: undefined, children: withTabs(piece) };
+            return new TextRun({ ...marks, text: piece, break: breaks, rightToLeft, ...tabbed, ...room });
           }),
         );
       });

@@ -431,7 +431,7 @@ function addSetting(settings: Element, setting: Element, before: readonly string
   settings.insertBefore(setting, next ?? null);
 }
 
-function keepWithNext(paragraph: Element): void {
+export function keepWithNext(paragraph: Element): void {
   const settings = settingsOf(paragraph);
   if (!childOf(settings, "keepNext")) addSetting(settings, elementLike(settings, "keepNext"), ["pStyle"]);
 }

@@ -323,7 +323,8 @@ export function redHeadOf({ redHead, number, signer, size, page }: Manuscript): 
  * more where a name needs the room: a seal covers both. A note below them would say nothing alone on the next page.
  */
 export function signatureOf(manuscript: Manuscript, hasNoteBelow: boolean): Paragraph[] {
-  const { author, date, size } = manuscript;
+  const { author, date, size, signedOn = "center" } = manuscript;
+  const isInMiddle = signedOn === "center";
   const lines = [...author.split("\n"), date].filter((line) => line.trim());
   const widths = lines.map((line) => lettersIn(line) * size);
   const room = textWidthOf(manuscript);
@@ -331,11 +332,12 @@ export function signatureOf(manuscript: Manuscript, hasNoteBelow: boolean): Para
   return lines.map(
     (text, index) =>
       new Paragraph({
-        alignment: "center",
+        style: "Normal",
+        alignment: signedOn,
         keepLines: true,
         ...((hasNoteBelow || index < lines.length - 1) && { keepNext: true }),
-        indent: { left: twips(room - width) },
-        ...(index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
+        ...(isInMiddle && { indent: { left: twips(room - width) } }),
+        ...(isInMiddle && index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
         children: [new TextRun(text)],
       }),
   );
