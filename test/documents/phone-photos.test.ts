@@ -89,9 +89,10 @@ test("a letter that was scanned on its side can be searched, loses its names, an
     text: expect.stringContaining("tenant pays the rent"),
   });
 
-  expect(await run(editPdf, "blacken", "90.jpg", "tenant", "black.pdf")).toMatchObject({
-    ...{ blackened: { tenant: 8 }, turnedUpright: { pages: [1] } },
-  });
+  const black = await run(editPdf, "blacken", "90.jpg", "tenant", "black.pdf");
+  expect(black).toMatchObject({ blackened: { tenant: 8 }, turnedUpright: { pages: [1] } });
+  const [page] = (await PDFDocument.load(readFileSync(black.output ?? black.unfinishedCopy))).getPages();
+  expect(page?.getHeight()).toBeGreaterThan(page?.getWidth() ?? 0);
   // It was measured on the page as it lay.
   expect(
     await run(editPdf, "blacken", "scan.pdf", "tenant", "boxed.pdf", "--box", "1,10,10,50,50"),

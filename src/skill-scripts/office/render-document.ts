@@ -8,6 +8,7 @@ import { OfficePackage } from "./office-package.ts";
 import { cutOffInText } from "./pdf/cut-off.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
+import { pdfOfPhoto } from "./pdf/photo-pages.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
@@ -95,11 +96,12 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
   const pdf =
     from === ".pdf"
       ? content
-      : await convertWithLibreOffice(
+      : ((await pdfOfPhoto(source, call.cwd)) ??
+        (await convertWithLibreOffice(
           content,
           { from, to: ".pdf", sheetPages, hasPlaces: from === ".docx" },
           call.env,
-        );
+        )));
   const { document, paint, missingSigns } = await openPdf(pdf);
   try {
     const { numPages: pages } = document;

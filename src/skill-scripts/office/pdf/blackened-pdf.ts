@@ -38,6 +38,7 @@ import {
   type SignOnScan,
 } from "./names-on-scans.ts";
 import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
+import { pdfOfPhoto } from "./photo-pages.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
@@ -130,7 +131,10 @@ export async function blacken(call: OfficeCall) {
   const [toBlack, toOpen] = [numbersOf("black", call), numbersOf("open", call)];
   if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
   const given =
-    from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env);
+    from === ".pdf"
+      ? content
+      : ((await pdfOfPhoto(source, call.cwd)) ??
+        (await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env)));
   const startedAt = Date.now();
   const inks = new Map<number, Ink>();
   const reader = { env: call.env, until: startedAt + LAST_READING_MS, inks };

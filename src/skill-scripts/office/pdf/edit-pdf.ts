@@ -25,7 +25,6 @@ import { inPoints, PAPERS, picturePaperSchema, usualPaper } from "../paper.ts";
 import {
   COLOURS_OF_SCREEN,
   fileOfPicture,
-  fitInto,
   loadPicture,
   type Picture,
   pictureOfText,
@@ -42,11 +41,12 @@ import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
 import { unsign } from "./own-properties.ts";
 import { dropPhotoNotes } from "./photo-notes.ts";
+import { addPhoto, loadPhoto, type PaperInPoints, PHOTOS } from "./photo-pages.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
 import { folderOfPictures, openPdf } from "./shown-pages.ts";
 import { shrink } from "./smaller-pdf.ts";
 import { shownPage, turnPages, turnsOfScans } from "./upright-scans.ts";
-import { drawWhole, type WholePhoto, wholePhoto } from "./whole-photo.ts";
+import { type WholePhoto, wholePhoto } from "./whole-photo.ts";
 
 const place = {
   pages: z.coerce.string().optional(),
@@ -81,14 +81,11 @@ type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readon
 const LEAST_SCALE = 0.95;
 /** In dots an inch. A picture with fewer looks coarse on paper. */
 const LEAST_DPI = 150;
-const COLOURS = { 1: "grey", 3: "RGB", 4: "CMYK" } as const;
 /** In points, beside a text that would not be read on what is below it. */
 const WHITE_BESIDE = 3;
 
 /** It comes from none of the sources. */
 const BLANK_PAGE = [-1, -1] as const;
-
-const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp", ".svg"];
 
 const FORMS = [
   "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf [--duplex]",
@@ -202,20 +199,14 @@ async function merge(call: OfficeCall) {
   const pictures: [name: string, picture: Picture][] = [];
   const sources: (WholePhoto | Picture | Awaited<ReturnType<typeof loadPdf>>)[] = [];
   while (call.wordsLeft > 1) {
-    const file = call.input(".pdf", ...PHOTOS);
+    const file = call.input(".pdf", ".svg", ...PHOTOS);
     if (extensionOf(file) === ".pdf") {
       sources.push(await loadPdf(file, call.env));
       continue;
     }
-    const photo = await wholePhoto(file);
-    if (photo) {
-      sources.push(photo);
-      continue;
-    }
-    const [, long] = asked ?? inPoints(PAPERS[usualPaper()]);
-    const picture = await loadPicture(file, file, call.cwd, long / 72);
-    pictures.push([path.basename(file), picture]);
-    sources.push(picture);
+    const photo = await loadPhoto(file, call.cwd, asked ?? inPoints(PAPERS[usualPaper()]));
+    if (!("jpeg" in photo)) pictures.push([path.basename(file), photo]);
+    sources.push(photo);
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
   const until = Date.now() + 1000 * MOST_SEARCH_SECONDS;
@@ -261,7 +252,7 @@ async function merge(call: OfficeCall) {
 
 /** In degrees, of photos whose words don't stand upright. A drawing may have such words by intention. */
 async function turnsOfPhotos({ inputs, env }: OfficeCall): Promise<Map<string, number>> {
-  const photos = inputs.filter((file) => ![".pdf", ".svg"].includes(extensionOf(file)));
+  const photos = inputs.filter((file) => PHOTOS.includes(extensionOf(file)));
   const turns = await turnsOf(photos, env);
   return new Map(photos.flatMap((file, index) => (turns[index] ? [[file, turns[index]]] : [])));
 }
@@ -288,11 +279,9 @@ async function turnScans(
   }
 }
 
-type Paper = readonly [short: number, long: number];
-
 /** What is added to these pages has the same, or else the usual one. */
-function paperOf(pages: readonly PDFPage[]): Paper {
-  const isOn = (page: PDFPage, [short, long]: Paper) => {
+function paperOf(pages: readonly PDFPage[]): PaperInPoints {
+  const isOn = (page: PDFPage, [short, long]: PaperInPoints) => {
     const { width, height } = page.getSize();
     return Math.abs(Math.min(width, height) - short) < 2 && Math.abs(Math.max(width, height) - long) < 2;
   };
@@ -306,7 +295,7 @@ function paperOf(pages: readonly PDFPage[]): Paper {
  * A scan that was saved without its resolution has a page of as many points as it has pixels. Among the others it would be
  * twice as large, and what is stamped on all of them half as large there.
  */
-function fitScan(page: PDFPage, [short, long]: Paper): void {
+function fitScan(page: PDFPage, [short, long]: PaperInPoints): void {
   const { width, height } = page.getSize();
   const scale = Math.min(long / Math.max(width, height), short / Math.min(width, height));
   if (scale < LEAST_SCALE && isOfPixels(page, [width, height])) page.scale(scale, scale);
@@ -333,29 +322,6 @@ const hasInks = (page: PDFPage): boolean =>
 function picturesOn(page: PDFPage) {
   const things = page.node.Resources()?.lookupMaybe(PDFName.of("XObject"), PDFDict);
   return (things?.keys() ?? []).map((name) => things?.lookup(name));
-}
-
-/**
- * On a page of its own that it fills, as a poster does: a photographed letter is to be read, and a scan keeps its size. Answers how it
- * is printed there.
- */
-async function addPhoto(
-  pdf: PDFDocument,
-  picture: WholePhoto | Picture,
-  [short, long]: Paper,
-): Promise<{ page: PDFPage; dpi: number; colours: (typeof COLOURS)[keyof typeof COLOURS] }> {
-  const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
-  const size = fitInto(picture, width, height);
-  const box = { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 };
-  const page = pdf.addPage([width, height]);
-  const dpiOf = (pixels: number) => Math.round((72 * pixels) / size.width);
-  if ("jpeg" in picture) {
-    drawWhole(page, picture, box);
-    return { page, dpi: dpiOf(picture.width), colours: COLOURS[picture.channels] };
-  }
-  const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
-  page.drawImage(image, box);
-  return { page, dpi: dpiOf(image.width), colours: "RGB" };
 }
 
 async function takePages(call: OfficeCall) {

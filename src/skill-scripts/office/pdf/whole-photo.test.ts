@@ -4,7 +4,9 @@ import { deflateSync } from "node:zlib";
 import { decodePDFRawStream, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { renderDocument } from "../render-document.ts";
 import { editPdf } from "./edit-pdf.ts";
 import { openPdf } from "./shown-pages.ts";
 
@@ -16,9 +18,11 @@ const photo = () => sharp(Buffer.from(QUARTERS)).flatten();
 function desk(files: Readonly<Record<string, Buffer>>) {
   const cwd = scratchFolder();
   for (const [name, content] of Object.entries(files)) writeFileSync(path.join(cwd, name), content);
-  const edit = async (args: string) =>
-    JSON.parse((await runCommand(editPdf, { cwd, args: args.split(" ") })).stdout);
-  return { edit, read: (name: string) => readFileSync(path.join(cwd, name)) };
+  const run = async (command: Command, args: string) =>
+    JSON.parse((await runCommand(command, { cwd, args: args.split(" ") })).stdout);
+  const edit = (args: string) => run(editPdf, args);
+  const draw = (args: string) => run(renderDocument, args);
+  return { edit, draw, read: (name: string) => readFileSync(path.join(cwd, name)) };
 }
 
 /** In the middle of each quarter of the page. */
@@ -70,6 +74,21 @@ test("a photo stands in a PDF upright and in its colours, however the camera was
     const [shown, wanted] = [await coloursOn(read("a.pdf")), await coloursOn(read("b.pdf"))];
     expect({ orientation, shown: areAlike(shown, wanted) || shown }).toEqual({ orientation, shown: true });
   }
+});
+
+test("a wide photo fills the page on which a box is measured, and which is blackened", async () => {
+  const { edit, read, draw } = desk({ "taken.jpg": await photo().jpeg({ quality: 95 }).toBuffer() });
+  const { images } = await draw("taken.jpg");
+  const { width, height } = await sharp(images[0]).metadata();
+  const [across, down] = [width, height].map((pixels) => Math.round(pixels / 1.5 / 2));
+  await edit(`blacken taken.jpg a.pdf --box 1,0,0,${across},${down}`);
+  await edit("merge taken.jpg b.pdf");
+  const [covered, ...others] = await coloursOn(read("a.pdf"));
+  const [, ...wanted] = await coloursOn(read("b.pdf"));
+  expect({ covered, others: areAlike(others, wanted) || others }).toEqual({
+    covered: [0, 0, 0],
+    others: true,
+  });
 });
 
 test("a picture for a printer keeps its inks and pixels, and where it can't, that is told", async () => {
