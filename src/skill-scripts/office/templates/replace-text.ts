@@ -820,17 +820,16 @@ export function replacePhrases(
     // What is new within a list of Word's looks like its other entries.
     const isEnd = below.length > 0 && clauses.has(paragraph) && isLastInList(paragraph, clauses);
     const looks = clauses.has(paragraph) && !isEnd ? new Map() : unclear;
-    const toSign = isEnd ? linesToSign(below, paragraph, clauses) : [];
+    const toSign = isEnd ? linesToSign(below, paragraph, clauses) : null;
     for (const added of [
       ...(below.length ? addBelow(paragraph, below, marks, looks) : []),
       ...(above.length ? addAbove(paragraph, above, marks, looks) : []),
     ]) {
       const clause = clauseFor(added, moving, marks);
       const phrase = clause && moving.get(clause);
-      if (!clause && toSign.includes(added[0])) {
-        leaveUncounted(added[1], isHeading(added[1]));
-        unclear.set(added[0], NO_CLAUSE);
-      }
+      const told = clause ? undefined : toSign?.get(added[0]);
+      if (told) unclear.set(added[0], told);
+      if (told === NO_CLAUSE) leaveUncounted(added[1], isHeading(added[1]));
       if (!phrase || moved.has(clause)) continue;
       moveClause(clause, added[1], clauses.has(clause), marks);
       // Its new wording may have marked some words, and says the same.

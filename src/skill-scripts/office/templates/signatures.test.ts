@@ -151,6 +151,21 @@ test.each([
   }
 });
 
+test("a sentence that leads to the lines to sign on has no number below their own heading, and is named elsewhere", async () => {
+  const { run, open } = await desk(["# The term is a year.", `# ${LAST}`]);
+  const sentence = "Both have signed on the dates below.";
+  for (const [heading, counted] of [
+    ["", [sentence]],
+    ["## Signatures\n", []],
+  ] as const) {
+    const lines = `${LAST}\n${heading}${sentence}\nDate ${ROOM}`;
+    const { newLinesLookLike } = await run(replaceText, { [LAST]: lines });
+    expect(Object.keys(newLinesLookLike).sort()).toEqual([sentence, `Date ${ROOM}`]);
+    const numbers = await clauseNumbersIn(await open());
+    expect([...numbers.keys()].map(linesOfParagraph).slice(2)).toEqual(counted);
+  }
+});
+
 test("a new line below the last clause that may be none is named", async () => {
   const { run } = await desk(["# The term is a year.", `# ${LAST}`]);
   const answer = await run(replaceText, { [LAST]: `${LAST}\nSigned for Wharf Ltd` });
