@@ -601,6 +601,12 @@ test("a photo's contents tell that it names the place where it was taken, also w
     ...{ type: "jpg", data: athome },
     transformation: { width: 8, height: 8 },
   });
+  const flyer = await wordFile({
+    creator: "Ann Gray",
+    sections: [{ children: [new docx.Paragraph({ children: [picture] })] }],
+  });
+  const damaged = Buffer.from(flyer);
+  damaged.fill(0, damaged.indexOf(".jpg") + 10, damaged.indexOf(".jpg") + 60);
   const files = {
     "phone.jpg": athome,
     "phone.heic": heif,
@@ -608,7 +614,8 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "edited.jpg": photo.clone().withXmp(xmp).jpeg().toBuffer(),
     "not-known.jpg": takenAt("0/1 0/1 0/1").jpeg().toBuffer(),
     "plain.jpg": photo.clone().jpeg().toBuffer(),
-    "flyer.docx": wordFile({ sections: [{ children: [new docx.Paragraph({ children: [picture] })] }] }),
+    "flyer.docx": flyer,
+    "damaged.docx": damaged,
     "photos.zip": zipFile({ "a/phone.jpg": athome }),
     "drone.mp4": film("+64.2231+011.4172/"),
     "indoors.mp4": film("+00.0000+000.0000/"),
@@ -636,7 +643,8 @@ test("a photo's contents tell that it names the place where it was taken, also w
     "edited.jpg": { hasPlace: true },
     "not-known.jpg": null,
     "plain.jpg": null,
-    "flyer.docx": { hasPhotoWithPlace: true },
+    "flyer.docx": { people: ["Ann Gray"], makers: ["Ann Gray"], hasPhotoWithPlace: true },
+    "damaged.docx": { people: ["Ann Gray"], makers: ["Ann Gray"] },
     "photos.zip": { packed: [{ name: "phone.jpg", contents: { hasPlace: true } }] },
     "drone.mp4": { hasPlace: true },
     "indoors.mp4": null,
@@ -2056,6 +2064,7 @@ test("an Outlook message is read under any name", async () => {
     "__substg1.0_10090102": Buffer.concat([head, Buffer.from(html)]),
   });
   expect(await extract("formatted.msg", formatted)).toBe("It costs 5€, 您م here [https://a.test].");
+  expect(await extract("formatted.rtf", html)).toBe("It costs 5€, 您م here.");
   const attached = (name: string, content: Streams) => ({
     "__properties_version1.0": Buffer.alloc(8),
     "__substg1.0_3707001F": Buffer.from(name, "utf16le"),

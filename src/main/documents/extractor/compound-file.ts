@@ -54,7 +54,8 @@ function folderIn(bytes: Buffer) {
 /** Each list has the number and the place of its properties, and there their type, length and value. */
 function textsIn(properties: Buffer, wanted: readonly number[]): string[] {
   const start = properties.readUInt32LE(FIRST_LIST);
-  const count = properties.readUInt32LE(start + 4);
+  // A damaged list may name billions.
+  const count = Math.min(properties.readUInt32LE(start + 4), properties.length / 8);
   return Array.from({ length: count }, (_, index) => start + 8 + 8 * index).flatMap((entry) => {
     if (!wanted.includes(properties.readUInt32LE(entry))) return [];
     const place = start + properties.readUInt32LE(entry + 4);

@@ -46,7 +46,7 @@ export class OfficePackage {
     return Array.from(this.#entries.values(), ({ name }) => name).filter((name) => pattern.test(name));
   }
 
-  /** Null for a part that is missing, or for which there is no room any more. */
+  /** Null for a part that is missing or damaged, or for which there is no room any more. */
   async bytes(part: string): Promise<Buffer | null> {
     const entry = this.#entries.get(part.toLowerCase());
     if (!entry) return null;
@@ -55,7 +55,7 @@ export class OfficePackage {
       this.#takenBytes += entry.declaredBytes;
       this.#taken.add(entry);
     }
-    return await entry.read();
+    return await entry.read().catch(() => null);
   }
 
   /** A part that is missing has no elements. */

@@ -10,7 +10,7 @@ const WORDLESS = new Set(
   ),
 );
 /** Groups that readers of that time skip, unless they know them. */
-const KNOWN = new Set(["shppict", "fldinst", "htmltag"]);
+const KNOWN = new Set(["shppict", "fldinst"]);
 const PLACES: Readonly<Record<string, SmallPlace | null>> = {
   super: "sup",
   sub: "sub",
@@ -107,7 +107,7 @@ function textOfRichText(source: string, isHtml = false): string {
       if (fieldAt === null || group.fieldAt !== null) continue;
       write("");
       text = text.slice(0, fieldAt) + (equationInField(text.slice(fieldAt)) ?? "");
-    } else if (KNOWN.has(word)) {
+    } else if (KNOWN.has(word) || (isHtml && word === "htmltag")) {
       write("");
       group.isWordless = outer.at(-1)?.isWordless ?? false;
       if (word === "fldinst") group.fieldAt = text.length;
