@@ -63,6 +63,8 @@ function pageFromRight(text: string): string {
   if (around === "ltr") return "";
   const lines = text.split("\n").map((line) => {
     const words = line
+      // Blanks may set columns, and a page shows only one of several.
+      .replace(/^ | (?= )/g, "\u00a0")
       .split(WEB_ADDRESS)
       .map((part) => escapeXml(part))
       .map((part, index) => (index % 2 ? `<a href="${part}">${part}</a>` : part));

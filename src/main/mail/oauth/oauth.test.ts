@@ -247,7 +247,7 @@ test("a plain Arabic mail is read from the right, and its invitation and contact
   const contact =
     "BEGIN:VCARD\r\nTEL:011-4567890\r\nNOTE:مبنى 2-3\r\nNOTE;ENCODING=QUOTED-PRINTABLE:=D9 2-3\r\nEND:VCARD";
   const text =
-    "لا يوجد خصم على دفع الـ fees كاملة، وللابن الثاني 5%.\n\nhttps://a.example/?b=1&c=2\n050 123 4567\nWe speak English, too.";
+    "لا يوجد خصم على دفع الـ fees كاملة، وللابن الثاني 5%.\n\nhttps://a.example/?b=1&c=2\n050 123 4567\n  شاي   5\nWe speak English, too.";
   const sentBy = async (provider: string) => {
     const { run, answers, requests, write } = await connected(provider);
     answers.push({ id: "sent" });
@@ -261,7 +261,7 @@ test("a plain Arabic mail is read from the right, and its invitation and contact
     [
       '<div dir="rtl" style="font-family: Arial, sans-serif">\n<div>لا يوجد خصم على دفع الـ fees كاملة، وللابن الثاني 5%.</div>\n<div><br></div>',
       '<div dir="ltr"><a href="https://a.example/?b=1&amp;c=2">https://a.example/?b=1&amp;c=2</a></div>',
-      '<div>050\u00a0123\u00a04567</div>\n<div dir="ltr">We speak English, too.</div>\n</div>',
+      '<div>050\u00a0123\u00a04567</div>\n<div>\u00a0 شاي\u00a0\u00a0 5</div>\n<div dir="ltr">We speak English, too.</div>\n</div>',
     ].join("\n"),
   );
   expect(microsoft.body).toEqual({ contentType: "HTML", content: sent.html });
