@@ -118,7 +118,10 @@ export async function partsOfMail(filePath: string, folder: string) {
 
 /** Line by line as it is written, since blanks may set columns. What it quotes is grey. */
 function textAsHtml(text: string): string {
-  const lines = text.replace(/^(?:[^\S\n]*\n)+|\s+$/g, "").split(/\r?\n/);
+  const lines = text
+    .replace(/^(?:[^\S\n]*\n)+/, "")
+    .trimEnd()
+    .split(/\r?\n/);
   const directions = blockDirections(directionOf(text), lines);
   const written = lines.map((line, place) => {
     const colour = line.startsWith(">") ? "; color: #5b6573" : "";
