@@ -77,8 +77,9 @@ function worldBookOf(
   if (all.length === 0) return null;
   let room = MAX_BOOK_CHARS;
   const entries = all.flatMap(({ title, content, activation }) => {
+    if (content.length > room) return [];
     room -= content.length;
-    return room < 0 ? [] : { ...(title && { title }), keys: activation.primaryKeys, content };
+    return { ...(title && { title }), keys: activation.primaryKeys, content };
   });
   return { entries, ...(entries.length < all.length && { leftOut: all.length - entries.length }) };
 }

@@ -185,7 +185,7 @@ test("of a card the model finds the world book and each earlier version, and bri
     ownerScope: OWNER,
     canonical: {
       name: "Lore",
-      entries: [lore(["lighthouse"], "Kept by Ida."), lore(["sea"], "x".repeat(50_000))],
+      entries: [lore(["sea"], "x".repeat(50_000)), lore(["lighthouse"], "Kept by Ida.")],
     },
   });
   const mo = { name: "Old Mo", description: "An editor.", personality: "Bites." };
