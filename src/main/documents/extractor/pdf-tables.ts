@@ -20,6 +20,7 @@ import {
   FIGURE,
   firstWordOf,
   hadRoom,
+  isAligned,
   MAX_SHIFT,
   MUCH_LARGER,
   stepsIn,
@@ -319,12 +320,6 @@ function goesOnBelow(cell: PlacedText, text: PlacedText, distance: number, table
   const slack = MAX_SHIFT * text.fontSize;
   if (Math.abs(shift) <= slack && distance < Math.min(...rows) - slack / 4) return true;
   return !hadRoom(cell, text, [text, cell, ...column]);
-}
-
-/** By an edge, or the middle. */
-function isAligned(text: PlacedText, above: PlacedText): boolean {
-  const [left, right] = [text.left - above.left, text.right - above.right];
-  return [left, right, (left + right) / 2].some((shift) => Math.abs(shift) <= MAX_SHIFT * text.fontSize);
 }
 
 /** Between the same lines as the row above it. */

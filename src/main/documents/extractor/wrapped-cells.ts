@@ -65,11 +65,14 @@ export function withLine(above: PlacedText, line: PlacedText): PlacedText {
 
 function standsBelow(line: PlacedText, above: PlacedText): boolean {
   const distance = (line.y - above.lastY) / line.fontSize;
-  const [left, right] = [line.left - above.left, line.right - above.right];
-  const isAligned = [left, right, (left + right) / 2].some(
-    (shift) => Math.abs(shift) <= MAX_SHIFT * line.fontSize,
-  );
-  return distance > SAME_LINE && distance <= MAX_LINE_DISTANCE && isAligned && !isParted(above, line);
+  const isNear = distance > SAME_LINE && distance <= MAX_LINE_DISTANCE;
+  return isNear && isAligned(line, above) && !isParted(above, line);
+}
+
+/** By an edge, or the middle. */
+export function isAligned(text: PlacedText, above: PlacedText): boolean {
+  const [left, right] = [text.left - above.left, text.right - above.right];
+  return [left, right, (left + right) / 2].some((shift) => Math.abs(shift) <= MAX_SHIFT * text.fontSize);
 }
 
 /** False for a paragraph, which has nothing beside it, and for a cell that spans several rows. */
