@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
+import { textWidthAt } from "./blocks.ts";
 import { joinDocuments } from "./join-documents.ts";
 import { makeWordDocument } from "./make-document.ts";
 
@@ -139,4 +140,39 @@ test("tables of a chapter take on the look of the report's, and keep what marks 
     new Set(["D5DAE1", "1F4E79", "FFEE00"]),
     new Set(["D5DAE1", "EEEEEE"]),
   ]);
+});
+
+test("a chapter stands upright before and behind pages that lie across, which stay as they are", async () => {
+  const { cwd, run, open } = await desk({
+    report: document("# Rivers", "Long.", "# Tables", "Wide."),
+    source: document("# Lakes", "Deep."),
+  });
+  const file = path.join(cwd, "report.docx");
+  const zip = await JSZip.loadAsync(readFileSync(file));
+  const xml = (await zip.file("word/document.xml")?.async("string")) ?? "";
+  const margins = '<w:pgMar w:left="1000" w:right="1000"/>';
+  const upright = `<w:sectPr><w:pgSz w:w="11906" w:h="16838"/>${margins}</w:sectPr>`;
+  const size = `<w:pgSz w:w="16838" w:h="11906"/>${margins}`;
+  // Word notes there how the pages were before a tracked change.
+  const across = `<w:sectPr>${size}<w:sectPrChange w:id="900" w:author="Ito"><w:sectPr>${size}</w:sectPr></w:sectPrChange></w:sectPr>`;
+  const [above = "", below = ""] = xml.split(/(?=<w:p>(?:(?!<w:p>).)*Tables)/s);
+  const turned = below.replace(/<w:sectPr>.*<\/w:sectPr>/s, across);
+  zip.file("word/document.xml", `${above}<w:p><w:pPr>${upright}</w:pPr></w:p>${turned}`);
+  writeFileSync(file, await zip.generateAsync({ type: "uint8array" }));
+  const widthsOfLines = async (...before: string[]) => {
+    await run(joinDocuments, "report.docx", "source.docx", "new.docx", "--chapter", "Lakes", ...before);
+    const text = await (await open("new.docx")).part("word/document.xml");
+    return elementsIn(text, "p").flatMap((line) =>
+      line.textContent
+        ? `${line.textContent} ${textWidthAt(text, line) > 10_000 ? "across" : "upright"}`
+        : [],
+    );
+  };
+  const [rivers, lakes] = [
+    ["Rivers upright", "Long. upright"],
+    ["Lakes upright", "Deep. upright"],
+  ];
+  const tables = ["Tables across", "Wide. across"];
+  expect(await widthsOfLines("--before", "Rivers")).toEqual([...lakes, ...rivers, ...tables]);
+  expect(await widthsOfLines()).toEqual([...rivers, ...tables, ...lakes]);
 });

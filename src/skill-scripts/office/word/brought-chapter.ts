@@ -231,13 +231,19 @@ async function appendOnPagesOf(
   }
   makeFit();
   const appended = await append(book, file, 1);
-  // The report's last pages go on behind its text.
-  const sections = elementsIn(body, "sectPr").slice(ends.length - 1);
+  const sections = childrenOf(body)
+    .flatMap((block) => sectionIn(block) ?? [])
+    .slice(ends.length - 1);
+  let isOfReport = true;
   for (const [index, section] of sections.entries()) {
     const following = sections[index + 1];
-    if (!following) section.parentNode?.replaceChild(last, section);
-    else if (liesAcross(section) === liesAcross(following)) remove(section);
-    else section.parentNode?.replaceChild(pagesLike(home, section), section);
+    if (following && liesAcross(section) === liesAcross(following)) {
+      remove(section);
+      continue;
+    }
+    // The report's own last text stays on its pages.
+    section.parentNode?.replaceChild(isOfReport ? last : pagesLike(home, section), section);
+    isOfReport = false;
   }
   return appended.filter(({ localName }) => localName !== "sectPr");
 }
