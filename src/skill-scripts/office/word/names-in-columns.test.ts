@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { makeWordDocument } from "./make-document.ts";
 
@@ -35,3 +36,12 @@ test.skipIf(lacksPrograms("soffice"))(
   },
   120_000,
 );
+
+test("choices with formulas stay side by side, however long their source is", async () => {
+  const cwd = scratchFolder();
+  const choices = ["A", "B", "C", "D"].map((letter) => String.raw`${letter}. $\frac{\sqrt{2}+\sqrt{3}}{2}$`);
+  writeFileSync(path.join(cwd, "a.md"), `下列各式中正确的是哪一个？\n\n${choices.join("\u3000\u3000")}`);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  const made = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  expect(elementsIn(await made.part("word/document.xml"), "tab")).toEqual([]);
+});

@@ -50,6 +50,8 @@ export function namesInColumns(
   line: readonly Span[],
   manuscript: Manuscript,
 ): { spans: Span[]; look: IParagraphOptions } | null {
+  // The choices of a test have formulas, whose source is longer than what it shows.
+  if (line.some(({ formula }) => formula)) return null;
   const text = plainText(line).trim();
   const room = textWidthOf(manuscript) / manuscript.size;
   const all = namesIn(text);
