@@ -80,7 +80,8 @@ const AFTER_DIRECTION =
 /** In their order. */
 const OF_PAGES = ["keepNext", "keepLines", "pageBreakBefore"];
 
-const BEFORE_TABS = [
+/** Word wants the settings of a paragraph in their order. */
+export const BEFORE_TABS = [
   ...["pStyle", ...OF_PAGES, "framePr", "widowControl", "numPr"],
   ...["suppressLineNumbers", "pBdr", "shd"],
 ];

@@ -14,6 +14,7 @@ import {
 import { type Tracking, trackFormat } from "../templates/tracked-changes.ts";
 import { settingsOf } from "../templates/turned-text.ts";
 import { typedLabels } from "./captions.ts";
+import { BEFORE_TABS } from "./dressed-paragraphs.ts";
 import { widthAt } from "./fitted-blocks.ts";
 import { numberOfFormula, wordsIn } from "./formula-numbers.ts";
 
@@ -68,12 +69,6 @@ export function putNumber(
   });
   return paragraph;
 }
-
-/** Word wants the settings of a paragraph in their order. */
-const BEFORE_TABS = [
-  ...["pStyle", "keepNext", "keepLines", "pageBreakBefore", "framePr", "widowControl", "numPr"],
-  ...["suppressLineNumbers", "pBdr", "shd"],
-];
 
 const endOf = (paragraph: Element) => childOf(childOf(paragraph, "pPr") ?? paragraph, "rPr");
 
