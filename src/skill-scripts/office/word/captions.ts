@@ -125,9 +125,10 @@ const isInserted = ({ mark }: Field) => nearest(mark, ["ins", "moveTo"]) !== nul
 export const choicesCounted = (text: Document): Field[] =>
   fieldsIn(text).filter((field) => {
     const [, letter = ""] = SEQUENCE.exec(field.instruction) ?? [];
+    if (!/^[\p{Lu}\p{Ll}]$/u.test(letter)) return false;
     const [paragraph, start] = startOf(field);
     const before = paragraph && linesOfParagraph(paragraph).slice(0, start).trim();
-    return /^[\p{Lu}\p{Ll}]$/u.test(letter) && before === `${letter}.`;
+    return before === `${letter}.`;
   });
 
 export interface CaptionLine {
