@@ -84,3 +84,16 @@ test("a link is not moved to what is not there, and the answer names a file that
   });
   expect(await links()).toEqual(["May.xlsx"]);
 });
+
+test("a link through which a formula reads only a name goes on leading to its own file", async () => {
+  const { cwd, set, links } = await packs();
+  await set({ "Per line!C2": "='[May.xlsx]Per line'!B2" });
+  const file = path.join(cwd, "July.xlsx");
+  const zip = await JSZip.loadAsync(readFileSync(file));
+  const [sheet] = zip.file(/^xl\/worksheets\/sheet1\.xml$/);
+  const xml = (await sheet?.async("string")) ?? "";
+  zip.file("xl/worksheets/sheet1.xml", xml.replace(/<f>[^<]*/, "<f>[1]!VAT"));
+  writeFileSync(file, await zip.generateAsync({ type: "nodebuffer" }));
+  await set({ "Per line!D2": "='[June 2.xlsx]Per line'!B2" });
+  expect(await links()).toEqual(["May.xlsx", "June%202.xlsx"]);
+});

@@ -23,7 +23,7 @@ import {
   textOfCell,
   textsInCommon,
 } from "./sheet-text.ts";
-import { MAY_READ } from "./unread-workbooks.ts";
+import { MAY_READ, workbooksRead } from "./unread-workbooks.ts";
 
 const BOOK = "xl/workbook.xml";
 const RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -133,6 +133,7 @@ export async function linkNamedWorkbooks(
 ): Promise<{ linkedTo?: string[]; workbooksNotFound?: string[] }> {
   const reads = await allReads(workbook, parts);
   const named = [...new Set(reads.flatMap(({ book }) => (/^\d+$/.test(book) ? [] : book)))];
+  const read = named.length ? await workbooksRead(workbook) : new Set<number>();
   const [linkedTo, workbooksNotFound]: [string[], string[]] = [[], []];
   for (const book of named) {
     const file = findFile(book, folders);
@@ -141,11 +142,10 @@ export async function linkNamedWorkbooks(
       continue;
     }
     const linked = await linkedWorkbooks(workbook);
-    const isRead = ({ number }: Linked) => reads.some((one) => one.book === String(number));
     const link =
       linked.find(({ name }) => isSame(name, nameOf(book))) ??
       // So the list does not go on naming last month's file.
-      linked.find((one) => !isRead(one) && !linkedTo.some((name) => isSame(name, one.name))) ??
+      linked.find((one) => !read.has(one.number) && !linkedTo.some((name) => isSame(name, one.name))) ??
       (await newLink(workbook, linked.length + 1));
     for (const name of workbook.names(MAY_READ)) {
       const xml = await workbook.text(name);
