@@ -51,10 +51,11 @@ export async function bareCopy(
   content: Uint8Array,
   change: (image: Sharp) => Sharp = (image) => image,
 ): Promise<Buffer> {
-  const { format, orientation = 1 } = await sharp()(content).metadata();
+  const { format, orientation = 1, pages = 1 } = await sharp()(content).metadata();
   const known = Object.entries(PACKED).find(([name]) => name === format);
   if (!known) throw new Error(`No picture can be written as ${format}.`);
-  const image = change(sharp()(content)).keepIccProfile();
+  // A scan may have several, and a film of pictures has one for each.
+  const image = change(sharp()(content, { pages })).keepIccProfile();
   // Whoever shows it turns it by that.
   const turned = orientation > 1 ? image.withExif({ IFD0: { Orientation: `${orientation}` } }) : image;
   return await turned.toFormat(known[0] as keyof typeof PACKED, known[1]).toBuffer();

@@ -124,6 +124,24 @@ test("what is packed in an unsigned file names nobody either, and the agent read
   expect([...parts.values(), about, cleared?.toString("latin1")].join("\n")).not.toMatch(/Farah|Ines|64\.2/);
 });
 
+test("an unsigned scan of several pages keeps all of them", async () => {
+  const pages = ["red", "blue"].map((background) => ({
+    create: { width: 20, height: 30, channels: 3 as const, background },
+  }));
+  const sides = await Promise.all(pages.map((page) => sharp(page).png().toBuffer()));
+  const xmp = `<x:xmpmeta xmlns:x="adobe:ns:meta/">${NAME}</x:xmpmeta>`;
+  const scan = await sharp(sides, { join: { animated: true } })
+    .withXmp(xmp)
+    .tiff()
+    .toBuffer();
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.tif"), scan);
+  await runCommand(replaceText, { cwd, args: ["a.tif", "b.tif", "--unsigned"] });
+  const bare = readFileSync(path.join(cwd, "b.tif"));
+  expect([(await sharp(scan).metadata()).pages, (await sharp(bare).metadata()).pages]).toEqual([2, 2]);
+  expect(bare.includes(NAME)).toBe(false);
+});
+
 test("an unsigned workbook names neither its makers nor the folder that it was saved in", async () => {
   const book = new ExcelJS.Workbook();
   Object.assign(book, { creator: NAME, lastModifiedBy: NAME, company: "Nasser & Sons" });
