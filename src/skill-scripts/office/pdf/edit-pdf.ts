@@ -270,7 +270,12 @@ async function turnScans(
   const opened = await openPdf(content);
   try {
     const scans: number[] = [];
-    for (const number of withPictures) if ((await shownPage(opened, number)).isScanned) scans.push(number);
+    // A page of a scan takes up to a second, and a long one has hundreds.
+    const endOfLooking = (Date.now() + until) / 2;
+    for (const number of withPictures) {
+      if (Date.now() > endOfLooking) break;
+      if ((await shownPage(opened, number)).isScanned) scans.push(number);
+    }
     const turns = await turnsOfScans(opened, scans, env, until);
     turnPages(pdf, turns);
     return [...turns.keys()];

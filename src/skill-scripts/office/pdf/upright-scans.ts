@@ -37,7 +37,10 @@ export async function turnsOfScans(
   if (!pages.length) return new Map();
   return await inFolderOfScans(async (folder) => {
     const files: string[] = [];
+    // The other half is for finding their lines.
+    const endOfPainting = (Date.now() + until) / 2;
     for (const page of pages) {
+      if (Date.now() > endOfPainting) break;
       const { canvas } = await paint(await document.getPage(page), PIXELS_PER_POINT);
       const file = path.join(folder, `${page}.png`);
       await writeFile(file, await canvas.encode("png"));
