@@ -41,7 +41,11 @@ export function fitColumns(table: Element, styles: Document | null): void {
     .filter((row) => cellsOf(row).length === grid.length)
     .map((row) => cellsOf(row).map(textOf));
   if (!texts.length || picturesIn(table).length || texts.flat().some(isNewPicture)) return;
-  const letters = Math.max(...cells.flatMap(paragraphsIn).map((one) => usualSize(one, styles))) / 2;
+  // Too many for the arguments of one call.
+  const largest = cells
+    .flatMap(paragraphsIn)
+    .reduce((most, one) => Math.max(most, usualSize(one, styles)), 0);
+  const letters = largest / 2;
   const whole = sumOf(widths);
   const padding = marginsOfCell(cell) / 2 / TWIPS;
   const shares = columnShares(texts, { letters, width: whole / TWIPS, padding });

@@ -40,10 +40,10 @@ export function withPicturesInLines(
     const wanted = markedAlike(phrase);
     const isAlone = wanted === MARK;
     const isInLine = !isAlone && !phrase.includes("\n") && !phrase.trim().startsWith("|");
+    if (!countOf(wanted) || !(isInLine || (isAlone && !wording))) return [[phrase, wording]];
     const lines = bodies.flatMap(linesIn);
     // A template may have these words where a picture is to come.
-    const isText = () => lines.some((line) => markedAlike(textOf(line)).includes(wanted));
-    if (!countOf(wanted) || !(isInLine || (isAlone && !wording)) || isText()) return [[phrase, wording]];
+    if (lines.some((line) => markedAlike(textOf(line)).includes(wanted))) return [[phrase, wording]];
     const names = new Map([...namesIn(bodies)].map(([name, one]) => [one, name]));
     const places = lines.flatMap((line) => {
       const pictures = picturesIn(line).filter((one) => names.has(one));
