@@ -5,7 +5,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { columnShares, linesOfRows } from "../look.ts";
 import { elementsIn } from "../office-package.ts";
-import { childOf, childrenOf } from "../word/blocks.ts";
+import { childOf, childrenOf, styleOf } from "../word/blocks.ts";
 import { isNewPicture } from "../word/new-pictures.ts";
 import { picturesIn } from "../word/pictures.ts";
 import { marginsOfCell, usualSize } from "./narrow-cells.ts";
@@ -41,11 +41,9 @@ export function fitColumns(table: Element, styles: Document | null): void {
     .filter((row) => cellsOf(row).length === grid.length)
     .map((row) => cellsOf(row).map(textOf));
   if (!texts.length || picturesIn(table).length || texts.flat().some(isNewPicture)) return;
-  // Too many for the arguments of one call.
-  const largest = cells
-    .flatMap(paragraphsIn)
-    .reduce((most, one) => Math.max(most, usualSize(one, styles)), 0);
-  const letters = largest / 2;
+  // A long list has thousands of paragraphs in a few styles.
+  const ofStyles = new Map(cells.flatMap(paragraphsIn).map((one) => [styleOf(one), one]));
+  const letters = Math.max(...[...ofStyles.values()].map((one) => usualSize(one, styles))) / 2;
   const whole = sumOf(widths);
   const padding = marginsOfCell(cell) / 2 / TWIPS;
   const shares = columnShares(texts, { letters, width: whole / TWIPS, padding });

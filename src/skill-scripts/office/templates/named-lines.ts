@@ -94,11 +94,10 @@ export async function withNamedLines(
   paragraphs: readonly Element[],
   changes: Readonly<Record<string, string>>,
 ): Promise<NamedRows> {
+  const texts = paragraphs.map(linesOfParagraph);
   const ofLines = Object.entries(changes)
     // Within a paragraph, a line end is part of its text, and so is a number.
-    .filter(
-      ([phrase]) => !ROW.test(phrase) && !paragraphs.some((one) => linesOfParagraph(one).includes(phrase)),
-    )
+    .filter(([phrase]) => !ROW.test(phrase) && !texts.some((text) => text.includes(phrase)))
     .map(([phrase, wording]) => ({ phrase, old: linesIn(phrase), fresh: linesIn(wording) }));
   if (!ofLines.length) return rows;
   const lines = await linesOf(file, paragraphs);
