@@ -282,6 +282,7 @@ export async function putInto(
     body.insertBefore(copy, place);
   }
   const headings = copies.filter(isSection);
+  const levels = hasHeadings ? [] : distinct(headings.map(styleOf)).sort();
   for (const block of replaced) leavingBlocks.add(block);
   keepBreaks(copies, replaced, manuscript.blocks, place);
   if (isWithEndnotes) await makeEndnotes(form, copies);
@@ -333,7 +334,7 @@ export async function putInto(
   if (oldTables.every(isAtMargin) && (await hangsTablesOut(form)))
     for (const table of tables) keepAtMargin(table);
   const madeByHand = (await headingsByHand(form, old)).filter((line) => !isHeading(line, styles));
-  setHeadingsLike(madeByHand, others, { styles, look, hasHeadings });
+  setHeadingsLike(madeByHand, others, { styles, look, levels });
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
   const contents = wordsOfContents(body);
   const all = childrenOf(body);

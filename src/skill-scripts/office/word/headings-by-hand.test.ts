@@ -65,8 +65,18 @@ test.each([
     await change({ "三、报名": added.map((line) => line.replace("#", sign)).join("\n") });
     expect(await lines(look)).toEqual(expected);
   }
-  await make("---\ntitle: none\n---\n各站：\n\n# 一、甲\n\n乙。\n\n## （一）丙\n\n丁。\n\n# 二、戊\n\n己。");
-  expect(await lines(look)).toEqual(["各站：", "#一、甲", "乙。", "（一）丙", "丁。", "#二、戊", "己。"]);
+  await make(
+    "---\ntitle: none\n---\n各站：\n\n# 一、甲方\n\n乙。\n\n## （一）丙方\n\n丁。\n\n# 二、戊方\n\n己。",
+  );
+  expect(await lines(look)).toEqual([
+    "各站：",
+    "#一、甲方",
+    "乙。",
+    "（一）丙方",
+    "丁。",
+    "#二、戊方",
+    "己。",
+  ]);
 });
 
 test("bold lines that are made headings look as before, and a new table of contents lists them beside a new chapter", async () => {

@@ -244,18 +244,17 @@ interface Text {
   readonly styles: ReadonlyMap<string, string>;
   /** Of its running text. */
   readonly look: Look | null;
-  /** Whether the document has those of Word, which then stay such. */
-  readonly hasHeadings: boolean;
+  /** The styles of its new headings, the highest first. None where the document has those of Word, which then stay such. */
+  readonly levels: readonly (string | null)[];
 }
 
 /** `madeByHand` has one for each level. */
 export function setHeadingsLike(
   madeByHand: readonly Element[],
   copies: readonly Element[],
-  { styles, look, hasHeadings }: Text,
+  { styles, look, levels }: Text,
 ): void {
   if (!madeByHand.length) return;
-  const levels = hasHeadings ? [] : [...new Set(copies.map(styleOf).filter(isSectionOf(styles)))].sort();
   for (const copy of copies.filter(({ localName }) => localName === "p")) {
     const isBoldLine = isPlainText(copy, styles) && isBold(copy);
     const level = isBoldLine ? levels.length : levels.indexOf(styleOf(copy));

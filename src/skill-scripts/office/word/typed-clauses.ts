@@ -31,9 +31,9 @@ export interface TypedClause extends ClauseNumber {
 }
 
 const NUMBER = String.raw`(\p{N}{1,3}(?:\.\p{N}{1,3})*|${HAN_NUMBER}|${ROMAN_NUMBER}(?!\p{L}))`;
-/** "Art. 5" is one, and "A. 5 Ω" a choice. */
+/** "Art. 5" is one, and "A. 5 Ω" a choice. Behind "（3）", a Chinese word begins the text. */
 const NUMBERED = new RegExp(
-  String.raw`^\s*((?:\p{L}+(?:(?<=\p{L}{2})\.)?\s+\p{Ps}?|\p{P}\s*|第)?)${NUMBER}((?:\.?${ORDINAL_SIGN})?[\p{P}\p{sc=Han}]{0,2})(?=(\s|$))`,
+  String.raw`^\s*((?:\p{L}+(?:(?<=\p{L}{2})\.)?\s+\p{Ps}?|\p{P}\s*|第)?)${NUMBER}((?:\.?${ORDINAL_SIGN})?(?:\p{P}|(?<!\p{P})\p{sc=Han}){0,2})(?=(\s|$))`,
   "u",
 );
 /** "第四条租金", "(二)每月" and "[3]Olsen". A sentence may begin with such a number as well. */
