@@ -10,8 +10,9 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { isNewPicture } from "../word/new-pictures.ts";
 import { bare, MARKS, picturesIn } from "../word/pictures.ts";
+import { withLettersAsFound } from "./letters-as-found.ts";
 import { cellsOf, columnsOf, type NewRows, type RowsThatMove } from "./new-rows.ts";
-import { childOf, linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
+import { childOf, linesOfParagraph, linesWithTabs, nearest, paragraphsIn } from "./paragraphs.ts";
 import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
 
@@ -121,6 +122,10 @@ export function refuseRowInCell(paragraph: Element, phrase: string, text: string
 const textOfCell = (cell: Element | null) =>
   cell ? oneLine(paragraphsIn(cell).map(linesOfParagraph).join(" ")) : "";
 
+/** New words for a line of Word, or for a row beside it, by its own letters for what both say. */
+const asStored = (words: string, line: string): string =>
+  withLettersAsFound(words, oneLine(asTyped(line)), line.trim());
+
 const marksIn = (text = "") => text.match(MARKS)?.length ?? 0;
 
 /** Whether the new text has a cell's pictures as the phrase or the file has them. */
@@ -139,7 +144,7 @@ const asPhrase = (cells: readonly string[]) =>
 /** The one paragraph in which the new text of a cell differs, with its lines. */
 function rewordingOf(cell: Element, text: string): Rewording | null {
   const lines = paragraphsIn(cell).flatMap((paragraph) => {
-    const own = linesOfParagraph(paragraph).split("\n");
+    const own = linesWithTabs(paragraph).split("\n");
     return own.map((line, index) => ({ paragraph, own, index, line: oneLine(asTyped(line)) }));
   });
   const filled = lines.filter(({ line }) => line);
@@ -149,7 +154,8 @@ function rewordingOf(cell: Element, text: string): Rewording | null {
     const whole = `${text} `;
     const inLine = whole.replaceAll("\n", " ");
     if (!inLine.startsWith(before) || !inLine.slice(before.length).endsWith(after)) continue;
-    const fresh = whole.slice(before.length, whole.length - after.length).trim();
+    const typed = whole.slice(before.length, whole.length - after.length).trim();
+    const fresh = paragraph.nodeName === "w:p" ? asStored(typed, own[index] ?? "") : typed;
     return { paragraph, old: own.join("\n").trim(), fresh: own.with(index, fresh).join("\n").trim() };
   }
   return null;
@@ -265,7 +271,12 @@ export async function rowsNamed(
       !added.every(isFitting)
     )
       throw notAsRow(phrase, text ?? "");
-    if (added.length) coming.set(row, fresh);
+    if (added.length) {
+      const there = columns.map((cell) => (cell ? paragraphsIn(cell).map(linesOfParagraph).join(" ") : ""));
+      const asInRow = (cells: readonly string[]) =>
+        cells.map((words, column) => asStored(words, there[column] ?? ""));
+      coming.set(row, { above: fresh.above.map(asInRow), below: fresh.below.map(asInRow) });
+    }
     rewordCells(row, phrase, fresh.own);
   }
   const moving = rowsThatMove(leaving, coming);

@@ -204,3 +204,17 @@ test("a row with a photo is named as the text shows it, and a new one has its ow
   ] as const)
     expect(await change({ "| 1 | [Picture] | Hall |": row }, "a.docx c.docx")).toMatchObject({ error });
 });
+
+test("a row keeps the room for an answer, and a new one beside it gets as much", async () => {
+  const { run, rows, write, change } = await desk();
+  write("a.md", "| Which? （　　） | 5 |\n|---|---|\n| Why? （　　） | 6 |");
+  await run(makeWordDocument, "a.md a.docx");
+  const [, old = ""] = await rows("a.docx");
+  await change(
+    { "| Why? （    ） | 6 |": "| Why not? （    ） | 6 |\n| Who? （    ） | 7 |" },
+    "a.docx b.docx",
+  );
+  expect(old).toContain("\u2007");
+  const expected = [old.replace("Why", "Why not"), old.replace("Why", "Who").replace("6", "7")];
+  expect((await rows("b.docx")).slice(1)).toEqual(expected);
+});

@@ -74,6 +74,21 @@ export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" 
 export const linesOfParagraph = (paragraph: Element): string =>
   piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
 
+const isTab = (one: Element) => one.localName === "tab" && one.parentNode?.localName === "r";
+
+/** As a phrase names them. */
+export function linesWithTabs(paragraph: Element): string {
+  const pieces = piecesAndBreaksOf(paragraph);
+  if (!elementsIn(paragraph, "tab").some(isTab)) return pieces.map(textOfPiece).join("");
+  const own = new Set(pieces);
+  return elementsIn(paragraph, "*")
+    .map((one) => {
+      if (own.has(one)) return textOfPiece(one);
+      return isTab(one) && nearest(one, ["p", "del"]) === paragraph ? "\t" : "";
+    })
+    .join("");
+}
+
 /** What somebody has typed to set a paragraph in. */
 export function blanksBefore(paragraph: Element): string {
   let blanks = "";

@@ -187,6 +187,52 @@ test.each([
   },
 );
 
+const ROOM = "(\u2007\u2007\u2007\u2007)";
+
+test.each<[string, string[], Record<string, string>, string[]]>([
+  [
+    "a line that another one comes above",
+    [`Which one? ${ROOM}`],
+    { "Which one? (    )": "Which gas? (    )\nWhich one? (    )" },
+    [`Which gas? ${ROOM}`, `Which one? ${ROOM}`],
+  ],
+  [
+    "lines that change places",
+    [`One ${ROOM}`, "Two\u00a0x"],
+    { "One (    )": "Two x", "Two x": "One (    )" },
+    ["Two\u00a0x", `One ${ROOM}`],
+  ],
+  [
+    "one of two lines that are named together",
+    [`One ${ROOM}`, "Two\u2009x"],
+    { "One (    )\nTwo x": "One (    )\nTwo y" },
+    [`One ${ROOM}`, "Two\u2009y"],
+  ],
+  [
+    "signs that nobody sees",
+    ["Donau\u00addampf\u00adschiff heute"],
+    { "Donaudampfschiff heute": "Donaudampfschiff morgen" },
+    ["Donau\u00addampf\u00adschiff morgen"],
+  ],
+  [
+    "several kinds of quotation marks and dashes",
+    ["“Yes\u00a0I” and „no“, 10–12 and 14-15"],
+    { '"Yes I" and "no", 10-12 and 14-15': '"Yes I" and "no", 10-12 and 14-16' },
+    ["“Yes\u00a0I” and „no“, 10–12 and 14-16"],
+  ],
+  ["tabs", ["A.\tSun\tB.\tMoon"], { "A. Sun B. Moon": "A. Sun B. Mars" }, ["A.SunB.Mars"]],
+  [
+    "the room of a form, which is for new words",
+    ["Name:\u00a0\u00a0\u00a0\u00a0Date:"],
+    { "Name: Date:": "Name: Ann Date: today" },
+    ["Name: Ann Date: today"],
+  ],
+])("what a new wording repeats keeps the file's own letters: %s", async (_, lines, changes, expected) => {
+  const run = await desk(lines);
+  for (const options of [[], ["--track", "Bo"]])
+    expect((await run(replaceText, changes, ...options)).text).toEqual(expected);
+});
+
 test("a sign that is named alone is no other sign", async () => {
   const { answer } = await (await desk(["“Yes” – no"]))(replaceText, { '"': "“", "-": "" });
   expect(answer).toMatchObject({ error: "TEXT_NOT_FOUND", missing: ['"', "-"] });

@@ -6,7 +6,7 @@ import {
   usualLettersOf,
   withUsualLetters,
 } from "../../../shared/values/index.ts";
-import { SIGNS, stretchesInBoth, unitsOf } from "./differences.ts";
+import { SIGNS } from "./differences.ts";
 import { linesOfParagraph, replaceInParagraph } from "./paragraphs.ts";
 import { isWithinWord } from "./word-finder.ts";
 
@@ -27,44 +27,6 @@ const HYPHENS = /[-\u2010\u2011]/g;
 
 export const asRead = (text: string) =>
   text.replace(SIGNS_OF_ORDER, "").replace(ROOM, " ").replace(HYPHENS, "-");
-
-/** What reads the same in several forms, of which one keeps "25 °C" on a line. */
-const GAP = /\p{Zs}+|[-\u2010\u2011]/gu;
-/** Of a word beside one. */
-const MOST_LETTERS = 20;
-
-/**
- * The wording for a phrase that was found in another form: where its words stay or move together, the blanks and hyphens
- * between them do too.
- */
-export function withGapsAsFound(wording: string, phrase: string, found: string): string {
-  const [named, stored] = [phrase, found.replace(SIGNS_OF_ORDER, "")].map((text) => [...text.matchAll(GAP)]);
-  if (!named || named.length !== stored?.length) return wording;
-  const gaps = named.map(({ 0: gap, index }, place) => {
-    const [own = gap] = stored[place] ?? [];
-    // The room that a form leaves is for its own words.
-    return { gap, index, stored: own.length > 1 ? gap : own, around: wordsAround(phrase, index, gap) };
-  });
-  if (gaps.every(({ gap, stored }) => gap === stored)) return wording;
-  const kept = stretchesInBoth(phrase, wording);
-  return wording.replace(GAP, (gap, index: number) => {
-    const stretch = kept.find(({ to, length }) => to <= index && index + gap.length <= to + length);
-    const isSame = stretch
-      ? (one: (typeof gaps)[number]) => one.index === stretch.from + index - stretch.to
-      : (one: (typeof gaps)[number]) => one.around === wordsAround(wording, index, gap);
-    return gaps.find(isSame)?.stored ?? gap;
-  });
-}
-
-/** "25 °C" is too short to be known again where it has moved, but for what stands on both sides. */
-function wordsAround(text: string, index: number, gap: string): string {
-  const end = index + gap.length;
-  const [before, behind] = [
-    text.slice(Math.max(0, index - MOST_LETTERS), index),
-    text.slice(end, end + MOST_LETTERS),
-  ];
-  return [unitsOf(before).at(-1), gap, unitsOf(behind)[0]].join("");
-}
 
 /** For a regular expression with the flag "u", and for texts whose letters are those of the phrase. */
 export const phrasePattern = (phrase: string): string =>

@@ -85,6 +85,7 @@ import { removeComments } from "./final-text.ts";
 import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { watchOwners } from "./left-in-place.ts";
+import { withLettersAsFound } from "./letters-as-found.ts";
 import { isLastInList, leaveUncounted, linesToSign, NO_CLAUSE } from "./lines-to-sign.ts";
 import { formatOf } from "./looks.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
@@ -116,14 +117,7 @@ import {
   textOfParagraph,
   textPartsOf,
 } from "./paragraphs.ts";
-import {
-  asRead,
-  isInNewWording,
-  phrasePattern,
-  SIGNS_OF_ORDER,
-  withGapsAsFound,
-  writeAsGiven,
-} from "./phrases.ts";
+import { asRead, isInNewWording, phrasePattern, SIGNS_OF_ORDER, writeAsGiven } from "./phrases.ts";
 import { closeSigns, openSigns } from "./signs-of-word.ts";
 import { watchSmallLetters, withLettersAsStored } from "./small-letters.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
@@ -198,7 +192,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const named =
     asked && canHaveNotes ? withLettersAsStored(withoutMarksOfNotes(asked, allText), allText) : asked;
   const { changes: pictured, pictures } = partPictures(canHaveNotes && named ? named : {});
-  const given = named && withSignsAsStored(canHaveNotes ? pictured : named, allText);
+  const given =
+    named && withSignsAsStored(canHaveNotes ? pictured : named, allText, canHaveNotes && language === null);
   const asGiven = (paragraphs: readonly Element[]) => writeAsGiven(paragraphs, Object.keys(given ?? {}));
   asGiven(allText);
   const looks = await numberLooks(file, await textPartsOf(file));
@@ -738,7 +733,7 @@ export function replacePhrases(
     if (isThere(match)) return match[0];
     const phrase = phraseOf(match);
     const found = match[0].slice(0, match[0].length - (match[1] ?? "").length);
-    const fresh = withGapsAsFound(changes.get(phrase) ?? phrase, phrase, found);
+    const fresh = withLettersAsFound(changes.get(phrase) ?? phrase, phrase, found);
     const wording = lastWordOf(fresh) === lastWordOf(phrase) ? fresh + (match[1] ?? "") : fresh;
     return match[0].search(SIGNS_OF_ORDER) < 0 ? wording : withNumbersInOrder(wording, match.input);
   });

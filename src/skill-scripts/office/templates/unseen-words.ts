@@ -1,7 +1,7 @@
 /* What somebody who opens the file with all its means still finds of the words that were taken out. */
 import path from "node:path";
 import type { Attr, Element } from "@xmldom/xmldom";
-import { distinct, forSearch, type Stretch } from "../../../shared/values/index.ts";
+import { distinct, forSearch, type Stretch, withUsualLetters } from "../../../shared/values/index.ts";
 import { OfficePackage } from "../office-package.ts";
 import { movePart } from "../package-links.ts";
 import { asKey, type KindOfText, NewNames, type Wording } from "../sheets/new-names.ts";
@@ -172,11 +172,15 @@ interface Searching extends Omit<Looking, "seen"> {
  */
 export async function findLeft(
   file: OfficePackage,
-  changes: Readonly<Record<string, string>>,
+  given: Readonly<Record<string, string>>,
   seen: readonly Element[],
   { reworded = [], numbersTakenOut = [], ...how }: Searching = {},
 ): Promise<Record<string, string[]>> {
   const { isThorough = false } = how;
+  // They may have the letters of one place in the file.
+  const changes = Object.fromEntries(
+    Object.entries(given).map((change) => change.map(withUsualLetters) as [string, string]),
+  );
   const words = takenOut(changes, isThorough, numbersTakenOut);
   const gone = new Set([...words.map(spelled).filter(Boolean), ...amountsInWordsTakenOut(reworded)]);
   if (!gone.size) return {};
