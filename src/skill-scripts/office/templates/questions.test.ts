@@ -83,6 +83,53 @@ test.each([
   expect(text).toBe(`#Which force?|A. Wind|${moved}|II. Sums`);
 });
 
+/** As the extracted text shows it. */
+const shown = (question: string) =>
+  question
+    .replace("#", "")
+    .replaceAll("|", "\n")
+    .replaceAll("@", "[Picture]")
+    .replace(/=(\w+)/g, "$$$1$$");
+
+test.each([
+  ["pictures", "#Which star?|@|A. Sun", "#Which gas?|@|A. Argon|B. Neon"],
+  ["the same answers", "#Is it a star?|@|A. Yes", "#Is it a gas?|A. Yes"],
+  ["formulas", "#Which star, with =F?|A. Sun", "#Which gas?|=G|A. Argon"],
+])("two questions with %s change places", async (_, one, other) => {
+  const changes = { [shown(one)]: shown(other), [shown(other)]: shown(one) };
+  const { text } = await changed(`${one}|#Which force?|A. Wind|${other}|End`, changes);
+  expect(text).toBe(`${other}|#Which force?|A. Wind|${one}|End`);
+});
+
+test("questions with typed numbers change places and keep the order of these", async () => {
+  const changes = {
+    "(1) Which star?\n[Picture]\nA. Sun": "(1) Which gas?\n[Picture]\nA. Argon",
+    "(2) Which gas?\n[Picture]\nA. Argon": "(2) Which star?\n[Picture]\nA. Sun",
+  };
+  const { text } = await changed("(1) Which star?|@|A. Sun|(2) Which gas?|@|A. Argon", changes);
+  expect(text).toBe("(1) Which gas?|@|A. Argon|(2) Which star?|@|A. Sun");
+});
+
+test.each([
+  ["with a formula in its words", "#Which gas, with =F?|A. Argon"],
+  ["with a formula on a line of its own", "#Which gas?|=F|A. Argon"],
+  ["with the answers of another one", "#Which gas?|A. Sun"],
+])("a question %s goes or moves where it is named whole", async (_, question) => {
+  const [first, next] = ["#Which star?|A. Sun", "#Which force?|A. Wind"];
+  const paper = `${first}|${question}|${next}`;
+  expect((await changed(paper, { [shown(question)]: "" })).text).toBe(`${first}|${next}`);
+  const above = { [shown(question)]: "", "Which star?": `${shown(question)}\nWhich star?` };
+  expect((await changed(paper, above)).text).toBe(`${question}|${first}|${next}`);
+});
+
+test("answers below a question whose first word stands alone before a formula are still its own", async () => {
+  const [first, moved, next] = ["（1）灯泡亮吗|A. 亮", "（2）电流多大|A. 2 A", "（3）由 =F 可知|A. 不变"];
+  const changes = { "（2）电流多大": "", "A. 2 A": "", 完: "（2）电流多大\nA. 2 A\n完" };
+  const { text, answer } = await changed(`${first}|${moved}|${next}|（4）电压多大|A. 3 V|完`, changes);
+  expect(text).toBe(`${first}|${next}|（4）电压多大|A. 3 V|${moved}|完`);
+  expect(answer).not.toHaveProperty("leftInOldPlace");
+});
+
 test("answers that stay while their question goes are told with the one that they stand below now", async () => {
   const paper = "#Which star?|A. Sun|#Which gas?|A. Argon|#Which force?|A. Wind";
   expect((await changed(paper, { "Which gas?": "" })).answer).toMatchObject({

@@ -2,7 +2,7 @@
  * A figure or a table that goes, moves or takes the place of another as a whole is named as the extracted text shows it:
  * "[Picture]", and its captions.
  */
-import type { Document, Element } from "@xmldom/xmldom";
+import type { Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
@@ -19,8 +19,9 @@ import { MAIN } from "../word/clause-numbers.ts";
 import { figuresIn, namedCaptions } from "../word/figure-units.ts";
 import { bare, hasText, linesIn, picturesIn, textOf } from "../word/pictures.ts";
 import { mendBookmarks, removeEmptied } from "./clauses.ts";
+import { exchangeTexts, putBlocks, withLinesApart } from "./exchanged-texts.ts";
 import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
-import { moveBlock, strikeBlock } from "./moved-blocks.ts";
+import { strikeBlock } from "./moved-blocks.ts";
 import { type InQuestion, putNamed, strikeNamed, thingsAround } from "./named-pictures.ts";
 import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
 import { withPicturesInLines } from "./pictures-in-lines.ts";
@@ -71,7 +72,7 @@ const noSuchName = (phrase: string) =>
 const captionOfAnother = (phrase: string) =>
   refusal(
     "CAPTION_OF_ANOTHER",
-    'Nothing was written. This would give a picture the caption of another one. Figures change places with their whole captions as they are now, old numbers too, and no other text: { "[Picture]\\nFigure 2. Lakes": "[Picture]\\nFigure 3. Seas", "[Picture]\\nFigure 3. Seas": "[Picture]\\nFigure 2. Lakes" }. Where only captions are mixed up, name them without "[Picture]", each with the number that stays in its place: { "Figure 2. Lakes": "Figure 2. Seas", "Figure 3. Seas": "Figure 3. Lakes" }. Pictures within a table are exchanged with make_docx.cjs.',
+    'Nothing was written. This would give a picture the caption of another one. Figures change places with their whole captions, and questions with all of their lines, as they are now, old numbers too, and no other text: { "[Picture]\\nFigure 2. Lakes": "[Picture]\\nFigure 3. Seas", "[Picture]\\nFigure 3. Seas": "[Picture]\\nFigure 2. Lakes" }. Where only captions are mixed up, name them without "[Picture]", each with the number that stays in its place: { "Figure 2. Lakes": "Figure 2. Seas", "Figure 3. Seas": "Figure 3. Lakes" }. Pictures within a table are exchanged with make_docx.cjs.',
     { phrase },
   );
 
@@ -184,24 +185,6 @@ function figuresFor(change: Change, all: readonly Change[], figures: readonly Fi
   return meant;
 }
 
-/** In the order of `incoming`, above or below the figure that stands there. */
-function putFigures(place: Figure, incoming: readonly Figure[], tracking: Tracking | null): () => void {
-  const [first, last] = [place[0], place.at(-1)] as [Element, Element];
-  const marks = [first, last.nextSibling].map((next) =>
-    first.parentNode?.insertBefore((first.ownerDocument as Document).createComment(""), next),
-  );
-  return () => {
-    const own = incoming.indexOf(place);
-    for (const [index, figure] of incoming.entries()) {
-      const mark = marks[Number(own >= 0 && index > own)] ?? null;
-      if (index !== own)
-        for (const block of figure)
-          moveBlock(block, { parent: mark?.parentNode ?? null, next: mark }, tracking);
-    }
-    for (const mark of marks) mark?.parentNode?.removeChild(mark);
-  };
-}
-
 function strikeFigure(figure: Figure, tracking: Tracking | null): void {
   for (const block of figure.toReversed())
     if (tracking && !isThing(block) && hasText(block)) removeEmptied(block, false, tracking);
@@ -291,13 +274,14 @@ export async function strikeFigures(
   tracking: Tracking | null,
 ): Promise<Struck> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
+  const { changes, exchanged } = exchangeTexts(bodies, phrases, tracking);
   const {
     changes: given,
     struck,
     moving: numbered,
     missing,
     unclear,
-  } = strikeNamed(bodies, withPicturesInLines(bodies, phrases), tracking);
+  } = strikeNamed(bodies, withPicturesInLines(bodies, withLinesApart(bodies, changes)), tracking);
   if (missing !== undefined) throw noSuchName(missing);
   if (unclear !== undefined) throw lineNotCertain(unclear);
   const putNumbered = (paragraphs: readonly Element[]) => {
@@ -311,7 +295,7 @@ export async function strikeFigures(
       linesOf(wording).some((one) => isNoThing(one) && MARK_OF_THING.test(one))
     )
       throw pictureInWording(wording);
-  const places = new Map(struck.map((phrase) => [phrase, [phrase]]));
+  const places = new Map([...exchanged, ...struck].map((phrase) => [phrase, [phrase]]));
   const isAny = Object.keys(given).some((phrase) => hasThings(phrase) || CAPTION.test(phrase));
   const named = Object.keys(given).filter(hasThings).flatMap(captionsOf);
   for (const block of named.length ? bodies.flatMap(childrenOf) : [])
@@ -358,7 +342,7 @@ export async function strikeFigures(
       )
         throw captionOfAnother(phrase);
 
-  const put = [...arranged].map(([{ figure = [] }, some]) => putFigures(figure, some, tracking));
+  const put = [...arranged].map(([{ figure = [] }, some]) => putBlocks(figure, some, tracking));
   for (const putThem of put) putThem();
 
   // One line stands for a figure that comes in within a text, and takes all of it along, but for the lines named with it.
