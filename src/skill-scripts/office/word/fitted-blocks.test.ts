@@ -1,11 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Document, ImageRun, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { OfficePackage } from "../office-package.ts";
 import { joinDocuments } from "./join-documents.ts";
+import { makeWordDocument } from "./make-document.ts";
 import { blocksOffPaper } from "./off-the-paper.ts";
 
 const MARGIN = 720;
@@ -92,6 +94,29 @@ test.each([
   expect(JSON.parse(stdout)).not.toHaveProperty("offThePaper");
   const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
   expect(await file.text("word/document.xml")).toContain(`<w:gridCol w:w="${fitted}"/>`);
+});
+
+test("a picture and a table that come into a text with columns fit into theirs", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  await sharp({ create: { width: 1200, height: 300, channels: 3, background: "red" } }).toFile(at("p.png"));
+  const make = (text: string, ...args: string[]) => {
+    writeFileSync(at("a.md"), text);
+    return runCommand(makeWordDocument, { cwd, args: ["a.md", ...args] });
+  };
+  const [picture, cells] = ["![](p.png)", "| Pens | Ink |\n|---|---|\n| 1 | 2 |"];
+  await make(`---\ntitle: Test\ncolumns: 2\n---\nOne?\n\n${picture}\n\n${cells}\n\nTwo?\n\nThree?`, "a.docx");
+  await make(
+    `---\ntitle: none\nafter: Two?\nbefore: Three?\n---\n${picture}\n\n${cells}`,
+    ...["b.docx", "--template", "a.docx"],
+  );
+  const text = await (await OfficePackage.open(readFileSync(at("b.docx")), "b.docx")).text(
+    "word/document.xml",
+  );
+  const pictures = Array.from(text.matchAll(/<wp:extent cx="(\d+)"/g), ([, width]) => Number(width) / UNITS);
+  const columns = Array.from(text.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) => Number(width));
+  expect(pictures[1]).toBeCloseTo(pictures[0] ?? 0, -1);
+  expect(columns.slice(2)).toEqual(columns.slice(0, 2));
 });
 
 test.skipIf(lacksPrograms("soffice"))(

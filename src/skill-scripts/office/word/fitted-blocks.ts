@@ -53,6 +53,12 @@ function roomOn(section: Element): Room {
   return { width, across, height: without("w:h", "top", "bottom") };
 }
 
+/** How much of the text's width its widest column has. */
+export function shareOfColumn(section: Element): number {
+  const { width, across } = roomOn(section);
+  return width / across || 1;
+}
+
 /** Of the column in which a block of the text stands, in twips. */
 export function widthAt(block: Element): number {
   const blocks = childrenOf(block.parentNode as Element);

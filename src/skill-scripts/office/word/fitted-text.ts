@@ -10,6 +10,7 @@ import { basesIn, bodyOf, childOf, childrenOf, MAIN, styleOf, textOf, usualStyle
 import { captionIn, captionWordsOf, isPicture, styleNamed } from "./captions.ts";
 import { widthOf } from "./exchanged-pictures.ts";
 import { captionsIn } from "./figure-units.ts";
+import { shareOfColumn } from "./fitted-blocks.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
 import { alignmentsIn, commonLook } from "./look-of-text.ts";
 import { withPlainMarks } from "./old-pictures.ts";
@@ -21,9 +22,9 @@ import { usualLook } from "./usual-look.ts";
 
 const TWIPS = 20;
 
-/** A table gets the width of the page that it comes to, which may lie across. */
-function sectionFor(body: Element, { after, before, blocks }: Manuscript): Element | undefined {
-  if (!(after || before) || !blocks.some(({ kind }) => kind === "table")) return mainSection(body);
+/** Tables and pictures get the width of the page that they come to, which may lie across or have columns. */
+function sectionFor(body: Element, { after, before }: Manuscript): Element | undefined {
+  if (!(after || before)) return mainSection(body);
   const { place, replaced } = placeIn(body, { after, before });
   const all = childrenOf(body);
   const section = place && !replaced.some(sectionIn) && all.slice(all.indexOf(place)).find(sectionIn);
@@ -92,10 +93,10 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   const sides = [points(size, "w", manuscript.page.width), points(size, "h", manuscript.page.height)];
   const [width = 0, height = 0] =
     manuscript.orientation === "landscape" ? sides.sort((one, other) => other - one) : sides;
-  const page = {
-    ...{ width, height },
-    margin: (points(margin, "left", 72) + points(margin, "right", 72)) / 2,
-  };
+  const margins = points(margin, "left", 72) + points(margin, "right", 72);
+  const share = section && manuscript.orientation !== "landscape" ? shareOfColumn(section) : 1;
+  // As if each column were a page.
+  const page = { width: margins + share * (width - margins), height, margin: margins / 2 };
   const styles = await form.part("word/styles.xml");
   const normal = usualStyle(styles);
   const sizes = [normal, elementsIn(styles, "rPrDefault")[0]].flatMap((one) =>
