@@ -1,13 +1,14 @@
 /* What is annexed to a signed letter begins a page of its own, under a title like the letter's. */
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { childOf, styleOf, textOf, valOf } from "./blocks.ts";
+import { blanksBefore } from "../templates/paragraphs.ts";
+import { basesIn, childOf, styleOf, textOf, valOf } from "./blocks.ts";
 import { isEmptyLine, SENTENCE_END } from "./captions.ts";
-import { beginAtMargin, type Look, lookOf, spacingOf, wear } from "./dressed-paragraphs.ts";
+import { beginAtMargin, indentOf, type Look, lookOf, spacingOf, wear } from "./dressed-paragraphs.ts";
 import { isImprint } from "./imprint.ts";
 import { hasBreak } from "./kept-sections.ts";
-import { alignmentsIn, isHeading, isRunningText, rightSideIn } from "./look-of-text.ts";
-import { isNote } from "./official.ts";
+import { alignmentsIn, isHeading, isRunningText, rightSideIn, sizesIn } from "./look-of-text.ts";
+import { ANNEX_TITLE, isNote, namesAnnexes, sideOfTitle } from "./official.ts";
 import { twips } from "./styles.ts";
 
 interface Letter {
@@ -35,7 +36,9 @@ function titleOf(
     styleOf(line) === (styles.get("Title") ?? "Title") ||
     (alignmentOf(line) === "center" && sizeOf(lookOf(line).run) > sizeOf(look?.run));
   const text = old.findIndex((block) => isRunningText([block], look));
-  const head = old.slice(0, Math.max(0, text));
+  // A short letter has no look of its own.
+  const end = text < 0 ? old.findIndex((block) => SENTENCE_END.test(textOf(block))) : text;
+  const head = old.slice(0, Math.max(0, end));
   const place = head.findLastIndex((block) => isLine(block) && isTitle(block));
   const line = head[place];
   const below = old.slice(place + 1);
@@ -48,6 +51,51 @@ function titleOf(
       ),
     }
   );
+}
+
+/** The names of annexes stand below each other, behind the colon. */
+export async function alignAnnexLists(copies: readonly Element[], form: OfficePackage): Promise<void> {
+  const [basesOf, letterSizeOf] = [basesIn(await form.part("word/styles.xml")), await sizesIn(form)];
+  for (const list of copies.filter((one) => isLine(one) && namesAnnexes(textOf(one)))) {
+    const formats = [list, ...basesOf(styleOf(list))].flatMap((one) => childOf(one, "pPr") ?? []);
+    const indents = formats.flatMap((one) => childOf(one, "ind") ?? []);
+    const numberOf = (name: string) =>
+      Number(indents.find((one) => one.hasAttribute(`w:${name}`))?.getAttribute(`w:${name}`)) || 0;
+    const settings = childOf(list, "pPr");
+    if (!settings) continue;
+    const size = letterSizeOf(list);
+    const isSetIn = numberOf("hanging") > 0 || blanksBefore(list) !== "";
+    const start = twips(size * (isSetIn ? 2 : numberOf("firstLineChars") / 100)) || numberOf("firstLine");
+    beginAtMargin(list);
+    const indent = indentOf(settings);
+    indent.removeAttribute("w:firstLine");
+    indent.setAttribute("w:left", String(start + twips(3 * size)));
+    indent.setAttribute("w:hanging", String(twips(3 * size)));
+  }
+}
+
+/** Centred ones part between words, for which an old title may have left room on both sides. `width` is that of a line in points. */
+export async function partTitles(
+  titles: readonly Element[],
+  form: OfficePackage,
+  width: number,
+): Promise<void> {
+  const [alignmentOf, letterSizeOf] = [await alignmentsIn(form), await sizesIn(form)];
+  for (const title of titles) {
+    const settings = childOf(title, "pPr");
+    if (!settings || alignmentOf(title) !== "center") continue;
+    const hasLineEnd = elementsIn(title, "br").length > 0;
+    const side = hasLineEnd ? 0 : twips(sideOfTitle(textOf(title), letterSizeOf(title), width));
+    const own = childOf(settings, "ind");
+    const [left, right] = ["w:left", "w:right"].map((name) => Number(own?.getAttribute(name)) || 0);
+    if (left !== right || (!left && !side)) continue;
+    beginAtMargin(title);
+    const indent = indentOf(settings);
+    for (const name of ["left", "right"]) {
+      indent.removeAttribute(`w:${name}Chars`);
+      indent.setAttribute(`w:${name}`, String(side));
+    }
+  }
 }
 
 /** One that was set by hand may have no space below it. */
@@ -72,7 +120,8 @@ export async function setAnnexes(
   const standsRight = (line: Element) => isLine(line) && isOnRight(line) && !SENTENCE_END.test(textOf(line));
   const signatures = new Set(old.filter(standsRight).map(lettersOf));
   const isSignature = (line: Element) => standsRight(line) || signatures.has(lettersOf(line));
-  const title = titleOf(old, letter, alignmentOf);
+  // What is replaced may be another annex.
+  const title = titleOf(old, letter, alignmentOf) ?? titleOf(above, letter, alignmentOf);
   const blocks = [...above, ...copies];
   let [isSigned, last]: [boolean, Element | undefined] = [false, undefined];
   for (const [index, block] of blocks.entries()) {
@@ -83,7 +132,9 @@ export async function setAnnexes(
     if (!isBelow && (isLine(block) || block.localName === "tbl")) last = block;
     if (!isFirst || !isSigned || !copies.includes(block) || !isLine(block)) continue;
     const next = blocks[index + 1];
-    const isAnnexTitle = (one: Element | undefined) => one !== undefined && isHeading(one, styles);
+    const isAnnexTitle = (one: Element | undefined) =>
+      one !== undefined &&
+      (isHeading(one, styles) || styleOf(one) === (styles.get(ANNEX_TITLE) ?? ANNEX_TITLE));
     const heading = [next, block].find(isAnnexTitle);
     if (heading !== block && !SENTENCE_END.test(textOf(block))) {
       if (look) wear(block, look);

@@ -10,8 +10,8 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { copyProperties, declareType, dropLeftovers, linksOf, targetOf } from "../package-links.ts";
 import { isSamePicture } from "../picture.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import { type Manuscript, type Place, plainText } from "../text/manuscript.ts";
-import { setAnnexes } from "./annexes.ts";
+import { type Manuscript, type Place, plainText, textWidthOf } from "../text/manuscript.ts";
+import { alignAnnexLists, partTitles, setAnnexes } from "./annexes.ts";
 import {
   bodyOf,
   childOf,
@@ -68,7 +68,6 @@ import {
   faceOf,
   followAddress,
   followHeadings,
-  handmadeTitle,
   isHeading,
   isPlainText,
   isRunningText,
@@ -79,6 +78,7 @@ import {
   keepLinesTogether,
   keepLookOfNotes,
   keepLookOfSameWords,
+  letterIn,
   lookBetween,
   looksLikeText,
   numberedStyles,
@@ -88,6 +88,7 @@ import {
   setHeadingsLike,
   setNumberedLike,
   spaceLines,
+  titleLookIn,
   useOwnQuotations,
   usualFace,
   withAsked,
@@ -219,10 +220,8 @@ export async function putInto(
   const { style, redHead, number, signer } = manuscript;
   const hasOwnHead = style === "公文" && Boolean(redHead || number || signer);
   const isWhole = !manuscript.after && !manuscript.before;
-  const letterhead =
-    isWhole && !hasOwnHead
-      ? found.replaced.slice(0, lengthOfLetterhead(found.replaced, await form.part("word/styles.xml")))
-      : [];
+  const lengthOfHead = isWhole ? lengthOfLetterhead(found.replaced, await form.part("word/styles.xml")) : 0;
+  const letterhead = hasOwnHead ? [] : found.replaced.slice(0, lengthOfHead);
   const replaced = found.replaced.slice(letterhead.length);
   const place = exchanged?.place ?? (lastOfPages ? partFromEnd(lastOfPages) : found.place);
   const [line, ...lines] = replaced.filter((block) => textOf(block).trim());
@@ -310,13 +309,23 @@ export async function putInto(
   const others = copies.filter((copy) => !ranked.has(copy) && !annexed.has(copy));
   if (look) for (const copy of others) applyLook(copy, look, styles);
   // One chapter alone begins with its own heading.
-  const [opening] = copies;
   const isTitled = Boolean(manuscript.title) || (first?.kind === "heading" && !hasHeadings);
-  const titleLook = isTitled ? handmadeTitle(replaced, manuscript.size) : null;
-  if (titleLook && opening) {
-    wear(opening, titleLook, []);
-    followAddress(replaced, copies);
-  }
+  const titleStyle = styles.get("Title") ?? "Title";
+  const titlePlace = hasOwnHead ? copies.findIndex((copy) => styleOf(copy) === titleStyle) : 0;
+  const opening = copies[titlePlace];
+  // A new red head stands above the title, and looks as an old one does.
+  const openings = [
+    ...(hasOwnHead && redHead && lengthOfHead ? [{ former: replaced, fresh: copies }] : []),
+    {
+      former: hasOwnHead ? replaced.slice(lengthOfHead) : replaced,
+      fresh: copies.slice(Math.max(0, titlePlace)),
+    },
+  ].filter(({ former, fresh: [line] }) => {
+    const titleLook = isTitled && line && titleLookIn(former, manuscript.size, styleOf(line));
+    if (titleLook) wear(line, titleLook, []);
+    return titleLook;
+  });
+  for (const { former, fresh } of openings) followAddress(former, fresh);
   const tablesIn = (all: readonly Element[]) =>
     all.filter((one) => one.localName === "tbl" && !isImprint(textOf(one).trim()));
   const tables = tablesIn(copies);
@@ -333,8 +342,9 @@ export async function putInto(
     );
   if (oldTables.every(isAtMargin) && (await hangsTablesOut(form)))
     for (const table of tables) keepAtMargin(table);
-  const madeByHand = (await headingsByHand(form, old)).filter((line) => !isHeading(line, styles));
-  setHeadingsLike(madeByHand, others, { styles, look, levels });
+  const isLetter = (style === "公文" || manuscript.signedOn !== undefined) && !manuscript.contents;
+  const madeByHand = (await headingsByHand(form, letterIn(old))).filter((line) => !isHeading(line, styles));
+  setHeadingsLike(madeByHand, others, { styles, look, levels, isLetter });
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
   const contents = wordsOfContents(body);
   const all = childrenOf(body);
@@ -360,10 +370,13 @@ export async function putInto(
     for (const copy of texts) spaceLines(copy, manuscript.lineSpacing);
   // One that looks like a heading made by hand has lost the style that kept it with its text.
   for (const heading of headings) if (!isHeading(heading, styles)) keepWithNext(heading);
+  await alignAnnexLists(copies, form);
+  const titles = copies.filter((copy) => annexed.has(copy) || (isTitled && copy === opening));
+  await partTitles(titles, form, textWidthOf(manuscript));
   await keepLinesTogether(copies, form);
   await keepLettersJoined(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
-  else if (titleLook) keepLinesBelowTitle(replaced, copies);
+  else for (const { former, fresh } of openings) keepLinesBelowTitle(former, fresh);
 
   // A caption belongs to the pictures above those lines, which its readers pass by until it has its number.
   const ofParts = copies.filter(isLineOfParts);

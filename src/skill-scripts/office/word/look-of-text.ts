@@ -1,6 +1,6 @@
 /* A new text looks as the old one did, whether that has it from styles or was set by hand. */
 import type { Element } from "@xmldom/xmldom";
-import { hasChinese } from "../look.ts";
+import { hasChinese, textWidth } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { letterOf } from "../templates/models-of-lines.ts";
 import { blanksBefore, hasOtherThanText, isOn } from "../templates/paragraphs.ts";
@@ -15,6 +15,7 @@ import {
   MAIN,
   styleOf,
   textOf,
+  textWidthAt,
   valOf,
 } from "./blocks.ts";
 import type { Ids } from "./brought-parts.ts";
@@ -31,6 +32,8 @@ import {
   wear,
   wearFace,
 } from "./dressed-paragraphs.ts";
+import { isImprint } from "./imprint.ts";
+import { marksAnnex } from "./official.ts";
 import { INDENTED, TABLE_GAP_POINTS, twips } from "./styles.ts";
 
 /** Less is an address or a date, which says nothing of how a text looks. */
@@ -246,15 +249,19 @@ interface Text {
   readonly look: Look | null;
   /** The styles of its new headings, the highest first. None where the document has those of Word, which then stay such. */
   readonly levels: readonly (string | null)[];
+  readonly isLetter: boolean;
 }
 
-/** `madeByHand` has one for each level. */
+/**
+ * `madeByHand` has one for each level. In a letter without any, whose text was set by hand, the styles of headings tell nothing of
+ * how it looks.
+ */
 export function setHeadingsLike(
   madeByHand: readonly Element[],
   copies: readonly Element[],
-  { styles, look, levels }: Text,
+  { styles, look, levels, isLetter }: Text,
 ): void {
-  if (!madeByHand.length) return;
+  if (!madeByHand.length && !(isLetter && faceOf(look?.run).length)) return;
   for (const copy of copies.filter(({ localName }) => localName === "p")) {
     const isBoldLine = isPlainText(copy, styles) && isBold(copy);
     const level = isBoldLine ? levels.length : levels.indexOf(styleOf(copy));
@@ -292,11 +299,12 @@ export function keepLookOfNotes(copies: readonly Element[], all: readonly Elemen
 
 /** Whether a line looks as whole sentences do, and not as a heading that was only set by hand. */
 export function looksLikeText(line: Element, all: readonly Element[]): boolean {
-  const keyOf = (one: Element) => `${formatOf(lookOf(one).paragraph)}${formatOfRun(lookOf(one).run)}`;
   return all.some(
-    (one) => one.localName === "p" && SENTENCE_END.test(textOf(one)) && keyOf(one) === keyOf(line),
+    (one) => one.localName === "p" && SENTENCE_END.test(textOf(one)) && lookKey(one) === lookKey(line),
   );
 }
+
+const lookKey = (one: Element) => `${formatOf(lookOf(one).paragraph)}${formatOfRun(lookOf(one).run)}`;
 
 /**
  * The form's own title, headings, date and signature look as before, however they were formatted. The entries of a list all
@@ -364,18 +372,41 @@ export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Ele
   return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
 }
 
+/** How large the letters of a paragraph are, by themselves or by its style, in points. */
+export async function sizesIn(form: OfficePackage): Promise<(paragraph: Element) => number> {
+  const styles = await form.part("word/styles.xml");
+  const [basesOf, defaults] = [basesIn(styles), elementsIn(styles, "rPrDefault")];
+  return (paragraph) => {
+    const looks = [longestRun(paragraph) ?? paragraph, ...basesOf(styleOf(paragraph)), ...defaults];
+    return Number(firstSetting(looks, "rPr", "sz")) / 2 || 10;
+  };
+}
+
 /**
  * Whether a line stands on the right. Below an official paper, a name stands in the middle above its date, and both of them far from
- * the left margin.
+ * the left margin. Many set it in that far by an indent or by blanks.
  */
 export async function rightSideIn(form: OfficePackage): Promise<(line: Element) => boolean> {
-  const alignmentOf = await alignmentsIn(form);
+  const [alignmentOf, letterSizeOf] = [await alignmentsIn(form), await sizesIn(form)];
+  const text = await form.part(MAIN);
+  const [first] = childrenOf(bodyOf(text));
+  const middle = first ? textWidthAt(text, first) / 2 : Number.POSITIVE_INFINITY;
   return (line) => {
     const indent = childOf(childOf(line, "pPr"), "ind");
-    const [left = 0, right = 0] = ["w:left", "w:right"].map((side) => Number(indent?.getAttribute(side)));
+    const [left = 0, right = 0, more = 0] = ["left", "right", "firstLine"].map(
+      (name) => Number(indent?.getAttribute(`w:${name}`)) || 0,
+    );
     const alignment = alignmentOf(line);
-    return /^(?:right|end)$/.test(alignment) || (alignment === "center" && left > right);
+    if (alignment === "center") return left > right;
+    const blanks = textWidth(blanksBefore(line).replaceAll("\t", "\u3000\u3000")) / 2;
+    return /^(?:right|end)$/.test(alignment) || left + more + twips(blanks * letterSizeOf(line)) > middle;
   };
+}
+
+/** What stands above the first annex. Annexes have headings and sentences of their own. */
+export function letterIn(old: readonly Element[]): readonly Element[] {
+  const end = old.findIndex((block) => marksAnnex(textOf(block)));
+  return end > 0 ? old.slice(0, end) : old;
 }
 
 /**
@@ -384,9 +415,12 @@ export async function rightSideIn(form: OfficePackage): Promise<(line: Element) 
  */
 export async function signedSide(form: OfficePackage): Promise<"right" | "center" | null> {
   const [standsRight, alignmentOf] = [await rightSideIn(form), await alignmentsIn(form)];
-  const lines = childrenOf(bodyOf(await form.part(MAIN))).filter((one) => textOf(one).trim());
+  const lines = letterIn(childrenOf(bodyOf(await form.part(MAIN)))).filter((one) => textOf(one).trim());
+  // A Chinese character says as much as three letters. Who gets a copy stands below the signature.
   const isSentence = (line: Element) =>
-    line.localName === "p" && /^.{20,}[.!?。！？]\s*$/su.test(textOf(line));
+    line.localName === "p" &&
+    !isImprint(textOf(line).trim()) &&
+    /^.{20,}[.!?。！？]\s*$/su.test(textOf(line).replace(/\p{sc=Han}/gu, "$&$&$&"));
   const last = lines.findLastIndex(isSentence);
   const isOnRight = (line: Element) =>
     line.localName === "p" && standsRight(line) && !elementsIn(line, "bidi").length;
@@ -481,9 +515,17 @@ export function setNumberedLike(
 }
 
 function openingOf(blocks: readonly Element[]) {
-  const [title, ...others] = blocks.slice(blocks.findIndex((block) => textOf(block).trim()));
-  const end = others.findIndex((block) => textOf(block).trim());
-  return { title, gap: others.slice(0, Math.max(0, end)), next: others[end] };
+  const [first, ...others] = blocks.slice(blocks.findIndex((block) => textOf(block).trim()));
+  // A long title may stand in several paragraphs.
+  const isOfTitle = (block: Element) => textOf(block).trim() && first && lookKey(block) === lookKey(first);
+  const start = others.findIndex((block) => !isOfTitle(block));
+  const below = start < 0 ? [] : others.slice(start);
+  const end = below.findIndex((block) => textOf(block).trim());
+  return {
+    title: others[start - 1] ?? first,
+    gap: below.slice(0, Math.max(0, end)),
+    next: below[end],
+  };
 }
 
 /** Those who are addressed, as "各科室：", stand at the margin below a title, where the text is set in. */
@@ -506,11 +548,16 @@ const isEmptyLine = (block: Element) =>
   !hasOtherThanText(block) &&
   !["sectPr", "br"].some((name) => elementsIn(block, name).length);
 
-/** Of a first line that was made a title by hand: centred, or larger than all that follows. */
-export function handmadeTitle(replaced: readonly Element[], usualSize: number): Look | null {
+/** Of a first line that was made a title by hand, centred or larger than all that follows, or has the `style` of one. */
+export function titleLookIn(
+  replaced: readonly Element[],
+  usualSize: number,
+  style: string | undefined,
+): Look | null {
   const [first, ...others] = replaced.filter((block) => textOf(block).trim());
   const paragraph = childOf(first, "pPr");
-  if (first?.localName !== "p" || childOf(paragraph, "pStyle")) return null;
+  if (first?.localName !== "p") return null;
+  if (styleOf(first)) return paragraph && styleOf(first) === style ? { ...lookOf(first), blanks: "" } : null;
   const sizeOf = (block: Element) => Number(valOf(elementsIn(block, "sz")[0])) / 2 || usualSize;
   const isLarger = others.length > 0 && others.every((other) => sizeOf(other) < sizeOf(first));
   const isTitle = isLarger || valOf(childOf(paragraph, "jc")) === "center";

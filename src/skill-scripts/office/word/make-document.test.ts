@@ -119,7 +119,13 @@ test("a line that only begins like a point stays in its paragraph", async () => 
   expect(paragraphs.map((one) => one.textContent)).toEqual(["Here is(a) one.", "He wasi. e. late."]);
 });
 
-test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2. 记录卡", "附件：1. 书目\n\n2. 记录卡"])(
+test.each([
+  "附件：1. 书目\n　　　2. 记录卡",
+  "附件：1. 书目<br>　　　2. 记录卡",
+  "附件：\n1. 书目\n2. 记录卡",
+  "附件：1. 书目\n\n2. 记录卡",
+  "附件：1. 书目\n\n　　　2. 记录卡",
+])(
   "an official text names its annexes below each other, and each begins at the margin: %j",
   async (named) => {
     const { paragraphs } = await paragraphsOf(
@@ -134,7 +140,7 @@ test.each(["附件：1. 书目\n　　　2. 记录卡", "附件：\n1. 书目\n2
       ["每人一张。", "ListParagraph", undefined],
       ["（1）书名；", "BodyTextFirstIndent", undefined],
       ["请办理。", "BodyTextFirstIndent", undefined],
-      ["附件：1. 书目2. 记录卡", undefined, "1600-960"],
+      ["附件：1. 书目2. 记录卡", "Normal", "1600-960"],
       ["附件1", "AnnexMark", undefined],
       ["书目", "AnnexTitle", undefined],
     ]);
@@ -839,6 +845,12 @@ test.skipIf(lacksPrograms("soffice"))(
     const titles = [
       ["style: 公文", "关于进一步做好2027年春节", "期间安全供水工作的通知"],
       ["style: 公文", "关于印发《云溪县自来水公司抄表员估抄扣款", "办法（试行）》的通知"],
+      [
+        "style: 公文",
+        "江岸区文化和旅游局关于转发《武汉市",
+        "文化和旅游局关于进一步加强全市公共",
+        "图书馆夜间开放工作的通知》的通知",
+      ],
       ["size: 36", "滨河分馆暂停", "开放"],
       ["size: 36", "总馆二楼少儿区", "今日闭馆"],
       ["size: 11", "关于开展2026年全民阅读月系列活动和", "志愿服务工作的总结报告"],
@@ -855,7 +867,7 @@ test.skipIf(lacksPrograms("soffice"))(
           const height = Math.round(item.transform[5]);
           made.set(height, (made.get(height) ?? "") + item.str.replace(/\s/g, ""));
         }
-      expect([...made.values()].slice(0, 2)).toEqual(lines);
+      expect([...made.values()].slice(0, lines.length)).toEqual(lines);
     }
   },
   120_000,

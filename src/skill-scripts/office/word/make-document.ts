@@ -95,7 +95,7 @@ import { namesInColumns } from "./names-in-columns.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { fillContents, NO_HEADINGS } from "./new-contents.ts";
 import {
-  annexesIndent,
+  annexesLook,
   annexMarkLook,
   isAnnexList,
   isAnnexMark,
@@ -111,6 +111,7 @@ import {
   signatureOf,
   titleIndent,
   titlesBelowLetter,
+  withAnnexesSet,
 } from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
@@ -177,7 +178,7 @@ export const makeWordDocument = officeCommand(
     const form = await OfficePackage.open(former, template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const side = await signedSide(form);
-    const fitted = await fittedTo(form, side ? withSignatureBelow(manuscript, side) : manuscript);
+    const fitted = await fittedTo(form, side ? asLetter(manuscript, side) : manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
     const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
@@ -436,12 +437,13 @@ function endOfLetter(blocks: readonly Block[]): number {
 const isNoteBelow = (block: Block | undefined): boolean =>
   block?.kind === "paragraph" && isNote(plainText(block.spans)) && !isSlipMark(plainText(block.spans));
 
-/** As a letter has it, where its author and date would else stand below the title. */
-function withSignatureBelow(manuscript: Manuscript, side: "right" | "center"): Manuscript {
+/** Its author and date would else stand below the title, and its annexes follow at once. */
+function asLetter(manuscript: Manuscript, side: "right" | "center"): Manuscript {
   const { style, title, after, before } = manuscript;
+  const letter = { ...manuscript, blocks: withAnnexesSet(manuscript.blocks, Boolean(after)) };
   // Text below a place has the old signature among what it replaces, but a chapter is not signed.
-  if (style !== "plain" || before || (after && !title)) return manuscript;
-  return { ...manuscript, byline: "", signedOn: side };
+  if (style !== "plain" || before || (after && !title)) return letter;
+  return { ...letter, byline: "", signedOn: side };
 }
 
 /** What stands above its signature, with the list of its annexes. */
@@ -684,8 +686,13 @@ function partsOf(
         return [paragraph(block.spans, { ...placing, style: "Normal", ...titles.get(block) }, around)];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
-      const annexes = isOfficial && (annexesIndent(block, manuscript.size) ?? annexMarkLook(block));
-      if (annexes) return [paragraph(block.spans, { ...placing, ...annexes }, around)];
+      const mark = isOfficial && annexMarkLook(block);
+      if (mark) return [paragraph(block.spans, { ...placing, ...mark }, around)];
+      if (isAnnexList(block) && (isOfficial || indented.has(block))) {
+        const { indent, spacing } = annexesLook(manuscript.size);
+        const place = { ...placing, ...(isOfficial && { spacing }), style: "Normal", indent };
+        return [paragraph(block.spans, place, around)];
+      }
       if (block.itemLevel !== undefined && !isOfficial) {
         const { left } = listIndent(block.itemLevel, manuscript.size);
         return [paragraph(block.spans, { ...placing, style: "ListParagraph", indent: { left } }, around)];

@@ -50,10 +50,13 @@ export const officialLevels = (start: number | null, size: number): ILevelsOptio
   }));
 
 /** What is annexed, as "附件：1. 书目" names it below the text. */
-const ANNEXES = /^附\s*件\s*[：:]/;
+const ANNEXES = /^\s*附\s*件\s*[：:]/;
+
+/** A sentence may begin like that, too. */
+export const namesAnnexes = (text: string): boolean => ANNEXES.test(text) && !/^.*。\s*$/.test(text);
 
 export const isAnnexList = (block: Block): boolean =>
-  block.kind === "paragraph" && ANNEXES.test(plainText(block.spans));
+  block.kind === "paragraph" && namesAnnexes(plainText(block.spans));
 
 /** Such as whom to ask: a whole paragraph in brackets, below the date. */
 export const isNote = (text: string): boolean => /^[（(][^（()）]+[)）]$/.test(text.trim());
@@ -63,9 +66,11 @@ export const isSlipMark = (text: string): boolean =>
   /^[（(【]?\p{sc=Han}{0,10}回\s*执[单条联]?[）)】]?$/u.test(text.trim());
 
 /** Where an annex begins. */
+export const marksAnnex = (text: string): boolean =>
+  /^附\s*件\s*[\d一二三四五六七八九十]*$/.test(text.trim());
+
 export const isAnnexMark = (block: Block | undefined): boolean =>
-  (block?.kind === "paragraph" || block?.kind === "heading") &&
-  /^附\s*件\s*[\d一二三四五六七八九十]*$/.test(plainText(block.spans).trim());
+  (block?.kind === "paragraph" || block?.kind === "heading") && marksAnnex(plainText(block.spans));
 
 /** Of a line whose style begins two characters in. */
 const AT_MARGIN = { firstLine: 0, firstLineChars: 0 };
@@ -77,7 +82,8 @@ const SLIP_TITLE: IParagraphOptions = {
   spacing: { after: twips(LINE_POINTS / 2) },
 };
 
-const [ANNEX_MARK, ANNEX_TITLE] = ["AnnexMark", "AnnexTitle"];
+const ANNEX_MARK = "AnnexMark";
+export const ANNEX_TITLE = "AnnexTitle";
 
 /** Null for all but "附件1" above an annex. As a heading it keeps its style, by which Word lists it. */
 export function annexMarkLook(block: Block): IParagraphOptions | null {
@@ -115,13 +121,10 @@ export function titlesBelowLetter(
 }
 
 /** The names of the annexes stand below each other, behind the colon. */
-export const annexesIndent = (
-  { spans }: { spans: readonly Span[] },
-  size: number,
-): IParagraphOptions | null =>
-  ANNEXES.test(plainText(spans))
-    ? { indent: { left: twips(5 * size), hanging: twips(3 * size) }, spacing: { before: twips(LINE_POINTS) } }
-    : null;
+export const annexesLook = (size: number) => ({
+  indent: { left: twips(5 * size), hanging: twips(3 * size) },
+  spacing: { before: twips(LINE_POINTS) },
+});
 
 export function linesOf(spans: readonly Span[]): Span[][] {
   const lines: Span[][] = [[]];
@@ -139,40 +142,55 @@ const beginsAnnex = (block: Block): boolean =>
   (block.kind === "heading" &&
     /^附\s*件\s*[\d一二三四五六七八九十]*[\s：:]/.test(plainText(block.spans).trim()));
 
-/** Each begins a page of its own. */
-function withAnnexesApart(blocks: readonly Block[]): Block[] {
+/** Lines may have been set in by hand. */
+const withoutBlanks = (spans: readonly Span[]): Span[] =>
+  linesOf(spans).flatMap((line, place) => {
+    const first = line.findIndex(({ text, formula }) => formula || text.trim());
+    const [begun, ...others] = line.slice(Math.max(0, first));
+    return begun ? [{ ...begun, text: `${place ? "\n" : ""}${begun.text.trimStart()}` }, ...others] : [];
+  });
+
+/** The number of a line in a list of annexes, which a paragraph may have as well. */
+function annexIn(block: Block): { number: number | null; spans: readonly Span[] } | null {
+  if (block.kind === "item")
+    return { number: block.number, spans: [{ text: `${block.number}. ` }, ...block.spans] };
+  if (block.kind !== "paragraph") return null;
+  const number = /^\s*(\d+)\s*[.．、]/.exec(plainText(block.spans))?.[1];
+  return number ? { number: Number(number), spans: withoutBlanks(block.spans) } : null;
+}
+
+/** A list of annexes is one paragraph, and each annex begins a page of its own, also the first block if that `isBelowText`. */
+export function withAnnexesSet(blocks: readonly Block[], isBelowText = false): Block[] {
   const all: Block[] = [];
   for (const block of blocks) {
-    if (beginsAnnex(block) && all.length) {
-      if (all.at(-1)?.kind === "rule") all.pop();
+    const last = all.at(-1);
+    const annex = annexIn(block);
+    if (last?.kind === "paragraph" && annex && annex.number === nextAnnex(last.spans)) {
+      const lineEnd = annex.number > 1 ? [{ text: "\n" }] : [];
+      all.splice(-1, 1, { ...last, spans: [...last.spans, ...lineEnd, ...annex.spans] });
+      continue;
+    }
+    if (beginsAnnex(block) && (last || isBelowText)) {
+      if (last?.kind === "rule") all.pop();
       if (all.at(-1)?.kind !== "pageBreak") all.push({ kind: "pageBreak" });
     }
-    all.push(block);
+    all.push(
+      block.kind === "paragraph" && isAnnexList(block)
+        ? { ...block, spans: withoutBlanks(block.spans) }
+        : block,
+    );
   }
   return all;
 }
 
-/** A line below an entry, such as （1） below 1., is a paragraph, and a list of annexes one with them all. */
-export function officialBlocks(blocks: readonly Block[]): Block[] {
-  const all: Block[] = [];
-  for (const block of blocks) {
-    const last = all.at(-1);
-    if (block.kind === "paragraph" && isAnnexList(block)) {
-      // They may have been set in by hand.
-      const spans = block.spans.map((span) => ({ ...span, text: span.text.replace(/\n\s+/g, "\n") }));
-      all.push({ ...block, spans });
-    } else if (block.kind !== "item") all.push(block);
-    else if (last?.kind === "paragraph" && block.number === nextAnnex(last.spans)) {
-      const number = { text: `${block.number > 1 ? "\n" : ""}${block.number}. ` };
-      all.splice(-1, 1, { ...last, spans: [...last.spans, number, ...block.spans] });
-    } else {
-      const [first = [], ...others] = linesOf(block.spans);
-      const below = others.map((spans): Block => ({ kind: "paragraph", spans, itemLevel: block.level }));
-      all.push({ ...block, spans: first }, ...below);
-    }
-  }
-  return withAnnexesApart(all);
-}
+/** A line below an entry, such as （1） below 1., is a paragraph. */
+export const officialBlocks = (blocks: readonly Block[]): Block[] =>
+  withAnnexesSet(blocks).flatMap((block) => {
+    if (block.kind !== "item") return block;
+    const [first = [], ...others] = linesOf(block.spans);
+    const below = others.map((spans): Block => ({ kind: "paragraph", spans, itemLevel: block.level }));
+    return [{ ...block, spans: first }, ...below];
+  });
 
 /** Undefined below any other paragraph. */
 function nextAnnex(spans: readonly Span[]): number | undefined {
@@ -191,21 +209,43 @@ const lettersIn = (text: string): number =>
   textWidth(text.replace(/[“”‘’…—]/g, "国")) / 2 +
   (text.match(/(?<=\p{sc=Han})(?=[\p{Nd}a-z])|(?<=[\p{Nd}a-z])(?=\p{sc=Han})/giu)?.length ?? 0) / 4;
 
+/** By which a line is wider than its letters need. Typefaces differ in the gaps beside numbers. */
+const SPARE = 0.5;
+
+/** Where the lines of a title end that have room for so many letters. */
+function lineEnds(title: string, most: number): number[] {
+  const ends: number[] = [];
+  for (let end = 1; end <= title.length; end++)
+    if (lettersIn(title.slice(ends.at(-1) ?? 0, end)) > most) ends.push(end - 1);
+  return ends;
+}
+
 /**
- * A title of two lines parts between two words, near its middle. Its margins leave room for the first line alone: a line end
+ * What a title leaves free on both sides, so that its lines part between two words and are of like length. All in points. A line end
  * would stay in the way of whoever changes the title.
  */
+export function sideOfTitle(title: string, size: number, width: number): number {
+  const room = width / size;
+  if (!hasChinese(title) || title.includes("\n") || lettersIn(title) <= room) return 0;
+  const starts = lineStarts(title);
+  const [best] = starts
+    .map((index) => lettersIn(title.slice(0, index)))
+    .filter((first) => first < room)
+    .map((first) => {
+      const ends = lineEnds(title, first + SPARE);
+      return { first, lines: ends.length + 1, torn: ends.filter((end) => !starts.includes(end)).length };
+    })
+    // One line more than needed may save a word. The narrowest of those that are equally good comes first.
+    .filter(({ lines }) => lines <= lettersIn(title) / room + 2)
+    .sort((one, other) => one.torn - other.torn || one.lines - other.lines);
+  return best ? Math.max(0, ((room - best.first - SPARE) / 2) * size) : 0;
+}
+
 export function titleIndent(title: string, manuscript: Manuscript): IParagraphOptions {
-  const { page } = manuscript;
-  const letter = titleSize(manuscript) / 2;
-  const room = (page.width - 2 * page.margin) / letter;
-  if (!hasChinese(title) || lettersIn(title) <= room) return {};
-  const first = lineStarts(title)
-    .map((index) => [title.slice(0, index), title.slice(index)].map(lettersIn))
-    .find(([above = 0, below = 0]) => above >= below && above < room)?.[0];
-  if (!first) return {};
-  const side = twips(Math.max(0, ((room - first - 0.5) / 2) * letter));
-  return { indent: { left: side, right: side } };
+  const side = twips(
+    sideOfTitle(title, titleSize(manuscript) / 2, textWidthOf({ ...manuscript, columns: 1 })),
+  );
+  return side ? { indent: { left: side, right: side } } : {};
 }
 
 /** Over the usual styles. What the head of the text names holds. */
@@ -305,11 +345,11 @@ export function redHeadOf({ redHead, number, signer, size, page }: Manuscript): 
           { type: "right" as const, position: twips(width - size) },
         ],
         children: [
-          new TextRun({ children: [new Tab(), number, new Tab(), "签发人："] }),
-          new TextRun({ text: signer, font: faceOf("楷体") }),
+          new TextRun({ children: [new Tab(), number, new Tab(), "签发人："], size: 2 * size }),
+          new TextRun({ text: signer, font: faceOf("楷体"), size: 2 * size }),
         ],
       }
-    : { alignment: "center" as const, children: [new TextRun(number)] };
+    : { alignment: "center" as const, children: [new TextRun({ text: number, size: 2 * size })] };
   const below = new Paragraph({
     ...line,
     spacing: { after: twips(LINE_POINTS) },

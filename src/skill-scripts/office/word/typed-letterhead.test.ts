@@ -66,7 +66,7 @@ test.each(["", "after: 图发〔2027〕2号\n"])(
     const { lines, find } = await madeLike(old, head);
     expect(lines.slice(0, 3)).toEqual([
       "84图书馆文件",
-      "图发〔2027〕2号签发人：何志远",
+      "32图发〔2027〕2号签发人：何志远",
       "关于春节值班的报告",
     ]);
     expect(lines.slice(-2)).toEqual(["图书馆", "2027年1月4日"]);
