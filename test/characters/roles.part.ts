@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect, test, vi } from "vitest";
 import { cardJson } from "../../src/main/character-worlds/testing/cards.ts";
 import { farTime } from "../bench/far-time.ts";
-import type { Script } from "../bench/gateway.ts";
+import type { ModelRequest, Script } from "../bench/gateway.ts";
 import { channelMessages, createGate, untilQuiet, wordsIn } from "../bench/story.ts";
 import { beginConversation } from "../page/desk.ts";
 import { app, folders, gateway } from "../page/one-desk.ts";
@@ -191,4 +191,40 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   await page.reload();
   expect(roleIn(await exchange(6))).toBeNull();
   await expect.poll(() => badge.textContent()).toBe("Not applied");
+});
+
+test("a character looks up what its long card tells beyond the beginning", async () => {
+  const { page } = app;
+  await beginConversation(page, "Rain");
+  const sessionId = await app.activeSessionId();
+  const entries = Array.from({ length: 2000 }, (_, day) => `Day ${day + 1}: soup was sold at the harbour.`);
+  const description = [...entries, "The rainy season: Ida lost her blue umbrella."].join("\n");
+  const canonical = { name: "Lu", scenario: "In the post office.", description };
+  const create = () =>
+    page.evaluate(async (card) => {
+      const made = await globalThis.assistantClient.characterWorlds.createCharacter({ canonical: card });
+      return made.ok ? made.revision.id : "";
+    }, canonical);
+  const characterRevisionId = await vi.waitUntil(create, 60_000);
+  const change = { sessionId, mode: "character", characterRevisionId, expectedBindingVersion: 0 } as const;
+  await page.evaluate(
+    (binding) => globalThis.assistantClient.characterWorlds.setSessionCharacterBinding(binding),
+    change,
+  );
+
+  const systemIn = ({ body }: ModelRequest) =>
+    JSON.stringify(body.messages.filter(({ role }) => role === "system"));
+  gateway.reply((request) => {
+    const revisionId = /tovix_character_read with revisionId \\+"(.*?)\\+"/.exec(systemIn(request))?.[1];
+    return [
+      { tool: "tovix_tool_broker_tovix_character_read", input: { revisionId, find: ["Rainy season"] } },
+    ];
+  }, "Ida lost it.");
+  await app.say("What happened in the rainy season?");
+  await page.getByText("Ida lost it.").waitFor();
+  await untilQuiet(app, sessionId);
+  const [asked, answered] = gateway.turns().slice(-2);
+  expect(asked && systemIn(asked)).toMatch(/In the post office/);
+  expect(asked && systemIn(asked)).not.toContain("blue umbrella");
+  expect(JSON.stringify(answered?.body.messages)).toContain("blue umbrella");
 });

@@ -91,11 +91,12 @@ function serveHistories(context: CharacterChannelContext): void {
 
 function serveRevisions(context: CharacterChannelContext): void {
   serveGuarded(context, members.getCharacterRevision).with(async ({ revisionId }) => {
-    const { repository, ownerScope } = await ownedAreaOf(context);
+    const { repository, ownerScope, isLongCard } = await ownedAreaOf(context);
     const revision =
       repository.characters.getRevision(ownerScope, idOf(revisionId)) ??
       refuse("CHARACTER_REVISION_NOT_FOUND");
-    return { ok: true, revision, portrait: repository.portraitOf(revision) };
+    const isLong = isLongCard({ ...revision.canonical });
+    return { ok: true, revision, portrait: repository.portraitOf(revision), isLong };
   });
   for (const [member, store, notFound] of [
     [members.getPersonaRevision, "personas", "PERSONA_REVISION_NOT_FOUND"],

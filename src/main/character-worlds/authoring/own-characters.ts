@@ -1,5 +1,6 @@
 import { localTimeOf } from "../../../shared/calendar/index.ts";
-import { firstUnits } from "../../../shared/values/index.ts";
+import { firstUnits, forFinding } from "../../../shared/values/index.ts";
+import { passagesOf } from "../compile/index.ts";
 import { type CharacterRevision, type CharacterWorldsRepository, ownCharacters } from "../library/index.ts";
 import { codedError } from "../limits/index.ts";
 
@@ -10,11 +11,14 @@ const MOST_OLDEST = 10;
 const MOST_VERSIONS = 1000;
 /** A world book may hold megabytes. */
 const MAX_BOOK_CHARS = 40_000;
+const MAX_FOUND_CHARS = 10_000;
 
 export interface WantedCard {
   readonly entityId?: string | undefined;
-  /** Of an earlier version. */
+  /** Of an earlier version, or alone: the character that the agent plays is known to it by its version only. */
   readonly revisionId?: string | undefined;
+  /** Words of the passages that are wanted in place of the whole card. */
+  readonly find?: readonly string[] | undefined;
 }
 
 /**
@@ -24,10 +28,10 @@ export interface WantedCard {
 export function readOwnCharacters(
   { repository }: { readonly repository: CharacterWorldsRepository },
   ownerScope: string,
-  { entityId, revisionId }: WantedCard = {},
+  { entityId: givenId, revisionId, find }: WantedCard = {},
 ) {
   const { characters } = repository;
-  if (!entityId)
+  if (!givenId && !revisionId)
     return ownCharacters(characters, ownerScope, { includeArchived: true }).map((entity) => {
       const card = characters.getRevision(ownerScope, entity.currentRevisionId)?.canonical;
       const about = firstUnits(card?.description || card?.personality || "", ABOUT_LENGTH);
@@ -36,11 +40,13 @@ export function readOwnCharacters(
         ...(entity.archivedAt && { isArchived: true }),
       };
     });
+  const entityId = givenId ?? characters.getRevision(ownerScope, revisionId ?? "")?.characterId ?? "";
   const entity = characters.get(ownerScope, entityId);
   if (!entity) throw codedError("CHARACTER_NOT_FOUND", "character not found");
   const revision = characters.getRevision(ownerScope, revisionId ?? entity.currentRevisionId);
   if (revision?.characterId !== entityId)
     throw codedError("CHARACTER_REVISION_NOT_FOUND", "the character has no such version");
+  if (find?.length) return [{ entityId, revisionId: revision.id, ...findPassages(revision, find) }];
   const filled = Object.entries(revision.canonical).filter(([, value]) => String(value) !== "");
   const earlierVersions = revisionId ? [] : earlierVersionsOf(repository, revision);
   const worldBook = worldBookOf(repository, revision);
@@ -52,6 +58,31 @@ export function readOwnCharacters(
       ...(earlierVersions.length > 0 && { earlierVersions }),
     },
   ];
+}
+
+/** Those with a word that few others have come first: the character's own name may stand in all. */
+function findPassages(revision: CharacterRevision, find: readonly string[]) {
+  const all = passagesOf({ id: revision.id, canonical: { ...revision.canonical } }).map((text) => {
+    return { text, searched: forFinding(text) };
+  });
+  const words = find.map((word) => forFinding(word.trim())).filter(Boolean);
+  const worth = words.map((word) => {
+    return { word, points: 1 / all.filter(({ searched }) => searched.includes(word)).length };
+  });
+  const found = all
+    .map(({ text, searched }) => {
+      const held = worth.filter(({ word }) => searched.includes(word));
+      return { text, points: held.reduce((sum, { points }) => sum + points, 0) };
+    })
+    .filter(({ points }) => points > 0)
+    .sort((left, right) => right.points - left.points);
+  let room = MAX_FOUND_CHARS;
+  const passages = found.flatMap(({ text }) => {
+    if (text.length > room) return [];
+    room -= text.length;
+    return text;
+  });
+  return { passages, ...(passages.length < found.length && { leftOut: found.length - passages.length }) };
 }
 
 /** The newest first. */

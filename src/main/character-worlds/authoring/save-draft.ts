@@ -1,6 +1,7 @@
 import type { AuthoringKind } from "../../../shared/channels/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { BlobStore, Db } from "../../store/index.ts";
+import { isLongCard } from "../compile/index.ts";
 import { AGENT_DRAFT_SOURCE_KIND, CharacterWorldsReceiptStore } from "../drafts/index.ts";
 import { CharacterWorldsRepository, namesakesOf } from "../library/index.ts";
 import { codedError } from "../limits/index.ts";
@@ -33,6 +34,8 @@ export interface SavedDraft {
   readonly droppedExecutableKeys?: string[];
   /** What a character has no such field for: it is stored, and neither shown nor used. */
   readonly unusedFields?: string[];
+  /** The character has only the beginning of it in mind. */
+  readonly isLong?: true;
 }
 
 export interface DraftLibrary {
@@ -109,7 +112,10 @@ function targetOf({ repository, receipts }: DraftLibrary, ownerScope: string, re
 
 function savedDraft(
   entityId: string,
-  written: { revision: { id: string; revisionNumber: number }; droppedExecutableKeys?: string[] },
+  written: {
+    revision: { id: string; revisionNumber: number; canonical: object };
+    droppedExecutableKeys?: string[];
+  },
   { kind, canonical }: DraftRequest,
 ): SavedDraft {
   const { revision, droppedExecutableKeys = [] } = written;
@@ -123,5 +129,6 @@ function savedDraft(
     revisionNumber: revision.revisionNumber,
     ...(droppedExecutableKeys.length > 0 && { droppedExecutableKeys }),
     ...(unusedFields.length > 0 && { unusedFields }),
+    ...(kind === "character" && isLongCard({ ...revision.canonical }) && { isLong: true }),
   };
 }

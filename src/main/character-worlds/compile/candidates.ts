@@ -1,25 +1,30 @@
 import type { LooseRecord } from "../../../shared/values/index.ts";
 import type { Compilation } from "./compilation.ts";
 import { preparePersonaCandidate } from "./persona-candidate.ts";
-import type { CompilerInput, PackingCandidate, Part, WorldUnit } from "./records.ts";
+import type { CompilerInput, OmittedRow, PackingCandidate, Part, WorldUnit } from "./records.ts";
 import { sceneCompileCandidates } from "./scene-candidates.ts";
 import { worldCandidates } from "./world-envelope.ts";
 
-const NARRATIVE_FIELDS = [
+/** The fields that a character is told. */
+export const CARD_TEXTS = [
   ...["description", "personality", "scenario", "exampleDialogue"],
   ...["systemPrompt", "postHistoryInstructions", "creatorNotes"],
 ];
 
+/** Whether a text of the card has found no room, or only its beginning has. */
+export const lacksCardText = (omitted: readonly OmittedRow[]): boolean =>
+  omitted.some(({ source, id }) => source === "character_field" && CARD_TEXTS.includes(id));
+
 /** The card's fields that hold anything. */
 export function prepareCharacterFields(profile: LooseRecord, run: Compilation): Part[] {
-  const parts = NARRATIVE_FIELDS.map((field): Part => [field, run.prepareField(field, profile[field])]);
+  const parts = CARD_TEXTS.map((field): Part => [field, run.prepareField(field, profile[field])]);
   return parts.filter(([, text]) => text);
 }
 
 /** The texts that read otherwise in the newer version. One that it no longer has is empty. */
 export function changedCharacterFields(before: readonly Part[], now: readonly Part[]): Part[] {
   const textIn = (fields: readonly Part[], field: string) => new Map(fields).get(field) ?? "";
-  return NARRATIVE_FIELDS.filter((field) => textIn(before, field) !== textIn(now, field)).map(
+  return CARD_TEXTS.filter((field) => textIn(before, field) !== textIn(now, field)).map(
     (field): Part => [field, textIn(now, field)],
   );
 }

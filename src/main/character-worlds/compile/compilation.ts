@@ -11,7 +11,8 @@ import type {
 } from "./records.ts";
 import { redactBlockedDirectives } from "./redaction.ts";
 
-const MAX_FIELD_CANDIDATE_CHARS = 1024 * 1024;
+/** More prose than any budget holds, and in Chinese still less than the macro expander takes. */
+const MAX_FIELD_CHARS = 80 * 1024;
 const MAX_NAMED_MACRO_WARNINGS = 5;
 
 /** The record in which a card keeps its fields. */
@@ -64,13 +65,9 @@ export class Compilation {
     return redactBlockedDirectives(field, text, this.warnings);
   }
 
-  /** Trimmed. A text that is too long is cut at its last paragraph that fits, if it has one. */
+  /** Trimmed. */
   boundFieldText(value: unknown): string {
-    const text = textOf(value).trim();
-    const start = firstCodePoints(text, this.#input.maxFieldCandidateChars || MAX_FIELD_CANDIDATE_CHARS);
-    const lastBreak =
-      start.length < text.length ? Math.max(start.lastIndexOf("\n\n"), start.lastIndexOf("\r\n\r\n")) : -1;
-    return lastBreak > 0 ? start.slice(0, lastBreak) : start;
+    return firstCodePoints(textOf(value).trim(), MAX_FIELD_CHARS);
   }
 
   /** After the last expansion. */

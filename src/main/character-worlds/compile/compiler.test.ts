@@ -36,7 +36,6 @@ function compile(card: LooseRecord, more: Partial<CompilerInput> = {}) {
 }
 
 const ceiling = (remainingInputTokens: number) => ({ modelBudget: { remainingInputTokens } });
-const paragraphs = (count: number, text: string) => Array(count).fill(text).join("\n\n");
 const revisionOf = (id: string, entries: object[]) => ({
   id,
   revisionHash: id,
@@ -87,36 +86,52 @@ it.each<[string, LooseRecord, Partial<CompilerInput>]>([
 });
 
 describe("the budget", () => {
-  const long = "word ".repeat(200).trim();
-  it.each<[string, LooseRecord, string[]]>([
-    ["goes on after a field that took none", { description: long.repeat(9) }, ["description budget"]],
-    [
-      "is spent after a cut",
-      { description: paragraphs(9, long) },
-      ["description budget_partial", "scenario budget"],
-    ],
-    [
-      "counts 256 paragraphs",
-      { description: `${paragraphs(256, "a")}\n\n${long.repeat(9)}` },
-      ["description segment_cap"],
-    ],
-    ["counts blanks by their length", { description: `a${" ".repeat(131_000)}b` }, ["description budget"]],
-    [
-      "drops blanks between paragraphs before it drops text",
-      { description: `a\n\n${" ".repeat(131_000)}b` },
-      [],
-    ],
-  ])("%s", (_, card, left) => {
-    const context = compile({ ...card, scenario: "A storm." }, ceiling(1200));
-    expect(context.left).toEqual(left);
-    expect(context.tokenEstimate).toBeLessThanOrEqual(1200);
-    expect(context.text.length).toBeLessThanOrEqual(131_072);
+  const entry = (number: number) => `Entry ${number}: ${"word ".repeat(20)}end`;
+  const entries = Array.from({ length: 400 }, (_, number) => entry(number));
+  const short = { personality: "Warm", scenario: "A storm.", exampleDialogue: "Ada: Sit." };
+
+  it.each([
+    ["lines", entries.join("\n"), /end$/],
+    ["paragraphs", entries.join("\r\n\r\n"), /end$/],
+    ["one line", entries.join(" "), /…$/],
+    ["a line behind a short one", `Keeper\n${entries.join(" ")}`, /^Keeper\n.*…$/s],
+  ])("keeps the beginning of a long text of %s, and every short one whole", (_, description, ending) => {
+    const context = compile({ ...short, description }, ceiling(4000));
+    expect(context.left).toEqual(["description budget_partial"]);
+    const [definitions] = context.fieldsOf("character_definitions");
+    expect(definitions).toMatchObject({ personality: "Warm", description: expect.stringMatching(ending) });
+    expect([context.fieldsOf("scenario"), context.fieldsOf("example_dialogue")]).toEqual([
+      [{ scenario: short.scenario }],
+      [{ exampleDialogue: short.exampleDialogue }],
+    ]);
+    expect(context.tokenEstimate).toBeGreaterThan(3900);
+    expect(context.tokenEstimate).toBeLessThanOrEqual(4000);
+    expect(context.text).toContain('tovix_character_read with revisionId "ada"');
   });
 
-  it("keeps as many paragraphs as fit", () => {
-    const keptWithin = (tokens: number) =>
-      compile({ description: paragraphs(200, "Some words.") }, ceiling(tokens));
-    expect(keptWithin(900).tokenEstimate).toBeGreaterThan(890);
+  it("gives most to the first of several long texts, and something to each", () => {
+    const long = entries.join("\n");
+    const card = { description: long, personality: long, scenario: long, creatorNotes: long };
+    const { text, fieldsOf } = compile(card);
+    const [definitions, scenario, notes] = [
+      ...["character_definitions", "scenario", "creator_notes"].map((type) => fieldsOf(type)[0]),
+    ];
+    const lengths = [
+      definitions?.description,
+      definitions?.personality,
+      scenario?.scenario,
+      notes?.creatorNotes,
+    ];
+    expect(lengths.map((kept) => String(kept).length > text.length / 20)).toEqual([true, true, true, true]);
+    expect(String(definitions?.description).length).toBeGreaterThan(text.length * 0.4);
+  });
+
+  it("drops blanks before it drops text, and counts them by their length", () => {
+    const blanks = " ".repeat(131_000);
+    const card = { description: `a\n\n${blanks}b` };
+    expect(compile(card).left).toEqual([]);
+    expect(compile(card).text).not.toContain("tovix_character_read");
+    expect(compile({ description: `a${blanks}b` }).text.length).toBeLessThanOrEqual(131_072);
   });
 });
 

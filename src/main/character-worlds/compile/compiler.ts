@@ -1,7 +1,12 @@
 import { compileRoleActivationContract } from "../../engine-text/index.ts";
 import { hashOfJson, stableJson } from "../plain-data/index.ts";
 import { deriveExpressionProfile, resolveBudget } from "./budget.ts";
-import { changedCharacterFields, contextCandidates, prepareCharacterFields } from "./candidates.ts";
+import {
+  changedCharacterFields,
+  contextCandidates,
+  lacksCardText,
+  prepareCharacterFields,
+} from "./candidates.ts";
 import { Compilation, profileOf } from "./compilation.ts";
 import { assembleInPositionalOrder, COMPILED_SCHEMA_VERSION, contextText, coreBlocks } from "./envelope.ts";
 import { fitsCeiling, packCandidates, sizeOf } from "./packing.ts";
@@ -56,13 +61,23 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const head = { mode, expressionProfile, bindingVersion, characterRevisionId };
   const sourceRevision = character?.id ?? "tovix-native";
   const core = coreBlocks(sourceRevision, character ? name : null);
-  const coreSize = sizeOf(contextText(head, core, changed.length > 0));
-  if (!fitsCeiling(coreSize, ceiling)) return "identity_over_budget";
+  const hasNewerVersion = changed.length > 0;
+  const pinned = snapshot.personaRevisionId ? { personaRevisionId: snapshot.personaRevisionId } : {};
+  const coreSizeWith = (unreadRevisionId: string | null) =>
+    sizeOf(contextText({ ...head, ...pinned }, core, { hasNewerVersion, unreadRevisionId }));
+  if (!fitsCeiling(coreSizeWith(null), ceiling)) return "identity_over_budget";
 
   const candidates = contextCandidates(input, { fields, changed, worldUnits: world?.units ?? [] }, run);
   run.summarizeMacroWarnings();
-  const room = { coreSize, sourceRevision, ceiling, omitted: run.omitted };
-  const { packed, activatedFields } = packCandidates(candidates, room);
+  const pack = (unreadRevisionId: string | null) => {
+    const room = { coreSize: coreSizeWith(unreadRevisionId), sourceRevision, ceiling, omitted: [] };
+    return { ...packCandidates(candidates, room), omitted: room.omitted, unreadRevisionId };
+  };
+  const first = pack(null);
+  const second = character && lacksCardText(first.omitted) ? pack((newer ?? character).id) : first;
+  // A budget that has no room beside the note is better spent on the card.
+  const { packed, activatedFields, omitted, unreadRevisionId } = second.packed.length > 0 ? second : first;
+  run.omitted.push(...omitted);
   if (!character && packed.length === 0) return "all_facets_omitted";
 
   const shipped = assembleInPositionalOrder(packed);
@@ -71,7 +86,7 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const text = contextText(
     { ...head, ...(persona && { personaRevisionId: persona.sourceRevision }) },
     blocks,
-    blocks.some(({ type }) => type === "newer_version"),
+    { hasNewerVersion: blocks.some(({ type }) => type === "newer_version"), unreadRevisionId },
   );
   const size = sizeOf(text);
   if (!fitsCeiling(size, ceiling)) return "envelope_over_budget";

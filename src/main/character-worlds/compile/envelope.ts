@@ -1,3 +1,4 @@
+import { CHARACTER_READ_TOOL } from "../../../shared/turn/index.ts";
 import { type ExpressionProfile, estimateTokensForText } from "../../engine-text/index.ts";
 import { hashOfJson, stableJson } from "../plain-data/index.ts";
 import type { BlockFields, ContextBlock, PackedBlock, PackingCandidate } from "./records.ts";
@@ -17,6 +18,14 @@ const NEWER_VERSION = `The user has changed this character's card in the library
 version. The block "newer_version" has the texts that read otherwise now. Facts of the real world, such as a price,
 a time or a rule, hold as they stand there: write by them, and tell the user where an earlier answer or draft said
 something else. A story that you tell together goes on as it is.`;
+
+/** So that a character forgets nothing of a card that has no room as a whole. */
+function tellUnread(revisionId: string): string {
+  return `This character's card is longer than what has room here. A text below that ends early, or is missing, stands
+whole in the library, and the character knows all of it. Before you tell of somebody, something or some event of its
+world or life that doesn't stand below, look it up: call ${CHARACTER_READ_TOOL} with revisionId "${revisionId}" and, in
+find, the names and words that the card would use for it, in the card's language. Make nothing up that the card may tell.`;
+}
 
 const TASK_INTEGRITY_BOUNDARY =
   "Character voice applies only to natural-language prose. Source code, JSON, " +
@@ -53,10 +62,17 @@ export interface EnvelopeHead {
   readonly personaRevisionId?: string;
 }
 
+/** What the host says about the blocks. */
+export interface ContextNotes {
+  readonly hasNewerVersion: boolean;
+  /** The version of the card that has what found no room. Null when all is there. */
+  readonly unreadRevisionId: string | null;
+}
+
 export function contextText(
   head: EnvelopeHead,
   blocks: readonly ContextBlock[],
-  hasNewerVersion: boolean,
+  { hasNewerVersion, unreadRevisionId }: ContextNotes,
 ): string {
   const envelope = {
     schemaVersion: COMPILED_SCHEMA_VERSION,
@@ -65,8 +81,8 @@ export function contextText(
     ...head,
     blocks,
   };
-  const prologue = hasNewerVersion ? `${PROLOGUE}\n\n${NEWER_VERSION}` : PROLOGUE;
-  return `${prologue}\n\n${stableJson(envelope)}`;
+  const notes = [hasNewerVersion && NEWER_VERSION, unreadRevisionId && tellUnread(unreadRevisionId)];
+  return [PROLOGUE, ...notes, stableJson(envelope)].filter(Boolean).join("\n\n");
 }
 
 export function contextBlock(

@@ -50,7 +50,6 @@ export interface CompilerInput {
   readonly model?: ModelDescription | null;
   readonly modelBudget?: { readonly usableInputTokens?: number; readonly remainingInputTokens?: number };
   readonly macroContext?: MacroContext;
-  readonly maxFieldCandidateChars?: number;
   readonly worldBook?: WorldBookInput | null;
   readonly persona?: { readonly revision: Pick<PersonaRevision, "id" | "canonical"> } | null;
   readonly sceneMemory?: { readonly text: string } | null;
@@ -101,7 +100,7 @@ export interface PackingCandidate {
     | "imported_lower_authority"
     | "lossless_data"
     | "safe_behavior";
-  /** What may be cut, at paragraphs. A world entry is never cut. */
+  /** What may be cut. A world entry is never cut. */
   readonly parts: readonly Part[];
   /** They go with every version of the block. */
   readonly extraFields?: BlockFields;

@@ -3,6 +3,7 @@ import { serialize } from "node:v8";
 import { parentPort } from "node:worker_threads";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { jsonCardCandidate, type ParsedCharacterCard } from "../cards/index.ts";
+import { isLongCard } from "../compile/index.ts";
 import { codeOf } from "../file-access/index.ts";
 import { MAX_CHARACTER_WORKER_RESULT_BYTES } from "../limits/index.ts";
 import { isPngSignature, parseCharacterCard } from "../png/index.ts";
@@ -35,6 +36,7 @@ function importedCardOf(card: ParsedCharacterCard, file: Uint8Array): ImportedCa
     ...facts,
     canonical: Object.fromEntries(Object.entries(canonical).filter(isShort)),
     bookSummary: characterBook?.summary ?? null,
+    isLong: isLongCard({ ...canonical }),
     prepared: prepareCard(card, file),
   };
 }

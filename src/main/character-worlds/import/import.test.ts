@@ -88,14 +88,17 @@ describe("the worker pool", () => {
       cardPng({ animated: true }),
       Buffer.from("notes"),
       Buffer.from('{"port": '),
+      cardJson({ data: { personality: "Keeps a long list.\n".repeat(5000) } }),
       cardPng({ damage: "noCard" }),
       cardPng({ damage: "wrongCrc" }),
       cardJson({ damage: "tooDeep" }),
     ];
     const ordinary = { value: { kind: "ordinaryAttachment" } };
     expect(await Promise.allSettled(files.map((bytes) => pool.parse(bytes)))).toMatchObject([
-      { value: { card: { container: "apng", canonical: { name: "Ann" } } } },
-      ...[ordinary, ordinary, ordinary],
+      { value: { card: { container: "apng", canonical: { name: "Ann" }, isLong: false } } },
+      ...[ordinary, ordinary],
+      { value: { card: { isLong: true } } },
+      ordinary,
       { reason: coded("PNG_CRC_INVALID") },
       {
         reason: coded("CARD_DEPTH_EXCEEDED", {

@@ -20,6 +20,7 @@ export type ImportedCard = Omit<ParsedCharacterCard, "canonical" | "preserved" |
   /** Without its very long fields: an import shows none of a card's texts. */
   readonly canonical: Partial<CharacterCanonical>;
   readonly bookSummary: EmbeddedBookSummary | null;
+  readonly isLong: boolean;
   readonly prepared: PreparedCard;
 };
 

@@ -81,7 +81,7 @@ export class CharacterWorldsService {
       if (!parsed.ok) return parsed;
       this.#assertCurrent(ownerScope, signal);
       const { card, bytes: heldBytes } = parsed;
-      const { format, container, canonical, compatibility, bookSummary, prepared } = card;
+      const { format, container, canonical, compatibility, bookSummary, isLong, prepared } = card;
       const { canonicalHash, displayName: name } = prepared.character;
       const marks = { originalHash: fingerprint.sha256, canonicalHash, name };
       return {
@@ -92,6 +92,7 @@ export class CharacterWorldsService {
         canonical,
         compatibility,
         characterBook: bookSummary,
+        isLong,
         duplicates: this.repository.findImportDuplicates(ownerScope, marks),
         ...this.#previews.add({ owner: ownerScope, authority, fingerprint, card, heldBytes }),
       };

@@ -2,6 +2,7 @@ import path from "node:path";
 import type { BlobStore, Db } from "../../store/index.ts";
 import { CharacterAuthoringService } from "../authoring/index.ts";
 import { bindingProjections } from "../binding/index.ts";
+import { isLongCard } from "../compile/index.ts";
 import {
   CharacterDestinationWriter,
   DialogDestinationBroker,
@@ -70,6 +71,7 @@ export function openCharacterWorlds(needs: CharacterWorldsNeeds) {
     repository,
     resolveOwnerScope,
     policy,
+    isLongCard,
     loadCatalogue,
     loadPack,
     ...inspectionOf(repository),

@@ -21,8 +21,6 @@ import {
 
 const log = getLogger("character-worlds");
 
-/** More prose than any budget holds, and in Chinese still less than the macro expander takes. */
-const MAX_FIELD_CHARS = 80 * 1024;
 /** Times are told to the hour: a text that changed with each message would never come from the provider's cache. */
 const HOUR_MS = 60 * 60_000;
 const toTheHour = (time: number) => time - (time % HOUR_MS);
@@ -131,7 +129,6 @@ export class CharacterWorldsRuntime {
       taskContract: contractOf(request, loaded.revision),
       model: request.model ?? null,
       macroContext: this.#macroContext(turn),
-      maxFieldCandidateChars: MAX_FIELD_CHARS,
       onDiagnostic(code) {
         policyReason = code;
         log.warn("character context compile failed open: %s", code);

@@ -228,6 +228,33 @@ test("of a card the model finds the world book and each earlier version, and bri
   expect(characters.getCurrent(OWNER, entityId)?.revision.canonical).toMatchObject({ ...mo, name: "Mo" });
 });
 
+test("what a long card tells beyond its beginning is found by the words of the talk", async () => {
+  const { draft, read } = await setUp();
+  const entries = Array.from(
+    { length: 1500 },
+    (_, day) => `Day ${day + 1}: {{char}} sold soup at the harbour, and it rained.`,
+  );
+  entries[1400] = "The Rainy Season: {{char}} met Ida in the post office.";
+  const saved = await draft({
+    canonical: { name: "Lu", description: entries.join("\n"), scenario: "In Ghazāl" },
+  });
+  expect(saved).toMatchObject({
+    ok: true,
+    isLong: true,
+    lengthNote: expect.stringContaining("looks up the rest"),
+  });
+
+  const find = async (...words: string[]) => {
+    const { characters, note } = await read({ revisionId: saved.revisionId, find: words });
+    return { ...characters[0], note };
+  };
+  const { passages, leftOut } = await find("Lu", "rainy season");
+  expect(passages[0]).toContain("The Rainy Season: Lu met Ida");
+  expect([passages.join("").length < 11_000, leftOut > 10]).toEqual([true, true]);
+  expect((await find("ghazal")).passages).toEqual(["In Ghazāl"]);
+  expect(await find("Vienna")).toMatchObject({ passages: [], note: expect.stringContaining("Try others") });
+});
+
 test.each([
   [
     { canonical: { profile: { name: "Eve" } } },

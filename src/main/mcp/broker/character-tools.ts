@@ -34,6 +34,7 @@ export interface CharacterLibrary {
       readonly name?: string;
       readonly isArchived?: boolean;
       readonly worldBook?: object;
+      readonly passages?: readonly string[];
     }[]
   >;
 }
@@ -67,6 +68,11 @@ const TASKS_KEEP_WORDS = `Scheduled tasks run with the words of their own prompt
 
 const BOOK_IS_UNUSED =
   "The world book came with the card and is kept, but the character does not know it when it answers. Where the user wants it used, offer to write what matters of it into the character's description.";
+
+const CARD_IS_LONG = `The card is longer than what the character has in mind when it answers: it knows the short texts and the beginning of the long one, and looks up the rest with ${CHARACTER_READ_TOOL} when the talk comes to it. So put first what it must always know, such as its manner, its people and its rules, and tell the user that it looks up the rest.`;
+
+const NOTHING_FOUND =
+  "No passage of the card has any of these words. Try others that it may use, or single names, or read all of it without find.";
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
@@ -114,19 +120,22 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
     name: CHARACTER_READ_TOOL,
     group: "character-worlds",
     description:
-      "List the characters that the user has made or imported, or read the whole card of one, with its world book and the earlier versions that are kept. For any wish that names one of them, in whichever conversation it was made: to change it, to have it back as it was, or to write a scene, chapter or text with it.",
+      "List the characters that the user has made or imported, or read the whole card of one, with its world book and the earlier versions that are kept, or only what it tells of something (find). For any wish that names one of them, in whichever conversation it was made: to change it, to have it back as it was, or to write a scene, chapter or text with it.",
     inputSchema: {
-      entityId: id.describe("reads this one; without it, all are listed"),
-      revisionId: id.describe("with entityId: reads this earlier version of it"),
+      entityId: id.describe("reads this one; without it and revisionId, all are listed"),
+      revisionId: id.describe("reads this version; without entityId, that of the character that you play"),
+      find: texts(20, 200).describe(
+        "names and words: reads only the passages of the card that have any of them, the best first",
+      ),
     },
     isAvailable,
-    async handler({ entityId, revisionId }, context) {
+    async handler({ entityId, revisionId, find }, context) {
       const owner = ownerOf(context);
       const usesOf = async (id: string) =>
         (await library.conversationsWith(owner, id)).slice(0, MAX_NAMED_USES);
       const read = async () => {
-        const characters = await library.read(owner, { entityId, revisionId });
-        if (entityId) return characters;
+        const characters = await library.read(owner, { entityId, revisionId, find });
+        if (entityId || revisionId) return characters;
         return Promise.all(
           characters.map(async (each) => ({ ...each, answersIn: await usesOf(each.entityId) })),
         );
@@ -136,6 +145,7 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
           ok: true,
           characters,
           ...(characters.some(({ worldBook }) => worldBook) && { note: BOOK_IS_UNUSED }),
+          ...(characters.some(({ passages }) => passages?.length === 0) && { note: NOTHING_FOUND }),
         }),
         failureOf,
       );
@@ -178,7 +188,7 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
       if (!("entityId" in saved)) return saved;
       const behind = await staysBehind(library, readTasks, saved, context);
       const told = request.action === "revise" ? await keptWords(readTasks, context) : {};
-      return { ...saved, ...behind, ...told };
+      return { ...saved, ...(saved.isLong && { lengthNote: CARD_IS_LONG }), ...behind, ...told };
     },
   }),
 ];

@@ -276,8 +276,11 @@ describe("importing a card", () => {
       ["#characterImportCopyBtn", "create_copy"],
     ] as const) {
       await inPage(({ drop }) => drop("eve.png"));
-      expect(await texts(".character-import-facts li")).toContain(
-        "You have a character of this name already. Update it with this card, or keep both?",
+      expect(await texts(".character-import-facts li")).toEqual(
+        expect.arrayContaining([
+          expect.stringContaining("A long card"),
+          "You have a character of this name already. Update it with this card, or keep both?",
+        ]),
       );
       await click(button);
       await expect
@@ -308,7 +311,7 @@ describe("importing a card", () => {
     expect(await inPage(({ drop }) => drop("photo.png"))).toBe(false);
     await open();
     await click("#characterImportBtn");
-    await expect.poll(notice).toEqual(["This file is not a character card."]);
+    await expect.poll(notice).toEqual([expect.stringContaining("This file is not a character card.")]);
     await click("#characterImportBtn");
     await click("#characterImportCommitBtn");
     // It cannot be taken back any more.

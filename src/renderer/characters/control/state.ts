@@ -27,6 +27,7 @@ export interface ImportPreviewSummary
   readonly inertCount: number;
   /** Null for a card without a world book. */
   readonly bookEntryCount: number | null;
+  readonly isLong: boolean;
   readonly duplicateKind: "exact" | "namesake" | "canonical" | null;
   readonly warnings: readonly string[];
 }

@@ -60,12 +60,18 @@ describe("browsing", () => {
     expect(await firstArguments("getCharacterRevision")).toEqual(["ada2", "bo1"]);
   });
 
-  test("a character shows the picture of its card, on the list and beside it", async () => {
+  test("a character shows the picture of its card, on the list and beside it, and that it is a long one", async () => {
     const revision = await inPage(({ main }) => main.store("ada", { name: "Ada" }, "imported"));
-    await answer("getCharacterRevision", { ok: true, revision, portrait: "data:image/png,ada" });
+    await answer("getCharacterRevision", {
+      ok: true,
+      revision,
+      portrait: "data:image/png,ada",
+      isLong: true,
+    });
     await open({ entityId: "ada" });
     for (const place of [card("ada"), ".library-hero"])
       await expect.poll(() => find(`${place} img`).getAttribute("src")).toBe("data:image/png,ada");
+    await expect.poll(() => find(".library-detail .library-note").innerText()).toContain("looks up the rest");
   });
 
   test("a long list is drawn to its end, and a card far down in it is found", async () => {
@@ -364,7 +370,10 @@ test("an import tells how it ended, and a card that is there already becomes a c
   await open();
   for (const [picked, told] of [
     [{ ok: false, canceled: true }, ""],
-    [{ ok: false, error: "NOT_A_CHARACTER_CARD" }, "This file is not a character card."],
+    [
+      { ok: false, error: "NOT_A_CHARACTER_CARD" },
+      "This file is not a character card. If it holds lore, attach it to a message and have it written into a character.",
+    ],
     [preview, "Imported “Cy”. Fields in use: 5; kept but not used: 0."],
     [
       withBook,

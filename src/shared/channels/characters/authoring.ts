@@ -100,8 +100,12 @@ interface Edit extends NewEntry {
 /** Only character cards are edited; the channels of the other kinds refuse. */
 type SwitchedOff = Refusal<"FEATURE_DISABLED" | "INVALID_INPUT">;
 type Revision = { revision: StoredCharacterRevision; droppedExecutableKeys?: string[] };
-/** The address of the picture that the card came in. */
-type Portrait = { portrait: string | null };
+type CardFacts = {
+  /** The address of the picture that the card came in. */
+  portrait: string | null;
+  /** The character has only the card's beginning in mind, and looks up the rest. */
+  isLong: boolean;
+};
 type RevisionAnswer = IpcResult<{ revision: StoredRevision }>;
 type HistoryAnswer = IpcResult<{ revisions: RevisionSummary[] }>;
 type HistoryOptions = { limit?: number };
@@ -129,7 +133,7 @@ export const characterAuthoringMembers = {
   archiveCharacter: callPacked<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
     "character:archive",
   ).as(packCharacterId),
-  getCharacterRevision: callPacked<[revisionId: string], IpcResult<Revision & Portrait>>(
+  getCharacterRevision: callPacked<[revisionId: string], IpcResult<Revision & CardFacts>>(
     "character:get-revision",
   ).as(packRevisionId),
   getCharacterHistory: callPacked<[characterId: string, options?: HistoryOptions], HistoryAnswer>(

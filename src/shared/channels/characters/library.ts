@@ -82,6 +82,8 @@ export interface CharacterImportPreview {
   canonical: LooseRecord;
   compatibility: LooseRecord;
   characterBook: { name: string; entryCount: number; supportedFields: number; inertFields: number } | null;
+  /** The character would have only its beginning in mind, and look up the rest. */
+  isLong: boolean;
   /** What the library has from the very same file, with the same content, and under the same name. */
   duplicates: Record<"exact" | "canonical" | "namesake", CharacterReference | null>;
 }

@@ -12,7 +12,8 @@ import { ownEntry } from "./character-list.ts";
 export type DuplicateChoice = "create_copy" | "update_existing";
 
 export function normalizePreview(answer: CharacterImportPreview): ImportPreviewSummary {
-  const { previewToken, format, container, canonical, compatibility, characterBook, duplicates } = answer;
+  const { previewToken, format, container, canonical, compatibility, characterBook, duplicates, isLong } =
+    answer;
   const { supported, inert } = fieldCountsOf(answer);
   const rejected = numberOf(fieldsOf(compatibility.counts).rejectedExecutable) ?? 0;
   const warnings = recordsOf(compatibility.warnings).map(({ code }) => textOf(code));
@@ -26,6 +27,7 @@ export function normalizePreview(answer: CharacterImportPreview): ImportPreviewS
     supportedCount: supported,
     inertCount: inert,
     bookEntryCount: characterBook?.entryCount ?? null,
+    isLong,
     duplicateKind:
       (makesNamesake(answer) && "namesake") ||
       (duplicates.exact && "exact") ||

@@ -16,6 +16,7 @@ function factsOf({
   supportedCount,
   inertCount,
   bookEntryCount,
+  isLong,
   duplicateKind,
   warnings,
 }: ImportPreviewSummary) {
@@ -27,6 +28,7 @@ function factsOf({
     t("character.import.supportedFields", { count: supportedCount }),
     t("character.import.inertFields", { count: inertCount }),
     bookEntryCount !== null && t("character.import.book", { count: bookEntryCount }),
+    isLong && t("character.longCard"),
     duplicateKind === "exact" && t("character.import.duplicateExact"),
     duplicateKind === "namesake" && t("character.import.namesake"),
     duplicateKind === "canonical" && t("character.import.duplicateCanonical"),

@@ -108,6 +108,7 @@ const members: Record<string, Member> = {
       warnings: [{ code: "ODD" }],
     },
     duplicates: { exact: null, canonical: {}, namesake: main.namesake },
+    isLong: true,
   }),
   commitCharacterImport: () => ({ entity: own("eve", "eve1") }),
 

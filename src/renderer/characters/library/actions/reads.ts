@@ -89,11 +89,12 @@ async function readDetail(item: LibraryItem): Promise<LibraryDetail | null> {
   if (!item.currentRevisionId) return null;
   const answer = await answerOf(client.characterWorlds.getCharacterRevision(item.currentRevisionId));
   if (!answer.ok) return null;
-  const { canonical } = answer.revision;
+  const { isLong, revision } = answer;
+  const { canonical } = revision;
   const shown = (["personality", "scenario", ...BROUGHT_FIELDS] as const).map(
     (field) => [field, withNames(canonical[field], canonical.name)] as const,
   );
-  return { summary: withNames(canonical.description, canonical.name), ...Object.fromEntries(shown) };
+  return { summary: withNames(canonical.description, canonical.name), isLong, ...Object.fromEntries(shown) };
 }
 
 /** The list may be older than the last save, so the main process is asked which revision is the current one. */

@@ -18,7 +18,7 @@ export const GUIDANCE_LISTS = [
 
 /** What the side pane shows beyond the card. */
 export type LibraryDetail = Readonly<
-  { summary: string } & Partial<
+  { summary: string; isLong?: boolean } & Partial<
     Record<(typeof GUIDANCE_LISTS)[number], readonly string[]> &
       Record<"personality" | "scenario" | (typeof BROUGHT_FIELDS)[number], string>
   >

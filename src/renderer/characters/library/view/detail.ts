@@ -75,5 +75,6 @@ function drawBody(item: LibraryItem, detail: LibraryDetail) {
   const setup = (["personality", "scenario", ...BROUGHT_FIELDS] as const).map((field) =>
     detail[field] ? drawSection(FORM_FIELD_LABELS[field], drawText(detail[field])) : nothing,
   );
-  return html`${drawText(detail.summary)} ${item.tags.length > 0 ? drawTags(item.tags) : nothing} ${guidance} ${setup}`;
+  const length = detail.isLong ? html`<p class="library-note">${t("character.longCard")}</p>` : nothing;
+  return html`${length}${drawText(detail.summary)} ${item.tags.length > 0 ? drawTags(item.tags) : nothing} ${guidance} ${setup}`;
 }
