@@ -169,7 +169,7 @@ const isSheet = (written: string, { sheet }: Pick<Insertion, "sheet">): boolean 
   written.replace(/^'|'$/g, "").replaceAll("''", "'").toLowerCase() === sheet.toLowerCase();
 
 /** Up to the bracket that ends the call. */
-function argumentsIn(text: string): string[] {
+export function argumentsIn(text: string): string[] {
   const found = [""];
   let depth = 0;
   for (const [token] of text.matchAll(/"[^"]*"|'[^']*'|./gs)) {

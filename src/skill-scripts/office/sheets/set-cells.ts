@@ -85,9 +85,17 @@ import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { cellsWithOldName } from "./renamed-entries.ts";
 import { renameSheet } from "./renamed-sheet.ts";
+import { listsWithoutNewRows } from "./repeated-lists.ts";
 import { resultsOfOtherOrder } from "./results-by-order.ts";
 import { withResults } from "./results-of-formulas.ts";
 import { widerColumns, withRoomForTexts, withRowsLikeOthers } from "./row-heights.ts";
+import {
+  formulasThatCount,
+  newRowsCounted,
+  type Place,
+  placesAfter,
+  rowsTakenFromOthers,
+} from "./rows-counted.ts";
 import { entryFinder } from "./rows-elsewhere.ts";
 import { leftByRewrittenRows } from "./rows-rewritten.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
@@ -130,6 +138,12 @@ type Given = z.infer<typeof changesSchema>;
 type Parts = Map<string, string>;
 type Requests = ReturnType<typeof requestsBySheet>;
 type NewColumn = SheetRequest["newColumns"][number];
+type RowsTaken = Awaited<ReturnType<typeof rowsTakenFromOthers>>;
+
+interface Before {
+  readonly content: Uint8Array;
+  readonly env: Environment;
+}
 
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
 export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], async (call) => {
@@ -149,11 +163,12 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     if (isLockedSheet(await workbook.text(parts.get(sheet) ?? ""))) locked.push(sheet);
   // Those that are sorted are shown after that.
   const former = sortings.length ? {} : await formerRows(workbook, parts, given);
+  const before = { content, env: call.env };
   const done = removals.length
-    ? await removeAll(workbook, parts, removals, Object.keys(given).length)
+    ? await removeAll(workbook, parts, removals, Object.keys(given).length, before)
     : sortings.length
-      ? await sortAll(workbook, parts, sortings, { content, env: call.env })
-      : await changeAll(workbook, parts, sheets);
+      ? await sortAll(workbook, parts, sortings, before)
+      : await changeAll(workbook, parts, sheets, before);
   const arranged = await arrangeSheets(workbook, parts, given);
   const moved = linksToMove(given);
   const folders = [path.dirname(output), path.dirname(source), call.cwd];
@@ -210,9 +225,17 @@ async function removeAll(
   parts: Parts,
   removals: Parameters<typeof removeLines>[2],
   removed: number,
+  { content, env }: Before,
 ) {
   const alone = await namesWithoutTotals(workbook, parts, removals);
+  const counting = await formulasThatCount(workbook, removals);
   await removeLines(workbook, parts, removals);
+  const fromOthers = await rowsTakenFromOthers(
+    counting,
+    { content, placeAfter: placesAfter(removals) },
+    workbook,
+    env,
+  );
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
   const places = removals.flatMap((removal) => {
@@ -223,7 +246,7 @@ async function removeAll(
   return {
     ...{ removed, recalcNeeded: true },
     ...(alone.length && { namesWithoutTotals: listedCells(alone) }),
-    ...(await readingElsewhere(workbook, parts, places)),
+    ...(await readingElsewhere(workbook, parts, places, fromOthers)),
   };
 }
 
@@ -231,13 +254,25 @@ async function sortAll(
   workbook: OfficePackage,
   parts: Parts,
   sortings: readonly Sorting[],
-  before: { readonly content: Uint8Array; readonly env: Environment },
+  { content, env }: Before,
 ) {
+  const counting = await formulasThatCount(workbook, sortings);
   const sorted: Awaited<ReturnType<typeof sortRows>>[] = [];
   for (const sorting of sortings) sorted.push(await sortRows(workbook, parts, sorting));
   const blocks = sorted.map(({ block }) => block);
   await refusePartedLists(workbook, parts, blocks);
-  const ofOtherOrder = await resultsOfOtherOrder(before.content, workbook, blocks, before.env);
+  const ofOtherOrder = await resultsOfOtherOrder(content, workbook, blocks, env);
+  // Those beside the rows are among the results of another order.
+  const rowsOf = ({ sheet, column }: Place) =>
+    blocks.find(
+      (one) => one.sheet === sheet.toLowerCase() && one.fromColumn <= column && column <= one.toColumn,
+    )?.newRows;
+  const fromOthers = await rowsTakenFromOthers(
+    counting.filter(({ cells }) => cells.some((cell) => rowsOf(cell)?.has(cell.row))),
+    { content, placeAfter: (place) => ({ ...place, row: rowsOf(place)?.get(place.row) ?? place.row }) },
+    workbook,
+    env,
+  );
   for (const part of parts.values())
     workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
   const places = sortings.map(({ sheet, rows }) => ({ sheet, at: rows[0], count: 0 }));
@@ -249,14 +284,23 @@ async function sortAll(
     leftInPlace: Object.assign({}, ...sorted.map(({ leftInPlace }) => leftInPlace)),
     ...(Object.keys(sortedAsText).length && { sortedAsText }),
     recalcNeeded: true,
-    ...listed("formulasNowReadingOtherCells", await formulasReadingElsewhere(workbook, parts, places)),
+    ...listed("formulasNowReadingOtherCells", [
+      ...(await formulasReadingElsewhere(workbook, parts, places)),
+      ...fromOthers,
+    ]),
     ...listed("resultsOfOtherOrder", ofOtherOrder),
   };
 }
 
-async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: readonly Insertion[]) {
+async function readingElsewhere(
+  workbook: OfficePackage,
+  parts: Parts,
+  changed: readonly Insertion[],
+  fromOthers: RowsTaken,
+) {
+  const elsewhere = await formulasReadingElsewhere(workbook, parts, changed);
   return {
-    ...listed("formulasNowReadingOtherCells", await formulasReadingElsewhere(workbook, parts, changed)),
+    ...listed("formulasNowReadingOtherCells", [...elsewhere, ...fromOthers]),
     ...listed("listsNoLongerPaired", await formulasPartedByLines(workbook, parts, changed)),
   };
 }
@@ -265,6 +309,7 @@ async function changeAll(
   workbook: OfficePackage,
   parts: Parts,
   { asked, added, copies }: Awaited<ReturnType<typeof addSheets>>,
+  { content, env }: Before,
 ) {
   const names = Object.entries(asked).flatMap(([name, given]) =>
     isRename(given) ? [[sheetNamed(name, [...parts.keys()]), given.rename] as const] : [],
@@ -274,7 +319,15 @@ async function changeAll(
   const styles = await CellStyles.of(workbook);
   const ofRequests = new Map([...parts].filter(([sheet]) => requests.has(sheet)));
   const prints = await printsOf(workbook, ofRequests);
+  const newLines = [...[...requests.values()].flatMap(({ insertions }) => insertions), ...newColumns];
+  const counting = await formulasThatCount(workbook, newLines);
   await makeRoom(workbook, parts, requests, newColumns, styles);
+  const fromOthers = await rowsTakenFromOthers(
+    counting,
+    { content, placeAfter: placesAfter(newLines) },
+    workbook,
+    env,
+  );
   const chartsGone = [...requests.values()].flatMap((request) => request.chartsGone);
   await removeCharts(workbook, parts, chartsGone);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
@@ -309,10 +362,21 @@ async function changeAll(
   const filters = await filtersToApply(workbook, parts, changes, cells.isNew);
   const rowsPutIn = [...requests.values()].flatMap(({ insertions }) => insertions);
   const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
-  const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow)])];
+  const counted = await newRowsCounted(workbook, written.filledDown);
+  const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow), ...counted])];
   const summaries = await summariesByCode(workbook, parts, before, changes, cells.isWritten);
   const sections = await newSections(workbook, parts, changes, cells.isWritten, written.sections, summaries);
-  const left = await formulasLeft(workbook, parts, onOlder, newColumns, grown, cells, goingOn, sections);
+  const left = await formulasLeft(
+    workbook,
+    parts,
+    onOlder,
+    newColumns,
+    grown,
+    cells,
+    goingOn,
+    sections,
+    fromOthers,
+  );
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
   for (const copy of copies)
@@ -386,6 +450,7 @@ async function changeAll(
     ...listed("totalsWithoutNewSubtotal", formulasOf(sections.lacking)),
     ...listed("codesWithoutSum", codesLacking(summaries)),
     ...(toCheck.length && { formulasToCheck: listedCells(toCheck) }),
+    ...listed("listsWithoutNewRows", await listsWithoutNewRows(workbook, parts, before, changes)),
     ...listed("cellsWithOldName", await cellsWithOldName(workbook, parts, before, changes)),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && listed("formulasReplaced", formulasReplaced(before, requests))),
@@ -693,6 +758,7 @@ async function formulasLeft(
   { isNew, isNewOrOpen, isNewBeside, rows, goingOnBelow }: Awaited<ReturnType<typeof newCellsAmong>>,
   goingOn: ReadonlySet<string>,
   { isComplete, lacking }: NewSections,
+  fromOthers: RowsTaken,
 ) {
   const onColumnBeside: [string, string][] = [];
   for (const { sheet, start: at, isFirst } of [...newColumns, ...further])
@@ -752,7 +818,7 @@ async function formulasLeft(
   const reachingOver = leftOut.length ? placesOf(await formulasReachingOver(workbook, parts, leftOut)) : [];
   return {
     ...listed("formulasOnColumnBeside", onColumnBeside),
-    ...(await readingElsewhere(workbook, parts, insertions)),
+    ...(await readingElsewhere(workbook, parts, insertions, fromOthers)),
     ...listed("sumsGrownElsewhere", formulasOf(await sumsGrownElsewhere(workbook, parts, insertions))),
     ...listed("formulasEndingAbove", [...endingAbove, ...names.above]),
     ...listed("formulasEndingBeside", [...endingBeside, ...names.beside]),
