@@ -13,6 +13,7 @@ import { renewFigures } from "./figures-in-charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { cellsFromOthers, linkNamedWorkbooks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
+import { mayHaveProbes, otherNamesFound, withProbes } from "./other-names.ts";
 import { askToCompute } from "./set-cells.ts";
 import { type Change, rangesOf } from "./sheet-changes.ts";
 import {
@@ -33,6 +34,8 @@ import { numbersTurned } from "./texts-of-cells.ts";
 import { timesBelowZero } from "./times-below-zero.ts";
 import { unknownResults } from "./unknown-results.ts";
 import { setToWholeSeconds } from "./whole-seconds.ts";
+
+const MOST_NAMES = 20;
 
 /**
  * Libraries write formulas without results, which previews and readers show as empty cells. LibreOffice computes a
@@ -61,11 +64,23 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     return { output: file, formulas, errors: [], ...(await numbersTurned(workbook)) };
   }
 
+  const probesOf = new Map<string, ReturnType<typeof withProbes>["probes"]>();
+  if (mayHaveProbes([...sheets.values()].map(({ xml }) => xml)))
+    for (const [name, { part, xml, cells }] of sheets) {
+      const probed = withProbes(xml, cells);
+      if (!probed.probes.length) continue;
+      workbook.write(part, probed.xml);
+      probesOf.set(name, probed.probes);
+    }
   const copy = await convertWithLibreOffice(
     await workbook.save({ isPacked: false }),
     { from: extensionOf(file), to: ".xlsx" },
     call.env,
   );
+  for (const name of probesOf.keys()) {
+    const { part, xml } = sheets.get(name) ?? { part: "", xml: "" };
+    workbook.write(part, xml);
+  }
   const { results, lacking } = await resultsIn(await OfficePackage.open(copy, file));
   const cellsOf = new Map([...sheets].map(([name, { cells }]) => [name, cells]));
   const unknown = lacking.size ? await unknownResults(workbook, parts, cellsOf, lacking) : lacking;
@@ -119,11 +134,15 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ),
   );
   const fromOthers = await cellsFromOthers(workbook, parts);
+  const otherNames = [...probesOf].flatMap(([name, probes]) =>
+    otherNamesFound(name, probes, (place) => results.get(name)?.get(place)?.value),
+  );
   const more = {
     ...(errorsKept.length && { errorsKept: shortList(errorsKept) }),
     ...(asText.length && { figuresAsText: listedCells(asText) }),
     ...(words.length && { wordsInSums: shortList(words) }),
     ...(left.length && { leftToExcel: listedCells(left) }),
+    ...(otherNames.length && { otherNamesFound: shortList(otherNames, MOST_NAMES) }),
     ...linked,
     ...(Object.keys(fromOthers).length && { asLastReadFromOtherWorkbooks: fromOthers }),
     ...(await timesBelowZero(workbook, parts)),
