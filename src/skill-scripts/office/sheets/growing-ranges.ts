@@ -288,7 +288,8 @@ export async function sumsGrownElsewhere(
   insertions: readonly Insertion[],
 ): Promise<CellsFound> {
   if (!insertions.length) return new Map();
-  const found = await formulasWith(workbook, parts, /!.*:/, (range, of, { sheet }) =>
+  // A sheet is one long line, and must not be read to its end from each of its formulas.
+  const found = await formulasWith(workbook, parts, /![^!<]*:/, (range, of, { sheet }) =>
     insertions.some(({ sheet: changed, isColumn = false, at, count }) => {
       const { fromColumn, toColumn, fromRow, toRow } = range;
       const [first, last] = isColumn ? [fromColumn, toColumn] : [fromRow, toRow];
