@@ -7,7 +7,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { cutWithMark, distinct, shorten } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, getLogger } from "../base/index.ts";
 import { type ChangingCall, wordsIn } from "./changing-call.ts";
-import { asOnlyMoved, type Change, type ChangeFacts, factsOf, nameIn } from "./file-change.ts";
+import { asOnlyMoved, type Change, type ChangeFacts, factsOf, nameIn, textLeft } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
 import { contentIfReadable } from "./found-files.ts";
 import { compareContents, type DiffLine } from "./line-diff.ts";
@@ -15,6 +15,7 @@ import type { Makers } from "./makers.ts";
 import { merge, mergeTexts, replacementsIn } from "./merge.ts";
 import { besideWork } from "./others-work.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
+import type { TypedLines } from "./typed-lines.ts";
 import { lettersOf } from "./versions/index.ts";
 
 /** Puts statements on some texts to the conversation's model. Null for no clear answer. */
@@ -38,6 +39,8 @@ export interface Doubt {
   readonly mayBeOfJob?: boolean;
   /** What it has held in between, in the order in which that was saved. */
   readonly saved?: readonly { readonly content: Buffer; readonly changedAt: number }[] | undefined;
+  /** Another one tells of the file, or the turn's end will: only whose the new lines are is still to be known. */
+  readonly isOfLines?: boolean;
   /** Where this is only about one of several saves, or one place in it: which. */
   readonly part?: string;
 }
@@ -48,6 +51,7 @@ type Writer = "user" | "command" | "both";
 interface Parts {
   readonly records: RecordedChanges;
   readonly makers: Makers;
+  readonly typed: TypedLines;
   readonly askWhether: AskWhether | undefined;
 }
 
@@ -75,9 +79,12 @@ export class ByHand {
 
   /** Until the answer comes, and without one, nobody knows whose these changes are. `jobs` ran in the background meanwhile. */
   ask(sessionId: string, doubts: readonly Doubt[], jobs: readonly string[]): void {
-    const { askWhether } = this.#parts;
+    const { askWhether, typed } = this.#parts;
     if (!askWhether) return;
-    const asking = this.#settleAll(askWhether, sessionId, doubts, jobs)
+    const open = doubts.filter(({ after }) => !typed.isOfAssistant(after));
+    for (const doubt of doubts)
+      if (!open.includes(doubt) && !doubt.isOfLines) this.#settle(sessionId, doubt, false);
+    const asking = this.#settleAll(askWhether, sessionId, open, jobs)
       .catch((error) =>
         getLogger("file-changes").warn("whose a change is stays unclear: %s", errorMessage(error)),
       )
@@ -92,9 +99,16 @@ export class ByHand {
     doubts: readonly Doubt[],
     jobs: readonly string[],
   ): Promise<void> {
+    const { typed } = this.#parts;
+    for (const doubt of doubts)
+      if (!doubt.isOfLines && linesOf(doubt, CHANGE_LETTERS)) this.#leave(sessionId, doubt);
     const saves = new Map(doubts.map((doubt) => [doubt, savesIn(doubt)]));
+    for (const save of [...saves.values()].flat()) typed.note(save.location, save.before, save.after);
     const writers = new Map<Doubt, Writer>();
-    const settle = (save: Doubt, writer: Writer) => void writers.set(save, writer);
+    const settle = (save: Doubt, writer: Writer) => {
+      writers.set(save, writer);
+      if (writer === "command") typed.note(save.location, save.before, save.after, false);
+    };
     await this.#ask(askWhether, sessionId, [...saves.values()].flat(), jobs, settle);
     const ofBoth = [...writers].flatMap(([save, writer]) => (writer === "both" ? save : []));
     const places = new Map(ofBoth.map((save) => [save, placesIn(save)]));
@@ -106,6 +120,7 @@ export class ByHand {
       return found.size === 2 && found.has("user") && found.has("command") ? parts : [save];
     };
     for (const [doubt, saved] of saves) {
+      if (doubt.isOfLines) continue;
       const own = saved.flatMap(toldApart);
       const all = own.flatMap((save) => writers.get(save) ?? []);
       if (all.length < own.length) continue;
@@ -189,13 +204,16 @@ export class ByHand {
     const { records, makers } = this.#parts;
     const { location, turnId, changedAt, former } = doubt;
     const change = records.ofTurn(sessionId, turnId).find((one) => one.location === location);
-    if (isByHand) {
-      makers.noteByHand(location, changedAt);
-      // What the turn has done to the file since then, and before, is still its own.
-      if (change) records.record(sessionId, ownPartOf(change, doubt), former ?? change);
-    } else if (change && change.entry.userWork !== "between") {
+    const wasRenamed = former ? former.entry.movedFrom !== undefined : doubt.before !== null;
+    // Then the turn's end has told that since, and a reject keeps the user's lines by themselves.
+    const isRenamedSince = change?.entry.movedFrom !== undefined && !wasRenamed;
+    if (isByHand) makers.noteByHand(location, changedAt);
+    if (!change) return;
+    // What the turn has done to the file since then, and before, is still its own.
+    if (isByHand && !isRenamedSince) records.record(sessionId, ownPartOf(change, doubt), former ?? change);
+    else if (change.entry.userWork !== "between") {
       const { userWork: _, ...entry } = change.entry;
-      const { userWork } = former?.entry ?? {};
+      const userWork = isRenamedSince ? undefined : former?.entry.userWork;
       records.noteChange(sessionId);
       records.tell(sessionId, Object.assign(change, { entry: { ...entry, ...(userWork && { userWork }) } }));
     }
@@ -210,7 +228,10 @@ function ownPartOf(change: Change, doubt: Doubt): ChangeFacts {
     ? besideWork(former, saved, false)
     : { ...facts, original: saved, originalDigest: digestOf(after) };
   const original = own.original && "content" in own.original ? own.original : saved;
-  const present = contentIfReadable(location);
+  const standing = contentIfReadable(location);
+  // What the user has typed since then is no work of the turn's.
+  const isAsLeft = digestOf(standing) === change.entry.digest;
+  const present = isAsLeft ? standing : (textLeft(change.entry) ?? standing);
   const whole = { ...own, before: (own.accepted ?? original).content, after: present };
   // The user has written there since it was renamed.
   const isOnlyMoved = own.movedFrom !== undefined && digestOf(present) === own.originalDigest;

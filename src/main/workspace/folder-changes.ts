@@ -38,6 +38,7 @@ import type { OthersWork } from "./others-work.ts";
 import { isAtWorkIn, type OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
+import type { TypedLines } from "./typed-lines.ts";
 import { isCopyOfIgnored } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
 
@@ -49,6 +50,7 @@ interface Parts {
   readonly review: Review;
   readonly versions: VersionFiles;
   readonly byHand: ByHand;
+  readonly typed: TypedLines;
   readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "workIn">;
 }
 
@@ -121,6 +123,7 @@ export class FolderChanges {
           (isNamed(location, call) &&
             savedIn(location)?.some(({ content }) => !after?.equals(content)) === true)));
     const doubts: Doubt[] = [];
+    const rewritten: Doubt[] = [];
     const mayBeWork = workIn(folder, sessionId);
     await this.#completeChanges(
       sessionId,
@@ -219,6 +222,8 @@ export class FolderChanges {
         isInOthersHands: (location) => this.#parts.others.areAtWorkIn(sessionId, turnId, location),
         mostOfJobs,
         leave,
+        see: async (locations) =>
+          void rewritten.push(...(await this.#findRewritten(folder, locations, work))),
         follow: (from, to) =>
           this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),
         take,
@@ -228,6 +233,14 @@ export class FolderChanges {
     if (!isRunning) justSaved.clear();
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     await this.#clearOnlyMade(sessionId, folder, work);
+    for (const { location, entry } of this.#parts.records.ofTurn(sessionId, turnId))
+      if (entry.userWork === "perhaps" && calls.some(({ id }) => id === entry.toolId))
+        this.#parts.typed.noteUnsure(
+          location,
+          entry.diff.flatMap(({ type, content }) => (type === "add" ? (content ?? []) : [])),
+        );
+    const doubted = new Set(doubts.map(({ location }) => location));
+    doubts.push(...rewritten.filter(({ location }) => !doubted.has(location)));
     if (!isBrokenOff && doubts.length > 0) {
       const jobs = this.#parts.ownFiles.findJobs().filter(isAtWorkIn(folder, doubts));
       const asked = (await this.#withEarlier(folder, doubts)).map((doubt) => ({
@@ -237,6 +250,36 @@ export class FolderChanges {
       this.#parts.byHand.ask(sessionId, asked, distinct(jobs.map(({ command }) => command)));
     }
     return unclear;
+  }
+
+  /**
+   * The new files that were written to since an earlier command had left them there, perhaps by the user. Of a renamed one the turn's end
+   * tells, and knows only when it last changed.
+   */
+  async #findRewritten(
+    folder: string,
+    locations: readonly string[],
+    work: EndedWork,
+  ): Promise<readonly Doubt[]> {
+    const { typed, versions } = this.#parts;
+    typed.followRenamed((location) => {
+      const next = versions.nextNameOf(folder, nameIn(folder, { location }));
+      return next && path.join(folder, next);
+    });
+    const rewritten: Doubt[] = [];
+    for (const { location, before, after } of await typed.see(locations)) {
+      const call = work.isRunning ? callThatChanged(location, work) : undefined;
+      const mayBeTyped = call && usersPartIn(call, location) !== undefined;
+      if (call && !mayBeTyped) typed.noteState(after);
+      if (!before || before.equals(after)) continue;
+      if (!work.isRunning) typed.note(location, before, after);
+      if (!mayBeTyped || spellsOut(call, { before, after })) continue;
+      const { turnId } = work;
+      const changedAt = lastChangeOf(location);
+      rewritten.push({ location, turnId, call, changedAt, before, after, isOfLines: true });
+    }
+    if (!work.isRunning) typed.endSeen(locations);
+    return rewritten;
   }
 
   /** Where many files have changed, not all were compared. */
@@ -451,7 +494,9 @@ export class FolderChanges {
   ): Promise<ReadonlyMap<Change, string | null>> {
     const { revisionId, capturedAt = 0 } = (gone.length > 0 && baseline()) || {};
     if (!revisionId) return new Map();
-    const different = await this.#parts.versions.touchedSince(folder, revisionId, { capturedAt });
+    const { versions } = this.#parts;
+    const different = await versions.touchedSince(folder, revisionId, { capturedAt });
+    const kept = new Set(different.flatMap((file) => (file.wasThere ? path.join(folder, file.path) : [])));
     const added = different.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path)));
     const brought = new Set(
       different.flatMap(({ path: place, inGit, heldAs, isRenamedByGit }) => [
@@ -461,7 +506,10 @@ export class FolderChanges {
     );
     const found = gone.flatMap((change): [Change, string | null][] => {
       const { location, entry } = change;
-      if (brought.has(location)) return [[change, null]];
+      // What was written under a name that a file had on its way has gone on with it.
+      const isPassed =
+        !kept.has(location) && versions.nextNameOf(folder, nameIn(folder, change)) !== undefined;
+      if (brought.has(location) || isPassed) return [[change, null]];
       const place = added.find(
         (one) => isNamedAlike(one, location) && digestOf(contentIfReadable(one)) === entry.digest,
       );

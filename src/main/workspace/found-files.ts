@@ -51,6 +51,7 @@ export type VersionFiles = Pick<
   | "describeLossSince"
   | "saveBesideJobs"
   | "savedSince"
+  | "nextNameOf"
 >;
 
 /** How a turn that ends can have changed its folder. */
@@ -148,6 +149,8 @@ export interface Search extends EndedWork {
   mostOfJobs?(location: string): number | undefined;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
+  /** Gets the files that have come to their places since the turn began. */
+  see?(locations: readonly string[]): Promise<void>;
   /** Told at a turn's end of each file to which git has given another name, as a pull does. */
   follow?(from: string, to: string): void;
   /** Gets one file after the other: a film's pictures together are larger than the memory. */
@@ -180,6 +183,7 @@ export async function findChangedFiles(
     isInOthersHands = () => false,
     mostOfJobs = () => undefined,
     leave,
+    see,
     follow,
     take,
     ...work
@@ -201,6 +205,7 @@ export async function findChangedFiles(
   for (const { path: place, heldAs, isRenamedByGit } of differing)
     if (heldAs && isRenamedByGit && !isRunning) follow?.(path.join(folder, heldAs), path.join(folder, place));
   const different = withRenamed(differing, { revision, mayBePaired });
+  await see?.(differing.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path))));
   const byPlace = new Map(different.map((file) => [file.path, file]));
   const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
   const answers = new Map<TouchedFile, ReturnType<Search["callOf"]>>();
@@ -218,6 +223,9 @@ export async function findChangedFiles(
   const callForRecorded = (file: TouchedFile, other: TouchedFile | undefined) =>
     callFor(file) ?? (other && callFor(other)) ?? work.calls.at(-1);
   const isPaired = (file: TouchedFile) => isOwnRename(file) || isOwnRename(byPlace.get(file.movedTo ?? ""));
+  /** Whoever has written to a renamed file since, the turn has given it its name. */
+  const hasRenamed = (...places: readonly TouchedFile[]) =>
+    places.some(callFor) && !places.some((one) => callFor(one) === null);
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
@@ -227,8 +235,11 @@ export async function findChangedFiles(
     // What only has another place was there before the turn, so it is no new file, and nothing is gone. One answer holds for
     // both places: half of a move that is taken back leaves the user with two files, or with none.
     const other = file.wasThere ? byPlace.get(file.movedTo ?? "") : movedHere.get(file.path);
-    if (other && !isRecorded(path.join(folder, other.path)) && !callFor(other)) continue;
-    const call = isAnew || isKnownPair ? callForRecorded(file, other) : callFor(file);
+    const isRenamedByTurn = !isRunning && isPaired(file) && other !== undefined && hasRenamed(file, other);
+    const isOthers = other && !isRecorded(path.join(folder, other.path)) && !callFor(other);
+    if (isOthers && !isRenamedByTurn) continue;
+    const isOwnName = isAnew || isKnownPair || isRenamedByTurn;
+    const call = isOwnName ? callForRecorded(file, other) : callFor(file);
     if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, call });
   }
@@ -304,7 +315,9 @@ export async function findChangedFiles(
     wasThere && !movedTo && !existsSync(location);
   const departed = isRunning ? [] : touched.filter(isGone).map((file) => file.path);
   // A new file may be what somebody has made of it under another name.
-  const isAnyGone = touched.some((file) => file.isKept && isGone(file));
+  const isAnyGone = different.some(
+    ({ path: file, isKept, movedTo }) => isKept && !movedTo && !existsSync(path.join(folder, file)),
+  );
   const elsewhere = await versions.findOutside(folder, revision, departed, {
     folders: [...outside.keys(), ...userFolders()],
     since: begun,

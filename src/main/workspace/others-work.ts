@@ -14,6 +14,7 @@ import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
 import type { OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
+import type { TypedLines } from "./typed-lines.ts";
 import type {
   FileSinceTurn,
   FindAtWork,
@@ -29,6 +30,7 @@ interface Parts {
   readonly makers: Makers;
   readonly versions: VersionFiles;
   readonly ownFiles: Pick<OwnFiles, "withoutJobs">;
+  readonly typed: TypedLines;
   readonly findTask: FindTask;
 }
 
@@ -57,7 +59,15 @@ export class OthersWork {
     const changes = new Map(
       this.#parts.records.ofTurn(sessionId, turnId).map((change) => [change.location, change]),
     );
-    const others = this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
+    const saved = this.#othersOf(turn, files);
+    for (const file of saved) {
+      const change = changes.get(file.absolute);
+      // Another conversation's lines go with its own changes.
+      if (this.#mayBeOfTurn(turn, file)) this.#parts.typed.endSeen([file.absolute]);
+      else if (!file.isGone)
+        this.#parts.typed.noteSaved(file.absolute, change ? textLeft(change.entry) : null);
+    }
+    const others = saved.filter(({ absolute, changedAt, isGone }) => {
       const change = changes.get(absolute);
       const hasRun = this.#parts.makers
         .commandsAt(changedAt, folder, absolute)

@@ -33,13 +33,13 @@ const judge: AskWhether = async (_, { texts, statements }) => {
 };
 
 /** A folder in which turns rename all files while the user types in one of them. */
-function desk() {
+function desk(askWhether = judge) {
   dataFolderForTest();
   const folder = folderForTest();
   cpSync(begun, folder, { recursive: true });
   run(folder, "git status");
   const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
-  const changes = recordChanges(folder, versions, () => null, judge);
+  const changes = recordChanges(folder, versions, () => null, askWhether);
   const options = {
     resolvePath: (file: string) => file,
     discard: async (files: readonly string[]) => {
@@ -50,7 +50,15 @@ function desk() {
   const rename = async (
     from: string,
     to: string,
-    { by = "mv", after = "", typedIn = "", lines = 1, isSavedAnew = false, sessionId = "s1" } = {},
+    {
+      by = "mv",
+      after = "",
+      typedIn = "",
+      lines = 1,
+      isSavedAnew = false,
+      isAllNew = false,
+      sessionId = "s1",
+    } = {},
   ) => {
     const [turnId, found] = [`t${++count}`, readFileSync(path.join(folder, `rota.${from}`), "utf8")];
     const input = { command: `for f in *.${from}; do ${by} "$f" "\${f%.*}.${to}"; done; ${after}` };
@@ -65,7 +73,7 @@ function desk() {
       const file = path.join(folder, `rota.${typedIn}`);
       // Many editors write another file, and give it the name of the first.
       const written = isSavedAnew ? `${file}~` : file;
-      writeFileSync(written, `${found}${`${TYPED} ${count}\n`.repeat(lines)}`);
+      writeFileSync(written, `${isAllNew ? "" : found}${`${TYPED} ${count}\n`.repeat(lines)}`);
       renameSync(written, file);
     }
     await end();
@@ -82,8 +90,10 @@ function desk() {
     await pause(1100);
   };
   const rejectAll = async (sessionId = "s1") => {
-    // What may be the user's altogether is listed apart.
-    const own = changes.openChanges(sessionId).filter(({ userWork }) => userWork !== "unclear");
+    // What may be the user's altogether is listed apart, and a renamed file where it stands now.
+    const own = changes
+      .openChanges(sessionId)
+      .filter(({ userWork, movedTo }) => userWork !== "unclear" && !movedTo);
     const files = own.map(({ filePath }) => filePath);
     const foretold = await changes.rejectChanges(sessionId, files, { ...options, isTrial: true });
     expect(foretold.filter(({ ok }) => !ok)).toEqual([]);
@@ -109,6 +119,7 @@ it("keeps what the user has typed in a renamed file when the same renaming is re
 
 it.each([
   ["a plain move, saved in place", { by: "mv" }],
+  ["a plain move, saved as a new file", { by: "mv", isSavedAnew: true }],
   ["git, saved as a new file", { by: "git mv", isSavedAnew: true }],
 ])(
   "brings a file back with all that was typed there, though that is most of it by now: %s",
@@ -124,11 +135,18 @@ it.each(["", ": rota.md"])(
   "throws away no file in which the user has typed, though nothing tells any more that it was renamed: %s",
   async (after) => {
     const { rename, rejectAll, typed } = desk();
-    await rename("txt", "md", { after, typedIn: "md", lines: 40, isSavedAnew: true });
+    await rename("txt", "md", { after, typedIn: "md", lines: 40, isSavedAnew: true, isAllNew: true });
     await rejectAll();
     expect(typed("rota.md")?.length).toBe(40);
   },
 );
+
+it("leaves a renamed file in which somebody may have typed, as long as the model has not said whose the lines are", async () => {
+  const { rename, rejectAll, typed, status } = desk(async () => null);
+  await rename("txt", "md", { typedIn: "md" });
+  await rejectAll();
+  expect([typed("rota.md"), status()]).toEqual([[`${TYPED} 1`], " D rota.txt\n?? rota.md\n"]);
+});
 
 it("leaves no deletion staged of a file that the user has saved under its old name meanwhile", async () => {
   const { rename, rejectAll, typed, status } = desk();

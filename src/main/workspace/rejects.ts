@@ -33,6 +33,7 @@ import {
   targetOf,
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
+import type { TypedLines } from "./typed-lines.ts";
 import { byPlace, placesOf } from "./undone-changes.ts";
 import { closeAsThen, isCopyOfIgnored, readPlace } from "./versions/index.ts";
 
@@ -54,6 +55,8 @@ interface TrialOptions extends RevertOptions {
   /** Gets what one reject takes away, by file. */
   readonly rejected?: Map<string, RejectedChanges>;
   readonly trial?: TrialFiles | undefined;
+  /** Gets the files that have gone back to other places, as a trial has its own. */
+  readonly moves?: Map<string, string>;
   /** The places of files that hold others' work, which would go too. */
   readonly staying: ReadonlySet<string>;
 }
@@ -77,6 +80,7 @@ interface Parts {
   readonly makers: Makers;
   readonly earlier: EarlierFiles;
   readonly versions: VersionFiles;
+  readonly typed: TypedLines;
 }
 
 /** Takes changes back when the user says so, and tells before what that would do. */
@@ -104,12 +108,14 @@ export class Rejects {
       this.#takeTurnsBack(sessionId, filePaths, { ...options, trial, staying: known }),
     );
     const results = options.turnId ? await this.#withRest(sessionId, foreseen, options) : foreseen;
-    if (options.isTrial) return this.#withLeftInGit(sessionId, results, taken);
+    if (options.isTrial) return this.#withLeftInGit(sessionId, results, taken, options);
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
     const conversation = this.#parts.records.of(sessionId);
     conversation.beforeReject = distinct([...conversation.beforeReject, ...conversation.changes]);
     const rejected = new Map<string, RejectedChanges>();
-    const done = await this.#takeTurnsBack(sessionId, going, { ...options, staying, rejected });
+    const done = await this.#takeTurnsBack(sessionId, going, {
+      ...{ ...options, staying, rejected, moves: new Map() },
+    });
     for (const [place, latest] of rejected)
       conversation.rejected.set(place, [latest, ...(conversation.rejected.get(place) ?? [])]);
     return this.#withLeftInGit(
@@ -118,6 +124,7 @@ export class Rejects {
         const result = done.find(({ filePath }) => filePath === file.filePath) ?? file;
         return result.ok && file.restError ? { ...result, restError: file.restError } : result;
       }),
+      taken,
     );
   }
 
@@ -151,7 +158,8 @@ export class Rejects {
   async #withLeftInGit(
     sessionId: string,
     results: readonly RevertedFile[],
-    taken?: ReadonlySet<Change>,
+    taken: ReadonlySet<Change>,
+    { isTrial = false }: Trial = {},
   ): Promise<RevertedFile[]> {
     const { records, versions } = this.#parts;
     const folder = records.folderOf(sessionId);
@@ -159,11 +167,15 @@ export class Rejects {
     const placeOf = (filePath: string) => records.locate(sessionId, filePath) ?? filePath;
     const nameOf = (filePath: string) => nameIn(folder, { location: placeOf(filePath) });
     const own = results.filter(({ filePath }) => isInsideFolder(folder, placeOf(filePath)));
-    const going = own.flatMap(({ filePath, ok }) => (ok ? nameOf(filePath) : []));
+    const staysAt = new Set(own.flatMap(({ filePath, ok }) => (ok ? [] : placeOf(filePath))));
+    const places = [...taken].flatMap(placesOf).filter((place) => isInsideFolder(folder, place));
+    const going = distinct([
+      ...own.flatMap(({ filePath, ok }) => (ok ? nameOf(filePath) : [])),
+      // Git knows a moved file by each name that it had.
+      ...places.flatMap((place) => (staysAt.has(place) ? [] : nameOf(place))),
+    ]);
     const work = byPlace(
-      records
-        .conversations()
-        .flatMap(([, { changes }]) => changes.filter((change) => taken?.has(change) !== true)),
+      records.conversations().flatMap(([, { changes }]) => changes.filter((change) => !taken.has(change))),
     );
     // What git has by now is none any more.
     const isWork = (file: string) => {
@@ -177,7 +189,7 @@ export class Rejects {
       );
     };
     const staying = await versions.takeRestStagedBack(folder, going, isWork, {
-      isTrial: taken !== undefined,
+      isTrial,
     });
     const stagedBeside = staying.map((file) => path.join(folder, file));
     // To cancel what git has begun may be the way back for those that stay.
@@ -301,6 +313,7 @@ export class Rejects {
       isGone: true,
       hasMerged: false,
       comesAgain: false,
+      mayHoldTyped: false,
     }));
     for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
       const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
@@ -332,6 +345,7 @@ export class Rejects {
         file.became = movedFrom || (file.wasGone && became === "removed") ? undefined : became;
         file.isStaged = placesOf(change).some((place) => done.get(place)?.isStaged);
         file.hasMerged ||= became === "merged";
+        file.mayHoldTyped ||= placesOf(change).some((place) => done.get(place)?.mayHoldTyped);
         file.taken.push(change);
         file.isGone &&= isGone;
       }
@@ -339,7 +353,7 @@ export class Rejects {
     const known = new Set(open.map(({ location }) => location));
     const taken = files.flatMap((file) => file.taken);
     const committed = isTrial ? await this.#findCommitted(sessionId, taken) : NONE;
-    return files.map(({ filePath, became, isStaged, taken, ...file }) => {
+    return files.map(({ filePath, became, isStaged, taken, mayHoldTyped, ...file }) => {
       const location = this.#parts.records.locate(sessionId, filePath) ?? "";
       const isNothing = taken.length > 0 && file.isGone;
       const failure = file.error ?? errors.get(location) ?? (isNothing ? "FILE_CHANGED_SINCE" : undefined);
@@ -347,7 +361,7 @@ export class Rejects {
       const isCommitted = taken.some((change) => committed.has(change));
       const turns = distinct(taken.map(({ entry }) => entry.turnId));
       if (!error && taken.some(goesBackInPart))
-        return resultOf(filePath, null, { became: "half", turns, isCommitted, isStaged });
+        return resultOf(filePath, null, { became: "half", turns, isCommitted, isStaged, mayHoldTyped });
       // What somebody has written on top of the latest change would be mixed up with the ones before.
       const isPartly =
         error === "FILE_CHANGED_SINCE"
@@ -355,8 +369,10 @@ export class Rejects {
           : !error && !turnId && mixed.has(location);
       const restError = error ?? undefined;
       if (isPartly)
-        return resultOf(filePath, null, { became: "partly", turns, restError, isCommitted, isStaged });
-      return resultOf(filePath, error, { became, isCommitted, isStaged });
+        return resultOf(filePath, null, {
+          ...{ became: "partly", turns, restError, isCommitted, isStaged, mayHoldTyped },
+        });
+      return resultOf(filePath, error, { became, isCommitted, isStaged, mayHoldTyped });
     });
   }
 
@@ -403,7 +419,7 @@ export class Rejects {
       this.#revert(sessionId, changes, { ...options, trial, staying: known }),
     );
     const done = options.isTrial ? results : await this.#revert(sessionId, changes, { ...options, staying });
-    return this.#withLeftInGit(sessionId, done, options.isTrial ? taken : undefined);
+    return this.#withLeftInGit(sessionId, done, taken, options);
   }
 
   async #revert(
@@ -419,11 +435,12 @@ export class Rejects {
     if (!trial) this.#parts.records.of(sessionId).reverted.push(...reverted);
     const taken = attempts.flatMap(({ change, error }) => (error ? [] : change));
     const committed = trial ? await this.#findCommitted(sessionId, taken) : NONE;
-    return attempts.map(({ change, error: failure, became, isStaged, isGone }) => {
+    return attempts.map(({ change, error: failure, became, isStaged, isGone, mayHoldTyped }) => {
       const { filePath, movedFrom } = change.entry;
       const isCommitted = committed.has(change);
       const error = failure ?? (isGone ? "FILE_CHANGED_SINCE" : undefined);
-      return resultOf(filePath, error, { became: movedFrom ? undefined : became, isCommitted, isStaged });
+      const fate = movedFrom ? undefined : became;
+      return resultOf(filePath, error, { became: fate, isCommitted, isStaged, mayHoldTyped });
     });
   }
 
@@ -431,7 +448,8 @@ export class Rejects {
   #isSureToGoBack(sessionId: string, { location, original, entry }: Change, trial: TrialFiles): boolean {
     const isHeld = original !== null && "revision" in original;
     const changes = this.#parts.records.of(sessionId).changes.filter((other) => other.location === location);
-    return isHeld && changes.length === 1 && trial.digestOf(location) === entry.digest;
+    const isSure = isHeld && changes.length === 1 && trial.digestOf(location) === entry.digest;
+    return isSure && !this.#parts.typed.mayBeIn(location);
   }
 
   /** Those that the last commit has too, be it in part: it keeps them when they are taken back. */
@@ -458,7 +476,7 @@ export class Rejects {
   async #takeBack(
     sessionId: string,
     changes: readonly Change[],
-    { trial, staying, ...options }: TrialOptions,
+    { trial, staying, moves = new Map(), ...options }: TrialOptions,
     earlierOf: TakingBack["earlierOf"],
   ): Promise<TakenBack> {
     const turnId = changes[0]?.entry.turnId ?? "";
@@ -480,6 +498,7 @@ export class Rejects {
       files: trial ?? onDisk,
       folders: trial ? new MadeFolders("") : this.#parts.records.foldersOf(sessionId, turnId),
       mayChange: (place) => !staying.has(place),
+      typed: this.#parts.typed.during(trial ?? onDisk, trial?.moves ?? moves),
       unstage: (reverted) => this.#unstage(sessionId, reverted, trial),
     });
     for (const { change } of trial ? taken.reverted : []) trial?.taken.add(change);
@@ -587,7 +606,14 @@ const goesBackInPart = (change: Change): boolean =>
 const resultOf = (
   filePath: string,
   error: string | null | undefined,
-  { became, turns, restError, isCommitted, isStaged }: Omit<RevertedFile, "filePath" | "ok" | "error"> = {},
+  {
+    became,
+    turns,
+    restError,
+    isCommitted,
+    isStaged,
+    mayHoldTyped,
+  }: Omit<RevertedFile, "filePath" | "ok" | "error"> = {},
 ): RevertedFile =>
   error
     ? { filePath, ok: false, error }
@@ -598,4 +624,5 @@ const resultOf = (
         ...(restError && { restError }),
         ...(isCommitted && { isCommitted }),
         ...(isStaged && { isStaged }),
+        ...(mayHoldTyped && { mayHoldTyped }),
       };

@@ -14,6 +14,7 @@ import {
 } from "./file-content.ts";
 import type { MadeFolders } from "./made-folders.ts";
 import { mergeTexts } from "./merge.ts";
+import type { TypedInFiles } from "./typed-lines.ts";
 import { byPlace } from "./undone-changes.ts";
 
 export interface RevertOptions {
@@ -37,6 +38,7 @@ export interface TakingBack extends RevertOptions {
   ): Promise<ReadonlyMap<Change, EarlierFile>>;
   /** Whether nothing but the assistant's work would go from this place. */
   mayChange(location: string): boolean;
+  readonly typed: TypedInFiles;
   /** What a file is to be again, or throws why it stays. */
   earlierOf(change: Change, original: EarlierFile | undefined): EarlierFile | undefined;
   /** Takes back what git has staged of them. Answers the places of those of which something may stay. */
@@ -58,6 +60,8 @@ export interface Attempt {
   readonly isStaged?: boolean;
   /** Nothing of the change was in the file any more. */
   readonly isGone?: boolean;
+  /** Lines go that the user may have typed all the same. */
+  readonly mayHoldTyped?: boolean;
   /** Why the file was left as it is. */
   readonly error?: string;
 }
@@ -72,13 +76,13 @@ export const READ_TOGETHER = 20;
 
 /** Takes changes of one turn back. One file that fails does not stop the others. */
 export async function takeBack(changes: readonly Change[], options: TakingBack): Promise<TakenBack> {
-  const { files, folders, originalsOf, earlierOf } = options;
+  const { files, folders, typed, originalsOf, earlierOf } = options;
   const attempts = new Map<Change, Attempt>();
   const reverted: RevertedChange[] = [];
   const end = (
     change: Change,
     removed?: RevertedChange["removed"],
-    more: Pick<Attempt, "became" | "isGone"> = {},
+    more: Pick<Attempt, "became" | "isGone" | "mayHoldTyped"> = {},
   ) => {
     attempts.set(change, { change, ...more });
     reverted.push({ change, removed });
@@ -102,17 +106,32 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     if (edit) files.bringBack(target, edit.earlier, edit.file.digest);
     folders.noteRemoval(change.location);
     if (origin) end(origin);
-    end(change, edit && { file: edit.file, left: edit.earlier.content });
+    typed.noteMove(change.location, to);
+    end(change, edit && { file: edit.file, left: edit.earlier.content }, edit?.more);
     return true;
+  };
+  /** Whatever the record says: what the user may have typed stays, or the question names the file. */
+  const keepTyped = (
+    { location, entry }: Change,
+    present: FileContent | undefined,
+    back: FileContent | undefined,
+  ): Pick<EarlierFile, "content"> & { readonly more: Pick<Attempt, "mayHoldTyped"> } => {
+    if (back === undefined) return { content: back, more: {} };
+    const file = { location, isNewThere: entry.status === "added" || entry.movedFrom !== undefined, present };
+    const content = typed.keep({ ...file, back });
+    const mayHoldTyped = typed.mayTake({ ...file, back: content });
+    return { content, more: mayHoldTyped ? { mayHoldTyped } : {} };
   };
   const readEdit = async (change: Change, from: string) => {
     const earlier = earlierOf(change, (await originalsOf([change], { isNeeded: true })).get(change));
     if (!earlier?.content) throw new Error("EARLIER_CONTENT_UNKNOWN");
     const file = files.read(from);
-    if (file.digest === change.entry.digest) return { file, earlier };
-    const content = withoutChange(change.entry, file.content, earlier.content);
-    if (!content) throw new Error("FILE_CHANGED_SINCE");
-    return { file, earlier: { ...earlier, content, writtenAt: undefined } };
+    const isAsLeft = file.digest === change.entry.digest;
+    const back = isAsLeft ? earlier.content : withoutChange(change.entry, file.content, earlier.content);
+    if (!back) throw new Error("FILE_CHANGED_SINCE");
+    const { content, more } = keepTyped(change, file.content, back);
+    const isSame = content === earlier.content;
+    return { file, earlier: isSame ? earlier : { ...earlier, content, writtenAt: undefined }, more };
   };
   for (const change of changes) {
     const there = places.get(change.entry.movedTo ?? "") ?? [];
@@ -187,8 +206,11 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
           return;
         }
         const now = files.read(target);
-        const kept = now.digest === digest ? null : withoutChange(change.entry, now.content, earlier.content);
-        const content = kept ?? earlier.content;
+        const merged =
+          now.digest === digest ? null : withoutChange(change.entry, now.content, earlier.content);
+        const back = merged ?? earlier.content;
+        const { content, more } = keepTyped(change, now.content, back);
+        const kept = content === back ? merged : content;
         const expected = kept ? now.digest : digest;
         const remove = () => removals.set(target, change);
         const writtenAt = kept ? undefined : earlier.writtenAt;
@@ -197,7 +219,11 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const isMerged = kept && earlier.content && !isSameContent(kept, earlier.content);
         const became = !content ? "removed" : isMerged ? "merged" : undefined;
         const isGone = isMerged && now.content && isSameContent(kept, now.content);
-        end(change, { file, left: content }, { ...(became && { became }), ...(isGone && { isGone }) });
+        end(
+          change,
+          { file, left: content },
+          { ...more, ...(became && { became }), ...(isGone && { isGone }) },
+        );
       });
       if (error) attempts.set(change, { change, error });
       if (error && movedTo) needed.add(movedTo);

@@ -8,6 +8,7 @@ import type { VersionFiles } from "./found-files.ts";
 import type { Makers } from "./makers.ts";
 import { besideWork, type OthersWork } from "./others-work.ts";
 import type { NamedFile, RecordedChanges } from "./recorded-changes.ts";
+import type { TypedLines } from "./typed-lines.ts";
 import { isNoWork } from "./work-places.ts";
 
 const NO_TURN = "_orphan";
@@ -19,6 +20,7 @@ interface Parts {
   readonly others: OthersWork;
   readonly beforeJobs: BeforeJobs;
   readonly versions: Pick<VersionFiles, "keepReplaced">;
+  readonly typed: TypedLines;
 }
 
 /** What the writing tools do to the files that they name. */
@@ -76,6 +78,7 @@ export class ToolChanges {
         const { content: after } = readFileAsItIs(location);
         const digest = digestOf(before.content);
         if (digestOf(after) === digest) continue;
+        this.#parts.typed.noteTool(location, before.content ?? null, after);
         if (!hasFailed) this.#handOn(sessionId, location, digest);
         const earlier = this.#parts.records
           .ofTurn(sessionId, turnId || NO_TURN)

@@ -24,6 +24,8 @@ export class TrialFiles implements Files {
   readonly staged: StagedInTrial = new Map();
   /** The changes of which nothing would be left, those of the latest turn first. */
   readonly taken = new Set<Change>();
+  /** The files that would go back to other places, by those where they stand. */
+  readonly moves = new Map<string, string>();
   /** What would stand in a place: a content, or what stands on the disk there or elsewhere. */
   readonly #places = new Map<string, PresentFile | string>();
   /** Of what stands on the disk: each file is asked for several times, and there may be gigabytes. */

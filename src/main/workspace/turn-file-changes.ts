@@ -24,6 +24,7 @@ import { type RejectOptions, Rejects, type TurnRevertOptions, type UndoAnswer } 
 import { Review } from "./review.ts";
 import type { RevertOptions } from "./take-back.ts";
 import { ToolChanges } from "./tool-changes.ts";
+import { TypedLines } from "./typed-lines.ts";
 import { type UncomparedTurn, UncomparedTurns } from "./uncompared-turns.ts";
 import type { EndOfCommand } from "./versions/index.ts";
 
@@ -79,12 +80,13 @@ export class TurnFileChanges {
     const records = new RecordedChanges(options);
     const makers = this.#makers;
     const earlier = new EarlierFiles({ records, versions });
-    const others = new OthersWork({ records, makers, versions, ownFiles, findTask });
+    const typed = new TypedLines();
+    const others = new OthersWork({ records, makers, versions, typed, ownFiles, findTask });
     const review = new Review({ records, earlier, versions });
     const beforeJobs = new BeforeJobs(versions);
-    const byHand = new ByHand({ records, makers, askWhether });
+    const byHand = new ByHand({ records, makers, typed, askWhether });
     const folders = new FolderChanges({
-      ...{ records, makers, others, earlier, review, versions, byHand, ownFiles },
+      ...{ records, makers, others, earlier, review, versions, byHand, typed, ownFiles },
     });
     const order = new CommandOrder(longestWritingMs);
     this.#order = order;
@@ -96,14 +98,14 @@ export class TurnFileChanges {
     this.#folders = folders;
     this.#byHand = byHand;
     this.#merged = new MergedWork({ records, earlier, review, versions, makers });
-    this.#tools = new ToolChanges({ records, makers, others, beforeJobs, versions });
+    this.#tools = new ToolChanges({ records, makers, others, beforeJobs, versions, typed });
     this.#commands = new CommandChanges({
       ...{ records, makers, others, folders, beforeJobs, byHand, versions, order, findJobsAtWork },
     });
     this.#jobs = new JobChanges({ records, folders, beforeJobs, versions, ownFiles });
     const whenCompared = () => this.#commands.whenCompared();
     this.#jobLosses = new JobLosses({ records, makers, versions, findJobsAtWork, whenCompared });
-    this.#rejects = new Rejects({ records, makers, earlier, versions });
+    this.#rejects = new Rejects({ records, makers, earlier, versions, typed });
   }
 
   captureBeforeSnapshot(...call: Parameters<ToolChanges["captureBeforeSnapshot"]>): void {

@@ -40,6 +40,8 @@ export interface RevertedFile {
   isUnkept?: boolean;
   /** Git may still have it staged, for the next commit. */
   isStaged?: boolean;
+  /** Lines go that somebody may have typed while a command ran: only the model says that a program has written them. */
+  mayHoldTyped?: boolean;
   /** What git has begun where the file lies and not finished, as in `git merge`. It stays open. */
   unfinished?: string;
   /** What else the same command has staged, and stays so since git was at work there. */

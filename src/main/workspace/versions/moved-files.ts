@@ -1,6 +1,8 @@
 import path from "node:path";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
+import type { FollowedNames } from "./followed-names.ts";
+import { linesOfAll, readStored, readTexts } from "./lost-files.ts";
 import { findInRenamed } from "./moved-folders.ts";
 import type { StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
@@ -30,11 +32,13 @@ interface Then {
 }
 
 /** The former names by the new ones. */
-export interface RenamesInGit {
+export interface KnownRenames {
   /** Others' commits have brought these. */
   readonly byGit?: ReadonlyMap<string, string>;
   /** Somebody here has, as with `git mv`: what is written there later changes nothing in that. */
   readonly staged?: ReadonlyMap<string, string>;
+  /** What earlier looks have found. */
+  readonly names: FollowedNames;
 }
 
 /**
@@ -46,7 +50,7 @@ export async function pairNames(
   root: string,
   touched: readonly string[],
   { id, stored, savedAt }: Then,
-  { byGit = new Map(), staged = new Map() }: RenamesInGit,
+  { byGit = new Map(), staged = new Map(), names }: KnownRenames,
 ) {
   const known = new Set([...byGit].flat());
   const take = (pairs: Iterable<[string, string]>) => {
@@ -57,11 +61,14 @@ export async function pairNames(
   const moved = new Map(take(await findMoved(store, root, touched, stored)));
   const inFolders = take(await findInRenamed(root, touched, { stored, savedAt }));
   const inGit = take([...staged].map(([to, from]) => [from, to]));
+  const followed = take([...(await names.find(root, touched, stored))].map(([to, from]) => [from, to]));
   const others = await findRenamed(store, root, { id, stored, savedAt, touched, known });
-  return {
-    moved,
-    renamed: new Map([...[...inFolders, ...inGit].map(([from, to]) => [to, from] as const), ...others]),
-  };
+  const renamed = new Map([
+    ...[...inFolders, ...inGit, ...followed].map(([from, to]) => [to, from] as const),
+    ...others,
+  ]);
+  await names.note(root, new Map([...[...moved].map(([from, to]) => [to, from] as const), ...renamed]));
+  return { moved, renamed };
 }
 
 /** The files of a version that have other names now and may have been written to, by the new names. */
@@ -99,13 +106,45 @@ export async function findRenamed(
     return !found.has(one) && gone.some(isAlike);
   });
   const isPossible = added.length > 0 && gone.length * added.length <= MOST_COMPARED ** 2;
-  if (!isPossible || !store.findRenamed) return same;
   // Git gives up on all of them when one changes meanwhile.
-  const renames = await store.findRenamed(id, [...gone, ...added]).catch((error) => {
+  const finding = (isPossible && store.findRenamed?.(id, [...gone, ...added])) || new Map<string, string>();
+  const renames = await Promise.resolve(finding).catch((error) => {
     getLogger("workspace-version").warn("renamed files are not compared: %s", errorMessage(error));
     return new Map<string, string>();
   });
-  return new Map([...same, ...[...renames].map(([from, to]) => [to, from] as const)]);
+  const alike = [...renames].map(([from, to]) => [to, from] as const);
+  for (const one of alike.flat()) found.add(one);
+  const left = (some: readonly string[]) => some.filter((one) => !found.has(one));
+  const grown = await findGrown(store, root, { id, stored, gone: left(gone), added: left(fresh) });
+  return new Map([...same, ...alike, ...grown]);
+}
+
+/** The former names of files that hold most of what stood there, and more than git takes for an edit. */
+async function findGrown(
+  store: VersionStore,
+  root: string,
+  {
+    id,
+    stored,
+    gone,
+    added,
+  }: Pick<Then, "id" | "stored"> & { readonly gone: readonly string[]; readonly added: readonly string[] },
+): Promise<[to: string, from: string][]> {
+  const examined = await examineFiles(root, added);
+  const bytes = [...gone.map((one) => stored.get(one)?.size ?? 0), ...examined.map(({ size }) => size)];
+  if (gone.length === 0 || bytes.reduce((sum, size) => sum + size, 0) > COMPARED_BYTES) return [];
+  const [held, present] = await Promise.all([readStored(store, id, gone, stored), readTexts(examined)]);
+  const linesOf = (text: Buffer | null | undefined) => [...linesOfAll(text ? [text] : []).keys()];
+  const texts = new Map([...present].map(([to, text]) => [to, new Set(linesOf(text))]));
+  const pairs = gone.flatMap((from) => {
+    const lines = linesOf(held.get(from)?.content);
+    const isIn = (there: ReadonlySet<string>) =>
+      2 * lines.filter((line) => there.has(line)).length > lines.length;
+    return [...texts].flatMap(([to, there]): [string, string][] => (isIn(there) ? [[to, from]] : []));
+  });
+  // What has come of several files, or has become several, is none of them.
+  const isAlone = (place: string) => pairs.filter((pair) => pair.includes(place)).length === 1;
+  return pairs.filter((pair) => pair.every(isAlone));
 }
 
 /**

@@ -427,12 +427,14 @@ export class StagedFiles {
     for (const [folder] of this.#byRepository(files.map((file) => ({ file })))) {
       const index = (await this.#unfinishedIn(folder)) ? null : await this.#indexOf(folder);
       const recent = all.filter(({ commit }) => commit === index?.commit);
-      const own = recent.filter(({ file, after }) => going.has(file) && after);
+      const own = recent.filter(({ file }) => going.has(file));
       const commands = new Set(own.map(({ at }) => at));
-      const beside = recent.filter(({ at, file, after }) => commands.has(at) && !going.has(file) && after);
       // No work is left where a file stands that is gone to git, or the other way round.
       const isLeft = ({ file, after }: Staging) =>
         (after?.index !== "") === existsSync(path.join(this.#root, file));
+      const beside = recent.filter(
+        (one) => commands.has(one.at) && one.after && (!going.has(one.file) || (!isTrial && !isLeft(one))),
+      );
       for (const one of beside)
         if (commands.has(one.at) && isLeft(one) && isWork(one.file)) commands.delete(one.at);
       const meant = beside.filter(

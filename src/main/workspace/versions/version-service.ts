@@ -40,6 +40,7 @@ import { copyEarlier } from "./earlier-contents.ts";
 import { findWorkLost, takeLetGo } from "./excused-losses.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
+import { FollowedNames } from "./followed-names.ts";
 import { type ChangedOutside, forgetHeldFiles, type HeldFile, holdFiles } from "./held-files.ts";
 import { type CutShort, IgnoredFiles } from "./ignored-files.ts";
 import { KnownMoves } from "./known-moves.ts";
@@ -216,6 +217,7 @@ interface Workspace {
   readonly gone: Map<string, { readonly foundAt: number; readonly isBetween: boolean }>;
   /** When it was last looked which these are, by the steady clock. */
   goneKnownAt: number;
+  readonly names: FollowedNames;
   /** Of the two versions that were read last: their files are read a few at a time, and there may be thousands. */
   read: readonly { readonly id: string; readonly files: StoredFiles }[];
   /** The dates of the files that went back last. */
@@ -1394,6 +1396,7 @@ export class WorkspaceVersionService {
       if (!baseline || !revision) return;
       const { found, written } = baseline;
       const touched = await store.touchedSince(revision);
+      await workspace.names.look(root);
       const present = await examineTouched(workspace, touched, found.capturedAt);
       const texts: FoundTexts = { files: await readTexts(present), at: Date.now(), revision };
       baseline.texts = [...baseline.texts, texts].slice(-MOST_LISTINGS);
@@ -1414,7 +1417,8 @@ export class WorkspaceVersionService {
         const staged = await this.#renamedInGit(root, touched, stored, (repository) =>
           repository.renamedInIndex(),
         );
-        const { moved, renamed } = await pairNames(store, root, touched, then, { staged });
+        const { names } = workspace;
+        const { moved, renamed } = await pairNames(store, root, touched, then, { staged, names });
         for (const place of [...moved.values(), ...renamed.keys()]) newPlaces.add(place);
       }
       const others = theirs.filter(({ relative }) => !newPlaces.has(relative));
@@ -1479,8 +1483,11 @@ export class WorkspaceVersionService {
     if (!revision || files.length === 0) return new Set();
     const finding = this.#read(folder, async (store) => {
       const { inHistory } = await filesIn(workspace, store, revision);
-      const past = await store.pastContents(new Set(files), inHistory);
-      return new Set(files.filter((file) => past.get(file)?.every(({ isMade }) => isMade)));
+      // A renamed file has the past of the file that it was.
+      const formerOf = (file: string) => workspace.names.formerOf(file);
+      const past = await store.pastContents(new Set([...files, ...files.map(formerOf)]), inHistory);
+      const isMade = (file: string) => past.get(file)?.every((one) => one.isMade);
+      return new Set(files.filter((file) => isMade(file) && isMade(formerOf(file)) !== false));
     });
     return finding.catch(without(new Set<string>()));
   }
@@ -1621,11 +1628,10 @@ export class WorkspaceVersionService {
   /** Takes back what else was staged with files that go back, and answers what stays so. Never throws. */
   takeRestStagedBack(
     folder: string,
-    ...rest: Parameters<StagedFiles["takeRestBack"]>
+    ...[files, ...rest]: Parameters<StagedFiles["takeRestBack"]>
   ): Promise<readonly string[]> {
-    return this.#workspace(folder)
-      .staged.takeRestBack(...rest)
-      .catch(without([]));
+    const { staged, names } = this.#workspace(folder);
+    return staged.takeRestBack(names.withPassed(files), ...rest).catch(without([]));
   }
 
   /**
@@ -1679,7 +1685,9 @@ export class WorkspaceVersionService {
       const staged = await this.#renamedInGit(root, here, stored, (repository) =>
         repository.renamedInIndex(),
       );
-      const { moved, renamed } = await pairNames(store, root, here, then, { byGit, staged });
+      const { names: followed } = workspace;
+      const known = { byGit, staged, names: followed };
+      const { moved, renamed } = await pairNames(store, root, here, then, known);
       const past =
         touched.length > 0
           ? await store.pastContents(new Set(touched), inHistory).catch(without(NOTHING))
@@ -1762,6 +1770,11 @@ export class WorkspaceVersionService {
     await this.#read(folder, (store, root) => noteHeld(store, root, "accepted", [file])).catch(
       without(undefined),
     );
+  }
+
+  /** The next name of a file that had this one only on its way from that in a version to its present one. */
+  nextNameOf(folder: string, file: string): string | undefined {
+    return this.#workspace(folder).names.nextOf(file);
   }
 
   /** The files that a command which was stopped may have written in part since then. Never throws. */
@@ -2309,6 +2322,7 @@ export class WorkspaceVersionService {
       commandEndedAt: Number.POSITIVE_INFINITY,
       gone: new Map(),
       goneKnownAt: 0,
+      names: new FollowedNames(),
       read: [],
       dates: null,
     };

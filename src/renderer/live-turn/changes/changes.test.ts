@@ -417,6 +417,7 @@ test("the question tells each fate once with all its files, and names the tasks 
     "made.md": {
       ok: true,
       became: "removed",
+      mayHoldTyped: true,
       isCommitted: true,
       isStaged: true,
       stagedBeside: ["/ws/key.txt"],
@@ -458,7 +459,7 @@ test("the question tells each fate once with all its files, and names the tasks 
       "You or another conversation may have saved something there in the middle of “its 18.50 after all”. Only what was done after that goes back, and the rest stays:\nstatutes.docx",
       "Back to the state before “its 18.50 after all”:\nbylaws.docx\nWhat you or another conversation has saved there since goes too.",
       expect.stringMatching(
-        /^To the trash, created in “its 18.50 .*\nmade.md\nSomething .* staged .*\nThe last commit/,
+        /^To the trash, created in “its 18.50 .*\nmade.md\nThis may include .*\nSomething .* staged .*\nThe last commit/,
       ),
       "Edited since, and left as it is:\nedited.md\nTo have it back as it was, ask the assistant.",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",

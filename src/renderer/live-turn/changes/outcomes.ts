@@ -172,7 +172,7 @@ const mayHoldYours = ({ userWork }: NamedFile): boolean => userWork === "perhaps
  * `staysBeside`, one sentence does for all files that go back.
  */
 function fateOf(
-  { ok, error = "", became, isStaged, isCommitted }: RevertedFile,
+  { ok, error = "", became, isStaged, isCommitted, mayHoldTyped }: RevertedFile,
   going: readonly NamedFile[],
   staysBeside: boolean,
 ): readonly string[] {
@@ -184,7 +184,7 @@ function fateOf(
   return [
     isAlike ? FATES.merged : text,
     ...(going.some(({ movedFrom }) => movedFrom) ? [t("diff.fateMoved")] : []),
-    ...(became !== "removed" && going.some(mayHoldYours) ? [t("diff.fateYours")] : []),
+    ...(mayHoldTyped || (became !== "removed" && going.some(mayHoldYours)) ? [t("diff.fateYours")] : []),
     ...(takesSaved ? [t("diff.fateTakesSaved")] : []),
     ...(isStaged ? [t("diff.rejectStaged")] : []),
     ...(isCommitted ? [t("diff.rejectCommitted")] : []),
@@ -246,7 +246,7 @@ export function foretell(
   const tasksNext: string[] = [];
   const staying = new Set(left.map(taskOf));
   for (const result of [...foreseen.filter(({ ok }) => ok), ...foreseen.filter(({ ok }) => !ok)]) {
-    const { filePath, ok, became, turns, restError, isStaged, isCommitted } = result;
+    const { filePath, ok, became, turns, restError, isStaged, isCommitted, mayHoldTyped } = result;
     const named = files.filter((file) => file.filePath === filePath);
     if (named.length === 0) continue;
     const history = histories.get(filePath) ?? named;
@@ -267,7 +267,8 @@ export function foretell(
     if (!restError) tasksNext.push(...rest);
     tasksLeft.push(...rest);
     const staysInPart = became === "partly" || rest.length > 0;
-    unusual.push(going.some(({ userWork }) => userWork) || staysInPart || Boolean(isStaged || isCommitted));
+    const isMarked = Boolean(isStaged || isCommitted || mayHoldTyped);
+    unusual.push(going.some(({ userWork }) => userWork) || staysInPart || isMarked);
   }
   const replaced = foreseen.flatMap(({ filePath, ok, became }) =>
     ok && became !== "removed" ? files.filter((file) => file.filePath === filePath && !file.outside) : [],
