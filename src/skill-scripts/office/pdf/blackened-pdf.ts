@@ -39,13 +39,14 @@ import {
 } from "./names-on-scans.ts";
 import { longerWordsIn, partsIn, toldByName } from "./parts-of-names.ts";
 import { pdfOfPhoto } from "./photo-pages.ts";
+import { boxOnPage, boxOnPhoto, withPhotosApart } from "./photos-apart.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { coarse, type PagePrint } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 import { inkInSight, unreadText } from "./unread-ink.ts";
-import { readUpright, type ShownPage } from "./upright-scans.ts";
+import { readUpright, type ShownPage, showPdf } from "./upright-scans.ts";
 
 /** In points from the top left of the page as it is shown. */
 const boxSchema = z
@@ -62,6 +63,8 @@ const NOT_FOUND =
   "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
 const TURNED_UPRIGHT =
   "These pages lay on their side or stood on their head, and are upright in the copy. For a --box there, finish this copy without it, and then run `blacken` on the copy with that --box alone, as measured in `look`.";
+const PHOTOS_APART =
+  "Photos on typed pages are read on pages of their own, which only this copy has. What is black there will be black where they stand. A --box there is given with that page, as measured in `look`.";
 const BOX_ON_TURNED_PAGE =
   "Nothing was written: these pages lie on their side or stand on their head, and are turned upright for their words to be found, so a box would not be where it was measured. Run this without a --box there, and then `blacken` on the finished copy with that --box alone, as measured in `look`.";
 const UNFINISHED =
@@ -126,10 +129,9 @@ export async function blacken(call: OfficeCall) {
   const content = await (from === ".pdf" ? readPdf(source, call.env) : readDocument(source));
   const phrases: string[] = [];
   while (call.wordsLeft > 1) phrases.push(call.word());
-  const boxes = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
-  const measured = [...boxes];
+  const toCover = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
   const [toBlack, toOpen] = [numbersOf("black", call), numbersOf("open", call)];
-  if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
+  if (phrases.length + toCover.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
   const given =
     from === ".pdf"
       ? content
@@ -138,22 +140,39 @@ export async function blacken(call: OfficeCall) {
   const startedAt = Date.now();
   const inks = new Map<number, Ink>();
   const reader = { env: call.env, until: startedAt + LAST_READING_MS, inks };
-  const isToRead = ({ isScanned }: ShownPage) => isScanned && phrases.length > 0;
-  const { opened, pages, words: scans, turns } = await readUpright(given, reader, isToRead);
+  const asGiven = await showPdf(given);
+  const count = asGiven.pages.length;
+  const { shown, photos } = phrases.length ? await withPhotosApart(asGiven) : { shown: asGiven, photos: [] };
+  const isScan = ({ number, isScanned }: ShownPage) =>
+    isScanned && !photos.some(({ page }) => page === number);
+  const isToRead = (page: ShownPage) => isScan(page) && phrases.length > 0;
+  const { opened, pages, words: scans, turns } = await readUpright(shown, reader, isToRead);
   const { document, paint, missingSigns } = opened;
   try {
-    for (const { page } of boxes) pageNumbers(String(page), document.numPages);
+    for (const { page } of toCover) pageNumbers(String(page), document.numPages);
     // They were measured on it as it lay, or on an upright picture of it.
-    if (boxes.some(({ page }) => turns.has(page)))
-      throw refusal("BOX_ON_TURNED_PAGE", BOX_ON_TURNED_PAGE, { pages: [...turns.keys()] });
+    const turnedPages = [...turns.keys()].filter((page) => page <= count);
+    if (toCover.some(({ page }) => turnedPages.includes(page)))
+      throw refusal("BOX_ON_TURNED_PAGE", BOX_ON_TURNED_PAGE, { pages: turnedPages });
+    // What the caller has covered in a photo is not asked about, but a letterhead stands on other pages too.
+    const alone = photos.filter(
+      (photo) => !photos.some((one) => one !== photo && one.ownPage === photo.ownPage),
+    );
+    const measured = toCover.flatMap((box) => [
+      box,
+      ...alone
+        .filter(({ page }) => page === box.page)
+        .map((photo) => ({ page: photo.ownPage, ...boxOnPhoto(box, photo, turns) })),
+    ]);
+    const boxes = [...measured];
     const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
     const pagesWithoutText: number[] = [];
-    const scannedPages = pages.filter(({ isScanned }) => isScanned).map(({ number }) => number);
+    const scannedPages = pages.filter(isScan).map(({ number }) => number);
     const hiddenSigns = new Set<DrawnGlyph | ScannedWord>();
     const placed: Placed<DrawnGlyph>[] = [];
     for (const { number, glyphs } of pages) {
       const letters = glyphs.filter(({ text }) => text.trim()).length;
-      if (!letters) pagesWithoutText.push(number);
+      if (!letters && number <= count) pagesWithoutText.push(number);
       for (const phrase of phrases)
         for (const place of placesOf(phrase, glyphs)) {
           blackened[phrase] = (blackened[phrase] ?? 0) + 1;
@@ -215,10 +234,17 @@ export async function blacken(call: OfficeCall) {
     };
     refuseEmpty(unsure.length);
 
-    const blacksOn = (number: number): Box[] => [
-      ...boxes.filter(({ page }) => page === number),
-      ...onScans.filter(({ page }) => page === number).flatMap(coversOf),
-    ];
+    const blacksOn = (number: number): Box[] => {
+      const ink = inks.get(number);
+      const named = ink ? onScans.filter(({ page }) => page === number) : [];
+      return [
+        ...boxes.filter(({ page }) => page === number),
+        ...named.flatMap((one) => (ink ? coversOf(one, ink) : [])),
+        ...photos
+          .filter(({ page }) => page === number)
+          .flatMap((photo) => blacksOn(photo.ownPage).map((box) => boxOnPage(box, photo, turns))),
+      ];
+    };
     const placeInSight = (page: number, text: string, sign: Box): Box => {
       const ink = inks.get(page);
       return (ink && inkInSight(text, sign, blacksOn(page), ink)) ?? sign;
@@ -248,7 +274,13 @@ export async function blacken(call: OfficeCall) {
     };
     const toLookAt = async (marked?: ReadonlyMap<number, readonly Box[]>) => {
       const look = new Map<number, string>();
-      for (const number of scannedPages) {
+      // Photos stand on their pages again.
+      const pagesInCopy = [
+        ...scannedPages.filter((page) => page <= count),
+        ...photos.map(({ page }) => page),
+      ];
+      const toShow = marked ? scannedPages : [...new Set(pagesInCopy)].sort((one, other) => one - other);
+      for (const number of toShow) {
         const { canvas, context, inkThere, cover } = await draw(number, PIXELS_PER_POINT_TO_LOOK);
         const isBlank = !inkThere().data.some(Boolean);
         if (isBlank) continue;
@@ -261,7 +293,7 @@ export async function blacken(call: OfficeCall) {
       if (!look.size) return {};
       const images = { look: [...look.values()] };
       if (marked) return images;
-      const words = inLanguageOf(readable, look.size < document.numPages ? TELL_PAGES : TELL_USER);
+      const words = inLanguageOf(readable, look.size < count ? TELL_PAGES : TELL_USER);
       const tellUser = words.replace("{pages}", [...look.keys()].join(", "));
       return { fromScan: FROM_SCAN, tellUser, ...images };
     };
@@ -349,7 +381,7 @@ export async function blacken(call: OfficeCall) {
       ...(Object.keys(partsLeft).length && { partsLeft }),
       ...(inLongerWords.length && { inLongerWords }),
       ...toldByName(path.basename(call.lastWord), phrases),
-      ...(turns.size > 0 && { turnedUpright: { pages: [...turns.keys()], note: TURNED_UPRIGHT } }),
+      ...(turnedPages.length > 0 && { turnedUpright: { pages: turnedPages, note: TURNED_UPRIGHT } }),
       pagesWithoutText,
       ...signsToCheck(missingSigns),
     };
@@ -422,11 +454,20 @@ export async function blacken(call: OfficeCall) {
       ),
     );
     for (const [page, places] of marked) await paintPage(page, places);
+    for (const { page } of photos) if (!marked.has(page)) await paintPage(page);
     return {
       ...(isUnfinished && { unfinished: UNFINISHED }),
+      ...(isUnfinished &&
+        photos.length > 0 && {
+          photosApart: {
+            photos: photos.map(({ page, ownPage }) => `page ${ownPage}: a photo on page ${page}`),
+            note: PHOTOS_APART,
+          },
+        }),
       ...(await toLookAt(isUnfinished ? marked : undefined)),
       ...answer,
-      ...(isUnfinished ? { pdf: await pdfOf(pictures) } : toRead),
+      pdf: await pdfOf(isUnfinished ? pictures : pictures.slice(0, count)),
+      ...(!isUnfinished && toRead),
       ...(notHit.length && { numbersNotFound: notHit }),
       ...(notBlack.length && { notBlack: notBlack.map(told) }),
       ...(bared.length && { uncovered: bared.map(told) }),

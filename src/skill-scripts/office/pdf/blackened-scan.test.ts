@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { PDFDocument } from "pdf-lib";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { editPdf } from "./edit-pdf.ts";
@@ -108,4 +109,102 @@ test("a digit that stays readable beside its black goes with the number under wh
   const second = await run("--black", first.answer.stillReadable[0].number);
   expect(second.answer).not.toHaveProperty("stillReadable");
   expect(second.isLastBlack).toBe(true);
+});
+
+test("a long number on a photo that was held askew is black at both ends, and the lines beside it stay", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const [number, left, step, slope, tops] = [
+    "GB29SVSB60161331926819004417380042",
+    100,
+    8,
+    0.03,
+    [90, 110, 130],
+  ];
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([500, 220]);
+  const signs = [...number].map((_sign, index) => {
+    const x = left + index * step;
+    return { x, drop: slope * (x - left) };
+  });
+  for (const top of tops)
+    for (const { x, drop } of signs)
+      page.drawRectangle({ x, y: 220 - top - drop - 10, width: 5, height: 10 });
+  writeFileSync(at("scan.pdf"), await pdf.save());
+  const words = tops.map((top, index) => ({
+    text: index === 1 ? number : "Severnside".repeat(3),
+    confidence: 95,
+    left: 3 * left,
+    right: 3 * (left + number.length * step),
+    top: 3 * top,
+    bottom: 3 * (top + slope * number.length * step + 10),
+  }));
+  writeFileSync(at("reader.cjs"), `console.log(${JSON.stringify(JSON.stringify(words))})`);
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const args = ["blacken", "scan.pdf", number, "b.pdf"];
+  const answer = JSON.parse((await runCommand(editPdf, { cwd, args, env })).stdout);
+
+  const made = await openPdf(readFileSync(answer.output ?? answer.unfinishedCopy));
+  const { context } = await made.paint(await made.document.getPage(1), 2);
+  await made.document.destroy();
+  const isDark = (x: number, y: number) =>
+    (context.getImageData(Math.round(2 * x), Math.round(2 * y), 1, 1).data[0] ?? 255) < 100;
+  // Between two signs only a black is dark.
+  const blackLines = tops.map((top) =>
+    signs.slice(1).map(({ x, drop }) => [1, 9].map((by) => isDark(x - 1.5, top + drop + by))),
+  );
+  expect(blackLines.map((line) => new Set(line.flat()))).toEqual([
+    new Set([false]),
+    new Set([true]),
+    new Set([false]),
+  ]);
+});
+
+test("a name in a photo that lies on its side among typed text is black where it stands", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  // As it is held upright, in pixels.
+  const name = { left: 300, top: 200, width: 240, height: 40 };
+  const photo = `<svg xmlns="http://www.w3.org/2000/svg" width="900" height="1200"><rect width="900" height="1200" fill="#ddd"/><path d="M${name.left} ${name.top}h110v40h-110z m130 0h110v40h-110z"/></svg>`;
+  const lying = await sharp(Buffer.from(photo)).rotate(90).jpeg().toBuffer();
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([600, 800]);
+  for (let line = 0; line < 10; line += 1)
+    page.drawText("The tenant has written to us, and Jane Whitcombe has answered.", {
+      x: 50,
+      y: 760 - 20 * line,
+      size: 12,
+    });
+  const place = { x: 100, y: 100, width: 400, height: 300 };
+  page.drawImage(await pdf.embedJpg(lying), place);
+  writeFileSync(at("note.pdf"), await pdf.save());
+  const words = ["Jane", "Whitcombe"].map((text, index) => ({
+    ...{ text, confidence: 95, top: name.top, bottom: name.top + name.height },
+    ...{ left: name.left + 130 * index, right: name.left + 130 * index + 110 },
+  }));
+  writeFileSync(
+    at("reader.cjs"),
+    `const fs = require("fs"), count = ${JSON.stringify(at("count"))};
+    const run = fs.existsSync(count) ? fs.readFileSync(count, "utf8").length : 0;
+    fs.writeFileSync(count, "x".repeat(run + 1));
+    console.log(JSON.stringify([270, ${JSON.stringify(words)}, []][run]));`,
+  );
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const args = ["blacken", "note.pdf", "Jane Whitcombe", "b.pdf"];
+  const answer = JSON.parse((await runCommand(editPdf, { cwd, args, env })).stdout);
+  expect(answer).toMatchObject({ ok: true, pages: 1, blackened: { "Jane Whitcombe": 11 } });
+  expect(answer).not.toHaveProperty("turnedUpright");
+
+  const made = await openPdf(readFileSync(answer.output));
+  const { context } = await made.paint(await made.document.getPage(1), 1);
+  await made.document.destroy();
+  const scale = place.width / 1200;
+  const shadeAt = (x: number, y: number) => {
+    const [across, down] = [place.x + scale * (1200 - y), 800 - place.y - place.height + scale * x];
+    return context.getImageData(Math.round(across), Math.round(down), 1, 1).data[0] ?? 0;
+  };
+  // The gap between both names is black, and the paper above them is not.
+  const middle = name.left + name.width / 2;
+  expect(shadeAt(middle, name.top + 20)).toBeLessThan(100);
+  expect(shadeAt(middle, name.top - 60)).toBeGreaterThan(200);
 });

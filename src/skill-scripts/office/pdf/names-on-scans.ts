@@ -1,9 +1,10 @@
+import { blackAlongInk } from "./black-along-ink.ts";
 import { linesOf, placesOverColumns } from "./column-ends.ts";
 import { isLong, misreadPlaces } from "./misread-phrases.ts";
 import { placesIn, plain } from "./plain-text.ts";
 import { cutOut, type PagePrint, type Print, samePrints } from "./same-print.ts";
 import { DOUBTFUL, type ScannedWord, UNREAD_FIGURE } from "./scanned-words.ts";
-import { type Box, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
+import { type Box, type Ink, isChinese, UNREAD_SIGN } from "./signs-in-ink.ts";
 
 export interface PlaceOnScan {
   readonly page: number;
@@ -332,12 +333,13 @@ export function boxesByLine(boxes: readonly Box[]): Box[] {
 }
 
 /** Whole signs, each by itself, since a line may run askew, and what is between them: one may lie a little beside its place. */
-export const coversOf = ({ place }: Pick<PlaceOnScan, "place">): Box[] =>
-  place.map((word, index) => {
+export const coversOf = ({ place }: Pick<PlaceOnScan, "place">, ink: Ink): Box[] =>
+  place.flatMap((word, index) => {
     const { x, y, width, height } = word;
     const next = place[index + 1];
     const end = next && isBeside(word, next) ? next.x : x;
-    return { x, y: y - RIM * height, width: Math.max(width, end - x), height: (1 + 2 * RIM) * height };
+    const whole = { x, y: y - RIM * height, width: Math.max(width, end - x), height: (1 + 2 * RIM) * height };
+    return blackAlongInk(whole, ink);
   });
 
 /** Names are short, and their signs stand in few other words. */

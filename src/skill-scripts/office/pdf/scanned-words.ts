@@ -17,7 +17,7 @@ const LONGEST_RUN_MS = 10 * 60_000;
 
 const MOST_STAMPED_LETTERS = 300;
 /** An A4 page at 100 dots an inch has nearly a million. */
-const LEAST_SCAN_PIXELS = 800_000;
+export const LEAST_SCAN_PIXELS = 800_000;
 
 /** A scan may bear a stamp as text. The words that a scanner program lays over its picture, unseen, may be misread. */
 export function isScanned(

@@ -6,7 +6,7 @@ import { type Drawing, missingSigns } from "./drawing.ts";
 import { drawOver, loadPdf } from "./existing-pdf.ts";
 import { isUnread, type ScannedWord } from "./scanned-words.ts";
 import { isChinese } from "./signs-in-ink.ts";
-import { readUpright, type ShownPage, turnPages } from "./upright-scans.ts";
+import { readUpright, type ShownPage, showPdf, turnPages } from "./upright-scans.ts";
 
 /** The shell tool ends after two minutes. */
 const MOST_READING_MS = 85_000;
@@ -29,7 +29,12 @@ const NOT_RECOGNISED =
 export async function makeSearchable(call: OfficeCall) {
   const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
   const reader = { env: call.env, until: Date.now() + MOST_READING_MS, inks: new Map() };
-  const { opened, pages, words: read, turns } = await readUpright(content, reader, lacksItsWords);
+  const {
+    opened,
+    pages,
+    words: read,
+    turns,
+  } = await readUpright(await showPdf(content), reader, lacksItsWords);
   try {
     const scans = new Map(pages.filter(lacksItsWords).map(({ number, glyphs }) => [number, glyphs]));
     if (!scans.size) throw refusal("NO_SCAN", NO_SCAN);

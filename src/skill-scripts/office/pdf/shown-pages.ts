@@ -14,6 +14,7 @@ import {
 } from "../../../shared/pdf-glyphs/index.ts";
 import { errorText, setting, workFolderFor } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
+import type { Box } from "./signs-in-ink.ts";
 
 /** Of a page that is drawn to be looked at. */
 const MAX_EDGE_PIXELS = 2400;
@@ -75,22 +76,27 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
     library,
     /** Signs in whose place the pages that were painted show an empty box. */
     missingSigns: lendFonts(canvasFactory, canvasLibrary, setting(process.env, "TOVIX_CJK_FONT_PATH")),
-    /** `isMeasured` where somebody asked for this very size, as for a picture to send. */
-    async paint(page: PDFPageProxy, pixelsPerPoint: number, isMeasured = false) {
-      const { width, height } = page.getViewport({ scale: 1 });
+    /** `isMeasured` where somebody asked for this very size, as for a picture to send. `part` is in points from the top left. */
+    async paint(page: PDFPageProxy, pixelsPerPoint: number, isMeasured = false, part?: Box) {
+      const { x, y, width, height } = part ?? { x: 0, y: 0, ...sizeOf(page) };
       const most = isMeasured
         ? Math.sqrt(MAX_PIXELS / (width * height))
         : MAX_EDGE_PIXELS / Math.max(width, height);
       const scale = Math.min(pixelsPerPoint, most);
-      const viewport = page.getViewport({ scale });
+      const viewport = page.getViewport({ scale, offsetX: -x * scale, offsetY: -y * scale });
       const factory = canvasFactory as { create(width: number, height: number): Painting };
       // Else a last row of dots would be missing that is all but whole.
-      const [across, down] = [viewport.width, viewport.height].map((side) => Math.floor(side + 0.1));
+      const [across, down] = [width, height].map((side) => Math.floor(side * scale + 0.1));
       const painting = factory.create(across ?? 0, down ?? 0);
       await page.render({ canvas: painting.canvas as never, viewport }).promise;
       return { ...painting, width, height, scale };
     },
   };
+}
+
+function sizeOf(page: PDFPageProxy) {
+  const { width, height } = page.getViewport({ scale: 1 });
+  return { width, height };
 }
 
 export interface PlaceOnPage {

@@ -35,7 +35,7 @@ const HAS_CHINESE = /\p{sc=Han}/u;
 export const isChinese = (text: string) => /^\p{sc=Han}+$/u.test(text);
 
 /** In radians, and in steps of it. */
-const [MOST_TILT, TILT_STEP] = [0.035, 0.001];
+const [MOST_TILT, TILT_STEP] = [0.07, 0.001];
 // In heights of the line's ink: how wide a character may be, and how far apart two words of one cell stand.
 const [WIDTHS, WIDTH_STEP, WIDEST_GAP] = [[0.98, 1.07, 1.16, 1.26], 0.03, 2.2];
 // What it costs, where 1 is a character that is not where it should be.

@@ -1,7 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { degrees, PDFDocument } from "pdf-lib";
-import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
+import { type DrawnGlyph, followGlyphs, type ShownPicture } from "../../../shared/pdf-glyphs/index.ts";
 import type { Environment } from "../../base/index.ts";
 import { turnsOf } from "../upright.ts";
 import { inFolderOfScans, isScanned, type Reader, type ScannedWord, wordsOnScans } from "./scanned-words.ts";
@@ -17,15 +17,32 @@ const PIXELS_PER_POINT = 2;
 export interface ShownPage {
   readonly number: number;
   readonly glyphs: readonly DrawnGlyph[];
+  readonly pictures: readonly ShownPicture[];
   readonly isScanned: boolean;
+}
+
+export interface ShownPdf {
+  readonly content: Buffer;
+  readonly opened: OpenedPdf;
+  readonly pages: readonly ShownPage[];
 }
 
 export async function shownPage({ document, library }: OpenedPdf, number: number): Promise<ShownPage> {
   const page = await document.getPage(number);
   const drawn = await page.getOperatorList();
   const glyphs: DrawnGlyph[] = [];
-  followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
-  return { number, glyphs, isScanned: isScanned(glyphs, drawn, library) };
+  const pictures: ShownPicture[] = [];
+  const show = (picture: ShownPicture) => pictures.push(picture);
+  followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph), undefined, show);
+  return { number, glyphs, pictures, isScanned: isScanned(glyphs, drawn, library) };
+}
+
+export async function showPdf(content: Buffer): Promise<ShownPdf> {
+  const opened = await openPdf(content);
+  const pages: ShownPage[] = [];
+  for (let number = 1; number <= opened.document.numPages; number += 1)
+    pages.push(await shownPage(opened, number));
+  return { content, opened, pages };
 }
 
 export async function turnsOfScans(
@@ -58,9 +75,7 @@ export function turnPages(pdf: PDFDocument, turns: Turns): void {
   }
 }
 
-interface ReadPdf {
-  readonly opened: OpenedPdf;
-  readonly pages: readonly ShownPage[];
+interface ReadPdf extends ShownPdf {
   readonly words: Map<number, readonly ScannedWord[]>;
   /** As they were turned before they were read. */
   readonly turns: Turns;
@@ -70,26 +85,18 @@ interface ReadPdf {
  * A PDF with its pages upright, and the words on those that `isToRead` names.
  */
 export async function readUpright(
-  content: Buffer,
+  asGiven: ShownPdf,
   reader: Reader,
   isToRead: (page: ShownPage) => boolean,
 ): Promise<ReadPdf> {
-  const open = async (pdf: Buffer) => {
-    const opened = await openPdf(pdf);
-    const pages: ShownPage[] = [];
-    for (let number = 1; number <= opened.document.numPages; number += 1)
-      pages.push(await shownPage(opened, number));
-    return { opened, pages };
-  };
-  const asGiven = await open(content);
   const toRead = asGiven.pages.filter(isToRead).map(({ number }) => number);
   const turns = new Map<number, number>();
   const words = await wordsOnScans(asGiven.opened, toRead, { ...reader, turns });
   if (!turns.size) return { ...asGiven, words, turns };
   await asGiven.opened.document.destroy();
-  const pdf = await PDFDocument.load(content, { updateMetadata: false });
+  const pdf = await PDFDocument.load(asGiven.content, { updateMetadata: false });
   turnPages(pdf, turns);
-  const upright = await open(Buffer.from(await pdf.save({ updateFieldAppearances: false })));
+  const upright = await showPdf(Buffer.from(await pdf.save({ updateFieldAppearances: false })));
   for (const number of turns.keys()) reader.inks.delete(number);
   for (const [number, found] of await wordsOnScans(upright.opened, [...turns.keys()], reader))
     words.set(number, found);
