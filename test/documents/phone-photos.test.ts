@@ -84,7 +84,10 @@ test("a letter that was scanned on its side can be searched, loses its names, an
   expect(await run(editPdf, "searchable", "scan.pdf", "found.pdf")).toMatchObject({
     ...{ ok: true, turnedUpright: [1] },
   });
-  expect([await turnOfPage("all.pdf"), await turnOfPage("found.pdf")]).toEqual([270, 270]);
+  expect(await run(editPdf, "pages", "scan.pdf", "1", "taken.pdf")).toMatchObject({
+    turnedUpright: ["page 1"],
+  });
+  expect(await Promise.all(["all.pdf", "found.pdf", "taken.pdf"].map(turnOfPage))).toEqual([270, 270, 270]);
   expect(await extractFileText(path.join(folder, "found.pdf"))).toMatchObject({
     text: expect.stringContaining("tenant pays the rent"),
   });

@@ -263,9 +263,12 @@ async function turnScans(
   content: Buffer,
   env: Environment,
   until: number,
+  indices: readonly number[] = pdf.getPageIndices(),
 ): Promise<number[]> {
   // Only these can be scans, and a long text takes seconds to look through.
-  const withPictures = pdf.getPages().flatMap((page, index) => (picturesOn(page).length ? index + 1 : []));
+  const withPictures = [...new Set(indices)].flatMap((index) =>
+    picturesOn(pdf.getPage(index)).length ? index + 1 : [],
+  );
   if (!withPictures.length) return [];
   const opened = await openPdf(content);
   try {
@@ -332,10 +335,14 @@ function picturesOn(page: PDFPage) {
 async function takePages(call: OfficeCall) {
   const { pdf: source, content } = await loadPdf(call.input(".pdf"), call.env);
   const indices = pageNumbers(call.word(), source.getPageCount()).map((number) => number - 1);
+  const turned = await turnScans(source, content, call.env, Date.now() + 1000 * MOST_SEARCH_SECONDS, indices);
   const taken = await PDFDocument.create({ updateMetadata: false });
   for (const page of await taken.copyPages(source, indices)) taken.addPage(page);
   writeBookmarks(taken, await bookmarksOf(source, content, indices));
-  return { pdf: taken, taken: indices.map((page) => [0, page] as const) };
+  return {
+    ...{ pdf: taken, taken: indices.map((page) => [0, page] as const) },
+    ...(turned.length > 0 && { turnedUpright: shortList(turned.map((page) => `page ${page}`)) }),
+  };
 }
 
 async function copyUnsigned(call: OfficeCall) {
