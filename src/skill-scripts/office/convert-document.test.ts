@@ -47,6 +47,7 @@ test.skipIf(lacksPrograms("soffice"))(
     const list = {
       name: "S",
       heading: "Duties",
+      orientation: "portrait",
       columns: ["Day", "Name", "Room", "Phone", "Note"].map((header) => ({ header })),
     };
     writeFileSync(at("list.json"), JSON.stringify({ sheets: [{ ...list, rows: [["Mo", "Ann"]] }] }));

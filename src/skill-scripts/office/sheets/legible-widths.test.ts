@@ -497,6 +497,18 @@ test("capitals have the room that they take, and a row is no higher than its let
   expect([2, 3, 4].map((row) => sheet?.getRow(row).height)).toEqual([49, 19, 34]);
 });
 
+test("a format with parts for figures above and below zero takes no more width than theirs", async () => {
+  const widthsOf = async (format: string) => {
+    const columns = [{ header: "Who" }, { header: "Sum", format }];
+    const rows = [3300, -1340, 0].map((sum) => ["Ann", sum]);
+    const { workbook } = await madeWorkbook([{ name: "S", heading: "Sums", columns, rows }]);
+    return workbook.worksheets[0]?.getColumn(2).width;
+  };
+  const usual = await widthsOf("#,##0");
+  for (const format of ["#,##0;-#,##0;0", '#,##0;[Red]-#,##0;"-"'])
+    expect(await widthsOf(format)).toBe(usual);
+});
+
 test("a telephone number stands in one line in a wide list", async () => {
   const [heads = [], ...rows] = [
     "Company|Contact|E-mail|Telephone|Street|Postcode|City|Customer since|Notes",

@@ -198,12 +198,12 @@ const PROJECTS = ["Volcano", "Simple circuit", "Water from sand", "Model of a he
 
 test.each([
   { who: "judges", toFillIn: ["Remarks", "Advice", "Mark out of 20"], centimetres: 6.5 },
-  { who: "a head who interviews", toFillIn: ["Opinion", "Out of 10"], centimetres: 7 },
+  { who: "a head who interviews", toFillIn: ["Opinion", "Out of 10"], centimetres: 6.5 },
   { who: "parents", toFillIn: ["What was good?", "What was not?", "What next?"], centimetres: 6 },
-  { who: "whoever ticks", toFillIn: ["Done"], centimetres: 5, letters: 125 },
+  { who: "whoever ticks", toFillIn: ["Done"], centimetres: 5, letters: 125, ofPage: 0.4 },
 ])(
   "$who has what is left of the page to write in, in width and height, and a mark takes no more than it needs",
-  async ({ toFillIn, centimetres, letters = 100 }) => {
+  async ({ toFillIn, centimetres, letters = 100, ofPage = 0.6 }) => {
     const columns = ["Project", "Class", ...toFillIn].map((header) => ({ header }));
     const rows = PROJECTS.map((project) => [project, "4-1"]);
     const { workbook, told } = await madeWorkbook([{ name: "S", heading: "Fair", columns, rows }]);
@@ -218,8 +218,34 @@ test.each([
     expect(scale).toBeGreaterThanOrEqual(letters);
     const height = rows.reduce((sum, _, row) => sum + (sheet?.getRow(row + 3).height ?? 0), 0);
     const page = orientation === "landscape" ? HEIGHT : WIDTH;
-    expect((scale * height) / 100 / page).toBeGreaterThan(0.6);
+    expect((scale * height) / 100 / page).toBeGreaterThan(ofPage);
     expect(told.toFillIn).toHaveLength(toFillIn.length);
+  },
+);
+
+const TICKS = { header: "Done", width: 8 };
+const COUNTS = ["A", "B", "Books", "Sum"].map((header) => ({ header, format: "integer", total: "sum" }));
+const ORDER = ["Block 3", "1203", "Ann Lee", 0, 1, 0, 168, "paid 73, 39 to come"];
+
+test.each([
+  ["telephone calls to tick off", ["Firm", "Who", "Telephone", TICKS], ["Quill", "Lin", "13800001111"], 170],
+  ["deliveries with sums", ["Where", "Room", "Who", ...COUNTS, "Paid", TICKS], ORDER, 130],
+  ["deliveries to sign for", ["Room", "Who", ...COUNTS, "Paid", "Signature"], ORDER.slice(1), 120],
+  ["a week's pills", ["Pill", ...Array(7).fill({ ...TICKS, width: 6 })], ["Calcium"], 170],
+  ["pupils who sign", ["م", "اسم الطالب", "الصف", "التوقيع"], ["1", "ريان سامي", "سادس أ"], 150],
+  ["guests who sign", ["No.", "Name", "Signature", "Telephone"], ["1", "Ann Lee"], 180],
+])(
+  "a short list of %s has letters as large as either side of its page allows, and no rows much higher than these",
+  async (_, heads, row, least) => {
+    const columns = heads.map((head) => (typeof head === "string" ? { header: head } : head));
+    const rows = Array.from({ length: 5 }, () => row);
+    const { workbook } = await madeWorkbook([{ name: "S", heading: "送货单", columns, rows }]);
+    const [sheet] = workbook.worksheets;
+    const scale = sheet?.pageSetup.scale ?? 0;
+    expect(scale).toBeGreaterThan(least);
+    const centimetres = ((sheet?.getRow(4).height ?? 0) * scale) / 100 / 28.35;
+    expect(centimetres).toBeGreaterThan(1);
+    expect(centimetres).toBeLessThan(2.6);
   },
 );
 

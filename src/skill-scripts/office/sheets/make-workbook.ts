@@ -41,6 +41,7 @@ import {
   linesIn,
   NARROW_COLUMN,
   PART_OF_LINE,
+  POINTS_PER_CHARACTER,
   roomyWidth,
   rowHeight,
   type WidthOf,
@@ -99,8 +100,12 @@ const ENOUGH_FOR_REMARKS = 27;
 const ENOUGH_FOR_ALL_HANDS = 90;
 /** For a figure by hand, beside columns for words. */
 const MARK_WIDTH = 12;
-/** Of a row to write in, as a share of the page. */
-const MOST_OF_PAGE = 1 / 7;
+/** Of the widest box in a row, as a share of its width. Higher ones look empty beside their letters. */
+const HIGHEST_BOX = 0.4;
+/** In lines, so that a tick is surely beside its own entry. */
+const ROOM_FOR_TICK = 2;
+/** In rows. On an upright page, a shorter list to write in leaves much room below it. */
+const SHORT_LIST = 7;
 const TITLE_POINTS = 12;
 const HEADING_POINTS = 16;
 /** Above a plan for the wall, whose letters grow. All are larger than these. */
@@ -699,8 +704,12 @@ function addSheet(
     const page = scaleToFillPage(width, points, isAcross, look.paper);
     const narrowest = Math.min(...freeBoxes.map((index) => tried[index] ?? 0));
     let { scale } = page;
-    const isTooNarrow = () =>
-      (narrowest + moreForHands(page.room(scale), width)) * scale < 100 * enoughForHands;
+    const ofMarks = Math.max(0, ...toFillIn.filter(isMark).map((index) => tried[index] ?? 0));
+    const isTooNarrow = () => {
+      const ofHands = narrowest + moreForHands(page.room(scale), width);
+      // Words take more room than the mark beside them.
+      return ofHands * scale < 100 * enoughForHands || ofHands <= 2 * ofMarks;
+    };
     while (isForWriting && scale > 100 && (scale < HARDLY_LARGER || isTooNarrow())) scale -= 1;
     return { ...page, scale };
   };
@@ -710,10 +719,13 @@ function addSheet(
       const tried = widthsOn(isAcross);
       return pageWith(tried, heightWith(tried), isAcross).scale;
     });
-    return across > 100 && WORTH_LAYING_ON_SIDE * Math.min(LARGE_LETTERS, across) > upright;
+    // What people sign for is filed among upright pages, unless it fills their width.
+    const isToFileUpright = hasAmounts && toFillIn.length > 0 && upright > 100;
+    const isMuchLarger = WORTH_LAYING_ON_SIDE * Math.min(LARGE_LETTERS, across) > upright;
+    return across > 100 && isMuchLarger && !isToFileUpright;
   };
   // What is too short to fill an upright page has more room for words on its side.
-  const wantedWidth = mostRows * MOST_OF_PAGE <= 1 && !hasAmounts ? NOTE_WIDTH : HAND_WIDTH;
+  const wantedWidth = mostRows <= SHORT_LIST && !hasAmounts ? NOTE_WIDTH : HAND_WIDTH;
   /** An upright page has too little room to write in, and on its side the list fits one page too. */
   const isCramped = () => {
     const others = sumOf(widthsOn(false).filter((_, index) => !freeBoxes.includes(index)));
@@ -722,7 +734,7 @@ function addSheet(
   };
   const isTurned =
     worthIt * givenBy(!isWide) > (givenBy(isWide) || WORTH_ANOTHER_PAGE) ||
-    (isForWriting && !isWide && (isCramped() || (isToRead && !hasAmounts && isLargerAcross())));
+    (!isWide && ((isForWriting && isCramped()) || (isForWall && boxes.length > 0 && isLargerAcross())));
   const isOnSide = sheet.orientation ? sheet.orientation === "landscape" : isWide !== isTurned;
   const sizeOfHeading = isPoster ? largest(isOnSide).size : 1;
   const free = [...columns.keys()].filter((index) => !columns[index]?.width);
@@ -903,9 +915,9 @@ function addSheet(
         if (isForWall && !hasAmounts) spreadRows(page.height(scale) - height);
         return;
       }
-      for (const index of freeBoxes)
-        worksheet.getColumn(index + 1).width =
-          (widths[index] ?? 0) + moreForHands(page.room(scale), sheetWidth);
+      const more = moreForHands(page.room(scale), sheetWidth);
+      const printed = widths.map((width, index) => (freeBoxes.includes(index) ? width + more : width));
+      for (const index of freeBoxes) worksheet.getColumn(index + 1).width = printed[index];
       const heightsWith = (least: number) =>
         linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least)));
       const others = height - above - sumOf(heightsWith(sheet.lines));
@@ -922,7 +934,9 @@ function addSheet(
         pagesWith(lowest, room) === 1
           ? [lowest, 1]
           : [sheet.lines, pagesWith(sheet.lines, WITH_OTHER_LETTERS * room)];
-      const most = PART_OF_LINE * Math.floor((MOST_OF_PAGE * room) / (PART_OF_LINE * LINE_HEIGHT));
+      const widestBox = Math.max(...boxes.map((index) => printed[index] ?? 0));
+      const highest = (HIGHEST_BOX * POINTS_PER_CHARACTER * widestBox) / LINE_HEIGHT;
+      const most = PART_OF_LINE * Math.floor(Math.max(ROOM_FOR_TICK, highest) / PART_OF_LINE);
       let least = Math.max(sheet.lines, most);
       while (least > end && pagesWith(least, room) > pages) least -= PART_OF_LINE;
       if (least !== sheet.lines) setHeights((lines) => Math.max(lines, least));
@@ -1109,13 +1123,22 @@ function countsRows(cells: readonly Cell[]): boolean {
 /** With what stands before and behind its digits, such as a currency or "%". */
 const FIGURE_CODE = /^((?:"[^"]*"|[\p{Sc} ])*)[#,0]+(?:\.(0+))?((?:"[^"]*"|[\p{Sc}% ])*)$/u;
 
+/** A format may have parts for figures above and below zero, and for zero. The figure's own sign stands for that in the part. */
+function partForValue(code: string, value: number): string {
+  const [usual = "", below = usual, zero = usual] = code.split(";");
+  return (value < 0 ? below : value === 0 ? zero : usual).replace(/^(?:\[\w+\])?-?/, "");
+}
+
 /** Of its column, without room for what may be written there later. */
 function leastWidthOf(cell: Cell): number {
   const { value, format = "", result = value } = cell;
   const code = NUMBER_FORMATS[format] ?? format;
   if (typeof result === "number" && showsTime(code) && !showsDays(code)) return widthOf(cell) + BESIDE_FIGURE;
   if (!code && typeof value === "number") return textWidth(String(value)) + BESIDE_FIGURE;
-  const shown = FIGURE_CODE.exec(code);
+  const part = partForValue(code, Number(result));
+  // Such as "-" for zero.
+  if (code.includes(";") && !/[#0?]/.test(part)) return textWidth(part.replaceAll('"', "")) + BESIDE_FIGURE;
+  const shown = FIGURE_CODE.exec(part);
   if (!shown || typeof result !== "number") return columnWidth(widthOf(cell));
   const [, before = "", { length: digits } = "", unit = ""] = shown;
   const figure = (unit.includes("%") ? 100 * result : result).toLocaleString("en", {

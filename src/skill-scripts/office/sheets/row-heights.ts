@@ -35,7 +35,7 @@ export type WidthOf = (text: string) => number;
 /** In points. */
 export const LETTERS = 10;
 /** Of a column, for each character of its width. */
-const POINTS_PER_CHARACTER = 5.25;
+export const POINTS_PER_CHARACTER = 5.25;
 /** By the size of a letter, in Arial or in what takes its place where it is missing. */
 const LETTER_WIDTHS = new Map<string, number>(
   (
