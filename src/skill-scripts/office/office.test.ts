@@ -203,7 +203,7 @@ test("a long formula gets the room that it needs beside wordy columns", async ()
   expect(Number(widths[1]?.[1])).toBeGreaterThan(20 * 200);
 });
 
-test("a narrow list that prints enlarged is fitted to its page with a chart beside it", async () => {
+test("a narrow list that prints enlarged stays on one page with a chart beside it, in letters as large as both allow", async () => {
   const columns = [{ header: "Cost" }, { header: "Sum" }];
   const rows = ["Rent", "Wages", "Tea"].map((name, index) => [name, 100 * index]);
   const { run, part } = desk({
@@ -213,9 +213,10 @@ test("a narrow list that prints enlarged is fitted to its page with a chart besi
   await run(makeWorkbook, "a.json a.xlsx");
   await run(setCells, "a.xlsx c.json");
   const xml = await part("a.xlsx", "xl/worksheets/sheet1.xml");
-  expect(xml).toMatch(
-    /<pageSetUpPr fitToPage="1"\/>.*<pageSetup (?=[^>]*orientation="landscape")[^>]*fitToWidth="1"/,
-  );
+  const [setup = ""] = /<pageSetup [^>]*/.exec(xml) ?? [];
+  expect(setup).toContain('orientation="landscape"');
+  // Together they are almost as wide as the page.
+  expect(/ scale="(\d+)"/.exec(setup)?.[1]).toMatch(/^10\d$/);
 });
 
 test("a chart that the end of a page would cut is set on one page with a table of little more", async () => {

@@ -317,6 +317,36 @@ test("a wide table and the chart below it stand on one page in legible letters, 
   expect(drawn?.getRow(2).height).toBeGreaterThan(plain.worksheets[0]?.getRow(2).height ?? 0);
 });
 
+const MONTHS = Array.from({ length: 12 }, (_, month) => [`${month + 1}月`, 33_941, 10_565, 791, 23_376]);
+
+test.each([
+  [
+    "a year's sums",
+    ["月份", "收入（元）", "支出（元）", "其中进货（元）", "剩下（元）"],
+    MONTHS,
+    "column",
+    115,
+  ],
+  ["a narrow list of months", ["月份", "收入"], MONTHS, "line", 115],
+  ["five goods", ["货品", "卖了", "钱"], MONTHS.slice(0, 5), "bar", 140],
+  ["slices of a pie", ["货品", "卖了", "钱"], MONTHS.slice(0, 5), "pie", 140],
+])(
+  "with a chart below it, a list with a heading keeps large letters and the whole width: %s",
+  async (_, heads, cells, chart, least) => {
+    const columns = heads.map((header, index) => ({ header, ...(index && { format: "integer" }) }));
+    const rows = cells.map((row) => row.slice(0, heads.length));
+    const { cwd } = await madeWorkbook([{ name: "S", heading: "2026年", columns, rows }]);
+    const of = `A2:B${rows.length + 2}`;
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ [`S!A${rows.length + 4}`]: { chart, of } }));
+    const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const last = "ABCDE"[heads.length - 1];
+    expect(JSON.parse(stdout).chartsCover[0]).toMatch(new RegExp(`:${last}\\d+$`));
+    const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets;
+    const { scale = 0, fitToPage, orientation } = sheet?.pageSetup ?? {};
+    expect([fitToPage ?? false, orientation, scale > least]).toEqual([false, "portrait", true]);
+  },
+);
+
 test("a chart with which a wide table would print too small to read is to stand below it", async () => {
   const columns = Array.from({ length: 14 }, (_, month) => ({ header: `M${month}`, format: "integer" }));
   const rows = [1, 2, 3].map((row) => columns.map(() => 40_000 * row));

@@ -24,7 +24,7 @@ import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-ch
 import { readRange } from "./growing-ranges.ts";
 import { timesIn } from "./names-of-times.ts";
 import { widthBefore } from "./page-width.ts";
-import { fitChart } from "./page-with-chart.ts";
+import { fitChart, isEnlarged, withTableAsWide } from "./page-with-chart.ts";
 import { partOfSheet, pathFrom } from "./parts-of-sheets.ts";
 import { POINTS_PER_CM, usualHeight } from "./row-heights.ts";
 import { attributeOf, cellName, scanSheet, textOfCell, textsInCommon } from "./sheet-text.ts";
@@ -90,6 +90,12 @@ const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 export const EMU_PER_CM = 360_000;
 const WIDEST_CM = 28;
+/** A table that is narrower than that part of its chart is not what the chart's width goes by. */
+const LEAST_OF_TABLE = 0.8;
+/** The same on a sheet that prints enlarged, where a wider chart would make all letters smaller. */
+const LEAST_ON_ENLARGED = 0.6;
+/** Such as "10月", in one line. */
+const CM_PER_LABEL = 0.95;
 const MOST_DAYS_NAMED = 16;
 /** Between the labels of days. The longest is counted in days too. */
 const STEPS = [
@@ -135,13 +141,14 @@ export async function addChart(
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
   const page = await workbook.part(drawing);
-  const [width, height] = sizeOf(chart, figures);
   const sheet = parts.get(place.sheet) ?? "";
-  const better = await fitChart(workbook, sheet, { ...place, width, height }, styles);
-  const end = ["pie", "scatter"].includes(chart.chart)
-    ? null
-    : endOfTableAbove(cells, place, figures, { width, height });
-  const text = anchorText({ width, height, end }, { place, id, number });
+  const behind = columnBehindTable(cells, place, figures);
+  const size = belowTable(await workbook.text(sheet), [place.column, behind], chart, figures);
+  workbook.write(sheet, size.xml);
+  const better = await fitChart(workbook, sheet, { ...place, ...size }, styles);
+  const rows = Math.round((size.height * POINTS_PER_CM) / usualHeight(size.xml));
+  const end = size.isAsWide ? { ...place, column: behind, row: place.row + rows } : null;
+  const text = anchorText({ ...size, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
   return better;
@@ -535,21 +542,39 @@ function sizeOf({ chart }: Chart, { marks }: Figures): [width: number, height: n
   return chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, WIDEST_CM), 8.5];
 }
 
-/** The cell at which a chart below its table ends, if it can be as wide as that. */
-function endOfTableAbove(
-  xml: string,
-  place: Place,
-  { sheet, rows: [head, last] }: Figures,
-  { width, height }: { width: number; height: number },
-): Place | null {
-  if (sheet !== place.sheet || place.row <= last) return null;
+/** The column behind the table that a chart stands below. Its own one for a chart elsewhere. */
+function columnBehindTable(xml: string, place: Place, { sheet, rows: [head, last] }: Figures): number {
+  if (sheet !== place.sheet || place.row <= last) return place.column;
   const filled = new Set<number>();
   scanSheet(xml, { cell: ({ row, column, isBlank }) => row === head && !isBlank && filled.add(column) });
   let column = place.column + 1;
   while (filled.has(column)) column += 1;
-  const ofTable = widthBefore(xml, column) - widthBefore(xml, place.column);
-  if (ofTable < 0.8 * width || ofTable > WIDEST_CM) return null;
-  return { sheet, column, row: place.row + Math.round((height * POINTS_PER_CM) / usualHeight(xml)) };
+  // The corner of a table may be empty.
+  return column > place.column + 1 || filled.has(place.column) ? column : place.column;
+}
+
+/**
+ * The size of a chart in cm, as wide as the table above it if it can be. The table between these columns gets wider for it on a
+ * sheet that prints enlarged.
+ */
+function belowTable(
+  xml: string,
+  [first, behind]: readonly [first: number, behind: number],
+  asked: Chart,
+  figures: Figures,
+) {
+  const isLarge = isEnlarged(xml);
+  const [width, height] = sizeOf(asked, figures);
+  const labels = ["column", "line"].includes(asked.chart) ? figures.marks / figures.series.length : 0;
+  const ofLabels = Math.min(LEAST_OF_TABLE * width, CM_PER_LABEL * labels);
+  const least = isLarge ? Math.max(LEAST_ON_ENLARGED * width, ofLabels) : LEAST_OF_TABLE * width;
+  const widened = isLarge && behind > first ? withTableAsWide(xml, [first, behind], least) : xml;
+  const ofTable = widthBefore(widened, behind) - widthBefore(widened, first);
+  // What is round or square has no use for more width.
+  const most = !["pie", "scatter"].includes(asked.chart) ? WIDEST_CM : isLarge ? width : 0;
+  const isAsWide = ofTable >= least && ofTable <= most;
+  // A wider table takes its room on the page by itself, and may still get narrower.
+  return { xml: widened, width: isAsWide ? Math.min(width, ofTable) : width, height, isAsWide, isLarge };
 }
 
 function anchorText(

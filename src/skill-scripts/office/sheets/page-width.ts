@@ -85,14 +85,14 @@ export function scaleToFillPage(
 }
 
 /** The largest scale in which rows of that height stand on one page. Both are in points. */
-function scaleDownPage(page: number, height: number): number {
+export function scaleDownPage(page: number, height: number): number {
   const plain = Math.floor((100 * page) / height);
   const enlarged = Math.floor((ENLARGED * 100 * (page + MARGINS_GROW)) / (height + MARGINS_GROW));
   return plain <= 100 ? plain : Math.max(100, enlarged);
 }
 
 /** The scale in which no other typeface makes columns of that width wider than the room. */
-const surelyWithin = (room: number, width: number, wider = WITH_OTHER_DIGITS) =>
+export const surelyWithin = (room: number, width: number, wider = WITH_OTHER_DIGITS) =>
   Math.floor((100 * room) / (TOLERANCE * wider * width));
 
 const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
@@ -289,11 +289,15 @@ const FITTING = /\sfitTo(?:Page|Width|Height)\s*=\s*(?:"[^"]*"|'[^']*')/g;
 const BEFORE_SETUP =
   /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins)$/;
 
-const scaledEdit = ({ start, end, tag, head }: SheetElement, scale: number): Edit => ({
-  start,
-  end,
-  text: `<${tag}${head.replace(/(?<=\sscale\s*=\s*["'])\d+/, `${scale}`)}>`,
+export const withScale = (setup: SheetElement, scale: number): SheetElement => ({
+  ...setup,
+  head: setup.head.replace(/(?<=\sscale\s*=\s*["'])\d+/, `${scale}`),
 });
+
+function scaledEdit(setup: SheetElement, scale: number): Edit {
+  const { start, end, tag, head } = withScale(setup, scale);
+  return { start, end, text: `<${tag}${head}>` };
+}
 
 const withAttributes = (
   { tag, head }: Pick<SheetElement, "tag" | "head">,

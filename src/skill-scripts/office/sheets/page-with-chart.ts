@@ -2,7 +2,18 @@
 import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { SMALL_LETTERS } from "./legible-widths.ts";
-import { fittingEdits, LEGIBLE_SCALE, lying, printOf, TOLERANCE, widthBefore } from "./page-width.ts";
+import {
+  fittingEdits,
+  LEGIBLE_SCALE,
+  lying,
+  printOf,
+  scaleDownPage,
+  surelyWithin,
+  TOLERANCE,
+  WITH_OTHER_LETTERS,
+  widthBefore,
+  withScale,
+} from "./page-width.ts";
 import {
   columnWidths,
   drawnWidth,
@@ -10,6 +21,7 @@ import {
   isSetByUs,
   LETTERS,
   linesIn,
+  POINTS_PER_CM,
   rowHeight,
   widerColumns,
   widthForWords,
@@ -41,11 +53,19 @@ interface ChartSize {
   readonly row: number;
   readonly width: number;
   readonly height: number;
+  /** Its sheet printed enlarged until now. */
+  readonly isLarge: boolean;
+}
+
+/** As a list with a heading does, on a page of its own. */
+export function isEnlarged(xml: string): boolean {
+  const { isFixed, scale, width, page } = printOf(xml);
+  return !isFixed && scale > 100 && width <= TOLERANCE * page;
 }
 
 /**
- * Sets up the page of a sheet for a new chart. One that prints enlarged stands on a single page, and is fitted to it where the
- * chart reaches beyond. Where that makes its letters much smaller, headings over narrow columns get more lines. Answers the cell
+ * Sets up the page of a sheet for a new chart. One that prints enlarged stays so as far as the chart fits its single page, and is
+ * fitted to it else. Where that makes its letters much smaller, headings over narrow columns get more lines. Answers the cell
  * below the table for a chart beside it with which nobody could read the letters.
  */
 export async function fitChart(
@@ -56,10 +76,13 @@ export async function fitChart(
 ): Promise<string | null> {
   const xml = await workbook.text(part);
   const print = printOf(xml);
-  const { reach, bottom } = placeOf(chart, xml);
-  const isOnePage = !print.isFixed && print.scale > 100 && print.width <= TOLERANCE * print.page;
-  const isBeyond = reach > print.page || print.scale * bottom > 100 * print.roomOn(print.isAcross)[1];
-  const fitted = isOnePage && isBeyond ? edited(xml, fittingEdits(print)) : xml;
+  const largest = chart.isLarge && largestWith(chart, xml);
+  if (largest && print.setup && largest.scale > 100) {
+    const text = lying(withScale(print.setup, largest.scale), largest.isOnSide);
+    workbook.write(part, edited(xml, [{ ...print.setup, text }]));
+    return null;
+  }
+  const fitted = chart.isLarge ? edited(xml, fittingEdits(print)) : xml;
   const plain = withPageFor(chart, fitted);
   if (!plain) return null;
   const closer =
@@ -68,6 +91,39 @@ export async function fitChart(
   const own = isWorthIt ? closer.xml : plain.xml;
   workbook.write(part, own);
   return placeBelow(chart, own);
+}
+
+/** With wider columns in a table that we have made, so that its chart has room for its labels without reaching beyond it. */
+export function withTableAsWide(
+  xml: string,
+  [first, behind]: readonly [first: number, behind: number],
+  centimetres: number,
+): string {
+  const wider = centimetres / (widthBefore(xml, behind) - widthBefore(xml, first));
+  let isOurs = false;
+  scanSheet(xml, { row: (row) => (isOurs ||= isSetByUs(row)) });
+  if (!isOurs || wider <= 1) return xml;
+  const widthOf = columnWidths(xml);
+  const columns = Array.from({ length: behind - first }, (_, index) => first + index);
+  // Rounded up, since they are compared with that length.
+  const widths = columns.map((column) => [column, Math.ceil(10 * wider * widthOf(column)) / 10] as const);
+  return edited(xml, widerColumns(xml, new Map(widths)));
+}
+
+/** In per cent, in which a sheet and its chart stand on one page, and how that page lies. */
+function largestWith(chart: ChartSize, xml: string): { scale: number; isOnSide: boolean } {
+  const { isAcross, roomOn, width, lastRow, scale } = printOf(xml);
+  const { reach, bottom, above } = placeOf(chart, xml);
+  const height = POINTS_PER_CM * Math.max(bottom, above(lastRow + 1));
+  const scaleOn = (isOnSide: boolean) => {
+    const [across, down] = roomOn(isOnSide);
+    const byWidth = surelyWithin(across, Math.max(reach, width), WITH_OTHER_LETTERS);
+    return Math.min(scale, byWidth, scaleDownPage(POINTS_PER_CM * down, height));
+  };
+  const [present, turned] = [scaleOn(isAcross), scaleOn(!isAcross)];
+  return present < MUCH_SMALLER * turned
+    ? { scale: turned, isOnSide: !isAcross }
+    : { scale: present, isOnSide: isAcross };
 }
 
 function placeBelow(chart: ChartSize, xml: string): string | null {
