@@ -21,6 +21,7 @@ test("amounts line up on the right in any currency, and codes, dates and telepho
   const figures = [
     ...["62,00 €|1.240,50 €|–", "EUR 5|CHF 1’240.50|7 PLN", "$1.2M|(5)|−3%|US$ 5", "3万|5元"],
     ...["1 240,50 €|12 000 000|0.5", "+1 200|0 %", "150,350|included|59,520|209,870"],
+    ...["0.5元|2元|5元起", "€3|€4|from €5 each", "5%|10%|up to 20%"],
   ];
   const texts = [
     ...[
@@ -35,6 +36,7 @@ test("amounts line up on the right in any currency, and codes, dates and telepho
       "–",
       "12|Hall",
       "5|8|7a",
+      "3.1|3.2|3.2a",
     ],
     ...[
       "0170 555 0104",

@@ -83,11 +83,17 @@ const TELEPHONE = /^(?:0\d|\+[\d\s]{12}|\d{10})/;
 const isFigure = (cell: string) =>
   FIGURE.test(cell.trim()) && !DATE.test(cell) && !TELEPHONE.test(cell.trim());
 
-/** Figures line up on the right. A column of them may have gaps, units, signs, and some words, such as "included". */
+/** What stands in an amount beside its digits, such as "€" or 元. */
+const unitOf = (amount: string) => amount.replace(/[\d\s.,'’()+−-]/g, "");
+
+/** Figures line up on the right. A column of them may have gaps, units, signs, and some words, such as "included" or "from 5 €". */
 export function isFigureColumn(cells: readonly string[]): boolean {
   const filled = cells.filter((cell) => !/^[\s–—-]*$/.test(cell));
   const others = filled.filter((cell) => !isFigure(cell));
-  return 2 * others.length < filled.length && !others.some((cell) => /\p{N}/u.test(cell));
+  // "7a" below "5" makes a class of that, or a house number.
+  const units = filled.filter(isFigure).map(unitOf).filter(Boolean);
+  const isAmount = (cell: string) => units.some((unit) => cell.includes(unit));
+  return 2 * others.length < filled.length && others.every((cell) => isAmount(cell) || !/\p{N}/u.test(cell));
 }
 
 /** A short cell, such as 元/斤, is not to break either. */
