@@ -27,10 +27,10 @@ export const shownWidth = (text: string) => {
   return textWidth(text) - narrow + narrow / LETTERS_A_DIGIT;
 };
 
-/** In digits, what a column's width has for the blank beside its texts. */
-export const CELL_MARGINS = 0.7;
+/** In digits, the blank before a text. It is whole as long as its end is in its cell, so none counts behind it. */
+export const BEFORE_TEXT = 0.35;
 
-const isWider = (text: string, column: number) => shownWidth(text) + CELL_MARGINS > column;
+const isWider = (text: string, column: number) => shownWidth(text) + BEFORE_TEXT > column;
 
 /** On the page, each column has a width. */
 function shownWidths(xml: string): (column: number) => number {

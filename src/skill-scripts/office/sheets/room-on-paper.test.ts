@@ -6,6 +6,7 @@ import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/ind
 import { convertDocument } from "../convert-document.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { renderDocument } from "../render-document.ts";
+import { madeWorkbook } from "../testing/made-workbook.ts";
 
 const HEAD = ["姓名", "身份证号", "入职日期", "家庭住址", "加班费", "电话", "备注"];
 const ADDRESS = "浙江省杭州市西湖区和平社区文化路一百二十号3幢2单元1204室朝南的那一套";
@@ -76,6 +77,14 @@ test.skipIf(lacksPrograms("soffice"))(
       textsCutOff: ["人员!B3:B4", "人员!D3:D4"],
       note: expect.stringContaining("show as ###"),
     });
+    const columns = ["品名", "单位", "单价"].map((header) => ({ header }));
+    const made = await madeWorkbook([{ name: "S", heading: "报价", columns, rows: [["话筒", "支", 320]] }]);
+    const { stdout } = await runCommand(renderDocument, {
+      cwd: made.cwd,
+      args: ["a.xlsx"],
+      env: process.env,
+    });
+    expect(JSON.parse(stdout)).not.toHaveProperty("tooNarrow");
     // An older one is not read here, and its pages tell.
     await run(convertDocument, "a.xlsx old.xls");
     expect(await run(renderDocument, "old.xls")).toMatchObject({ shownAsHashes: { pages: [1] } });

@@ -4,7 +4,7 @@
  */
 import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
-import { CELL_MARGINS, shownWidth } from "./cut-off-texts.ts";
+import { BEFORE_TEXT, shownWidth } from "./cut-off-texts.ts";
 import { widthBefore } from "./page-width.ts";
 import { MAX_ROW_HEIGHT, UNBROKEN, usualWidth, widerColumns, withOwnWidths } from "./row-heights.ts";
 import { figureText, rangesOf, widthOfFigure } from "./sheet-changes.ts";
@@ -98,7 +98,7 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): H
       }
       if (!isText(cell)) continue;
       const text = textOfCell(cell, xml, shared);
-      const widthFor = (some: string) => shownWidth(some) * scaleOf(style) + CELL_MARGINS;
+      const widthFor = (some: string) => shownWidth(some) * scaleOf(style) + BEFORE_TEXT;
       if (styles.wraps(style)) {
         const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil(widthFor(line) / width), 0);
         const height = lines * styles.heightOfLine(style);

@@ -616,10 +616,10 @@ async function writeValues(
     const { changes, looks } = wanted;
     const done = new Sheet(xml, sheet, styles, changes, looks, firstRows, ofAll, entryIn).changed();
     const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
-    const roomy = withRoomForTexts(wide, wanted.changes, styles, (column) => wanted.looks.has(column));
+    const roomy = withRoomForTexts(wide, done.texts, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
     const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, shared);
-    const fitted = withRoomInUsualColumns(even, wanted.changes, styles);
+    const fitted = withRoomInUsualColumns(even, done.texts, styles);
     const besideNew = await withRoomBesideNew(workbook, fitted, free, wanted.changes, styles);
     const whole = readRemarksInOrder(besideNew, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
@@ -628,7 +628,7 @@ async function writeValues(
     for (const name of free) newValues.add(`${sheet}!${name}`);
     const all = {
       ...done,
-      textsCutOff: textsCutOff(whole, wanted.changes, styles),
+      textsCutOff: textsCutOff(whole, done.texts, styles),
       inLockedSheets: lockedAmong(xml, wanted.changes, styles),
     };
     for (const kind of Object.keys(told) as Told[])

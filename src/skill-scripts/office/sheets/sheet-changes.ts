@@ -178,6 +178,8 @@ export class Sheet {
   readonly #unitsToCheck: { column: number; row: number }[] = [];
   readonly #datesTooEarly: Change[] = [];
   readonly #figuresTooWide: Change[] = [];
+  /** Dates and figures that somebody wrote as texts are none: these show as their format has them. */
+  readonly #texts: Change[] = [];
   /** Their cells show fewer decimals than they have. */
   readonly #figuresRounded: Change[] = [];
   /** What columns need for them that have no width of their own. */
@@ -377,6 +379,7 @@ export class Sheet {
     const xml = edited(this.#xml, this.#edits([...changes, ...continued, ...goingOn]));
     return {
       xml,
+      texts: this.#texts,
       sections: this.#sections,
       columnsToWiden: this.#columnsToWiden,
       datesAsText: rangesOf(this.#datesAsText),
@@ -1140,6 +1143,7 @@ export class Sheet {
     else if (isNarrow || (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)))
       this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
+    this.#texts.push(change);
     return cellText(cell, "inlineStr", wordsText(cell, withoutControls(day?.text ?? value)));
   }
 

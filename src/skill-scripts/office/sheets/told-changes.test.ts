@@ -47,6 +47,22 @@ test("what a page would not show as it was written is told, and whose sheet was 
   expect(await set({ "Rates!A1": { remove: "row" } })).toMatchObject({ inLockedSheets: ["Rates"] });
 });
 
+test("a date that shows whole in its short format is no text that is cut off", async () => {
+  const book = new ExcelJS.Workbook();
+  const orders = book.addWorksheet("Orders");
+  orders.addRows([
+    ["Day", "Who", "Due"],
+    [new Date("2027-01-01"), "Ann", new Date("2027-01-03")],
+  ]);
+  for (const column of orders.columns) Object.assign(column, { width: 10, numFmt: 'm"月"d"日"' });
+  const cwd = scratchFolder();
+  await book.xlsx.writeFile(path.join(cwd, "a.xlsx"));
+  const changes = { "Orders!A3": [["2027-01-02", "Annabel Harcourt", "2027-01-04"]] };
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  expect(JSON.parse(stdout).textsCutOff).toEqual(["Orders!B3"]);
+});
+
 test("a colour that goes with another value than the new one is told, and one that says nothing of values is not", async () => {
   const book = new ExcelJS.Workbook();
   const [rota, striped] = [book.addWorksheet("Rota"), book.addWorksheet("Striped")];
