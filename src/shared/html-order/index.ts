@@ -1,4 +1,13 @@
-import { type Direction, directionOfLines, turnsNumbers, withSignsInLine } from "../text-direction/index.ts";
+import {
+  type Direction,
+  directionOfFirstWord,
+  directionOfLines,
+  numbersSeenTurned,
+  turnsNumbers,
+  type UnclearNumbers,
+  withSignsInLine,
+} from "../text-direction/index.ts";
+import { escapeRegExp } from "../values/index.ts";
 
 const MARKUP =
   /<!--.*?(?:-->|$)|<(title|style|script)\b.*?(?:<\/\1\s*>|$)|<[/!]?[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gis;
@@ -93,6 +102,34 @@ function shownLines(html: string, classes: ReadonlySet<string>): string[] {
     } else if (begins) line += "\u200e";
   }
   return lines;
+}
+
+const BLANK = "(?:[ \\u00a0\\u202f]|&nbsp;)";
+
+/**
+ * A mail with each number as its readers see it. Its HTML, if it has any, tells which ones are kept in order. Without one, each line runs
+ * from the side of its first word.
+ */
+export function mailAsRead(
+  text: string,
+  html = "",
+): { readonly text: string; readonly html: string; readonly unclear: UnclearNumbers } {
+  const unclear: UnclearNumbers = new Map();
+  const isFromRight = IS_FROM_RIGHT.test(html);
+  const turnedIn = (lines: readonly string[]) =>
+    lines.flatMap((line) => numbersSeenTurned(line, isFromRight ? "rtl" : directionOfFirstWord(line)));
+  const own = /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) ? turnedIn(text.split("\n")) : [];
+  const changed = new Map<string, string>();
+  for (const number of own.length && html ? turnedIn(shownLines(html, classesFromLeft(html))) : own) {
+    if (number.other) unclear.set(number.text, number.other);
+    if (number.text !== number.typed) changed.set(number.typed.replace(/\s/g, " "), number.text);
+  }
+  if (!changed.size) return { text, html, unclear };
+  const typed = Array.from(changed.keys(), (number) => escapeRegExp(number).replaceAll(" ", BLANK));
+  const pattern = new RegExp(`(?<!\\p{Nd}[ -]?)(?:${typed.join("|")})(?![ -]?\\p{Nd})`, "gu");
+  const read = (words: string) =>
+    words.replace(pattern, (number) => changed.get(number.replace(new RegExp(BLANK, "g"), " ")) ?? number);
+  return { text: read(text), html: read(html), unclear };
 }
 
 /** The lines of a page or a drawing in which a browser shows a number in another order than it was written in. */

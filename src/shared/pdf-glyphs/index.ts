@@ -7,9 +7,9 @@ export { isOfOneBefore, smallTexts, withSmallWritten } from "./small-texts.ts";
 export { drawSoftMasks } from "./soft-masks.ts";
 export {
   hasTextFromTheRight,
-  hasUncertainSizes,
   inWrittenOrder,
   isTurned,
+  uncertainOrdersIn,
   withPlainLetters,
   withWrittenLines,
 } from "./written-lines.ts";

@@ -4,7 +4,16 @@
  */
 
 import { inSmallSigns } from "../small-signs/index.ts";
-import { isRowOfNumbers, isSeries, isSize, partsInOrder, withGroupsApart } from "../text-direction/index.ts";
+import {
+  isRowOfNumbers,
+  isSeries,
+  isSize,
+  numberAsRead,
+  numbersSeenTurned,
+  partsInOrder,
+  type UnclearNumbers,
+  withGroupsApart,
+} from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
 import { type SmallText, smallTexts, withSmallWritten } from "./small-texts.ts";
 
@@ -47,6 +56,8 @@ interface Page {
   readonly isDrawnAsRead: boolean;
   /** All its text objects stand in the order in which they were written. */
   readonly isDrawnInTurn: boolean;
+  /** Filled as its lines are read. */
+  readonly unclear: UnclearNumbers;
 }
 
 /** A turned line begins at `left`, and `right` tells how long it is. */
@@ -102,6 +113,8 @@ const TURNED = /#(?:\P{L}*#)?/gu;
 const IS_KEPT = /\p{N}[ °/-]{0,2}\p{L}|[\p{L}\p{N}][⁺⁻°]|\p{L}\+/u;
 /** Unlike other digits, these run from the right in every program where a dash parts them, as in the dose ١-٠-٢. */
 const ARABIC_SERIES = /^[٠-٩]{1,2}(?:[\u2011–-][٠-٩]{1,2}){2,}$/;
+/** Programs turn numbers at all other signs. */
+const PART_OF_NUMBER = /\p{Nd}+(?:[.,:/٫٬]\p{Nd}+)*/gu;
 const SIGNED = /^[-−+]\p{Sc}?\d/u;
 const BEFORE_COMMA = / (?=[.,:;!?])/g;
 /** At the left end of a line from the right. With the number beside it, "5 mg" would become ".5 mg". */
@@ -131,16 +144,23 @@ export function inWrittenOrder(glyphs: readonly DrawnGlyph[]): Sign[] {
   });
 }
 
-/** Whether a size such as 160 × 85 × 74 may as well have been written the other way round. */
-export function hasUncertainSizes(glyphs: readonly DrawnGlyph[]): boolean {
-  if (!isMostlyReversed(glyphs)) return false;
+/**
+ * Whether a size such as 160 × 85 × 74 may as well have been written the other way round, and the numbers in groups that may be meant
+ * so.
+ */
+export function uncertainOrdersIn(glyphs: readonly DrawnGlyph[]): {
+  readonly hasSizes: boolean;
+  readonly numbers: UnclearNumbers;
+} {
+  if (!glyphs.some(({ text }) => hasTextFromTheRight(text))) return { hasSizes: false, numbers: new Map() };
   const page = pageOf(glyphs);
-  return page.lines.flat().some((part) => {
+  const sizes = page.lines.flat().filter((part) => {
     const written = textOf(signsAsWritten(part, page)).trim();
     const size = written.replace(ARABIC_UNIT_BEFORE, "");
     const isTold = isFromTheRight(part, page) !== undefined || written === textOf(part).trim();
     return isSize(size) && (size !== written || !isTold);
   });
+  return { hasSizes: page.isReversed && sizes.length > 0, numbers: page.unclear };
 }
 
 /**
@@ -303,6 +323,7 @@ function pageOf(glyphs: readonly DrawnGlyph[]): Page {
     isReversed: isMostlyReversed(glyphs),
     isDrawnAsRead: mixed.length > 0 && mixed.every(isDrawnFromTheRight),
     isDrawnInTurn: isDrawnInRuns && inRuns.reduce((sum, part) => sum + numbersDrawnLater(part), 0) > 0,
+    unclear: new Map(),
   };
 }
 
@@ -492,14 +513,42 @@ function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
     return index % 2 && isKept ? [{ kinds, stretch }] : stretchesOf(stretch, KEPT_IN_ORDER);
   });
   const whole = withRunsWhole(stretches);
-  if (isDrawnInTurn(signs, page)) return inTurn(whole);
+  if (isDrawnInTurn(signs, page)) return inTurn(whole, page);
   return whole
-    .flatMap(({ kinds, stretch }) =>
-      // Whoever wrote a dose may have set it so that it looks right.
-      page.isDrawnAsRead && !isSeries(kinds) ? partsDrawnApart(stretch) : [stretch],
+    .flatMap((one) =>
+      page.isDrawnAsRead
+        ? asMeant(one, partsDrawnApart(one.stretch), (parts) => parts.toReversed(), page)
+        : telephoneAsMeant(one, page),
     )
     .reverse()
     .flat();
+}
+
+/** Whoever wrote a number in groups may have set them so that it looks right. Its `parts` stand from the left. */
+function asMeant(
+  { kinds, stretch }: Stretch,
+  parts: readonly (readonly Sign[])[],
+  inWrittenOrder: (parts: readonly (readonly Sign[])[]) => readonly (readonly Sign[])[],
+  { unclear }: Page,
+): readonly (readonly Sign[])[] {
+  if (parts.length < 2 || isSeries(kinds)) return [stretch];
+  if (/\p{L}/u.test(kinds)) return parts;
+  const [typed, seen] = [inWrittenOrder(parts).flat(), stretch].map((signs) => textOf(signs).trim()) as [
+    string,
+    string,
+  ];
+  const { text, other } = numberAsRead(typed, seen);
+  if (other) unclear.set(text, other);
+  return text === seen ? [stretch] : parts;
+}
+
+/** Where the page doesn't tell how it was typed, a number that ends as telephone numbers begin was turned. */
+function telephoneAsMeant({ kinds, stretch }: Stretch, { unclear }: Page): readonly (readonly Sign[])[] {
+  const seen = textOf(stretch).trim();
+  const [turned] = /\p{L}/u.test(kinds) ? [] : numbersSeenTurned(`أ ${seen}`, "rtl");
+  if (!turned || turned.other || turned.typed !== seen || turned.text === seen) return [stretch];
+  unclear.set(turned.text, seen);
+  return stretchesOf(stretch, PART_OF_NUMBER).map((part) => part.stretch);
 }
 
 /** As the letter and the digits of "B12", which nothing turns, whichever is drawn first. */
@@ -507,21 +556,26 @@ const areOfWord = (one: Sign | undefined, next: Sign): boolean =>
   FROM_THE_LEFT.test(one?.text ?? "") && FROM_THE_LEFT.test(next.text);
 
 /** Also in a cell that runs from the left, where an Arabic name stands before a Latin one. */
-function inTurn(stretches: readonly Stretch[]): Sign[] {
-  const pieces = stretches.flatMap(({ kinds, stretch }) => {
-    // Whoever wrote a dose may have set it so that it looks right.
-    if (isSeries(kinds)) return [stretch];
+function inTurn(stretches: readonly Stretch[], page: Page): Sign[] {
+  const pieces = stretches.flatMap((one) => {
+    const { stretch } = one;
     const starts = stretch.flatMap((sign, index) => {
       const before = stretch[index - 1];
       return !before || (before.textObject !== sign.textObject && !areOfWord(before, sign)) ? index : [];
     });
-    return starts.map((start, index) => stretch.slice(start, starts[index + 1]));
+    return asMeant(
+      one,
+      starts.map((start, index) => stretch.slice(start, starts[index + 1])),
+      asDrawn,
+      page,
+    );
   });
+  return asDrawn(pieces).flat();
+}
+
+function asDrawn(pieces: readonly (readonly Sign[])[]): (readonly Sign[])[] {
   const placeOf = (piece: readonly Sign[]) => Math.min(...piece.map(({ textObject }) => textObject));
-  return pieces
-    .reverse()
-    .sort((one, other) => placeOf(one) - placeOf(other))
-    .flat();
+  return pieces.toReversed().sort((one, other) => placeOf(one) - placeOf(other));
 }
 
 function withRunsWhole(stretches: readonly Stretch[]): Stretch[] {

@@ -8,6 +8,15 @@ export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
 export { hasUncertainSeries, isRowOfNumbers, isSeries, isSize, withGroupsApart } from "./numbers.ts";
 
+export {
+  numberAsRead,
+  numbersSeenTurned,
+  tellUnclear,
+  type UnclearNumbers,
+  withNumbersAsRead,
+  withTypedToLookRight,
+} from "./seen-numbers.ts";
+
 export type Direction = "ltr" | "rtl";
 
 const RIGHT_TO_LEFT = /^[\p{sc=Arabic}\p{sc=Hebrew}]/u;

@@ -9,6 +9,7 @@ import {
   partsOfLineInOrder,
   turnsNumbers,
   withArrowsTurned,
+  withNumbersAsRead,
   withNumbersInPlace,
   withOrderSigns,
   withoutOrderSigns,
@@ -353,6 +354,32 @@ test.each([
   ],
 ])("whether a reader sees a number turned is %j for %j", (isTurned, texts) => {
   expect(texts.filter((text) => turnsNumbers(text) !== isTurned)).toEqual([]);
+});
+
+const OF_ONE_ORDER: readonly (readonly [typed: string, read: string])[] = [
+  // Typed the other way round, so that they look right.
+  ["المنسقة: 4471-882-055، تحويلة 204", "المنسقة: 055-882-4471، تحويلة 204"],
+  ["جوال 4567 123 55 966+ أو 966551234567+", "جوال +966 55 123 4567 أو +966551234567"],
+  ["هاتف 4567 456 (011)", "هاتف (011) 456 4567"],
+  ["9920 331 050", "050 331 9920"],
+  ...[
+    // As they are spoken, while the page shows them turned.
+    ...["هاتف 055-882-4471", "جوال +966 55 123 4567", "السعر 12 500", "العام 2026-2027", "من 07:30-13:15"],
+    // From the right, or in order by themselves.
+    ...["درجات زيد 78 80 65", "الصف 3-2 15 طالبًا", "ذكور - إناث - المجموع: 9 - 8 - 17", "يوم 28-12-2026"],
+    ...["رقم \u200e11-2027", "WhatsApp 4471-882-055", "غرفة 12 في 25/3/2026 الساعة 7:30"],
+  ].map((line) => [line, line] as const),
+];
+
+test.each<readonly [string, string, readonly string[]]>([
+  ...OF_ONE_ORDER.map(([typed, read]) => [typed, read, []] as const),
+  ["المبنى 3-2", "المبنى 2-3", ["2-3", "3-2"]],
+  ["الأعمار 5-10", "الأعمار 5-10", ["5-10", "10-5"]],
+  ["فاتورة 2027-00145", "فاتورة 2027-00145", ["2027-00145", "00145-2027"]],
+  ["عمان 9912 3456", "عمان 3456 9912", ["3456 9912", "9912 3456"]],
+])("%j is read as %j by those who see it on a page from the right", (typed, read, unclear) => {
+  const found = new Map<string, string>();
+  expect([withNumbersAsRead(typed, "rtl", found), [...found].flat()]).toEqual([read, unclear]);
 });
 
 test("an order in an Arabic letter runs from the right as its sentences do, and each amount stands beside its unit", () => {

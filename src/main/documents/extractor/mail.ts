@@ -8,6 +8,7 @@ import type { AttachmentStream, Headers, MessageText } from "mailparser";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
+import { mailAsRead } from "../../../shared/html-order/index.ts";
 import { blockDirections, directionOf } from "../../../shared/text-direction/index.ts";
 import { decodePercents, textOf } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
@@ -17,6 +18,7 @@ import { SMALL_FORMATTERS, SMALL_SELECTORS } from "../../base/small-signs.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { joinParts, ourWords } from "./markdown.ts";
 import { LAST_START_SECONDS, type Reading } from "./reading.ts";
+import { unclearNumbersNote } from "./seen-numbers.ts";
 
 const MAX_ATTACHMENTS = 50;
 /** A mail may hold a mail that holds a mail. */
@@ -247,7 +249,7 @@ async function mailText(
   read: ReadFile,
 ): Promise<Reading> {
   const head = Object.entries(fields).flatMap(([name, value]) => (value?.trim() ? `${name}: ${value}` : []));
-  const words = (await wordsOfMail(text, html, textOfHtml)).trim();
+  const { text: words, unclear } = mailAsRead((await wordsOfMail(text, html, textOfHtml)).trim(), html);
   // Each answer brings the sender's logo once more.
   const attachments = all.filter(
     ({ content, isShown }, position) =>
@@ -278,7 +280,10 @@ async function mailText(
   }
   const left = attachments.length - MAX_ATTACHMENTS;
   if (left > 0) unread.push(`${left} more attachments`);
-  return { text: joinParts([head.join("\n"), words, ...sections]), unread: unread.join("; ") };
+  return {
+    text: joinParts([unclearNumbersNote(unclear), head.join("\n"), words, ...sections]),
+    unread: unread.join("; "),
+  };
 }
 
 async function readAttachment(file: string, depth: number, read: ReadFile): Promise<Reading> {

@@ -139,12 +139,17 @@ function drawnFromTheRight(...texts: readonly string[]): string {
   return texts.map((text, at) => `) Tj ${steps[at]} 0 Td (${text}`).join("");
 }
 
-test("a number that Arabic words have turned on a page is read as it was typed, and one that stands right stays", async () => {
+test("a telephone number among Arabic words is read in its order, whether a page shows it so or turned", async () => {
   const turned = drawnFromTheRight("sss", " ", "06", "-", "5551234", " ", "sss");
   const right = drawnFromTheRight("sss", " ", "06-5551234", " ", "No. 3-2");
-  expect((await read([[turned], [right]], { glyphs: { s: "س" } })).split("\n")).toEqual([
-    ...["سسس 06-5551234 سسس", "سسس 06-5551234 No. 3-2"],
+  const typedToLookRight = drawnFromTheRight("sss", " ", "5551234", "-", "06", " ", "sss");
+  const unclear = drawnFromTheRight("sss", " ", "3", "-", "2");
+  const rows = [[turned], [right], [typedToLookRight], [unclear]];
+  const [note, , ...lines] = (await read(rows, { glyphs: { s: "س" } })).split("\n");
+  expect(lines).toEqual([
+    ...["سسس 06-5551234 سسس", "سسس 06-5551234 No. 3-2", "سسس 06-5551234 سسس", "سسس 2-3"],
   ]);
+  expect(note).toContain("is meant here: 2-3 or 3-2.");
 });
 
 /**

@@ -7,14 +7,14 @@ import {
   drawSoftMasks,
   FONT_NAMES,
   followGlyphs,
-  hasUncertainSizes,
   lendFonts,
   type PaintedBox,
   type ShownPicture,
+  uncertainOrdersIn,
   withPlainLetters,
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
-import { hasUncertainSeries } from "../../../shared/text-direction/index.ts";
+import { hasUncertainSeries, type UnclearNumbers } from "../../../shared/text-direction/index.ts";
 import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { withGridCells } from "./drawn-grids.ts";
@@ -41,6 +41,7 @@ import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, unlessItFails, wholly } from "./reading.ts";
 import { cutAtRoots, rootsOf } from "./roots.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
+import { unclearNumbersNote } from "./seen-numbers.ts";
 import { withSpreadLinesClosed } from "./spread-lines.ts";
 
 /** Of a page's height. Archives, courts and scanner programs put stamps and headers on a scan as text. */
@@ -151,17 +152,19 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const withSizes = new Set<number>();
   /** Of those with pictures beside their text. */
   const illustrated = new Set<number>();
+  const unclear: UnclearNumbers = new Map();
   let isForm = false;
   let tableBefore: Table | undefined;
   const readPage = async (number: number) => {
     const page = await document.getPage(number);
-    const { pieces, isInvisible, isWhole, areSizesSure } = await piecesOf(page, () =>
+    const { pieces, isInvisible, isWhole, uncertain } = await piecesOf(page, () =>
       pageWithoutPictures(number),
     );
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
     const shown = printed && leavesRoom(pieces, page) ? await picturesOn(page) : "";
-    if (!areSizesSure) withSizes.add(number - 1);
+    if (uncertain?.hasSizes) withSizes.add(number - 1);
+    for (const [text, other] of uncertain?.numbers ?? []) unclear.set(text, other);
     const isScan = !printed || shown === "scan";
     if (shown === "beside") illustrated.add(number - 1);
     const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
@@ -204,6 +207,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
   };
   const text = joinParts([
     isForm ? ourWords(FORM_NOTE) : "",
+    unclearNumbersNote(unclear),
     ...pages.map((page, position) =>
       joinParts([
         page && pages.length > 1 ? heading(position) : "",
@@ -265,9 +269,14 @@ const joinedPicture = (one: ShownPicture, other: ShownPicture): ShownPicture => 
 async function piecesOf(
   page: PDFPageProxy,
   pageOfGlyphs: () => Promise<PDFPageProxy>,
-): Promise<{ pieces: Piece[]; isInvisible: boolean; isWhole: boolean; areSizesSure: boolean }> {
+): Promise<{
+  pieces: Piece[];
+  isInvisible: boolean;
+  isWhole: boolean;
+  uncertain?: ReturnType<typeof uncertainOrdersIn>;
+}> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
-  if (items.length === 0) return { pieces: [], isInvisible: false, isWhole: true, areSizesSure: true };
+  if (items.length === 0) return { pieces: [], isInvisible: false, isWhole: true };
   const { glyphs, boxes } = await drawnOn(await pageOfGlyphs());
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
@@ -288,7 +297,7 @@ async function piecesOf(
   const cut = cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
   return {
     isWhole,
-    areSizesSure: !hasUncertainSizes(glyphs),
+    uncertain: uncertainOrdersIn(glyphs),
     pieces: withGridCells(withFloors(cut, boxes), boxes),
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };

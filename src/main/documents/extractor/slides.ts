@@ -1,10 +1,12 @@
 import type { FileContents } from "../../../shared/channels/index.ts";
+import type { UnclearNumbers } from "../../../shared/text-direction/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { type Reading, readEachPart } from "./reading.ts";
+import { readNumbersAsSeen, unclearNumbersNote } from "./seen-numbers.ts";
 import { attribute, child, outermost, relationId, type XmlElement } from "./xml.ts";
 
 export async function readSlides(office: OfficePackage, presentation: string): Promise<Reading> {
@@ -16,12 +18,16 @@ export async function readSlides(office: OfficePackage, presentation: string): P
     const part = relations.find(({ id }) => id === relationId(slide))?.part ?? "";
     const shapes = await office.elements(part, "spTree");
     const comments = await office.relatedElements(part, "comments", "cm");
+    const notes = await office.relatedElements(part, "notesSlide", "sp");
+    const unclear: UnclearNumbers = new Map();
+    for (const tree of [...shapes, ...notes]) readNumbersAsSeen(tree, unclear);
     return joinParts([
+      unclearNumbersNote(unclear),
       ...shapes
         .flatMap((tree) => outermost(tree, "tbl", "txBody", "pic", "oleObj", "contentPart"))
         .map(shapeText),
       ...(await drawingsOf(office, part)),
-      titledPart("### Notes", (await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes)),
+      titledPart("### Notes", notes.flatMap(speakerNotes)),
       commentList(
         "### Comments",
         comments.flatMap((comment) => threadOf(comment, authors)),

@@ -1,3 +1,4 @@
+import type { UnclearNumbers } from "../../../shared/text-direction/index.ts";
 import { distinct, oneLine } from "../../../shared/values/index.ts";
 import { byAttribute, stylesOf } from "../../../shared/word-numbering/index.ts";
 import { colouredCells } from "./coloured-cells.ts";
@@ -10,6 +11,7 @@ import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
 import type { WordCount } from "./reading.ts";
+import { readNumbersAsSeen, unclearNumbersNote } from "./seen-numbers.ts";
 import { countStandingWords } from "./word-count.ts";
 import { changesIn, withWordlessChangesTold } from "./wordless-changes.ts";
 import {
@@ -49,6 +51,8 @@ export async function readWord(
   ].map(told);
   const words = { all: countStandingWords([body, ...notes]), inNotes: countStandingWords(notes) };
   numberNotes(body, notes);
+  const unclear: UnclearNumbers = new Map();
+  for (const part of [body, ...notes, ...margins]) readNumbersAsSeen(part, unclear, styles);
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {
     const [listed, text] = [numberOf(paragraph), textIn(paragraph).trim()];
@@ -60,6 +64,7 @@ export async function readWord(
   );
   const text = joinParts([
     changesNote([body, ...notes, ...margins].flatMap(changesIn)),
+    unclearNumbersNote(unclear),
     ...blocks,
     titledPart("## Charts and diagrams", (await drawingsOf(office, document)).filter(Boolean)),
     titledPart("## Notes", notesOf(notes)),

@@ -1,13 +1,14 @@
 import { localDay } from "../../../shared/calendar/index.ts";
 import type { FileContents, SheetContents } from "../../../shared/channels/index.ts";
 import { columnLetters } from "../../../shared/sheet-cells/index.ts";
-import { asTyped } from "../../../shared/text-direction/index.ts";
+import { asTyped, type UnclearNumbers } from "../../../shared/text-direction/index.ts";
 import { cutWithMark, decodePercents, numberAsCode, oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList, type Noted } from "./comments.ts";
 import { advice, joinParts, ourWords, sheetTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { type Reading, rangesText, readEachPart } from "./reading.ts";
+import { cellWithNumbersAsSeen, unclearNumbersNote } from "./seen-numbers.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
 import { hasResult, SheetFormulas } from "./sheet-formulas.ts";
 import { columnOf, readStyles, SheetLook, type Styles } from "./sheet-look.ts";
@@ -21,6 +22,7 @@ const MAX_ROWS_NOTE = 2000;
 /** What a cell needs of its workbook to give its value. */
 interface CellContext {
   readonly sharedStrings: readonly string[];
+  readonly unclear: UnclearNumbers;
   /** By the number of a cell style. */
   readonly formats: readonly { dateKind: ReturnType<typeof dateFormatKind>; formatCode?: string }[];
   readonly countsFrom1904: boolean;
@@ -86,7 +88,7 @@ export async function readWorkbook(
     if (formulas.isCalculated) isCalculated = true;
     else await formulas.showUnsolved(isAnyCalculated);
     if (formulas.fromNow) fromNow.push(`${attribute(sheet, "name")}: ${formulas.fromNow}`);
-    const comments = commentList("### Comments", await commentsOf(office, part, people));
+    const comments = commentList("### Comments", await commentsOf(office, part, people, context.unclear));
     const entries = places.map((number, index) => {
       const [cells = [], ofRow = []] = [rows[index], kinds[index]];
       return { number, cells, kinds: ofRow };
@@ -116,8 +118,8 @@ export async function readWorkbook(
   const names = sheets.map((sheet) => [`Sheet: ${attribute(sheet, "name")}`, sheet] as const);
   const read = await readEachPart(names, readSheet);
   // LibreOffice works them out anew as it converts a file, and keeps the day of its last saving.
-  if (isConverted || !fromNow.length) return read;
-  return { ...read, text: joinParts([await oldDaysNote(office, fromNow), read.text]) };
+  const oldDays = isConverted || !fromNow.length ? "" : await oldDaysNote(office, fromNow);
+  return { ...read, text: joinParts([oldDays, unclearNumbersNote(context.unclear), read.text]) };
 }
 
 /** Ages, days overdue and days left are stored as they were, and would be taken for today's. */
@@ -164,7 +166,7 @@ export async function workbookContents(
       if (isTrue(attribute(element, "hidden"))) hiddenRows += 1;
       if (first.length < HEAD_ROWS) first.push(cells);
     });
-    comments.push(...(await commentsOf(office, part, people)));
+    comments.push(...(await commentsOf(office, part, people, context.unclear)));
     const isHidden = (column: number) => hidden.some((range) => isWithin(range, column));
     sheets.push({
       ...{ name: attribute(sheet, "name"), ...belowHead(first, count, isHidden) },
@@ -267,6 +269,7 @@ async function commentsOf(
   office: OfficePackage,
   sheet: string,
   people: readonly XmlElement[],
+  unclear: UnclearNumbers,
 ): Promise<Comment[]> {
   const nameOf = (id: string) =>
     attribute(
@@ -286,15 +289,16 @@ async function commentsOf(
   const notes = (await office.relatedElements(sheet, "comments", "comment")).map((note) => ({
     author: authors[Number(attribute(note, "authorId"))]?.text,
     anchor: attribute(note, "ref"),
-    text: cellText(note),
+    text: cellText(note, unclear),
   }));
   return [...threads, ...notes.filter(({ anchor }) => !threadedCells.has(anchor))];
 }
 
 async function cellContext(office: OfficePackage, workbook: string): Promise<CellContext> {
   const sharedStrings: string[] = [];
+  const unclear: UnclearNumbers = new Map();
   await office.eachElement(await office.related(workbook, "sharedStrings"), "si", (item) =>
-    sharedStrings.push(cellText(item)),
+    sharedStrings.push(cellText(item, unclear)),
   );
   const [styles] = await office.elements(await office.related(workbook, "styles"), "styleSheet");
   const listed = (name: string) => (styles && child(styles, name)?.children) ?? [];
@@ -304,7 +308,7 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
   const [settings] = await office.elements(workbook, "workbookPr");
   const [calculation] = await office.elements(workbook, "calcPr");
   return {
-    sharedStrings,
+    ...{ sharedStrings, unclear },
     formats: listed("cellXfs")
       .map((style) => attribute(style, "numFmtId"))
       .map((id) => ({
@@ -331,12 +335,12 @@ async function linkedWorkbooks(office: OfficePackage, workbook: string): Promise
 }
 
 /** Excel writes characters that XML cannot hold as `_x000D_`. */
-const cellText = (item: XmlElement): string =>
-  asTyped(
-    textIn(item).replace(/_x([\dA-F]{4})_/g, (_, code: string) =>
-      String.fromCharCode(Number.parseInt(code, 16)),
-    ),
+function cellText(item: XmlElement, unclear: UnclearNumbers): string {
+  const stored = textIn(item).replace(/_x([\dA-F]{4})_/g, (_, code: string) =>
+    String.fromCharCode(Number.parseInt(code, 16)),
   );
+  return asTyped(cellWithNumbersAsSeen(stored, unclear));
+}
 
 /** Empty cells are left as holes: a row that is only styled up to the last column stays short. */
 function cellsOf(row: XmlElement, place: number, formulas: SheetFormulas, context: CellContext): string[] {
@@ -364,9 +368,12 @@ function kindsOf(row: XmlElement, { formats }: CellContext): EntryKind[] {
 }
 
 /** Of a formula, the value that was saved with it. */
-function cellValue(cell: XmlElement, { sharedStrings, formats, countsFrom1904 }: CellContext): string {
+function cellValue(
+  cell: XmlElement,
+  { sharedStrings, unclear, formats, countsFrom1904 }: CellContext,
+): string {
   const { t: type = "n", s: style = "0" } = cell.attributes;
-  if (type === "inlineStr") return cellText(cell);
+  if (type === "inlineStr") return cellText(cell, unclear);
   const stored = child(cell, "v")?.text ?? "";
   if (stored === "") return "";
   if (type === "s") return sharedStrings[Number(stored)] ?? "";

@@ -41,6 +41,18 @@ test("a call with a field that its tool doesn't know fails, and says which", asy
   expect(ask).toHaveBeenCalledWith("send", { accountId, confirmed: true, message }, expect.anything());
 });
 
+test("a mail's telephone number comes as its reader sees it, also in its HTML, and an unclear one is named", async () => {
+  const text = "هاتف 4567890-011، المبنى 3-2";
+  const message = { text, html: `<p>${text}</p>` };
+  const { call } = await connectTo(createMailMcpServer(async () => ({ ok: true, message })));
+  const read = "هاتف 011-4567890، المبنى 2-3";
+  expect(await call("read_mail", { accountId: "a", uid: 1 })).toEqual({
+    ok: true,
+    numbersUnclear: expect.stringContaining("2-3 or 3-2"),
+    message: { text: read, html: `<p>${read}</p>` },
+  });
+});
+
 test("a mail comes with its words, tables and links, and without how it looks", async () => {
   const html = `<head><title>x</Title ><style>td{}</STYLE><body bgcolor="red""><!--[if mso]><i>no</i><![endif]-->
     <table style="a>b" width=600><tr><td class='c' rowspan="2">5 < 6 &amp; <a style="x" href="https://shop.test/?a=1">Offer</a></td></tr></table>

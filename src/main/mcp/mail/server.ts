@@ -8,6 +8,8 @@ import {
   unconfirmedSend,
 } from "../../../shared/connector-bridge/index.ts";
 import { IDENTITY_ARGUMENT, KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
+import { mailAsRead } from "../../../shared/html-order/index.ts";
+import { tellUnclear } from "../../../shared/text-direction/index.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../../tools/index.ts";
@@ -51,10 +53,14 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
       async handler({ accountId, html: wantsHtml = false, withPrivate, ...message }, { signal }) {
         const { [IDENTITY_ARGUMENT]: reader, ...query } = message;
         // The user has allowed each such call.
-        const answer = fieldsOf(await run("read", { accountId, reader, withPrivate, query }, signal));
-        const { html: source, ...shown } = fieldsOf(answer.message);
-        if (!source) return answer;
-        const html = withoutLook(textOf(source));
+        const found = fieldsOf(await run("read", { accountId, reader, withPrivate, query }, signal));
+        const { html: source, ...stored } = fieldsOf(found.message);
+        const { text, html: written, unclear } = mailAsRead(textOf(stored.text), textOf(source));
+        const numbersUnclear = tellUnclear(unclear);
+        const answer = { ...found, ...(numbersUnclear && { numbersUnclear }) };
+        const shown = { ...stored, ...(text && { text }) };
+        if (!source) return found.message ? { ...answer, message: shown } : answer;
+        const html = withoutLook(written);
         const isLeftOut = !wantsHtml && html.length > LONG_HTML_CHARS && saysAsMuch(textOf(shown.text), html);
         return {
           ...answer,

@@ -1,0 +1,163 @@
+/*
+ * Numbers in groups as the readers of a file see them. Behind an Arabic word, programs show 055-882-4471 as 4471-882-055, so many
+ * people type the groups the other way round until they look right, while others leave them turned.
+ */
+import { withGroupsApart } from "./numbers.ts";
+import { placesAsShown } from "./shown-order.ts";
+
+const PART = "\\+?(?:\\(\\+?\\p{Nd}+\\+?\\)|\\p{Nd}+(?:[.,:/٫٬]\\p{Nd}+)*)\\+?";
+const BLANK = "[ \\u00a0\\u202f]";
+const JOINT = `(?:${BLANK}?[_\\u2010-\\u2013−-]${BLANK}?|${BLANK}|(?<=\\))|(?=\\())`;
+/** Also one whose plus stands behind it, so that readers see it before its digits. */
+const ROW = new RegExp(`${PART}(?:${JOINT}${PART})+|\\p{Nd}{7,}\\+`, "gu");
+const BRACKETS = "()";
+const mirrored = (sign: string): string => BRACKETS.charAt(1 - BRACKETS.indexOf(sign)) || sign;
+
+const isOneNumber = (text: string): boolean => withGroupsApart(text)[1] === text;
+const digitsIn = (text: string): number => text.replace(/\P{Nd}/gu, "").length;
+
+/** Of the two calendars. */
+const YEAR = "(?:1[34]|19|20)\\d\\d";
+const BEGINS_WITH_YEAR = new RegExp(`^${YEAR}(?!\\d)`);
+const ENDS_WITH_YEAR = new RegExp(`(?<!\\d)${YEAR}$`);
+const FEWEST_DIGITS = 7;
+/** As 055-882-4471 and 04/224 5566. Turned, the code 2027-00145 begins so too. */
+const isTelephone = (text: string): boolean =>
+  /^\(?[+0٠۰]\p{Nd}{0,2}\/?[^.,:/]*$/u.test(text) &&
+  digitsIn(text) > FEWEST_DIGITS &&
+  !ENDS_WITH_YEAR.test(text);
+
+/** 28-12-2026 and 2026-12-28 are the same day. */
+const IS_DATE = /^(?:\p{Nd}{4}-\p{Nd}{1,2}-\p{Nd}{1,2}|\p{Nd}{1,2}-\p{Nd}{1,2}-\p{Nd}{4})$/u;
+/** Programs turn numbers at their dashes and blanks alone. */
+const IS_IN_ONE = /^[^\s\u2010-\u2013−+()-]*$/;
+const RANGE = /^([1-9]\d*|\d\d?:\d\d) ?[-–] ?([1-9]\d*|\d\d?:\d\d)$/;
+
+/** By how much a range rises. */
+function rise(text: string): number {
+  const [from, to] = (RANGE.exec(text) ?? []).slice(1).map((end) => Number(end.replace(":", ".")));
+  return (to ?? 0) - (from ?? 0);
+}
+
+/** A range rises, and a code begins with its year. */
+const isUsual = (text: string): boolean =>
+  ENDS_WITH_YEAR.test(text)
+    ? BEGINS_WITH_YEAR.test(text) && rise(text) > 0
+    : BEGINS_WITH_YEAR.test(text) || rise(text) > 0;
+
+interface Read {
+  readonly text: string;
+  /** What may be meant as well. */
+  readonly other?: string;
+}
+
+/** Of the two orders, the one that can be a telephone number or the like. Where nothing tells, mostly what stands on the page. */
+export function numberAsRead(typed: string, seen: string): Read {
+  if (IS_IN_ONE.test(seen)) return { text: seen };
+  if (typed === seen || IS_DATE.test(typed)) return { text: typed };
+  if (isTelephone(typed) !== isTelephone(seen)) return { text: isTelephone(typed) ? typed : seen };
+  if (isOneNumber(typed) !== isOneNumber(seen))
+    return { text: isOneNumber(seen) && digitsIn(seen) >= FEWEST_DIGITS ? seen : typed };
+  const [text, other] = isUsual(typed) && !isUsual(seen) ? [typed, seen] : [seen, typed];
+  const isSure =
+    rise(text) > 0 && (text.includes(":") || (BEGINS_WITH_YEAR.test(text) && ENDS_WITH_YEAR.test(text)));
+  return isSure ? { text } : { text, other };
+}
+
+/** Both orders of numbers of which nothing tells which one is meant, by the order in which the text has them. */
+export type UnclearNumbers = Map<string, string>;
+
+const MOST_NAMED = 20;
+/** Of names before the numbers that belong to them. */
+const LONGEST_ROW = 100;
+
+/** Empty without any. */
+export function tellUnclear(unclear: UnclearNumbers): string {
+  if (!unclear.size) return "";
+  const named = Array.from(unclear, ([text, other]) => `${text} or ${other}`);
+  const more = named.length - MOST_NAMED;
+  return `Arabic words turn the groups of a number behind them, so some people type these the other way round until they look right. Nothing tells which order is meant here: ${named.slice(0, MOST_NAMED).join("; ")}${more > 0 ? `; and ${more} more` : ""}. Take the one that the words around it call for, as with hours. Where a room, a class, a dose or a code may be either, say that it is not certain.`;
+}
+
+interface SeenNumber extends Read {
+  readonly start: number;
+  readonly typed: string;
+}
+
+/** Those of a line that its readers see in another order than they were typed in. `isKept` tells the digits that run from the left anyway. */
+export function numbersSeenTurned(
+  line: string,
+  direction: "ltr" | "rtl",
+  isKept: (place: number) => boolean = () => false,
+): SeenNumber[] {
+  const rows = [...line.matchAll(ROW)];
+  if (!rows.length || (direction === "ltr" && !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line))) return [];
+  const order: number[] = [];
+  for (const [at, place] of placesAsShown(line, direction, isKept).entries()) order[place] = at;
+  return rows.flatMap(({ 0: typed, index: start }) => {
+    const places = Array.from(typed, (_, at) => start + at).sort(
+      (one, other) => (order[one] ?? 0) - (order[other] ?? 0),
+    );
+    const isTurned = (places[0] ?? 0) > (places.at(-1) ?? 0);
+    const signs = places.map((place) => line.charAt(place));
+    const seen = (isTurned ? signs.map(mirrored) : signs).join("");
+    if (seen === typed) return [];
+    const before = line.slice(Math.max(0, start - LONGEST_ROW), start);
+    const isOne = [typed, seen].some(
+      (text) => isTelephone(text) || groupsIn(text, before).at(0)?.text === text,
+    );
+    if (isOne) return { start, typed, ...numberAsRead(typed, seen) };
+    return groupsIn(seen, before).map(({ text, at }) => {
+      const first = Math.min(...places.slice(at, at + text.length));
+      const own = line.slice(first, first + text.length);
+      return { start: first, typed: own, ...numberAsRead(own, text) };
+    });
+  });
+}
+
+/** What stands before them matters: behind "ذكور - إناث - المجموع", the numbers 9 - 8 - 17 are read from the side of these names. */
+function groupsIn(numbers: string, before: string): { readonly text: string; readonly at: number }[] {
+  let end = -before.length;
+  return withGroupsApart(before + numbers).flatMap((text, index) => {
+    end += text.length;
+    return index % 2 && end > 0 ? { text, at: end - text.length } : [];
+  });
+}
+
+/** The texts of a line with those numbers in their order that somebody typed the other way round so that they look right. */
+export function withTypedToLookRight(
+  texts: readonly string[],
+  direction: "ltr" | "rtl",
+  write = ({ text }: Read) => text,
+): string[] {
+  let line = texts.join("");
+  for (const number of numbersSeenTurned(line, direction))
+    if (!number.other && number.text !== number.typed)
+      line = line.slice(0, number.start) + write(number) + line.slice(number.start + number.typed.length);
+  let start = 0;
+  return texts.map(({ length }) => {
+    start += length;
+    return line.slice(start - length, start);
+  });
+}
+
+/** The text with each number as it is read, and as long as it was. */
+export function withNumbersAsRead(
+  text: string,
+  direction: "ltr" | "rtl",
+  unclear: UnclearNumbers,
+  isKept: (place: number) => boolean = () => false,
+): string {
+  let start = 0;
+  const lines = text.split("\n").map((line) => {
+    const begin = start;
+    start += line.length + 1;
+    let read = line;
+    for (const number of numbersSeenTurned(line, direction, (place) => isKept(begin + place))) {
+      if (number.other) unclear.set(number.text, number.other);
+      read = read.slice(0, number.start) + number.text + read.slice(number.start + number.typed.length);
+    }
+    return read;
+  });
+  return lines.join("\n");
+}
